@@ -16,10 +16,9 @@ import type { CalcModel, PlainValue } from '../src/xlsx/formula/types.ts';
 import { BLANK } from '../src/xlsx/formula/values.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { textOf } from '../src/xlsx/read/parts.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { type MadeCell, madeBook } from '../test/book.ts';
 import * as made from '../test/cells.ts';
-import { ledger, openedBook, packed } from './ledger.ts';
+import { ledger, openedBook, packed, walked } from './ledger.ts';
 import { compared, type Measure, must, timed } from './measure.ts';
 
 // ---- A chain --------------------------------------------------------------------------------------------------------------
@@ -148,7 +147,7 @@ export const measures: readonly Measure[] = [
     what: 'the reads of 100,000 formulas indexed',
     beside: 'walking the text once',
     promised: null,
-    measure: compared(3, { work: () => buildReads(book, () => text), unavoidable: () => scanSheet(text) }),
+    measure: compared(3, { work: () => buildReads(book, () => text), unavoidable: () => walked(text) }),
   },
   {
     what: 'who reads a cell, among 100,000 formulas',
@@ -159,7 +158,7 @@ export const measures: readonly Measure[] = [
       const took = timed(() => {
         for (let row = 1; row <= QUESTIONS; row++) index.asked(0, row * 97, 3);
       });
-      return { took: took / QUESTIONS, unavoidable: timed(() => scanSheet(text)) };
+      return { took: took / QUESTIONS, unavoidable: timed(() => walked(text)) };
     },
   },
 ];

@@ -59,6 +59,18 @@ export function ledger(asked: Ledger = {}): string {
   return Buffer.from(text, 'latin1').toString('latin1');
 }
 
+/**
+ * Goes through a sheet once, the plain way: every row found, its tag read, its end looked for. This is the unit of what is
+ * measured on whole sheets. It is written here and not the program's own reader, which is several times as quick: whatever
+ * that gains would break promises about other things.
+ */
+export function walked(text: string): readonly unknown[] {
+  return Array.from(text.matchAll(/<row ([^>]*)>/g), ({ 0: tag, 1: said, index }) => {
+    const number = Number(/r="(\d+)"/.exec(said!)?.[1]);
+    return { number, says: said!.split(' '), index, end: text.indexOf('</row>', index + tag.length) };
+  });
+}
+
 /** The workbook's bytes; `words` is how many shared texts it keeps, `parts` what it holds besides. */
 export const packed = (
   sheets: { readonly [name: string]: string },

@@ -3,8 +3,7 @@
  * sheet once and beside its text; and what they cost where much was typed.
  */
 import type { Session } from '../src/main/session/index.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
-import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { heldNow, type Measure, middle, must, type Times, timed } from './measure.ts';
 
 const TYPED = 500;
@@ -72,7 +71,7 @@ let ground: Promise<Ground> | null = null;
 async function large(): Promise<Ground> {
   const before = await heldNow();
   let text = ledger({ sums: true });
-  const scan = Math.min(...Array.from({ length: 5 }, () => timed(() => scanSheet(text))));
+  const scan = Math.min(...Array.from({ length: 5 }, () => timed(() => walked(text))));
   const size = text.length / 1e6;
   const session = openedSession(packed({ Ledger: text }));
   text = '';

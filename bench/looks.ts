@@ -1,7 +1,6 @@
 /** Whole columns formatted and 100,000 cells copied, pasted and moved, up to the screen's rows read again. */
 import type { SessionAnswer } from '../src/main/session/index.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
-import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { compared, type Measure, middle, must, timed } from './measure.ts';
 
 const text = ledger();
@@ -24,7 +23,7 @@ const within = (what: string, change: () => SessionAnswer, prepare: () => void =
       prepare();
     },
     work: () => answered(session, change),
-    unavoidable: () => scanSheet(text),
+    unavoidable: () => walked(text),
   }),
 });
 
@@ -32,7 +31,7 @@ const typing = () => ({
   took: middle(
     Array.from({ length: 20 }, (_, at) => timed(() => answered(session, () => session.type(0, 'C20000', `${at}`)))),
   ),
-  unavoidable: timed(() => scanSheet(text)),
+  unavoidable: timed(() => walked(text)),
 });
 
 /** Rows in no order: sorted, sifted and coloured from here on. */
@@ -80,7 +79,7 @@ export const measures: readonly Measure[] = [
     promised: { ms: 50 },
     measure: () => ({
       took: middle(Array.from({ length: 20 }, () => timed(() => answered(session, undone)))),
-      unavoidable: timed(() => scanSheet(text)),
+      unavoidable: timed(() => walked(text)),
     }),
   },
   {

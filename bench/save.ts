@@ -9,12 +9,11 @@ import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import { fingerprintOf, saveWorkbook } from '../src/main/disk.ts';
 import { openRail } from '../src/xlsx/rail/index.ts';
 import { textOf } from '../src/xlsx/read/parts.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { shiftedSheetProblems } from '../src/xlsx/save/shiftedsheet.ts';
 import { type LineStep, movesOf } from '../src/xlsx/save/shiftmoves.ts';
 import { BookMoves } from '../src/xlsx/write/linemoves.ts';
 import { movedSheet, openedSheet } from '../src/xlsx/write/movedsheet.ts';
-import { ledger, openedBook, packed } from './ledger.ts';
+import { ledger, openedBook, packed, walked } from './ledger.ts';
 import { compared, type Measure, must } from './measure.ts';
 
 const text = ledger();
@@ -22,7 +21,7 @@ const deflated = deflateRawSync(new TextEncoder().encode(text));
 
 function plainly(filePath: string, bytes: Uint8Array): void {
   const sides = [inflateRawSync(deflated), inflateRawSync(deflated)].map(side => textOf(side));
-  for (const side of sides) scanSheet(side);
+  for (const side of sides) walked(side);
   deflateRawSync(new TextEncoder().encode(sides[0]));
   const file = openSync(filePath, 'w');
   writeSync(file, bytes);

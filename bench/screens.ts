@@ -1,7 +1,6 @@
 /** What the page's questions cost on a large sheet that is read already, beside walking the sheet's text once. */
 import { sheetRows, sheetView } from '../src/main/sheets/index.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
-import { ledger, openedSession, packed } from './ledger.ts';
+import { ledger, openedSession, packed, walked } from './ledger.ts';
 import { compared, type Measure } from './measure.ts';
 
 const SCALE =
@@ -15,7 +14,7 @@ function screens(of: string, after: string, promised: Measure['promised']): read
     prep.reader.sheet(0);
     return prep;
   };
-  const walk = () => scanSheet(text);
+  const walk = () => walked(text);
   return [
     {
       what: `the first screen of ${of}`,

@@ -1,6 +1,5 @@
 /** What a copy of a large sheet costs: its text read once, and what stands on the sheet goes onto it for next to nothing. */
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
-import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { compared, type Measure, must } from './measure.ts';
 
 const text = ledger();
@@ -15,7 +14,7 @@ export const measures: readonly Measure[] = [
     promised: { times: 6 },
     measure: compared(5, {
       before: () => session.changes().length > changes && must(session.undo(session.changes()[0]?.id ?? 0)),
-      unavoidable: () => scanSheet(text),
+      unavoidable: () => walked(text),
       work: () => answered(session, () => session.copySheet(0), { sheet: 1 }),
     }),
   },

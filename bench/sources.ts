@@ -4,10 +4,9 @@
  */
 import type { Session } from '../src/main/session/index.ts';
 import { sheetRows, watchedCell } from '../src/main/sheets/index.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { openGridPage } from '../test/gridpage.ts';
 import { filledSheet } from '../test/gridsheets.ts';
-import { answered, ledger, openedSession, packed, ROWS } from './ledger.ts';
+import { answered, ledger, openedSession, packed, ROWS, walked } from './ledger.ts';
 import { type Measure, middle, type Times, timed } from './measure.ts';
 
 let kept: { readonly session: Session; readonly text: string } | null = null;
@@ -35,7 +34,7 @@ const looked = (what: string, begin: (session: Session) => Iterator<unknown>): M
   promised: { times: 0.1 },
   measure: () => {
     const { session, text } = opened();
-    return { took: lateStep(begin(session)), unavoidable: timed(() => scanSheet(text)) };
+    return { took: lateStep(begin(session)), unavoidable: timed(() => walked(text)) };
   },
 });
 
@@ -86,7 +85,7 @@ export const measures: readonly Measure[] = [
           for (let at = 0; at < 200; at++) watchedCell(session.prep, 0, `J${1 + at * (ROWS / 200)}`);
         });
       });
-      return { took: middle(times), unavoidable: timed(() => scanSheet(text)) };
+      return { took: middle(times), unavoidable: timed(() => walked(text)) };
     },
   },
   {

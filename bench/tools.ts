@@ -1,7 +1,6 @@
 /** What-if tables and the tools that write beside a person's figures. */
 import type { Session } from '../src/main/session/index.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
-import { answered, openedSession, packed } from './ledger.ts';
+import { answered, openedSession, packed, walked } from './ledger.ts';
 import { type Measure, middle, must, timed } from './measure.ts';
 
 const CHAIN = 120;
@@ -30,7 +29,7 @@ const chained = (others: number): string =>
 function tableOver(others: number, of: string): readonly Measure[] {
   const text = chained(others);
   const session = openedSession(packed({ Plan: text }));
-  const unavoidable = (): number => timed(() => scanSheet(text));
+  const unavoidable = (): number => timed(() => walked(text));
   // Who reads whom is known before somebody makes a table.
   must(session.type(0, 'H1', 'words'));
   const beside = 'walking the text once';
@@ -67,7 +66,7 @@ const tool = (name: string, given: Parameters<Session['books']>[3], what: string
     must(session.type(0, 'H1', 'words'));
     return {
       took: timed(() => answered(session, () => session.books(0, `B1:B${ROWS}`, name, given))),
-      unavoidable: timed(() => scanSheet(AMOUNTS)),
+      unavoidable: timed(() => walked(AMOUNTS)),
     };
   },
 });

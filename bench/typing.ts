@@ -4,8 +4,7 @@
  */
 import type { Session } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
-import { scanSheet } from '../src/xlsx/read/sheet.ts';
-import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
 const typed = (session: Session, row: number, value: number, sheet = 0): number =>
@@ -19,8 +18,8 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
   sheetRows(session.prep, 0, 1, 60);
   const unavoidable = (): number =>
     Math.min(
-      timed(() => scanSheet(text)),
-      timed(() => scanSheet(text)),
+      timed(() => walked(text)),
+      timed(() => walked(text)),
     );
   const beside = 'walking the text once';
   const middleOf = (times: readonly number[]) => ({ took: middle(times), unavoidable: unavoidable() });
@@ -67,7 +66,7 @@ function besideOthers(): readonly Measure[] {
   const session = openedSession(packed({ Ledger: text }));
   sheetRows(session.prep, 0, 1, 60);
   const values = (from: number): number => middle(Array.from({ length: 30 }, (_, at) => typed(session, from + at, at)));
-  const unavoidable = (): number => timed(() => scanSheet(text));
+  const unavoidable = (): number => timed(() => walked(text));
   return [
     {
       what: 'a value after a row was put in',
@@ -115,7 +114,7 @@ function amongMany(): readonly Measure[] {
       measure: () => {
         for (let sheet = 0; sheet < SHEETS; sheet++) typed(session, 3, 5, sheet);
         const took = middle(Array.from({ length: 20 }, (_, at) => typed(session, 20, at, at * 9)));
-        return { took, unavoidable: timed(() => texts.map(text => scanSheet(text))) };
+        return { took, unavoidable: timed(() => texts.map(text => walked(text))) };
       },
     },
   ];
