@@ -87,6 +87,7 @@ function looseLetter(char: string): string {
 
 export function sameLetters(a: string, b: string): boolean {
   if (a === b) return true;
+  spend((a.length + b.length) >> 7);
   if (loosely(a) !== loosely(b)) return false;
   return strictly(a) === strictly(b) || folded(a) === folded(b);
 }
@@ -368,7 +369,7 @@ const patterns = new Map<Fold, { readonly text: string; readonly pattern: Patter
 function patternOf(text: string, fold: Fold): Pattern {
   const last = patterns.get(fold);
   if (last?.text === text) return last.pattern;
-  spend(5 + text.length);
+  spend(5 + 2 * text.length);
   const chars = [...fold(text)];
   const stretches: (string | null)[][] = [[]];
   for (let i = 0; i < chars.length; i++) {

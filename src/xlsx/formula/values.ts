@@ -104,8 +104,10 @@ export function tallArray(tall: TallRows): ArrayValue {
       spend(Math.ceil((height * (last.length + 3)) / 16));
       if (rows === null) {
         hold(height * 8);
-        rows = head.slice();
-        while (rows.length < height) rows.push(last);
+        // A list that grows value by value takes three times as long.
+        const all = new Array<readonly PlainValue[]>(height);
+        for (let i = 0; i < height; i++) all[i] = i < head.length ? head[i]! : last;
+        rows = all;
       }
       return rows;
     },

@@ -25,7 +25,7 @@ import {
 } from '../values.ts';
 import { isRefusal, type Key, wordKey } from './columns.ts';
 import { oneArea, whole } from './common.ts';
-import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
+import { fits, listOf, madeCalc, type Row, type Rows, turned, valuesOf } from './lists.ts';
 
 export const arrays = (): FunctionFamily => ({
   ANCHORARRAY: {
@@ -141,7 +141,7 @@ type SortKey = { readonly values: Row; readonly down: boolean };
 /** Lines in the order of their keys, the first that differs deciding; tied lines stay as they were. */
 function inOrder(lines: Rows, keys: readonly SortKey[], h: FunctionHelper): Rows {
   // A line is compared with about as many others as its list can be halved.
-  h.spend(Math.ceil((lines.length * keys.length * (4 + Math.log2(lines.length))) / 4));
+  h.spend(Math.ceil((lines.length * keys.length * (4 + Math.log2(lines.length))) / 2));
   return lines
     .map((_line, place) => place)
     .sort((a, b) => {
@@ -160,7 +160,7 @@ function wholesOf(node: FormulaNode | undefined, h: FunctionHelper): readonly nu
   if (value === MISSING) return [1];
   const listed = isArray(value) || (h.ctx.array && h.isMany(value));
   const wholes: number[] = [];
-  for (const one of listed ? h.toArray(value).rows.flat() : [h.scalar(value)]) {
+  for (const one of listed ? valuesOf(h.toArray(value)) : [h.scalar(value)]) {
     const n = h.toNumber(one);
     if (isError(n)) return n;
     wholes.push(whole(n));

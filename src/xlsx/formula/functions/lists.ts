@@ -1,7 +1,8 @@
 /** What the functions that make and take lists share. A list has at least one value, and every row the same length. */
-import { holdList, spend } from '../budget.ts';
+import { hold, holdList, spend } from '../budget.ts';
 import type { ArrayValue, ErrorValue, FormulaNode, FunctionHelper, PlainValue } from '../types.ts';
-import { err, isError, Unsupported } from '../values.ts';
+import { err, isError, tallOf, Unsupported } from '../values.ts';
+import { eachItem } from './common.ts';
 
 export type Row = readonly PlainValue[];
 
@@ -14,6 +15,18 @@ export const MOST_VALUES = 1_048_576;
 export function listOf(node: FormulaNode, h: FunctionHelper): ArrayValue | ErrorValue {
   const value = h.evArray(node);
   return isError(value) ? value : h.toArray(value);
+}
+
+/** The values of a list in one row. */
+export function valuesOf(list: ArrayValue): PlainValue[] {
+  const { last, height } = tallOf(list);
+  hold(8 * height * last.length);
+  const values: PlainValue[] = [];
+  eachItem(list, value => {
+    values.push(value);
+    return null;
+  });
+  return values;
 }
 
 /** A list's columns as rows, and back. */

@@ -2,6 +2,8 @@
  * Numbers written other ways and read back: roman, in any radix, in two's complement; numbers bit by bit; two tests of
  * numbers; and text as a web address takes it.
  */
+
+import { spend } from '../budget.ts';
 import { p15 } from '../coerce.ts';
 import type { ErrorValue, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
 import { BLANK, isError, MISSING, NUM, num, Unsupported, VALUE } from '../values.ts';
@@ -388,8 +390,11 @@ function tested(
 }
 
 const PLAIN_BYTE = /[A-Za-z0-9\-._]/;
+const PLAIN_BYTES = /^[A-Za-z0-9\-._]*$/;
 
 function encoded(text: string): string {
+  if (PLAIN_BYTES.test(text)) return text;
+  spend(4 + (text.length >> 1));
   if (!text.isWellFormed()) throw new Unsupported('a text with half a surrogate pair, which Excel was not asked about');
   const out: string[] = [];
   for (const byte of new TextEncoder().encode(text)) {

@@ -12,7 +12,7 @@ import type {
   WorksheetFunction,
 } from '../types.ts';
 import { array, isBlank, isError, MISSING, NA, NUM, tallOf, VALUE } from '../values.ts';
-import { refuse, whole } from './common.ts';
+import { eachItem, refuse, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
 export const shaping = (): FunctionFamily => ({
@@ -141,11 +141,12 @@ function inLine(laid: (values: Row) => Rows): WorksheetFunction {
     if (isError(downColumns)) return downColumns;
     const stays = (value: PlainValue) => !(leaveOut % 2 === 1 && isBlank(value)) && !(leaveOut >= 2 && isError(value));
     // Of a whole column only the filled part is gone through where its empty rest falls away.
-    const { head, last } = tallOf(list);
+    const { head, last, height } = tallOf(list);
+    if (leaveOut === 0) fits(height * last.length, 1);
     const rows = last.some(stays) || head.length === 0 ? list.rows : head;
     const values = (downColumns ? turned(rows) : rows).flatMap(row => row.filter(stays));
     if (values.length === 0) refuse('every value left out');
-    fits(values.length, 1);
+    if (leaveOut !== 0) fits(values.length, 1);
     return array(laid(values));
   };
 }
@@ -181,7 +182,7 @@ function chosen(columns: boolean): WorksheetFunction {
       if (node.t === 'missing') refuse('a position left out');
       const positions = listOf(node, h);
       if (isError(positions)) refuse('an error as a position');
-      for (const value of positions.rows.flat()) {
+      const wrong = eachItem(positions, value => {
         if (isError(value)) refuse('an error as a position');
         const n = h.toNumber(value);
         if (isError(n)) return n;
@@ -189,7 +190,9 @@ function chosen(columns: boolean): WorksheetFunction {
         const line = lines[position > 0 ? position - 1 : lines.length + position];
         if (position === 0 || line === undefined) return VALUE;
         picked.push(line);
-      }
+        return null;
+      });
+      if (wrong !== null) return wrong;
     }
     fits(picked.length, picked[0]!.length);
     return array(columns ? turned(picked) : picked);

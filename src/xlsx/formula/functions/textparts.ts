@@ -13,9 +13,9 @@ import type {
   PlainValue,
   WorksheetFunction,
 } from '../types.ts';
-import { array, isBlank, isError, MISSING, NA, VALUE } from '../values.ts';
+import { array, isBlank, isError, MISSING, NA, tallOf, VALUE } from '../values.ts';
 import { fitsCell, type LiftedValue, liftedValues, plain, refuse, whole } from './common.ts';
-import { fits, madeCalc } from './lists.ts';
+import { fits, madeCalc, valuesOf } from './lists.ts';
 
 export const textparts = (): FunctionFamily => ({
   TEXTBEFORE: {
@@ -52,20 +52,25 @@ export const textparts = (): FunctionFamily => ({
 
 // ---------------------------------------------------------------- arguments
 
+/** What keeping one more takes, in steps. */
+const NEW_MARK = 8;
+
 /** The texts to cut at; null when the argument is left out. */
 function marksOf(node: FormulaNode | undefined, h: FunctionHelper): readonly string[] | ErrorValue | null {
   const value: FormulaValue = node === undefined ? MISSING : h.evArray(node);
   if (value === MISSING) return null;
   if (isError(value)) return value;
-  const marks = h
-    .toArray(value)
-    .rows.flat()
-    .map(one => {
-      const mark = h.toText(one);
-      return isError(mark) ? refuse('an error among the marks') : mark;
-    });
-  if (marks.length > 1 && marks.includes('')) refuse('an empty mark among others');
-  return marks;
+  // A whole column of them mostly says the same again and again.
+  const marks = new Set<string>();
+  const values = valuesOf(h.toArray(value));
+  for (const one of values) {
+    const mark = h.toText(one);
+    const before = marks.size;
+    marks.add(isError(mark) ? refuse('an error among the marks') : mark);
+    if (marks.size > before) spend(NEW_MARK);
+  }
+  if (values.length > 1 && marks.has('')) refuse('an empty mark among others');
+  return [...marks];
 }
 
 const isMarks = (marks: readonly string[] | ErrorValue | null): marks is readonly string[] => Array.isArray(marks);
@@ -88,6 +93,7 @@ const BEYOND_ASCII = /[^\0-\x7f]/;
 
 /** How the text and the marks are compared; places in the folded text are places in the text itself. */
 function folder(anyCase: boolean, text: string, marks: readonly string[]): (text: string) => string {
+  spend(marks.length >> 3);
   if (!anyCase) return one => one;
   if (BEYOND_ASCII.test(text) || marks.some(mark => BEYOND_ASCII.test(mark)))
     refuse('letters beyond a–z matched whatever their case');
@@ -98,7 +104,7 @@ function folder(anyCase: boolean, text: string, marks: readonly string[]): (text
 const ONE_MARK = 1 / 8;
 
 function marksAt(text: string, marks: readonly string[], at: number): readonly string[] {
-  spend(marks.length === 1 ? ONE_MARK : marks.length);
+  spend(marks.length === 1 ? ONE_MARK : 2 * marks.length);
   return marks.filter(mark => mark !== '' && text.startsWith(mark, at));
 }
 
@@ -292,9 +298,11 @@ const arrayToText: WorksheetFunction = (args, h) => {
   if (isError(list)) refuse('an error as the whole list');
   const strict = flagOf(args[1], 'the way to write it', h);
   if (isError(strict)) return strict;
-  const rows = h
-    .toArray(list)
-    .rows.map(row => row.map(value => written(value, strict, () => '', h)).join(strict ? ',' : ', '));
+  const values = h.toArray(list);
+  const { last, height } = tallOf(values);
+  // Something stands between any two.
+  fitsCell(height * last.length - 1);
+  const rows = values.rows.map(row => row.map(value => written(value, strict, () => '', h)).join(strict ? ',' : ', '));
   const text = strict ? `{${rows.join(';')}}` : rows.join(', ');
   fitsCell(text.length);
   return text;

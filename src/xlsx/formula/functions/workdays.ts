@@ -72,13 +72,16 @@ function weekendOf(value: LiftedValue | undefined): Weekend | ErrorValue {
   throw new Unsupported('a weekend given as TRUE, FALSE or an empty cell, which Excel was not asked about');
 }
 
+/** What finding out whether a value was there before takes, in steps. */
+const KEPT_ONCE = 4;
+
 /** The holidays as whole serials, ascending, each once; read before anything else of the call. */
 function holidaysOf(node: FormulaNode | undefined, h: FunctionHelper): readonly number[] | ErrorValue {
   const value: FormulaValue = node === undefined ? MISSING : h.ev(node);
   if (value === MISSING) return [];
   const days = new Set<number>();
   const { head, last, height } = tallOf(h.toArray(value));
-  h.spend(head.length * last.length);
+  h.spend(KEPT_ONCE * head.length * last.length);
   for (const row of height > head.length ? [...head, last] : head) {
     for (const item of row) {
       if (typeof item === 'object' && item.kind === 'blank') continue;
