@@ -11,6 +11,8 @@ import type { WindowOptions, WindowPlace } from './types.ts';
 
 export interface Browser {
   readonly connection: Connection;
+  /** Its window's document, the only one it is let have. */
+  readonly first: Promise<FirstDocument>;
   /** Its name and version. */
   readonly product: string;
   /** Resolves when the process has ended. */
@@ -23,6 +25,13 @@ export interface BrowserOptions
   extends Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless' | 'scale' | 'browser'> {
   /** What it prints goes through the system's own print window, not through the browser's. */
   readonly systemPrint?: boolean;
+  /** The address that its window begins with; a blank page when absent. */
+  readonly address?: string;
+}
+
+export interface FirstDocument {
+  readonly document: Session;
+  readonly targetId: string;
 }
 
 const LINUX_NAMES = [
@@ -69,7 +78,7 @@ const PROFILE_IN_USE: readonly (number | null)[] = [0, 21];
 /** How long a start may take to be answered, an older browser on the same profile included. */
 const PATIENCE = 10_000;
 
-/** Starts the browser with one blank window; throws, in a sentence, when there is none or it does not answer. */
+/** Starts the browser with one window; throws, in a sentence, when there is none or it does not answer. */
 export async function startBrowser(options: BrowserOptions, place: WindowPlace): Promise<Browser> {
   const program = options.browser ?? findBrowser();
   if (!program) throw new Error('Calvora needs Chromium, Google Chrome or Microsoft Edge. Please install one of them.');
@@ -114,6 +123,9 @@ interface Attempt extends Omit<Browser, 'product'> {
 function launch(program: string, args: readonly string[]): Attempt {
   const child: ChildProcess = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  // Asked for before the browser can answer: it tells of its window with its first words.
+  const first = firstDocument(connection);
+  first.catch(() => {});
   let errors = '';
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {
     errors = (errors + text).slice(-2000);
@@ -131,6 +143,7 @@ function launch(program: string, args: readonly string[]): Attempt {
   });
   return {
     connection,
+    first,
     ended,
     kill: () => child.kill('SIGKILL'),
     exitCode: () => child.exitCode,
@@ -139,8 +152,8 @@ function launch(program: string, args: readonly string[]): Attempt {
 }
 
 /** Finds the first window's document; every further window is closed before it loads anything. */
-export function firstDocument(connection: Connection) {
-  return new Promise<{ document: Session; targetId: string }>((resolve, reject) => {
+function firstDocument(connection: Connection): Promise<FirstDocument> {
+  return new Promise((resolve, reject) => {
     let first = true;
     connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       if (targetInfo.type === 'page' && first) {
@@ -171,7 +184,7 @@ export function browserArguments(
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profile}`,
-    `--app=${blank}`,
+    `--app=${options.address ?? blank}`,
     // What a Linux desktop groups the program's windows by.
     `--class=${options.title}`,
     `--window-size=${place.width},${place.height}`,

@@ -8,8 +8,17 @@ import type { PageFile, WindowOptions } from './types.ts';
 /** No such host exists anywhere (the ending is reserved for that), so no answer can ever come from outside. */
 export const ORIGIN = 'https://program.invalid';
 
-/** Where the program's own document is, which holds the page. Of another site, so that the browser keeps the two apart. */
+/**
+ * Where the program's own document is, which holds the page. Of another site, so that the browser keeps the two apart. A
+ * window begins with a file instead, which is there as soon as the window is.
+ */
 export const COVER = 'https://window.invalid';
+
+/** All that may hold the page, as a policy names it. */
+export const COVERS = `file: ${COVER}`;
+
+/** The page can ask for no file, so whoever does is the window itself. */
+export const isCover = (address: string): boolean => address.startsWith(`${COVER}/`) || address.startsWith('file:');
 
 export interface PageAnswer {
   readonly status: number;
@@ -49,19 +58,22 @@ export async function answerPage({ files, policy, made }: Served, address: strin
   };
 }
 
-/** The program's own document. Its script is the layer's, run by the browser itself; it holds the page and nothing else. */
-export function answerCover(title: string, background: string): PageAnswer {
+/**
+ * The program's own document. Its script is the layer's, run by the browser itself; it holds the page and nothing else. The
+ * policy stands in it, because the browser may read it from a file.
+ */
+export function coverText(title: string, background: string): string {
   const policy = `default-src 'none'; frame-src ${ORIGIN}; img-src data:; style-src 'unsafe-inline'`;
   const words = title.replace(/[<&]/g, sign => `&#${sign.charCodeAt(0)};`);
-  return {
-    status: 200,
-    headers: [
-      { name: 'Content-Type', value: 'text/html; charset=utf-8' },
-      { name: 'Content-Security-Policy', value: policy },
-    ],
-    body: Buffer.from(`<!doctype html><title>${words}</title><body style="background: ${background}">`),
-  };
+  const head = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}"><title>${words}</title>`;
+  return `<!doctype html>${head}<body style="background: ${background}">`;
 }
+
+export const answerCover = (text: string): PageAnswer => ({
+  status: 200,
+  headers: [{ name: 'Content-Type', value: 'text/html; charset=utf-8' }],
+  body: Buffer.from(text),
+});
 
 /** Hands an answer to the request that a page waits with. */
 export async function fulfill(session: Session, requestId: string, answer: PageAnswer): Promise<void> {

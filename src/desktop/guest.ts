@@ -3,7 +3,7 @@
 
 import { type Command, makeCommand } from './commands.ts';
 import type { Answer, Connection, Session } from './connection.ts';
-import { answerPage, COVER, fulfill, ORIGIN } from './files.ts';
+import { answerPage, fulfill, isCover, ORIGIN } from './files.ts';
 import type { GroundCommands, GroundMessage } from './page/messages.ts';
 import { channelScript, GROUND_BINDING, GROUND_WORLD, groundScript, PAGE_BINDING } from './page/source.ts';
 import { type Talk, talkWith } from './talk.ts';
@@ -32,7 +32,7 @@ export interface Guest {
 }
 
 /** `cover` is the program's document. */
-export async function makeGuest(connection: Connection, cover: Session, options: GuestOptions): Promise<Guest> {
+export function makeGuest(connection: Connection, cover: Session, options: GuestOptions): Guest {
   /** The protocol's names of what the page now shown has. */
   let page: Session | null = null;
   let groundContext = '';
@@ -119,16 +119,22 @@ export async function makeGuest(connection: Connection, cover: Session, options:
     if (targetInfo.type === 'iframe') take(next, targetInfo.targetId).catch(() => {});
     else next.send('Runtime.runIfWaitingForDebugger').catch(() => {});
   });
-  await cover.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  const attaching = cover.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+  });
+  attaching.catch(() => {});
   // The request for the page itself is still the document's that holds it.
   cover.on('Fetch.requestPaused', paused => {
-    if (!paused.request.url.startsWith(`${COVER}/`)) void serve(cover, paused);
+    if (!isCover(paused.request.url)) void serve(cover, paused);
   });
 
   return {
     session,
     command,
     load: async path => {
+      await attaching;
       loading = `${ORIGIN}/${path}`;
       await options.show(loading);
     },

@@ -4,7 +4,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { firstDocument, startBrowser } from './browser.ts';
+import { startBrowser } from './browser.ts';
 import { answerPage, fulfill, ORIGIN } from './files.ts';
 import { channelScript, PAGE_BINDING } from './page/source.ts';
 import { talkWith } from './talk.ts';
@@ -59,7 +59,7 @@ export async function openHidden(options: HiddenOptions): Promise<HiddenPage> {
   };
 
   try {
-    const { document: page, targetId } = await firstDocument(browser.connection);
+    const { document: page, targetId } = await browser.first;
     /** The address that is being loaded; every other document is refused. */
     let loading: string | null = null;
     page.on('Fetch.requestPaused', async ({ requestId, resourceType, request }) => {

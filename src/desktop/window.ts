@@ -2,18 +2,16 @@
 // else. Here its parts are put together: the program's own document and the page in it, what is asked above the page, the
 // frame, and how it ends.
 
-import { readFileSync } from 'node:fs';
-import { extname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { firstDocument, startBrowser } from './browser.ts';
+import { startBrowser } from './browser.ts';
 import { makeCommand, quietly } from './commands.ts';
 import type { Session } from './connection.ts';
+import { documentFile, makeDocument } from './document.ts';
 import { makeDriver, pressKey } from './driver.ts';
-import { answerCover, COVER, fulfill } from './files.ts';
 import { makeFrame } from './frame.ts';
 import { makeGuest } from './guest.ts';
 import { type CoverCommands, type CoverMessage, menuView } from './page/messages.ts';
-import { COVER_BINDING, coverScript } from './page/source.ts';
+import { COVER_BINDING } from './page/source.ts';
 import { type Keyboard, makeQuestions } from './questions.ts';
 import type {
   ClipboardContents,
@@ -39,10 +37,10 @@ const RELOADS = 3;
 
 /** Throws, in a sentence for the person, when no browser is installed or it does not start. */
 export async function openWindow(options: WindowOptions): Promise<DesktopWindow> {
-  const browser = await startBrowser(options, options.place(null));
+  const browser = await startBrowser({ ...options, address: documentFile(options) }, options.place(null));
   options.onUp?.();
   try {
-    const { document, targetId } = await firstDocument(browser.connection);
+    const { document, targetId } = await browser.first;
     return await furnish(options, browser, document, targetId);
   } catch (error) {
     browser.kill();
@@ -67,39 +65,8 @@ async function furnish(
   /** Set once the window has been allowed to close. */
   let agreed = false;
 
-  // --- The program's own document ---
-
+  const document = makeDocument(cover, targetId, browser.ended, options);
   const above = makeCommand<CoverCommands>(() => ({ session: cover }));
-
-  /** The loading that finished last, and who waits for the next. The blank page of the start may finish late. */
-  let finished = '';
-  let onLoad = () => {};
-  cover.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-    if (frameId !== targetId || name !== 'load') return;
-    finished = loaderId;
-    onLoad();
-  });
-
-  const showCover = async () => {
-    const { errorText, loaderId } = await cover.send('Page.navigate', { url: `${COVER}/` });
-    if (errorText) throw new Error(`desktop: the window's own document did not load: ${errorText}`);
-    const loaded = new Promise<void>(resolve => {
-      onLoad = () => {
-        if (finished === loaderId) resolve();
-      };
-      onLoad();
-    });
-    await Promise.race([loaded, browser.ended]);
-    await Promise.all([
-      // Without a gesture the browser would let the window go without asking it.
-      cover.send('Runtime.evaluate', { expression: '0', userGesture: true }),
-      cover.send('Page.resetNavigationHistory'),
-    ]);
-  };
-  cover.on('Fetch.requestPaused', ({ requestId, request }) => {
-    if (!request.url.startsWith(`${COVER}/`)) return;
-    fulfill(cover, requestId, answerCover(options.title, options.background)).catch(() => {});
-  });
 
   // --- What is asked above the page ---
 
@@ -168,7 +135,7 @@ async function furnish(
     reloads = [...reloads.filter(time => time > Date.now() - 60_000), Date.now()];
     if (reloads.length > RELOADS) return browser.kill();
     try {
-      if (!hasCover) await showCover();
+      if (!hasCover) await document.show();
       await load(shown);
       await cover.send('Page.bringToFront');
       for (const listener of listeners.reloaded) listener();
@@ -275,26 +242,23 @@ async function furnish(
     // The document went without the browser: nobody can use such a window.
     if (!agreed) browser.kill();
   });
-  const [guest] = await Promise.all([
-    makeGuest(connection, cover, {
-      ...options,
-      show: address => above('showPage', address),
-      onMenu: chooseEntry,
-      onGone: () => showAnew(true),
-    }),
+  const guest = makeGuest(connection, cover, {
+    ...options,
+    show: address => above('showPage', address),
+    onMenu: chooseEntry,
+    onGone: () => showAnew(true),
+  });
+  const holding = Promise.all([
     connection.send('Browser.grantPermissions', { permissions: [] }),
     connection.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     cover.send('Page.enable'),
-    cover.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     cover.send('Runtime.enable'),
     cover.send('Inspector.enable'),
     cover.send('Runtime.addBinding', { name: COVER_BINDING }),
-    cover.send('Page.addScriptToEvaluateOnNewDocument', { source: coverScript(iconAddress(options.icon)) }),
+    document.prepare(),
     cover.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
   ]);
-  const covered = showCover();
-  covered.catch(() => {});
-  frame = await makeFrame(connection, cover, targetId, {
+  const placing = makeFrame(connection, cover, targetId, {
     leastWidth: options.leastWidth,
     leastHeight: options.leastHeight,
     onPlace: () => {
@@ -303,11 +267,12 @@ async function furnish(
     onFullScreen: on => {
       for (const listener of listeners.fullScreen) listener(on);
     },
+  }).then(async made => {
+    frame = made;
+    await made.place(options.place(made.displays().map((display: Display) => display.workArea)));
+    return made;
   });
-  const ready = frame;
-  await ready.place(options.place(ready.displays().map((display: Display) => display.workArea)));
-
-  await covered;
+  const [ready] = await Promise.all([placing, holding, document.begun()]);
 
   /** Does nothing, and answers `gone`, once the window has gone. */
   const whileOpen = async <T>(gone: T, act: () => Promise<T>): Promise<T> => {
@@ -374,15 +339,4 @@ async function furnish(
     takePress: () => whileOpen(false, async () => (await guest.command('takePress')) === true),
     driver: makeDriver(cover, guest, questions, above),
   };
-}
-
-/** The window's icon is the page's: handed over as a data address, since the page's own files are not asked for it. */
-function iconAddress(file: string | null): string | null {
-  try {
-    if (!file) return null;
-    const type = extname(file).toLowerCase() === '.ico' ? 'image/x-icon' : 'image/png';
-    return `data:${type};base64,${readFileSync(file).toString('base64')}`;
-  } catch {
-    return null;
-  }
 }

@@ -6,6 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { findBrowser } from './browser.ts';
+import { COVER } from './files.ts';
 import type { DesktopWindow, Menu, MenuEntry, MessageBox, PageFault } from './types.ts';
 import { openWindow } from './window.ts';
 
@@ -30,7 +32,7 @@ const requests: unknown[] = [];
 const faults: PageFault[] = [];
 const closes: boolean[] = [];
 
-const open = (name: string) =>
+const open = (name: string, browser: string | null = null) =>
   openWindow({
     title: 'Check',
     icon: null,
@@ -50,7 +52,7 @@ const open = (name: string) =>
     onFault: fault => faults.push(fault),
     profile: join(folder, name),
     headless: true,
-    browser: null,
+    browser,
   });
 
 const item = (label: string, key: string | null, enabled = true): MenuEntry => ({
@@ -395,4 +397,27 @@ test('several windows live side by side, each with a clipboard and a profile of 
     read.map(contents => contents.text),
     ['from 0', 'from 1'],
   );
+});
+
+test('a browser that is kept from the window’s file is given its text', {
+  skip: process.platform === 'win32',
+}, async context => {
+  const kept = join(folder, 'kept.sh');
+  const script = `#!/bin/sh
+for one in "$@"; do
+  shift
+  case $one in --app=*) one=--app=file:///nowhere.html ;; esac
+  set -- "$@" "$one"
+done
+exec '${findBrowser()}' "$@"
+`;
+  writeFileSync(kept, script, { mode: 0o755 });
+  const window = await open('kept', kept);
+  context.after(() => window.destroy());
+  await window.load('index.html');
+  assert.equal(await window.driver.run(`location.ancestorOrigins[0]`), COVER);
+  const asked = window.showMessage(BOX);
+  await window.driver.dialog();
+  await window.driver.press({ key: 'Escape' });
+  assert.equal(await asked, BOX.cancelButton);
 });

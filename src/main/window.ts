@@ -2,7 +2,7 @@
 // page that shows it can load the program's own files, ask the operations it was given, and do nothing else.
 
 import { join } from 'node:path';
-import { COVER } from '../desktop/files.ts';
+import { COVERS } from '../desktop/files.ts';
 import { type HiddenOptions, type HiddenPage, openHidden } from '../desktop/hidden.ts';
 import { openOutside } from '../desktop/outside.ts';
 import type { DesktopWindow, PageFault, WindowOptions } from '../desktop/types.ts';
@@ -19,7 +19,7 @@ export const CSP = [
   "font-src 'self'",
   "connect-src 'none'",
   "form-action 'none'",
-  `frame-ancestors ${COVER}`,
+  `frame-ancestors ${COVERS}`,
   "base-uri 'none'",
 ].join('; ');
 

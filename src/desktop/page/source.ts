@@ -34,10 +34,10 @@ export function groundScript(): string {
   else for (const name of ['keydown', 'keypress', 'keyup']) addEventListener(name, event => event.stopImmediatePropagation(), true);`;
 }
 
-/** Defines `desktop`, the commands of the program's own document. `icon` is a data address, or null. */
+/** Defines `desktop`, the commands of the program's own document, if it is not there. `icon` is a data address, or null. */
 export function coverScript(icon: string | null): string {
   const parts = [findOn, makeSurface, makeRules, makeDialogs, makeCover];
-  return `if (location.origin === ${JSON.stringify(COVER)}) globalThis.desktop = (${assembleCover})(
+  return `if (${JSON.stringify(['file://', COVER])}.includes(location.origin)) globalThis.desktop ??= (${assembleCover})(
     globalThis[${JSON.stringify(COVER_BINDING)}], [${parts.join(',\n')}], ${JSON.stringify([STYLE, COVER_STYLE, icon ?? 'data:,'])},
   );`;
 }
