@@ -167,8 +167,10 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     },
     /** The panel of changes shown, whether it was or not. Answers whether it had to be opened. */
     showChanges: async (): Promise<boolean> => {
-      if (await js('document.getElementById("changes").getBoundingClientRect().height > 0')) return false;
+      const isShown = () => js<boolean>('document.getElementById("changes").getBoundingClientRect().height > 0');
+      if (await isShown()) return false;
       await press('#show-changes');
+      await until(isShown, shown => shown);
       return true;
     },
     /** One change taken back through its own button in the list. */
