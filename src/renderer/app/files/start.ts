@@ -9,7 +9,8 @@ import { readyForCommand, tell, tellInTurn } from '../followers.ts';
 import { note } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
 import { state } from '../state.ts';
-import type { Feature } from '../types.ts';
+import type { ActionData, Feature } from '../types.ts';
+import { type Hold, holdKeys } from '../typing/typeahead.ts';
 import { plural } from '../words.ts';
 import { opened, showRefusal } from './opening.ts';
 
@@ -154,9 +155,30 @@ async function answerDefault(how: 'choose' | 'later' | 'never'): Promise<void> {
 
 // --- Opening, closing and going back -------------------------------------------------------------------------------
 
-/** Shows another workbook: what is being typed goes into this one first. */
-const opens = (ask: () => Promise<OpenAnswer>) => async () => {
-  if (await leaving()) await opened(await ask());
+/** What is typed while another workbook is on its way, and the one that was on screen then. */
+let ahead: { readonly hold: Hold; readonly from: typeof state.book } | null = null;
+
+/** Types it, as soon as the other one's cells are there. */
+function typeAhead(): void {
+  if (ahead === null || state.book === ahead.from || state.sheetView === null) return;
+  const { hold } = ahead;
+  ahead = null;
+  hold.replay();
+}
+
+/** Shows another workbook: what is being typed goes into this one first, and what is typed meanwhile into the other. */
+const opens = (ask: (data: ActionData) => Promise<OpenAnswer>) => async (data: ActionData) => {
+  const own = { hold: holdKeys({ lasts: true }), from: state.book };
+  ahead = own;
+  try {
+    if (await leaving()) await opened(await ask(data));
+  } finally {
+    typeAhead();
+    if (ahead === own) {
+      ahead = null;
+      own.hold.drop();
+    }
+  }
 };
 
 /** Before the workbook on screen gives way; false when what was typed is refused and stays. */
@@ -226,12 +248,11 @@ export const startFeature: Feature = {
   actions: {
     'open-workbook': opens(() => qor.openWorkbook()),
     'new-workbook': opens(() => qor.newWorkbook()),
-    'new-from-template': async ({ which }) => {
-      if (!(await leaving())) return;
+    'new-from-template': opens(({ which }) => {
       gallery.close();
-      await opened(await qor.newFromTemplate(String(which)));
-    },
-    'open-recent': ({ handle }) => opens(() => qor.openRecent(String(handle)))(),
+      return qor.newFromTemplate(String(which));
+    }),
+    'open-recent': opens(({ handle }) => qor.openRecent(String(handle))),
     pin: async ({ handle, pinned }) => {
       await qor.pinWorkbook(String(handle), pinned === '1');
       await readRecents();
@@ -260,5 +281,7 @@ export const startFeature: Feature = {
       else note('No sheet of this workbook is hidden.', { tone: 'refused' });
     },
   },
+  // The cells have the keyboard a moment later.
+  follows: { laidOut: () => void setTimeout(typeAhead) },
   starts: buildCards,
 };

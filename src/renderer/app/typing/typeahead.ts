@@ -11,6 +11,8 @@ import { state } from '../state.ts';
 let waiting: (KeyboardEvent | MouseEvent)[] = [];
 /** Whoever holds the keys now; a later holder takes over what waits. */
 let holder: object | null = null;
+/** Who has them back from every later holder: another workbook is on its way, and what is typed is for that one. */
+let lasting: object | null = null;
 
 const NAMED = /^(?:Enter|Tab|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
 
@@ -60,13 +62,19 @@ export type Hold = {
   readonly drop: () => void;
 };
 
-export function holdKeys(): Hold {
+export function holdKeys({ lasts = false } = {}): Hold {
   const own = {};
   holder = own;
+  if (lasts) lasting = own;
+  const isMine = (): boolean => holder === own || lasting === own;
+  const letGo = (): void => {
+    if (lasting === own) lasting = null;
+    holder = lasting;
+  };
   return {
     replay: () => {
-      if (holder !== own) return;
-      holder = null;
+      if (!isMine()) return;
+      letGo();
       while (holder === null && waiting.length > 0) {
         const event = waiting.shift()!;
         if (event instanceof MouseEvent) point(event);
@@ -75,7 +83,7 @@ export function holdKeys(): Hold {
     },
     drop: () => {
       waiting = [];
-      if (holder === own) holder = null;
+      if (isMine()) letGo();
     },
   };
 }
@@ -94,14 +102,17 @@ function waitForMenu(event: KeyboardEvent): void {
 }
 
 export function listenAhead(): void {
-  const takes = (target: Element) => target.closest('#grid, #cell-editor, #cellbar-input') || target === document.body;
+  const takes = (target: Element) =>
+    target.closest('#grid, #cell-editor, #cellbar-input') ||
+    target === document.body ||
+    (lasting !== null && !target.matches('input, textarea, select'));
   document.addEventListener(
     'keydown',
     event => {
       // Once something waits, what follows waits behind it, also in a box that a menu's key has opened since.
       if (holder === null || (waiting.length === 0 && !takes(event.target as Element))) return;
       if (event.key === 'Escape') {
-        holder = null;
+        holder = lasting;
         waiting = [];
         return;
       }
@@ -115,6 +126,10 @@ export function listenAhead(): void {
     true,
   );
   window.addEventListener('keydown', waitForMenu);
+  // A picker or a question has come before the workbook: what was typed until then was for that.
+  window.addEventListener('blur', () => {
+    if (lasting !== null) waiting = [];
+  });
   // What was typed before a click goes first: the click would leave the cell it is for. A click on a text that is on its way
   // is for the cell under it.
   let isPressed = false;
