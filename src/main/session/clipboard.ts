@@ -68,7 +68,7 @@ function copy(
     return refused(
       cut
         ? (outOfSight(session, key, area, 'those would be moved') as string)
-        : `A filter keeps some rows out of sight. Choose the cells you want instead of whole ${linesWord(whole as 'cols')}, and those that show are copied.`,
+        : `A sift keeps some rows out of sight. Choose the cells you want instead of whole ${linesWord(whole as 'cols')}, and those that show are copied.`,
     );
   }
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));

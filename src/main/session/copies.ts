@@ -145,7 +145,7 @@ function copiedPieces(
 ): CopiedCells | Refused {
   if (way === 'transposed') {
     return refused(
-      'These rows were copied from a filtered list. Swapping them round is not built yet: paste them as they are, and copy those.',
+      'These rows were copied from a sifted list. Swapping them round is not built yet: paste them as they are, and copy those.',
     );
   }
   const width = widthOf(pieces[0] as Area);

@@ -27,9 +27,9 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
-import { linksCopied } from './linkcopies.ts';
+import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { outOfSight } from './shownrows.ts';
+import { outOfSight, piecesOf } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -37,8 +37,6 @@ type Filled = SessionAnswer<{ readonly recalculated: number }>;
 
 /** Notes on the cells gone over, and comments are not filled. */
 function fillProblem(session: SessionState, key: SheetKey, source: Area, area: Area): string | null {
-  const unseen = outOfSight(session, key, area, 'those would be filled');
-  if (unseen) return unseen;
   const [from, to] = [
     { key, area: source },
     { key, area },
@@ -59,23 +57,39 @@ function fill(session: SessionState, index: number, range: string, dir: string):
       right ? 'There is no column to the left to fill right from.' : 'There is no row above to fill down from.',
     );
   }
-  const first = (right ? area.left : area.top) - (one ? 1 : 0);
-  const source = right ? { ...area, left: first, right: first } : { ...area, top: first, bottom: first };
-  const target = right ? { ...area, left: first + 1 } : { ...area, top: first + 1 };
   const rail = railOf(session);
-  const made = copiedCells(session, rail, { key, area: source, whole: null }, target, 'all', key);
-  if (!made.ok) return refused(made.why);
-  const besides = fillProblem(session, key, source, target);
-  if (besides) return refused(besides);
+  const pieces = piecesOf(session, key, area);
+  const first = (right ? area.left : (pieces[0] as Area).top) - (one ? 1 : 0);
+  const target = right ? { ...area, left: first + 1 } : { ...area, top: first + 1 };
+  const early = rail.pasteProblem(key, target.top, target.left, heightOf(target), widthOf(target));
+  if (early) return refused(early);
   const cameFrom = (row: number, col: number): CellPlace => (right ? { row, col: first } : { row: first, col });
-  const links = linksCopied(session, { key, area: source, cameFrom }, { key, area: target });
-  if (!links.ok) return refused(links.why);
+  const cells: (readonly PasteItem[])[] = Array.from({ length: heightOf(target) }, () => []);
+  const merges: Area[] = [];
+  const links: LinksCopied[] = [];
+  // Rows that a sift keeps out of sight stay as they are.
+  for (const { top, bottom } of pieces) {
+    const piece = { ...target, top: Math.max(top, target.top), bottom };
+    if (piece.top > bottom) continue;
+    const source = right ? { ...piece, left: first, right: first } : { ...piece, top: first, bottom: first };
+    const made = copiedCells(session, rail, { key, area: source, whole: null }, piece, 'all', key);
+    if (!made.ok) return refused(made.why);
+    const besides = fillProblem(session, key, source, piece);
+    if (besides) return refused(besides);
+    const linked = linksCopied(session, { key, area: source, cameFrom }, { key, area: piece });
+    if (!linked.ok) return refused(linked.why);
+    for (const [at, row] of made.cells.entries()) cells[piece.top - target.top + at] = row;
+    for (const one of made.merges) merges.push(one);
+    links.push(linked);
+  }
+  if (links.length === 0) return refused('Only one of these rows shows, and there is none below it to fill.');
   const how = right ? 'fill-right' : 'fill-down';
-  const { cells, merges } = made;
-  const answer = rail.paste(key, target.top, target.left, cells, { how, merges, today: session.today });
+  const extra = pieces.length > 1 ? { words: `Filled ${right ? 'right' : 'down'}, where rows show` } : null;
+  const answer = rail.paste(key, target.top, target.left, cells, { how, merges, today: session.today, extra });
   if (!answer.ok) return refused(answer.why);
-  links.put(answer.entry.id);
-  return done(session, { recalculated: answer.recalculated, ...(links.any ? { relayout: true } : {}) });
+  for (const { put } of links) put(answer.entry.id);
+  const placed = links.some(({ any }) => any) ? { relayout: true } : {};
+  return done(session, { recalculated: answer.recalculated, ...placed });
 }
 
 // ---- The fill handle ------------------------------------------------------------------------------------------------------------
@@ -126,7 +140,7 @@ function autofill(session: SessionState, index: number, range: string, out: stri
   if (early) return refused(early);
   const cells = seriesCells(session, rail, key, from, dragged);
   if (!cells.ok) return cells;
-  const besides = fillProblem(session, key, from, area);
+  const besides = outOfSight(session, key, area, 'those would be filled') ?? fillProblem(session, key, from, area);
   if (besides) return refused(besides);
   const links = linksCopied(session, { key, area: from, cameFrom: cells.cameFrom }, { key, area });
   if (!links.ok) return refused(links.why);

@@ -146,7 +146,7 @@ function stepOn(
     return { kind: 'type', ref, ...cell, text, sameInAmerica: sameInAmerica(session, text) };
   }
   // Of a list with a filter only the rows that show were changed: a macro would change them all.
-  if (outOfSight(session, sheet, area, '') !== null) return 'What is done to a list with a filter is not recorded yet';
+  if (outOfSight(session, sheet, area, '') !== null) return 'What is done to a sifted list is not recorded yet';
   if (name === 'clear') return { kind: 'clear', ref };
   return { kind: 'format', ref, attr: String(third), to: fourth, code: codeOf(session, third, fourth) };
 }

@@ -1,4 +1,4 @@
-/** A list with rows that a filter keeps out of sight: what is done to it is done to the rows that show. */
+/** A list with rows that a sift keeps out of sight: what is done to it is done to the rows that show. */
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../test/book.ts';
@@ -61,18 +61,42 @@ test('only the rows that show are emptied, formatted and copied, each as one cha
   assert.equal(filled(3), false);
 });
 
-test('what would reach rows out of sight is refused, and hidden rows without a filter are like any other', t => {
+test('filled down and right, only the rows that show are filled, each as one change', t => {
+  const session = listOf(t);
+  assert.equal(why(session.type(0, 'B2', '=LEN(A2)')), null);
+  assert.equal(why(session.fill(0, 'B2:B7', 'down')), null);
+  assert.deepEqual(column(session), ['Sum', '6', '2', '6', '4', '5', '6']);
+  assert.equal(session.editText(0, 'B7'), '=LEN(A7)');
+  assert.equal(why(session.fill(0, 'B2:C7', 'right')), null);
+  assert.deepEqual(column(session, 'C'), ['', '1', '', '1', '', '', '1']);
+  assert.deepEqual(
+    session
+      .changes()
+      .slice(0, 2)
+      .map(({ ref, what }) => [ref, what]),
+    [
+      ['C2:C7', 'Filled right, where rows show'],
+      ['B3:B7', 'Filled down, where rows show'],
+    ],
+  );
+  assert.match(why(session.fill(0, 'B2:B3', 'down')) ?? '', /^Only one of these rows shows/);
+  assert.equal(session.save().saved, true);
+  const [right, down] = session.changes();
+  for (const { id } of [down!, right!]) assert.equal(why(session.undo(id)), null);
+  assert.deepEqual(column(session), ['Sum', '6', '2', '12', '4', '5', '6']);
+});
+
+test('what would reach rows out of sight is refused, and hidden rows without a sift are like any other', t => {
   const session = listOf(t);
   for (const [answer, does] of [
     [session.copy(0, 'A2:B4', { cut: true }), 'moved'],
     [session.drag(0, 'A2:B4', 'D2:E4'), 'moved'],
-    [session.fill(0, 'B2:B7', 'down'), 'filled'],
     [session.autofill(0, 'B2', 'B2:B7'), 'filled'],
     [session.shiftLines(0, 'row', 2, 3, false), 'deleted'],
   ] as const) {
     assert.match(
       why(answer) ?? '',
-      new RegExp(`^A filter keeps some of .* out of sight, and those would be ${does} too`),
+      new RegExp(`^A sift keeps some of .* out of sight, and those would be ${does} too`),
     );
   }
   assert.deepEqual([session.changes(), why(session.clear(0, 'B7'))], [[], null]);

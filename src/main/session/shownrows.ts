@@ -1,5 +1,5 @@
 /**
- * Lists with rows that a filter keeps out of sight. What a person does to such a list is about the rows that show, as in
+ * Lists with rows that a sift keeps out of sight. What a person does to such a list is about the rows that show, as in
  * Excel: they alone are copied, emptied and formatted. What cannot be done to them alone is refused, so that nothing a
  * person does not see is written over.
  */
@@ -14,7 +14,7 @@ import type { SessionState, SheetKey } from './types.ts';
 const MOST_APART = 40;
 const MOST_PIECES = 300;
 
-/** The pieces of a block that show; the block itself where no filter keeps back any of its rows. */
+/** The pieces of a block that show; the block itself where no sift keeps back any of its rows. */
 export function piecesOf(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
   const rows = session.prep.reader.sheet(positionOf(session, key))?.rows ?? [];
   const near = rows.slice(firstRowFrom(rows, area.top), firstRowFrom(rows, area.bottom + 1));
@@ -26,7 +26,7 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
 /** Why a block that shows in so many pieces is not changed piece by piece, or null. */
 export const scattered = ({ length }: readonly Area[], area: Area): string | null =>
   length > MOST_PIECES
-    ? `A filter leaves ${length} separate pieces of ${areaText(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`
+    ? `A sift leaves ${length} separate pieces of ${areaText(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`
     : null;
 
 /** An answer that is no refusal. */
@@ -67,5 +67,5 @@ export function outOfSight(session: SessionState, key: SheetKey, area: Area, doi
   const [first] = pieces;
   if (pieces.length === 1 && first?.top === area.top && first.bottom === area.bottom) return null;
   const block = wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaText(area);
-  return `A filter keeps some of ${block} out of sight, and ${doing} too. Choose rows that follow one another without a gap in their numbers.`;
+  return `A sift keeps some of ${block} out of sight, and ${doing} too. Choose rows that follow one another without a gap in their numbers.`;
 }

@@ -186,7 +186,7 @@ export class SessionHost implements MacroHost {
     }
     const last = seen.bottoms[firstFrom(seen.tops, top + 1) - 1] ?? 0;
     if (bottom <= last) return;
-    throw new HostRefusal('A macro changing rows that a filter keeps out of sight is not run by this app yet.', place);
+    throw new HostRefusal('A macro changing rows that a sift keeps out of sight is not run by this app yet.', place);
   }
 
   write(sheet: number, row: number, col: number, value: MacroValue, how: 'value' | 'r1c1', place: MacroPlace): void {

@@ -103,12 +103,12 @@ test('what a macro cannot do here stops it at its line, with all it did taken ba
   }
 });
 
-test('rows that a filter keeps out of sight are not changed', t => {
+test('rows that a sift keeps out of sight are not changed', t => {
   const code = 'Sub Go()\nRange("A1").Value = "Heading"\nRange("A2:A4").Value = 5\nEnd Sub';
   const session = macroSession(t, code, { Sheet1: { A1: 'Name', A2: 'x', A3: 'y', A4: 'x' } });
   assert.ok(session.siftButtons(0, 'A1:A4').ok);
   assert.ok(session.siftColumn(0, 'A1', { kind: 'values', values: ['x'], dates: [], blank: false }).ok);
-  assert.match(ran(session), /^At line 3 of Module1: A macro changing rows that a filter keeps out of sight/);
+  assert.match(ran(session), /^At line 3 of Module1: A macro changing rows that a sift keeps out of sight/);
   assert.deepEqual(texts(session, 'A1', 'A2'), ['Name', 'x']);
 });
 
