@@ -69,7 +69,26 @@ export function applySplices(text: string, splices: readonly Splice[]): string {
     at = splice.end;
   }
   pieces.push(text.slice(at));
-  return pieces.join('');
+  return joined(pieces);
+}
+
+/** From so many letters on a text lies outside the engine's own memory, as a part's does that was just decoded. */
+const LARGE = 1_100_000;
+
+/**
+ * Pieces as one text. The engine asks for its memory in small pages, and clearing those for a text of many megabytes takes
+ * several times as long as copying it: a large one is put together where parts are decoded.
+ */
+export function joined(pieces: readonly string[]): string {
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  if (length < LARGE) return pieces.reduce((all, piece) => all + piece, '');
+  // Known at once of nearly every text, since the engine keeps those without such letters apart.
+  const wide = pieces.some(piece => /[\u0100-\uffff]/.test(piece));
+  const encoding = wide ? 'utf16le' : 'latin1';
+  const bytes = Buffer.allocUnsafeSlow(wide ? 2 * length : length);
+  let at = 0;
+  for (const piece of pieces) at += bytes.write(piece, at, encoding);
+  return bytes.toString(encoding);
 }
 
 const once = <T>(make: () => T): (() => T) => {

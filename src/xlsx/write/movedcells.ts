@@ -1,3 +1,4 @@
+import { joined } from '../read/parts.ts';
 import { colName } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { RowEntry, Splice } from '../read/types.ts';
@@ -10,13 +11,13 @@ import { attrValueSpan, valueAt } from './splice.ts';
 
 export function movedCells(cells: MovingCells): MovedCells {
   const moved = cells.moves.cols.still ? rowsMoved(cells) : null;
-  return moved ?? { text: [cells.before, linesMoved(cells), cells.after].join(''), rows: null };
+  return moved ?? { text: joined([cells.before, ...linesMoved(cells), cells.after]), rows: null };
 }
 
 // ---- Rows and columns ----
 
-/** The same through columns too, and for rows and cells written in any way. */
-function linesMoved(cells: MovingCells): string {
+/** The same through columns too, and for rows and cells written in any way; the text in pieces. */
+function linesMoved(cells: MovingCells): readonly string[] {
   const { text, scan, moves, formulas } = cells;
   const out = new Rewriter(text, scan.data.start, formulas);
   const found = new CellFinder(text, scan);
@@ -110,9 +111,9 @@ class Rewriter {
     this.#write(at, end, insert);
   }
 
-  finish(end: number): string {
+  finish(end: number): readonly string[] {
     this.put(end, end, '');
-    return this.#chunks.join('') + this.#pieces.join('');
+    return [...this.#chunks, this.#pieces.join('')];
   }
 
   #write(at: number, end: number, insert: string): void {

@@ -7,6 +7,7 @@
  * same, it throws and writes nothing.
  */
 import { formulasIn, type PartFormulas, type SheetFormulas } from '../formula/reads.ts';
+import { joined } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { cellTableOf } from './elements.ts';
@@ -64,7 +65,7 @@ export function movedSheet(sheet: OpenedSheet, moves: BookMoves): MovedSheet | n
       'formula',
     );
     const place = cellsIn(around);
-    const now = [around.slice(0, place), cells, around.slice(place)].join('');
+    const now = joined([around.slice(0, place), cells, around.slice(place)]);
     return { text: now, scan: scanSheet(now), formulas };
   }
   const place = cellsIn(around);

@@ -33,6 +33,14 @@ test('splices are applied in one pass over the text as it was given', () => {
   });
 });
 
+test('a text of megabytes keeps every letter, whatever letters are put in', () => {
+  const text = `<a>é${'0123456789'.repeat(120_000)}</a>`;
+  for (const insert of ['plain', 'ü', '東京 😀', 'half a sign: \ud83d']) {
+    const now = applySplices(text, [{ at: 4, end: 14, insert }], 'letter');
+    assert.ok(now === `<a>é${insert}${text.slice(14)}`, insert);
+  }
+});
+
 test('an attribute is found by its whole name and never inside a quoted value', () => {
   const tag = `<sheet name="x state='y' z > q" r:s = '1' state="hidden"/>`;
   const value = (name: string) => {

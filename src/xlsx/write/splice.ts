@@ -4,6 +4,7 @@
  * attributes and numbers are spelt in a part, and the orders in which Excel writes what the file format leaves open.
  */
 
+import { joined } from '../read/parts.ts';
 import { readTag } from '../read/tags.ts';
 import type { Attribute, Splice } from './types.ts';
 
@@ -18,15 +19,15 @@ export function applySplices(text: string, splices: readonly Splice[], what: str
 /** The same with the whole sentence thrown when two splices overlap. */
 export function spliced(text: string, splices: readonly Splice[], overlap: string): string {
   if (splices.length === 0) return text;
-  // Added up rather than joined: the engine then copies the text once, when somebody reads it.
-  let now = '';
+  const pieces: string[] = [];
   let cursor = 0;
   for (const splice of splices.toSorted((a, b) => a.at - b.at || a.end - b.end)) {
     if (splice.at < cursor) throw new Error(overlap);
-    now += text.slice(cursor, splice.at) + splice.insert;
+    pieces.push(text.slice(cursor, splice.at), splice.insert);
     cursor = splice.end;
   }
-  return now + text.slice(cursor);
+  pieces.push(text.slice(cursor));
+  return joined(pieces);
 }
 
 // ---- Attributes in place ----
