@@ -58,7 +58,7 @@ export function calculatorOptions(book: OpenedBook): CalcOptions {
   const today = new Date();
   return {
     original: part => partText(book.pkg, part),
-    strings: strings === null ? [] : readSharedStrings(partText(book.pkg, strings)).texts,
+    strings: strings === null ? undefined : readSharedStrings(partText(book.pkg, strings)).text,
     locale: EN_US,
     typing: {},
     today: { y: today.getFullYear(), m: today.getMonth() + 1, d: today.getDate() },

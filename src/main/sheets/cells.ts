@@ -60,7 +60,7 @@ export class SheetCells {
   constructor(sheet: ReaderSheet, { strings, rich }: Pick<Reader, 'strings' | 'rich'>, date1904: boolean) {
     this.#sheet = sheet;
     this.#readRich = rich;
-    this.#options = { strings: strings.texts, richOf: vm => (this.#rich ??= rich()).byVm.get(vm), date1904 };
+    this.#options = { strings: strings.text, richOf: vm => (this.#rich ??= rich()).byVm.get(vm), date1904 };
     this.#formulas = new SheetFormulas(this);
   }
 

@@ -57,7 +57,7 @@ const MOST_FONTS = 512;
 /** The fonts of the formats, then those that stretches of texts have to themselves. */
 function fontsIn(looks: readonly Look[], { runs }: SharedStrings): readonly string[] {
   const names = new Set(looks.flatMap(({ font }) => font.name || []));
-  for (const text of runs) for (const { font } of text ?? []) if (font) names.add(font);
+  for (const text of runs.values()) for (const { font } of text) if (font) names.add(font);
   return [...names].slice(0, MOST_FONTS);
 }
 
@@ -87,7 +87,7 @@ export const calcOf: (prep: PreparedView) => Calculator = kept(anything, prep =>
   const { book, reader } = prep;
   const metadata = [...readRels(book.pkg, book.workbookPart).values()].find(rel => rel.type === REL && !rel.external);
   return buildCalc(book, {
-    strings: reader.strings.texts,
+    strings: reader.strings.text,
     original: part => partText(book.pkg, part),
     locale: reader.locale,
     typing: {},

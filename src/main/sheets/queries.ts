@@ -149,8 +149,7 @@ export function eachHeld(
 ): void {
   const cells = cellsAt(prep, index);
   if (cells === null) return;
-  const { texts, runs } = prep.reader.strings;
-  const isPlain = runs.every(one => one === null);
+  const { text, runs } = prep.reader.strings;
   const within = (col: number): boolean => col >= area.left && col <= area.right;
   for (const entry of cells.entries(area.top, area.bottom)) {
     const source = entry.own ?? cells.sheet.text;
@@ -158,8 +157,8 @@ export function eachHeld(
       if (!within(cell.col) || !isPlainFilled(cell)) return;
       const { type, formula, marked, from, to } = cell;
       const odd = formula || marked || type === 'b' || type === 'e' || type === 'd';
-      const mixed = !isPlain && type === 's' && runs[Number(source.slice(from, to))] !== null;
-      const value = odd || mixed ? null : plainValue(source, cell, texts);
+      const mixed = runs.size > 0 && type === 's' && runs.has(Number(source.slice(from, to)));
+      const value = odd || mixed ? null : plainValue(source, cell, text);
       visit(entry.r, cell.col, cell.s, typeof value === 'string' || typeof value === 'number' ? value : null);
     });
     // A row written otherwise is visited anew.
@@ -179,13 +178,13 @@ export function numberFormatOf({ reader }: PreparedView, s: number): { readonly 
 export function* textsIn(prep: PreparedView, index: number, area: Area): Generator<string> {
   const cells = cellsAt(prep, index);
   if (cells === null) return;
-  const { texts } = prep.reader.strings;
+  const { text } = prep.reader.strings;
   const isAsked = (col: number, type: string): boolean => col >= area.left && col <= area.right && !TEXTLESS.has(type);
   for (const entry of cells.entries(area.top, area.bottom)) {
     const source = entry.own ?? cells.sheet.text;
     const found: string[] = [];
     const read = plainCells(source, entry, cell => {
-      const value = isAsked(cell.col, cell.type) ? plainValue(source, cell, texts) : null;
+      const value = isAsked(cell.col, cell.type) ? plainValue(source, cell, text) : null;
       if (typeof value === 'string') found.push(value);
     });
     if (read) yield* found;

@@ -34,7 +34,7 @@ function runsOf(
 ): readonly RichRun[] | null {
   if (shown.kind !== 'text') return null;
   let runs: readonly RichRun[] | null = null;
-  if (cell.t === 's') runs = reader.strings.runs[shown.index ?? -1] ?? null;
+  if (cell.t === 's') runs = reader.strings.runs.get(shown.index ?? -1) ?? null;
   else if (cell.t === 'inlineStr' && cell.is !== null) runs = runsIn(cell.own ?? sheet.text, ...cell.is);
   // A format may put words of its own round the text: what is shown then has one look.
   return runs !== null && runs.length > 0 && runs.map(({ text }) => text).join('') === shown.text ? runs : null;

@@ -31,7 +31,7 @@ test('a cell holds what the file keeps there, and a damaged number is never take
   const sheet = Object.fromEntries(
     cells.map(([markup], i) => [`A${i + 1}`, { xml: `<c r="A${i + 1}" ${markup}</c>` }]),
   );
-  const { model } = madeCalc({ S: sheet }, { calc: { strings, richOf } });
+  const { model } = madeCalc({ S: sheet }, { calc: { strings: index => strings[index], richOf } });
   for (const [i, [markup, value]] of cells.entries()) {
     if (value === null) assert.throws(() => model.cell(0, i + 1, 1), { unsupported: true }, markup);
     else assert.deepEqual(model.cell(0, i + 1, 1), value, markup);

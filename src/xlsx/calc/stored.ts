@@ -4,7 +4,7 @@ import { numberOf } from '../read/cellvalue.ts';
 import type { PlainCell } from '../read/plaincells.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
 import { decodeText } from '../read/tags.ts';
-import type { CellRecord } from '../read/types.ts';
+import type { CellRecord, SharedText } from '../read/types.ts';
 import type { RichOf, StoredOptions, StoredValue, UnreadValue } from './types.ts';
 
 /** A decimal number as a file may write one. Anything else is damage, not a number to guess at. */
@@ -19,7 +19,7 @@ export function cellValue(
   const { t, v } = cell;
   switch (t) {
     case 's':
-      return v === null || v === '' ? BLANK : (strings?.[Number(v)] ?? BLANK);
+      return v === null || v === '' ? BLANK : (strings?.(Number(v)) ?? BLANK);
     case 'inlineStr':
       return cell.is === null ? '' : textIn(text, cell.is[0], cell.is[1]);
     case 'str':
@@ -42,10 +42,10 @@ export function cellValue(
 export function plainValue(
   source: string,
   { type, formula, from, to }: PlainCell,
-  strings: readonly string[] | undefined,
+  strings: SharedText | undefined,
 ): StoredValue {
   const whole = type === 'n' || type === 's' ? wholeNumber(source, from, to) : -1;
-  if (whole >= 0) return type === 'n' ? whole : (strings?.[whole] ?? BLANK);
+  if (whole >= 0) return type === 'n' ? whole : (strings?.(whole) ?? BLANK);
   PLAIN.t = type === 'inlineStr' ? 'str' : type;
   PLAIN.f = formula ? '' : null;
   PLAIN.v = from < 0 ? null : decodeText(source.slice(from, to));

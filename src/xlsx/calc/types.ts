@@ -18,7 +18,7 @@ import type {
   WhatIfSettings,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
-import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet, SharedText } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
 import type { ReaderIndex } from './readerindex.ts';
 
@@ -61,7 +61,7 @@ export type CalcOptions = {
   readonly scanOf?: ((part: string) => ScannedSheet) | undefined;
   readonly formulasOf?: ((part: string) => readonly FormulaRecord[]) | undefined;
   /** The shared strings by index. */
-  readonly strings?: readonly string[] | undefined;
+  readonly strings?: SharedText | undefined;
   readonly locale: Locale;
   readonly typing: Partial<TypingLocale> | null;
   readonly today: Today;

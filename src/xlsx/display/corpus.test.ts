@@ -73,7 +73,7 @@ function calculatorOver(reader: Reader): Calculator {
   const { book } = reader;
   return buildCalc(book, {
     original: part => partText(book.pkg, part),
-    strings: reader.strings.texts,
+    strings: reader.strings.text,
     locale: EN_US,
     typing: {},
     today: { y: 2026, m: 3, d: 14 },

@@ -22,7 +22,7 @@ corpusTest('TEXT of a cell gives the very text that Excel stored', files => {
       const storedIn = (cell: CellRecord | undefined): unknown => {
         if (cell === undefined || cell.v === null) return 0;
         if (cell.t === 'n') return Number(cell.v);
-        return cell.t === 'b' ? cell.v === '1' : cell.t === 's' ? reader.strings.texts[Number(cell.v)] : cell.v;
+        return cell.t === 'b' ? cell.v === '1' : cell.t === 's' ? reader.strings.text(Number(cell.v)) : cell.v;
       };
       for (const cell of cells) {
         const asked = cell.t === 'str' && cell.f !== null ? TEXT_OF_CELL.exec(cell.f) : null;

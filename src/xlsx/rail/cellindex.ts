@@ -77,7 +77,7 @@ const indexes = new WeakMap<ScannedSheet, CellIndex>();
 
 /** Whether a text has formatting of its own inside it. */
 export function richText(rail: RailState, text: string, cell: CellRecord): boolean {
-  if (cell.t === 's') return rail.reader.strings.runs[Number(cell.v)] != null;
+  if (cell.t === 's') return rail.reader.strings.runs.has(Number(cell.v));
   return cell.is !== null && /<(?:\w+:)?r[\s>]/.test((cell.own ?? text).slice(...cell.is));
 }
 
@@ -109,7 +109,7 @@ function indexOf(rail: RailState, part: string): CellIndex {
   const cells = new CellNumbers();
   const starts = new Uint32Array(scan.rows.length);
   const sizes = new Uint32Array(scan.rows.length);
-  const plain = scan.prefix === '' && rail.reader.strings.runs.every(runs => runs === null);
+  const plain = scan.prefix === '' && rail.reader.strings.runs.size === 0;
   const add = (cell: PlainCell): void => cells.add(cell.col, cell.s, plainMarks(cell));
   let [before, size] = [0, 0];
   for (const [at, row] of scan.rows.entries()) {

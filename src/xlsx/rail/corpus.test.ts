@@ -90,7 +90,7 @@ class Reading {
 
   heldIn(cell: CellRecord | undefined, sheet: ReaderSheet): CellValue {
     if (!cell || (cell.v === null && !cell.is)) return { kind: 'blank', v: null };
-    if (cell.t === 's') return { kind: 's', v: this.#reader?.strings.texts[Number(cell.v)] ?? '' };
+    if (cell.t === 's') return { kind: 's', v: this.#reader?.strings.text(Number(cell.v)) ?? '' };
     if (cell.t === 'inlineStr') return { kind: 's', v: cell.is ? textIn(cell.own ?? sheet.text, ...cell.is) : '' };
     if (cell.t === 'str') return { kind: 's', v: unescapeX(cell.v ?? '') };
     if (cell.t === 'b') return { kind: 'b', v: cell.v === '1' };

@@ -341,7 +341,7 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     scanOf: part =>
       moved?.get(part)?.scan ?? (texts.has(part) ? scanOfText(rail, part, textAt(part)) : openedScan(rail, part)),
     formulasOf: part => (moved?.get(part)?.formulas ?? formulasOf(rail, part, textAt(part))).formulas,
-    strings: rail.reader.strings.texts,
+    strings: rail.reader.strings.text,
     locale: rail.reader.locale ?? EN_US,
     typing: rail.typingLocale,
     today: todayOf(rail),

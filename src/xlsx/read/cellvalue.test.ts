@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { fileValue, isoSerial } from './cellvalue.ts';
 import { cellsOf, scanSheet } from './sheet.ts';
+import { readSharedStrings } from './strings.ts';
 import type { RowEntry } from './types.ts';
 
 test('a cell is worth what its file says, and what is no number is text', () => {
-  const strings = { texts: ['first', 'second'], runs: [null, null] };
+  const strings = readSharedStrings('<sst><si><t>first</t></si><si><t>second</t></si></sst>');
   const cases: readonly (readonly [cell: string, value: unknown])[] = [
     ['<c r="A1" t="s"><v>1</v></c>', 'second'],
     ['<c r="A1" t="s"/>', null],

@@ -19,7 +19,7 @@ export function fileValue(
   if (v === null || v === '') return BLANK;
   switch (t) {
     case 's':
-      return { kind: 's', v: strings.texts[Number(v)] ?? '' };
+      return { kind: 's', v: strings.text(Number(v)) ?? '' };
     case 'b':
       return { kind: 'b', v: v === '1' || v === 'true' };
     case 'e':

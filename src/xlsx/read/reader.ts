@@ -85,7 +85,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     switch (cell.t) {
       case 's': {
         const index = numberIn(cell.v);
-        const text = index === null ? undefined : strings.texts[index];
+        const text = index === null ? undefined : strings.text(index);
         return index === null || text === undefined ? null : { ...drawn(cutText(text), 'text'), index };
       }
       case 'str':

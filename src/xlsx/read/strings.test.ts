@@ -12,17 +12,21 @@ test('each item gives the text that Excel shows', () => {
     ['<si><t>東</t><rPh sb="0" eb="1"><t>ひがし</t></rPh><t>京</t></si>', '東京'],
     ['<si><r><t>bold</t></r><r><rPr><b/></rPr><t>er</t></r></si>', 'bolder'],
   ];
-  const { texts, runs } = readSharedStrings(`<sst>${cases.map(([item]) => item).join('')}<sib/></sst>`);
-  assert.deepEqual(
-    texts,
-    cases.map(([, text]) => text),
-  );
-  assert.deepEqual(
-    runs.map(run => run !== null),
-    [false, false, false, false, false, false, true],
-  );
-  assert.deepEqual(readSharedStrings('<x:sst><x:si><x:t>a</x:t></x:si></x:sst>').texts, ['a']);
-  assert.deepEqual(readSharedStrings(''), { texts: [], runs: [] });
+  // Among very many, and asked for in any order.
+  const many = `<si><t>usual</t></si>`.repeat(3000);
+  const strings = readSharedStrings(`<sst>${many}${cases.map(([item]) => item).join('')}<sib/></sst>`);
+  assert.equal(strings.count, 3000 + cases.length);
+  for (const [at, [item, text]] of [...cases.entries()].reverse()) assert.equal(strings.text(3000 + at), text, item);
+  assert.deepEqual([0, 2999].map(strings.text), ['usual', 'usual']);
+  assert.deepEqual([-1, 0.5, Number.NaN, strings.count].map(strings.text), [
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  assert.deepEqual([...strings.runs.keys()], [3000 + cases.length - 1]);
+  assert.equal(readSharedStrings('<x:sst><x:si><x:t>a</x:t></x:si></x:sst>').text(0), 'a');
+  assert.equal(readSharedStrings('').count, 0);
   assert.equal(unescapeX('_x00e9_'), 'é');
   assert.equal(textIn('<t>ab</t><t>cd</t><t>ef</t>', 0, 99, 3), 'abcd', 'no more is read than is asked for');
 });

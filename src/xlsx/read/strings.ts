@@ -93,19 +93,11 @@ export function colourOf(tag: TagRecord | null, withAuto = true): FileColour | n
   return Object.keys(colour).length === 0 ? null : colour;
 }
 
-/** Tells whether a mark stands in [from, to), for stretches asked for in order: the text is searched once. */
-function marked(text: string, mark: string): (from: number, to: number) => boolean {
-  let next = text.indexOf(mark);
-  return (from, to) => {
-    if (next >= 0 && next < from) next = text.indexOf(mark, from);
-    return next >= 0 && next < to;
-  };
-}
-
-/** Every item of the shared strings part, found under the prefix that its list carries. */
+/**
+ * The shared strings part gone through once, its items found under the prefix that its list carries. A workbook has a hundred
+ * thousand of them and shows a few: each is made a text when somebody asks for it, and kept.
+ */
 export function readSharedStrings(text: string): SharedStrings {
-  const texts: string[] = [];
-  const runs: (readonly RichRun[] | null)[] = [];
   const list = findTag(text, 'sst');
   const prefix = list?.name.slice(0, -3) ?? '';
   const open = `<${prefix}si`;
@@ -113,37 +105,52 @@ export function readSharedStrings(text: string): SharedStrings {
   const plain = `${open}><${prefix}t>`;
   const plainClose = `</${prefix}t>${close}`;
   const run = new RegExp(`<${prefix}r[\\s>]`);
-  const [entity, lineEnd, spelt] = [marked(text, '&'), marked(text, '\r'), marked(text, '_x')];
+
+  let places = new Uint32Array(1024);
+  let count = 0;
+  const runs = new Map<number, readonly RichRun[]>();
+  const stopOf = (tag: TagRecord): number => {
+    const end = tag.empty ? tag.end : text.indexOf(close, tag.end);
+    return end < 0 ? text.length : end;
+  };
 
   for (let at = text.indexOf(open); at >= 0; at = text.indexOf(open, at)) {
-    // By far the most items are one plain text, with nothing around it and mostly nothing to decode.
-    for (; text.startsWith(plain, at); at += plainClose.length) {
-      const start = at + plain.length;
-      const end = text.indexOf('<', start);
-      if (!text.startsWith(plainClose, end)) break;
-      const words = text.slice(start, end);
-      const coded = entity(start, end) || lineEnd(start, end) || spelt(start, end);
-      texts.push(coded ? unescapeX(decodeText(words)) : words);
-      runs.push(null);
-      at = end;
+    if (count === places.length) places = new Uint32Array(places.buffer.transfer(2 * places.byteLength));
+    // By far the most items are one plain text with nothing around it.
+    if (text.startsWith(plain, at)) {
+      const end = text.indexOf('<', at + plain.length);
+      if (text.startsWith(plainClose, end)) {
+        places[count++] = at;
+        at = end + plainClose.length;
+        continue;
+      }
     }
-    if (!text.startsWith(open, at)) continue;
     const tag = /[\s/>]/.test(text.charAt(at + open.length)) ? readTag(text, at) : null;
     if (tag === null) {
       at += open.length;
       continue;
     }
-    if (tag.empty) {
-      texts.push('');
-      runs.push(null);
-      at = tag.end;
-      continue;
-    }
-    const end = text.indexOf(close, tag.end);
-    const stop = end < 0 ? text.length : end;
-    texts.push(textIn(text, tag.end, stop));
-    runs.push(run.test(text.slice(tag.end, stop)) ? runsIn(text, tag.end, stop) : null);
+    const stop = stopOf(tag);
+    if (run.test(text.slice(tag.end, stop))) runs.set(count, runsIn(text, tag.end, stop));
+    places[count++] = at;
     at = stop;
   }
-  return { texts, runs };
+
+  const itemAt = (at: number): string => {
+    if (text.startsWith(plain, at)) {
+      const end = text.indexOf('<', at + plain.length);
+      if (text.startsWith(plainClose, end)) return unescapeX(decodeText(text.slice(at + plain.length, end)));
+    }
+    const tag = readTag(text, at) as TagRecord;
+    return textIn(text, tag.end, stopOf(tag));
+  };
+  const known = new Array<string | undefined>(count);
+  return {
+    count,
+    text: index => {
+      const at = index < count ? places[index] : undefined;
+      return at === undefined ? undefined : (known[index] ??= itemAt(at));
+    },
+    runs,
+  };
 }

@@ -336,10 +336,15 @@ export type RichRun = {
   readonly vertAlign?: string;
 };
 
+/** A shared text by its whole number. */
+export type SharedText = (index: number) => string | undefined;
+
 export type SharedStrings = {
-  readonly texts: readonly string[];
-  /** For each text its runs, or null for a plain one. */
-  readonly runs: readonly (readonly RichRun[] | null)[];
+  readonly count: number;
+  /** Undefined for one that is not there. */
+  readonly text: SharedText;
+  /** By index, of those that have formatting of their own inside them. */
+  readonly runs: ReadonlyMap<number, readonly RichRun[]>;
 };
 
 // ---- The reader ---------------------------------------------------------------------------------------------------
