@@ -69,6 +69,17 @@ describe('a sheet', () => {
     );
   });
 
+  test('has its rows in order, however many', () => {
+    for (const count of [4095, 4096, 8192, 8193]) {
+      const numbers = Array.from({ length: count }, (_, at) => at + 1);
+      const { rows } = scanSheet(sheetOf(numbers.map(r => `<row r="${r}"/>`).join('')));
+      assert.deepEqual(
+        rows.map(({ r }) => r),
+        numbers,
+      );
+    }
+  });
+
   test('gives each cell its value, formula and inline text, however they are written', () => {
     const text = sheetOf(
       `<row r="1"><c r="A1" s="2"><v>1</v></c><c r="B1"><f>A1&amp;"x"</f><v>1x</v></c><c r="C1"><v/></c><c r="D1" t="e" vm="1"><f t="shared" si="0"/><v>#N/A</v></c><col/><c r="E1" t="inlineStr"><is><t>a</t></is></c><c r="F1"> <x:v>7</x:v></c><c r="G1"><v>8</row>`,

@@ -294,6 +294,9 @@ const prefixed = (prefix: string, name: string): string => (prefix === '' ? name
 
 const NUMBER_IS = ' r="';
 
+/** So many rows are gathered in one list: a longer one is copied whole each time it grows. */
+const GATHERED = 4096;
+
 /** The rows that begin in [from, to); `before` is the number of the row before them. */
 function scanRows(
   text: string,
@@ -303,14 +306,16 @@ function scanRows(
   before: number,
   own: string | null,
 ): RowEntry[] {
-  const rows: RowEntry[] = [];
+  const gathered: RowEntry[][] = [];
+  let rows: RowEntry[] = [];
   const make = rowsInTurn();
   const heads = new RowHeads(own);
   const open = `<${prefixed(prefix, 'row')}`;
   const close = `</${prefixed(prefix, 'row')}>`;
   let last = before;
   // A sheet has no more rows than this, whatever a hostile file lists.
-  for (let at = text.indexOf(open, from); at >= 0 && at < to && rows.length < MAX_ROW; at = text.indexOf(open, at)) {
+  const most = MAX_ROW / GATHERED;
+  for (let at = text.indexOf(open, from); at >= 0 && at < to && gathered.length < most; at = text.indexOf(open, at)) {
     let number = 0;
     let past = at + open.length;
     if (text.startsWith(NUMBER_IS, past)) {
@@ -337,8 +342,11 @@ function scanRows(
     rows.push(make(number, at, start, end, said));
     last = number;
     at = said.empty ? start : end + close.length;
+    if (rows.length < GATHERED) continue;
+    gathered.push(rows);
+    rows = [];
   }
-  return rows;
+  return gathered.length === 0 ? rows : ([] as RowEntry[]).concat(...gathered, rows);
 }
 
 /** −1 where no digit stands. */
