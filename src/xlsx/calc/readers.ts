@@ -4,6 +4,7 @@
  * The answer is always enough and may be too much: what cannot be known widens to a whole sheet or to every sheet. A
  * reader that was missed would leave a stale total in a file without a word.
  */
+import { expectTexts } from '../formula/budget.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import { specItems, structuredArea } from '../formula/reads.ts';
@@ -26,7 +27,7 @@ import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
 import { sheetOf } from './scan.ts';
-import type { CalcFormula, CalcState, NameReads, RowRead } from './types.ts';
+import type { CalcFormula, CalcState, NameReads, RowRead, TextMemo } from './types.ts';
 
 /** The areas a formula may read, repeats allowed. */
 export function readsOf(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
@@ -586,8 +587,23 @@ function standing(state: CalcState, formulas: readonly CalcFormula[]): readonly 
 }
 
 export function fileReaders(state: CalcState): ReaderIndex {
-  state.readers ??= new ReaderIndex(fileFormulas(state), formula => readsOf(state, formula));
+  if (state.readers === null) {
+    const formulas = fileFormulas(state);
+    expectTexts(lettersUnread(formulas));
+    state.readers = new ReaderIndex(formulas, formula => readsOf(state, formula));
+  }
   return state.readers;
+}
+
+/** The letters of all texts that nobody has read yet, each text once. */
+function lettersUnread(formulas: readonly CalcFormula[]): number {
+  const texts = new Map<TextMemo, number>();
+  for (const { master, text, memo } of formulas) {
+    if (master === null && memo.said.parsed === null) texts.set(memo.said, text.length);
+  }
+  let letters = 0;
+  for (const length of texts.values()) letters += length;
+  return letters;
 }
 
 function typedReaders(state: CalcState): ReaderIndex {

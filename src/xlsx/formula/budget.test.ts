@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Cells, contextOf, modelOf, workOut } from '../../../test/cells.ts';
-import { type Budget, budgeted, hold, learnText, spend, together, whileTime } from './budget.ts';
+import { type Budget, budgeted, expectTexts, hold, learnText, spend, together, whileTime } from './budget.ts';
 import { cellResult } from './evaluate.ts';
 import { FUNCTIONS } from './functions/index.ts';
 import type { PlainValue } from './types.ts';
@@ -149,7 +149,14 @@ test('many formulas together have one time, and nobody takes its end for a refus
       () => 'too much',
       5_000,
     );
-  assert.deepEqual([read(900), read(1_100)], ['read', 'too much'], 'and so does reading what they say');
+  assert.deepEqual([read(500), read(600)], ['read', 'too much'], 'and so does reading what they say');
+  const expected = (letters: number) =>
+    together(
+      () => expectTexts(letters) ?? 'begun',
+      () => 'too much',
+      5_000,
+    );
+  assert.deepEqual([expected(500), expected(600)], ['begun', 'too much'], 'which is known before any is read');
   let begun = 0;
   const counted = () => {
     begun++;

@@ -29,7 +29,7 @@ const ROOM = 160_000_000;
 const DEEPEST = 500;
 
 /** What all formulas of one change may take together: about ten seconds. */
-const CHANGE_STEPS = 125_000_000;
+const CHANGE_STEPS = 131_000_000;
 
 /** What a formula takes besides its own steps: to be found, put in order and compared. */
 const EACH = 10;
@@ -142,7 +142,7 @@ export function hold(bytes: number): void {
 export const listBytes = (height: number, width: number): number => height * (56 + 8 * width);
 
 /** What it takes to learn of a formula what it says, a letter, and to file who reads an area. Each is done once a text. */
-const LETTER = 5;
+const LETTER = 9;
 const FILED = 10;
 
 /** Charges the change at hand for formulas read before any of them is worked out. */
@@ -152,6 +152,11 @@ function learn(steps: number): void {
 
 /** Charges a formula's text about to be read for the first time. */
 export const learnText = (text: string): void => learn(LETTER * text.length);
+
+/** Ends the change at hand at once where texts of so many letters are to be read for it and there is no time for all. */
+export function expectTexts(letters: number): void {
+  if (change !== null && change < LETTER * letters) throw new ChangeSpent();
+}
 
 /** Charges areas about to be filed by who reads them. */
 export const learnAreas = (count: number): void => learn(FILED * count);

@@ -5,7 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
-import { blockAround, blocksAround, holds } from '../read/areas.ts';
+import { blockAround, blocksAround, holds, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
@@ -253,7 +253,7 @@ class Readings {
       const area = relative ? null : moved(ref, at.shift);
       for (const sheet of sheets) {
         if (area === null) reads.whole.push({ sheet, why: 'relative name' });
-        else reads.blocks.push(blockOf(sheet, area));
+        else if (!isNamed(reads.blocks, sheet, area)) reads.blocks.push(blockOf(sheet, area));
       }
     }
 
@@ -388,6 +388,13 @@ function everythingToo(reads: Reads, why: WholeWhy): Reads {
   reads.whole.push({ sheet: null, why });
   return reads;
 }
+
+/** More blocks are not gone through for each that follows. */
+const FEW = 16;
+
+/** A formula often names one cell several times. */
+const isNamed = (blocks: readonly Block[], sheet: number, area: Area): boolean =>
+  blocks.length <= FEW && blocks.some(block => block.sheet === sheet && sameArea(block, area));
 
 const blockOf = (sheet: number, { top, left, bottom, right }: Area): Block => ({ sheet, top, left, bottom, right });
 
