@@ -367,12 +367,18 @@ export const unspilledCells: (rail: RailState, part: string) => ReadonlyMap<stri
 /** Every formula not typed here whose answer the standing changes work out. */
 export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'frame', 'sheets'], rail => {
   if (rail.entries.size === 0) return [];
-  return results(rail).flatMap(result => {
+  const found: RecalculatedFormula[] = [];
+  let on: SheetKey | null = null;
+  let part: string | null = null;
+  for (const result of results(rail)) {
     const { sheet, row, col, ref, was, table } = result;
-    const part = partOfSheet(rail, sheet);
-    if (result.typed || part === null || rail.entries.has(`sd:${sheet}`)) return [];
-    return [{ sheet, part, row, col, ref, value: answerOf(result), was, ...(table ? { table } : {}) }];
-  });
+    if (sheet !== on) part = rail.entries.has(`sd:${sheet}`) ? null : partOfSheet(rail, sheet);
+    on = sheet;
+    if (result.typed || part === null) continue;
+    const one = { sheet, part, row, col, ref, value: answerOf(result), was };
+    found.push(table ? { ...one, table } : one);
+  }
+  return found;
 });
 
 /** What every formula shows now that the standing changes touch. */

@@ -36,6 +36,8 @@ type Marks = {
 
 /** A calculator's value as a cell holds it, with the marks its answer is kept with. */
 export function fromCalc(v: PlainValue, { rich, ca, block, stopped }: Marks = {}): AnswerValue {
+  // As nearly every answer is.
+  if (!rich && ca === undefined && block === undefined) return plain(v);
   return {
     ...plain(v),
     ...(rich ? { rich } : {}),

@@ -418,8 +418,8 @@ type Stretch = {
   readonly splices: readonly Splice[];
 };
 
-/** The stretches that splices among a sheet's rows reach into, each as short as can be. */
-function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[]): Generator<Stretch> {
+/** The stretches that splices among a sheet's rows reach into: of at most so many splices in rows side by side. */
+function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[], most = 1): Generator<Stretch> {
   const close = `</${prefixed(prefix, 'row')}>`.length;
   const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
   for (let n = 0; n < splices.length; ) {
@@ -430,7 +430,11 @@ function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[]
     let next = first;
     for (; n < splices.length; n++) {
       const splice = splices[n] as Splice;
-      if (n > start && splice.at >= to) break;
+      if (n > start && splice.at >= to) {
+        const row = rows[next];
+        const beside = row?.tag === to && splice.at < past(row) && !splice.rows && !splices[n - 1]!.rows;
+        if (!beside || n - start >= most) break;
+      }
       to = Math.max(to, splice.end);
       for (let row = rows[next]; row !== undefined && row.tag < to; row = rows[++next]) {
         from = Math.min(from, row.tag);
@@ -461,7 +465,7 @@ export function rescanSheet(before: ScannedSheet, text: string, splices: readonl
   const reread: (readonly RowEntry[])[] = [];
   let ascending = true;
   let kept = 0;
-  for (const { first, next, from, to, splices: inside } of stretchesOf(sheet, inRows)) {
+  for (const { first, next, from, to, splices: inside } of stretchesOf(sheet, inRows, ROWS_TOGETHER)) {
     if (sheet.rows[next]?.explicit === false) return null;
     if (first > kept) runs.push({ rows: sheet.rows, from: kept, to: first });
     let read = inside[0]?.rows;

@@ -166,6 +166,8 @@ function needsRich(answer: FormulaAnswer, rich: RichError | null): boolean {
 
 /** A formula's cell with a new answer, and a new format when `s` is given. The formula itself keeps its bytes. */
 export function formulaCellMarkup(text: string, cell: CellRecord, value: NewAnswer, s?: number | null): string {
+  const plain = s === undefined || s === null ? numberInPlace(text, cell, value) : null;
+  if (plain !== null) return plain;
   const start = readTag(text, cell.start);
   if (!start || start.empty) throw new Error('edit: a formula cell with no contents');
   const rich = value.rich ?? null;
@@ -196,6 +198,20 @@ export function formulaCellMarkup(text: string, cell: CellRecord, value: NewAnsw
   }
   const inCell = splices.map(one => ({ ...one, at: one.at - cell.start, end: one.end - cell.start }));
   return spliced(text.slice(cell.start, cell.end), inCell, 'edit: two splices overlap — refusing to write a part');
+}
+
+const VALUE = '<v>';
+const VALUE_CLOSE = '</v></c>';
+
+/** A number in place of a number, in a cell written as Excel writes nearly every one; null for any other. */
+function numberInPlace(text: string, cell: CellRecord, value: NewAnswer): string | null {
+  if (value.kind !== 'n' || value.rich || value.ca !== undefined || value.block) return null;
+  const close = cell.end - VALUE_CLOSE.length;
+  if (cell.t !== 'n' || cell.attrs.size > 0 || !text.startsWith(VALUE_CLOSE, close)) return null;
+  const from = text.lastIndexOf(VALUE, close) + VALUE.length;
+  const tag = text.slice(cell.start, text.indexOf('>', cell.start));
+  if (from < cell.start + tag.length || tag.includes(' t=')) return null;
+  return text.slice(cell.start, from) + numberText(value.v) + VALUE_CLOSE;
 }
 
 /** An existing cell with its format set and nothing else changed. */

@@ -154,21 +154,21 @@ function rowSplices(
   attrs: ReadonlyMap<number, RowAttributes>,
   written: WrittenRows | null = null,
 ): { readonly splices: Splice[]; readonly added: Place[] } {
-  const byRow = Map.groupBy(edits, edit => edit.row);
   const splices: Splice[] = [];
   const added: Place[] = [];
   const newRows: NewRow[] = [];
   const ahead = written && new ChangesAhead(written);
   const heads = headsOf(text, scan, attrs);
-  for (const [at, number] of heads.rows.entries()) {
-    if (!byRow.has(number) && !styles.has(number)) splices.push(heads.splices[at]!);
+  if (heads.rows.length > 0) {
+    const edited = new Set(edits.map(edit => edit.row));
+    for (const [at, number] of heads.rows.entries()) {
+      if (!edited.has(number) && !styles.has(number)) splices.push(heads.splices[at]!);
+    }
   }
 
-  for (const number of [...new Set([...byRow.keys(), ...styles.keys(), ...heads.others])].sort((a, b) => a - b)) {
-    const inRow = byRow.get(number)?.toSorted((a, b) => a.col - b.col) ?? NO_EDITS;
-    const twice = inRow.find((edit, i) => edit.col === inRow[i + 1]?.col);
-    if (twice) throw new Error(`edit: two edits for one cell (${colName(twice.col)}${number})`);
-    const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
+  for (const { number, edits: inRow } of rowsOf(edits, [...styles.keys(), ...heads.others])) {
+    const [style, set] = [styles.get(number) ?? null, attrs.get(number) ?? null];
+    const own = style === null && set === null ? NOTHING_OWN : { style, attrs: set };
     const { row, index } = rowAt(scan, number);
     if (row) {
       const change = rowChange(row.own ?? text, rows, row, inRow, own);
@@ -195,6 +195,31 @@ function rowSplices(
   // One by one: a call takes only so many arguments.
   for (const splice of newRowSplices(text, scan, newRows)) splices.push(splice);
   return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
+}
+
+const inPlace = (a: Place, b: Place): number => a.row - b.row || a.col - b.col;
+
+/**
+ * Every row that has edits, or is among the others, with its edits from left to right. A change may reach every row of a
+ * sheet, its answers mostly in order already.
+ */
+function* rowsOf(
+  edits: readonly ReplayEdit[],
+  others: readonly number[],
+): Generator<{ readonly number: number; readonly edits: readonly ReplayEdit[] }> {
+  const inOrder = edits.every((edit, at) => at === 0 || inPlace(edits[at - 1]!, edit) < 0);
+  const all = inOrder ? edits : edits.toSorted(inPlace);
+  const rest = others.toSorted((a, b) => a - b);
+  for (let at = 0, next = 0; at < all.length || next < rest.length; ) {
+    const number = Math.min(all[at]?.row ?? Number.POSITIVE_INFINITY, rest[next] ?? Number.POSITIVE_INFINITY);
+    const first = at;
+    for (; all[at]?.row === number; at++) {
+      if (at > first && all[at]!.col === all[at - 1]!.col)
+        throw new Error(`edit: two edits for one cell (${colName(all[at]!.col)}${number})`);
+    }
+    while (rest[next] === number) next++;
+    yield { number, edits: at === first ? NO_EDITS : all.slice(first, at) };
+  }
 }
 
 /** A row put in, or several that are read already, by the first one's number. */
@@ -249,6 +274,8 @@ const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
 
 /** What a row is given of its own; a format counts as given even when it is 0. */
 type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };
+
+const NOTHING_OWN: RowOwn = { style: null, attrs: null };
 
 function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added: Place[]): string {
   const written: string[] = [];
@@ -435,6 +462,7 @@ export function alike(a: unknown, b: unknown): boolean {
 }
 
 function sameOwn(a: RowOwn, b: RowOwn): boolean {
+  if (a === b) return true;
   if (a.style !== b.style || a.attrs?.size !== b.attrs?.size) return false;
   return a.attrs === b.attrs || [...(a.attrs ?? [])].every(([name, value]) => b.attrs?.get(name) === value);
 }
@@ -449,9 +477,7 @@ function changedRow(
   splices: Splice[],
   added: Place[],
 ): void {
-  const byColumn = new Map<number, CellRecord>();
-  for (const cell of cells) if (!byColumn.has(cell.col)) byColumn.set(cell.col, cell);
-
+  const cellAt = finder(cells, edits.length);
   const inRow: Splice[] = [];
   const columns: Place[] = [];
   /** The same with the cells that hold nothing and are used. */
@@ -459,7 +485,7 @@ function changedRow(
   let gone = 0;
   let next = 0;
   for (const edit of edits) {
-    const cell = byColumn.get(edit.col);
+    const cell = cellAt(edit.col);
     if (edit.used === 'alone') {
       if (!cell) reach.push(edit);
       continue;
@@ -505,6 +531,14 @@ function changedRow(
   for (const splice of joined(inRow)) splices.push(splice);
 }
 
+/** Finds a row's first cell in a column. Of a few that are asked for each is looked for. */
+function finder(cells: readonly CellRecord[], asked: number): (col: number) => CellRecord | undefined {
+  if (asked <= MOST_FOUND) return col => cells.find(cell => cell.col === col);
+  const byColumn = new Map<number, CellRecord>();
+  for (const cell of cells) if (!byColumn.has(cell.col)) byColumn.set(cell.col, cell);
+  return col => byColumn.get(col);
+}
+
 const withoutRow = (text: string, row: RowEntry): Splice => {
   return { at: row.tag, end: text.indexOf('>', row.end) + 1, insert: '' };
 };
@@ -514,6 +548,7 @@ const withoutRow = (text: string, row: RowEntry): Splice => {
  * joined rather than added up, or the engine would keep every piece of a large block until the whole text is read.
  */
 function joined(splices: readonly Splice[]): readonly Splice[] {
+  if (splices.length < 2) return splices;
   const spans: Splice[] = [];
   for (let first = 0, next = 1; first < splices.length; first = next++) {
     while (next < splices.length && splices[next]!.at === splices[next - 1]!.end) next++;
