@@ -200,7 +200,11 @@ function heldTo(state: CalcState, formula: CalcFormula, stored: StoredValue): st
   const outcome = compute(state, formula);
   const { askedDay } = state.notes;
   const problem = comparedTo(state, formula, stored, outcome);
-  if (problem === null || !askedDay) return problem;
+  return problem === null || !askedDay ? problem : heldToItsDay(state, formula, stored, outcome);
+}
+
+/** The day is another one since: the stored answer is right where an earlier day comes to it. */
+function heldToItsDay(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
   const reproduced = (): boolean => comparedTo(state, formula, stored, compute(state, formula)) === null;
   return wasAnswered(state, outcome.value, stored, reproduced) ? null : OTHER_DAY;
 }

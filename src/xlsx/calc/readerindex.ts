@@ -93,9 +93,8 @@ export class ReaderIndex {
       const seen = new Set(found);
       found = [...found, ...wide.filter(at => !seen.has(at))];
     }
-    const readers: CalcFormula[] = [];
-    for (const at of found) readers.push(this.#formulas[at]!);
-    return readers;
+    // One by far the most often, and a list that grows has room for many.
+    return found.length === 1 ? [this.#formulas[found[0]!]!] : found.map(at => this.#formulas[at]!);
   }
 
   #listsOf(sheet: SheetKey): SheetLists | undefined {

@@ -50,8 +50,13 @@ let change: number | null = null;
 
 // ---------------------------------------------------------------- one formula, one change
 
+const WHOLE: Partial<Budget> = {};
+
+/** Whether somebody's budget is being spent. */
+export const isCounted = (): boolean => now !== null;
+
 /** Works one formula out within its budget; inside another working out, within what is left of that. */
-export function budgeted<T>(work: () => T, given: Partial<Budget> = {}): T {
+export function budgeted<T>(work: () => T, given: Partial<Budget> = WHOLE): T {
   if (now !== null) return work();
   if (change !== null && change < 0) throw new ChangeSpent();
   const left = given.left ?? STEPS;

@@ -12,7 +12,18 @@
 
 import { blockAround } from '../read/areas.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import { budgeted, enter, holdList, holdText, keepOnly, leave, listBytes, roomNow, spend } from './budget.ts';
+import {
+  budgeted,
+  enter,
+  holdList,
+  holdText,
+  isCounted,
+  keepOnly,
+  leave,
+  listBytes,
+  roomNow,
+  spend,
+} from './budget.ts';
 import {
   compare,
   compareText,
@@ -108,8 +119,11 @@ const MAX_DEPTH = 32;
 
 /** A formula's value, which may still be a reference, an array or a LAMBDA. */
 export function evaluate(node: FormulaNode, context: EvalContext): FormulaValue {
-  return budgeted(() => work(node, context));
+  return isCounted() ? work(node, context) : alone(node, context);
 }
+
+/** Apart, so that what is worked out within a budget makes nothing for it: there are a hundred thousand formulas. */
+const alone = (node: FormulaNode, context: EvalContext): FormulaValue => budgeted(() => work(node, context));
 
 function work(node: FormulaNode, context: EvalContext): FormulaValue {
   switch (node.t) {
