@@ -1,5 +1,6 @@
 /** The large workbook that most measurements work on: 100,000 rows by 10 columns unless asked otherwise. */
 import { afterChange } from '../src/main/operations/index.ts';
+import { readAhead } from '../src/main/session/ahead.ts';
 import { openSession, type Session, type SessionAnswer } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
@@ -106,6 +107,11 @@ export function openedSession(bytes: Uint8Array, { dpr = 1.5 }: { readonly dpr?:
   });
   session.readOnly = false;
   return session;
+}
+
+/** What the program does as soon as nobody asks for anything. */
+export function inQuiet(session: Session): void {
+  for (const _ of readAhead(session));
 }
 
 /** What a person waits for: the change, the reply to the page, and the rows on the screen asked for again. */

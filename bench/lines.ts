@@ -3,7 +3,7 @@
  * sheet once and beside its text; and what they cost where much was typed.
  */
 import type { Session } from '../src/main/session/index.ts';
-import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
+import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
 import { heldNow, type Measure, middle, must, type Times, timed } from './measure.ts';
 
 const TYPED = 500;
@@ -112,30 +112,43 @@ const thenBack = (session: Session, change: () => void): number => {
 
 const bold = (session: Session): void => answered(session, () => session.format(0, 'C1:C1048576', 'bold', true));
 
+async function heldInQuiet(session: Session): Promise<number> {
+  inQuiet(session);
+  return heldNow();
+}
+
 export const measures: readonly Measure[] = [
   onLarge('a row put in beside 100,000 formulas', 10, session => thenBack(session, () => shift(session, 700))),
   onLarge('a row taken out there', 10, session => thenBack(session, () => shift(session, 800, false))),
   onLarge('its undo, another row change standing', 1, session => {
     shift(session, 700);
+    inQuiet(session);
     return timed(() => takeBack(session));
+  }),
+  // The sheet as it was opened has come to rest by then.
+  onLarge('a row put in after two others', 10, session => {
+    shift(session, 700);
+    inQuiet(session);
+    const took = thenBack(session, () => shift(session, 800));
+    takeBack(session);
+    return took;
   }),
   onLarge('a whole column made bold there', 8, session => thenBack(session, () => bold(session))),
   onLargeHeld('what the program holds after all three', 8, async ({ session, before }) => {
     bold(session);
-    return (await heldNow()) - before;
+    return (await heldInQuiet(session)) - before;
   }),
-  // It adds a whole state of the sheet: the one that Undo leads to.
   onLargeHeld('what the first further row adds to that', 0.05, async ({ session }) => {
-    const first = await heldNow();
+    const first = await heldInQuiet(session);
     shift(session, 900);
-    return (await heldNow()) - first;
+    return (await heldInQuiet(session)) - first;
   }),
   onLargeHeld(`what each of ${MORE_ROWS} rows after it adds`, 0.05, async ({ session }) => {
-    const first = await heldNow();
+    const first = await heldInQuiet(session);
     for (let n = 0; n < MORE_ROWS; n++) shift(session, 1000 + ((n * 7919) % 90_000));
-    return ((await heldNow()) - first) / MORE_ROWS;
+    return ((await heldInQuiet(session)) - first) / MORE_ROWS;
   }),
-  onLargeHeld('what the program holds then', 8, async ({ before }) => (await heldNow()) - before),
+  onLargeHeld('what the program holds then', 8, async ({ session, before }) => (await heldInQuiet(session)) - before),
   onTypedRows(),
   afterPaste(),
 ];

@@ -8,13 +8,13 @@
 import { blockAround, blocksAround, holds, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
-import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
+import { attr, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
 import { NumberList } from './numberlist.ts';
 import { Recent } from './recent.ts';
-import { type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
+import { contentOf, type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
 import { namesOf, objectsOf, refText } from './tables.ts';
@@ -63,7 +63,6 @@ export function formulasIn(text: string): PartFormulas {
   const cellMark = `<${prefix}c`;
   const closing = `</${prefix}f`;
 
-  /** A table's column often has one text in every row: by the text as written, what it says. */
   const texts = new Recent<string>();
   /** The last cell before `from`, where the search last stood. */
   let cellStart = -1;
@@ -88,10 +87,7 @@ export function formulasIn(text: string): PartFormulas {
       const stop = text.indexOf(closing, tag.end);
       closed = stop >= 0;
       if (closed) {
-        const written = text.slice(tag.end, stop);
-        const known = texts.get(written);
-        content = known ?? decodeText(written);
-        if (known === undefined) texts.set(written, content);
+        content = contentOf(text.slice(tag.end, stop), texts);
         from = stop;
         to = stop;
       }

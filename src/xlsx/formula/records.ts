@@ -2,7 +2,10 @@
  * The formulas of a sheet's cells as they are kept: there may be hundreds of thousands, in several states of the sheet at
  * once. Nearly all are plain ones, which have a cell and a text and nothing else to say.
  */
+import { packedNumbers, unpackedNumbers } from '../read/packednumbers.ts';
+import { decodeText } from '../read/tags.ts';
 import { colName } from '../read/view.ts';
+import { Recent } from './recent.ts';
 import type { FormulaInPart, FormulaRecord } from './types.ts';
 
 export type FormulaSaid = Omit<FormulaRecord, 'row' | 'col' | 'ref' | 'text'>;
@@ -62,6 +65,18 @@ class PartFormula extends Formula implements FormulaInPart {
   }
 }
 
+/** What a formula says that is written so. A table's column often has one text in every row: it is kept once. */
+export function contentOf(written: string, texts: Recent<string>): string {
+  const known = texts.get(written);
+  if (known !== undefined) return known;
+  const content = apart(decodeText(written));
+  texts.set(written, content);
+  return content;
+}
+
+/** The same text by itself: one cut out of a sheet's would hold on to all of that. */
+const apart = (text: string): string => (text.length < 2 ? text : [text.slice(0, 1), text.slice(1)].join(''));
+
 const saidOf = (record: FormulaRecord): FormulaSaid => (record instanceof Formula ? record.said : record);
 
 export const formulaInPart = (
@@ -80,3 +95,35 @@ export const formulaAs = (record: FormulaRecord, row: number, col: number, text:
 /** A formula that belongs to no run of shared ones. */
 export const formulaAlone = (record: FormulaRecord): FormulaRecord =>
   new Formula(record.row, record.col, record.text, { ...saidOf(record), t: 'normal' });
+
+/** The formulas of a part kept small while nobody reads them; given the part's text, they are made again. */
+export function packedFormulas(formulas: readonly FormulaInPart[]): (text: string) => FormulaInPart[] {
+  const says = new Map<FormulaSaid, number>();
+  const lists = Array.from({ length: 5 }, () => new Int32Array(formulas.length));
+  const [rows, cols, places, sizes, said] = lists as [Int32Array, Int32Array, Int32Array, Int32Array, Int32Array];
+  for (const [at, formula] of formulas.entries()) {
+    const own = saidOf(formula);
+    if (!says.has(own)) says.set(own, says.size);
+    rows[at] = formula.row;
+    cols[at] = formula.col;
+    places[at] = formula.from;
+    sizes[at] = formula.to - formula.from;
+    said[at] = says.get(own)!;
+  }
+  return formulasFrom(packedNumbers(lists), [...says.keys()]);
+}
+
+const formulasFrom =
+  (packed: Uint8Array, says: readonly FormulaSaid[]) =>
+  (text: string): FormulaInPart[] => {
+    const [rows, cols, places, sizes, said] = unpackedNumbers(packed, 5);
+    const texts = new Recent<string>();
+    const formulas: FormulaInPart[] = [];
+    for (let at = 0; at < rows!.length; at++) {
+      const from = places![at]!;
+      const to = from + sizes![at]!;
+      const content = contentOf(text.slice(from, to), texts);
+      formulas.push(new PartFormula(rows![at]!, cols![at]!, content, says[said![at]!]!, from, to));
+    }
+    return formulas;
+  };

@@ -5,10 +5,11 @@
  * With no row or column change standing, the frame is the opened parts themselves. Nothing here changes an entry.
  */
 
+import { SheetGrids } from '../calc/grid.ts';
 import { buildCalc, type Renamed } from '../calc/index.ts';
 import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
 import { digitWidth } from '../display/digits.ts';
-import { formulasIn, readingSteps, type SheetFormulas } from '../formula/reads.ts';
+import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
@@ -18,15 +19,27 @@ import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { findTag, prefixFor } from '../read/tags.ts';
 import type { Area, CellRecord, PackageRichState, PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
 import { cellAt, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
-import { asMoved } from './framesteps.ts';
+import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
-import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
+import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
+import {
+  inOrder,
+  kept,
+  keptFor,
+  keptOfOpened,
+  letGoOfOpened,
+  original,
+  scanOfText,
+  scansOfTexts,
+  stands,
+} from './state.ts';
 import type {
   ArrayRecord,
   BookView,
@@ -47,6 +60,7 @@ const AS_OPENED: PartTexts = new Map();
 
 export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   const shifted = stands(rail, 'shift') ? rail.ask.shiftedFrame(rail, openedGround(rail)) : null;
+  if (!shifted) letGoOfFrames(rail);
   const texts = shifted?.texts ?? AS_OPENED;
   const found = [...(shifted?.found ?? [])];
   let calcTexts = texts;
@@ -83,12 +97,16 @@ const sheetsOfTexts = kept([], () => new WeakMap<PartTexts, ShiftedFrame['sheets
 
 const openedGround = (rail: RailState): OpenedGround => ({
   view: viewOf(rail, AS_OPENED),
-  calc: calculator(rail),
-  sheet: part => {
-    const { text } = original(rail, part);
-    return { part, text, scan: openedScan(rail, part), formulas: openedFormulas(rail, part) };
+  get calc() {
+    return calculator(rail);
   },
+  sheet: part => openedSheetOf(rail, part),
 });
+
+export function openedSheetOf(rail: RailState, part: string): OpenedSheet {
+  const { text } = original(rail, part);
+  return { part, text, scan: openedScan(rail, part), formulas: openedFormulas(rail, part) };
+}
 
 const eachOnce = (cells: readonly SheetCell[]): SheetCell[] => [
   ...new Map(cells.map(cell => [cellKey(cell.sheet, cell.row, cell.col), cell])).values(),
@@ -190,13 +208,18 @@ export const holds = (cell: CellRecord | null): boolean =>
 // ---- Formulas --------------------------------------------------------------------------------------------------------------
 
 /** The formulas of every part as it was opened, and of the last text that changes made of it. */
-export const openedFormulas = keptFor([], (rail, part: string) => formulasIn(original(rail, part).text));
+export function openedFormulas(rail: RailState, part: string): PartFormulas {
+  const opened = original(rail, part);
+  opened.formulas ??= formulasIn(opened.text);
+  return opened.formulas;
+}
+
 const formulasByPart = kept([], () => new Map<string, { readonly text: string; readonly found: SheetFormulas }>());
 
 /** The formulas of a part's text: the indexes and the calculator all begin with them. */
 export function formulasOf(rail: RailState, part: string, text: string): SheetFormulas {
   // Asked first: the frame itself is made from it.
-  if (text === original(rail, part).text) return openedFormulas(rail, part);
+  if (readsAsOpened(original(rail, part), text)) return openedFormulas(rail, part);
   const { texts } = frame(rail);
   const moved = texts.get(part) === text ? sheetsOfTexts(rail).get(texts)?.get(part)?.formulas : null;
   if (moved) return moved;
@@ -258,7 +281,7 @@ export function* readAhead(rail: RailState): Generator<void, void, void> {
   for (const { part, type } of rail.book.sheets) {
     if (part === null || type !== 'worksheet') continue;
     // The reader decodes it, since whoever shows the sheet needs it there.
-    readerSheet(rail, part);
+    if (!inFrame(rail, part)) readerSheet(rail, part);
     yield;
     const text = base(rail, part);
     formulasOf(rail, part, text);
@@ -270,6 +293,24 @@ export function* readAhead(rail: RailState): Generator<void, void, void> {
     yield;
   }
   yield* calcNow(rail).calc.readAhead();
+  yield* restOrWake(rail);
+}
+
+/** Lets the opened sheets rest where nothing begins with them, and else has them ready. */
+function* restOrWake(rail: RailState): Generator<void, void, void> {
+  const states = (): readonly PartTexts[] =>
+    inOrder(rail, 'shift').length < 2 ? [] : [...new Set([frame(rail).texts, ...heldFrames(rail)])];
+  if (states().length < 2) {
+    if (yield* wakeAll(rail)) yield* calculator(rail).readAhead();
+    return;
+  }
+  const letGo = (part: string, text: string): void => {
+    for (const known of [formulasByPart(rail), blocksByText(rail), scansOfTexts(rail)]) {
+      if (known.get(part)?.text === text) known.delete(part);
+    }
+    letGoOfOpened(rail);
+  };
+  yield* letRest(rail, states, letGo);
 }
 
 // ---- Calculators --------------------------------------------------------------------------------------------------------
@@ -296,7 +337,22 @@ export function calculator(rail: RailState): Calculator {
   return holder.calc;
 }
 
-const openedCalculator = kept([], (): { calc: Calculator | null; key: string } => ({ calc: null, key: '' }));
+const openedCalculator = keptOfOpened([], (): { calc: Calculator | null; key: string } => ({ calc: null, key: '' }));
+
+const proven = kept([], () => ({ key: '', cells: new SheetGrids<true>() }));
+
+/** Why a formula cannot be worked out as Excel did on the file as opened, or null: what was found sound stays so. */
+export function openedProblem(rail: RailState, { sheet, row, col }: SheetCell): string | null {
+  const known = proven(rail);
+  const key = addedKey(rail);
+  if (known.key !== key) Object.assign(known, { key, cells: new SheetGrids<true>() });
+  if (known.cells.get(sheet, row, col) === true) return null;
+  const calc = calculator(rail);
+  const formula = calc.formulaAt(sheet, row, col);
+  const problem = formula ? calc.selfCheck(formula) : null;
+  if (problem === null) known.cells.set(sheet, row, col, true);
+  return problem;
+}
 
 /** Those made over changed texts, for as long as these are kept: taking the newest change back asks the one before. */
 const calculators = kept([], () => new WeakMap<PartTexts, { readonly key: string; readonly calc: Calculator }>());

@@ -66,6 +66,14 @@ export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFram
   return { ...frame, steps };
 }
 
+/** The parts as they are now, and as taking back the newest change leaves them where that is known. */
+export const heldFrames = (rail: RailState): readonly PartTexts[] => frames(rail).held.map(({ texts }) => texts);
+
+/** Once no row or column change stands, there is no way back to what they made. */
+export const letGoOfFrames = (rail: RailState): void => {
+  frames(rail).held = [];
+};
+
 function frameOf(
   rail: RailState,
   opened: OpenedGround,
@@ -112,11 +120,11 @@ type Finding = { readonly id: number; readonly cells: readonly CellPlace[] };
 
 function foundBy(
   rail: RailState,
-  { view, calc }: OpenedGround,
+  opened: OpenedGround,
   entries: readonly ShiftEntry[],
   moves: BookMoves,
 ): readonly FoundFormula[] {
-  const file = view.sheets.map(({ index }): SheetKey => index);
+  const file = opened.view.sheets.map(({ index }): SheetKey => index);
   const copied = copies(rail).map(({ sheet }) => sheet);
   const parts = new Map<SheetKey, string>(entries.map(({ sheet, part }) => [sheet, part]));
   const found: FoundFormula[] = [];
@@ -133,7 +141,7 @@ function foundBy(
         lines: new AxisMoves(entry.axis, placesOf(entry)),
         before: movesBefore(rail, entries, entry),
       };
-      const cells = movedFormulas(calc, sheet, next, formula => known.has(placeIn(formula)));
+      const cells = movedFormulas(opened.calc, sheet, next, formula => known.has(placeIn(formula)));
       for (const cell of cells) known.add(placeIn(cell));
       now.push({ id: entry.id, cells: cells.length === 0 ? NO_CELLS : cells.map(({ row, col }) => ({ row, col })) });
     }

@@ -98,12 +98,12 @@ export class LaidSheet implements OpenedPart {
   readonly blank: string;
   readonly #textNow: () => string;
   /** What was read of the last text. */
-  #read: { readonly text: string; scan: ScannedSheet | null; readonly rows: RowMemo };
+  #read: Pick<OpenedPart, 'text' | 'scan' | 'formulas' | 'rows'>;
 
   constructor(rail: RailState, part: string, blank: string) {
     this.blank = blank;
     this.#textNow = () => laidText(rail, part) ?? blank;
-    this.#read = { text: blank, scan: null, rows: new Map() };
+    this.#read = { text: blank, scan: null, formulas: null, rows: new Map() };
   }
 
   get text(): string {
@@ -118,13 +118,21 @@ export class LaidSheet implements OpenedPart {
     this.#now().scan = scan;
   }
 
+  get formulas(): OpenedPart['formulas'] {
+    return this.#now().formulas;
+  }
+
+  set formulas(formulas: OpenedPart['formulas']) {
+    this.#now().formulas = formulas;
+  }
+
   get rows(): RowMemo {
     return this.#now().rows;
   }
 
   #now() {
     const { text } = this;
-    if (this.#read.text !== text) this.#read = { text, scan: null, rows: new Map() };
+    if (this.#read.text !== text) this.#read = { text, scan: null, formulas: null, rows: new Map() };
     return this.#read;
   }
 }

@@ -22,7 +22,7 @@ import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea, refOf } from './areas.ts';
 import { FilledByRef } from './filledcells.ts';
-import { calcNow, calculator, cellOf, frame } from './frame.ts';
+import { calcNow, cellOf, frame, openedProblem } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { Without } from './overlay.ts';
@@ -263,10 +263,8 @@ const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; re
 export const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'], rail => {
   const { proofs } = frame(rail);
   if (proofs.length === 0) return null;
-  const opened: Calculator = calculator(rail);
   for (const { sheet, row, col } of proofs) {
-    const formula = opened.formulaAt(sheet, row, col);
-    const problem = formula && opened.selfCheck(formula);
+    const problem = openedProblem(rail, { sheet, row, col });
     if (problem) return { ok: false, why: `${whereIs(rail, { sheet, ref: refOf(row, col) })} ${problem}` };
   }
   return null;

@@ -18,9 +18,9 @@ import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } 
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { afterCells } from '../write/shiftsheet.ts';
 import { fileNameKey } from './features/names.ts';
-import { openedFormulas } from './frame.ts';
+import { openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
-import { inOrder, kept, keptFor, original, stands } from './state.ts';
+import { inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -86,15 +86,12 @@ function sheetFormulas(
 }
 
 /** The parts as opened never change. */
-const fileFormulas = kept<readonly BookFormula[]>([], rail => {
+const fileFormulas = keptOfOpened<readonly BookFormula[]>([], rail => {
   const { pkg, sheets, workbookPart } = rail.book;
   const found: BookFormula[] = [];
   for (const { index, type, part } of sheets) {
-    const sheet = type === 'worksheet' && part !== null ? rail.reader.sheet(index) : null;
-    if (!sheet || part === null) continue;
-    const { text } = sheet;
-    const own = { text, scan: sheet, formulas: openedFormulas(rail, part) };
-    for (const formula of sheetFormulas(index, own)) found.push(formula);
+    if (type !== 'worksheet' || part === null) continue;
+    for (const formula of sheetFormulas(index, openedSheetOf(rail, part))) found.push(formula);
   }
   const workbook = partText(pkg, workbookPart);
   for (const tag of findTags(workbook, 'definedName')) {
@@ -117,7 +114,7 @@ const fileFormulas = kept<readonly BookFormula[]>([], rail => {
 });
 
 /** The formulas of the workbook as opened, then those of the sheets copied here. */
-export const allFormulas = kept<readonly BookFormula[]>(['sheets'], rail => {
+export const allFormulas = keptOfOpened<readonly BookFormula[]>(['sheets'], rail => {
   const copies = addedEntries(rail).filter(entry => entry.copyOf !== undefined);
   const file = fileFormulas(rail);
   if (copies.length === 0) return file;
@@ -216,7 +213,7 @@ const namesMade = (rail: RailState): readonly BookFormula[] =>
   });
 
 /** The formulas that inserted and deleted lines meet: the file's and the copies', and the names as they stand. */
-export const formulasMoved = kept<readonly BookFormula[]>(['sheets', 'frame'], rail =>
+export const formulasMoved = keptOfOpened<readonly BookFormula[]>(['sheets', 'frame'], rail =>
   stands(rail, 'name')
     ? [...allFormulas(rail).filter(one => !nameChanged(rail, one)), ...namesMade(rail)]
     : allFormulas(rail),
@@ -331,6 +328,7 @@ export function readerProblem(rail: RailState, change: SheetChange): string | nu
  */
 export function runChanged(rail: RailState, order: readonly SheetKey[], going: SheetKey | null = null): string | null {
   const { sheets } = rail.book;
+  if (order.length === sheets.length && order.every((key, at) => key === at)) return null;
   const changed = ({ from, to }: SheetSpan): boolean => {
     const ends = [from, to].map(name => sheets.findIndex(sheet => sameName(sheet.name, name)));
     if (ends.includes(-1)) return false;

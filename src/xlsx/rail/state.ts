@@ -342,6 +342,19 @@ export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (
   };
 }
 
+/** The questions about the workbook as it was opened. */
+const aboutOpened: number[] = [];
+
+/** The same for an answer that holds much of the opened sheets: let go when these rest, and made again. */
+export function keptOfOpened<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (rail: RailState) => T {
+  aboutOpened.push(questions);
+  return kept(feeds, make);
+}
+
+export const letGoOfOpened = (rail: RailState): void => {
+  for (const question of aboutOpened) (rail.caches as (KeptAnswer | undefined)[])[question] = undefined;
+};
+
 /** The same for a question asked about many things: a part, a sheet. */
 export function keptFor<A extends string | number, T>(
   feeds: readonly Feed[],
@@ -415,11 +428,12 @@ function openedPart(pkg: PackageView, part: string, decodedAt: RailState['decode
     encoding,
     roundTrips: exact && (encoding === 'utf-8' || encoding === 'utf-8-mark'),
     scan: null,
+    formulas: null,
     rows: new Map(),
   };
 }
 
-const scansOfTexts = kept([], () => new Map<string, { readonly text: string; readonly scan: ScannedSheet }>());
+export const scansOfTexts = kept([], () => new Map<string, { readonly text: string; readonly scan: ScannedSheet }>());
 
 /** The scan of a sheet's text as changes made it. Each part's last one is kept, since several ask for it in turn. */
 export function scanOfText(rail: RailState, part: string, text: string): ScannedSheet {
@@ -437,6 +451,7 @@ export function addOriginal(rail: RailState, part: string, text: string): void {
     encoding: 'utf-8',
     roundTrips: true,
     scan: null,
+    formulas: null,
     rows: new Map(),
   });
 }

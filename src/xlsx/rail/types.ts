@@ -8,6 +8,7 @@
 
 import type { CalcMode } from '../calc/calcmode.ts';
 import type { CalcResult, Calculator, CellKey, FilledCells, RowsOverlay, SheetCell } from '../calc/types.ts';
+import type { PartFormulas } from '../formula/reads.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
 import type { DecodedPart } from '../read/parts.ts';
@@ -701,13 +702,14 @@ export type SheetInfo = {
   readonly sheetId: number | null;
 };
 
-/** A part as it was opened, or as a sheet added here began. Made once and never dropped. */
+/** A part as it was opened, or as a sheet added here began. Made once; a large sheet may rest (`restingsheets`). */
 export type OpenedPart = {
   readonly text: string;
   readonly encoding: PartEncoding;
   /** Writing the text back gives the very bytes. Without that the part is never written. */
   readonly roundTrips: boolean;
   scan: ScannedSheet | null;
+  formulas: PartFormulas | null;
   readonly rows: RowMemo;
 };
 

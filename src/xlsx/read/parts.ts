@@ -27,6 +27,10 @@ export function decodePart(bytes: Uint8Array): DecodedPart {
   return { text, encoding: marked ? 'utf-8-mark' : 'utf-8', exact: text === written && isUtf8(bytes) };
 }
 
+/** The text again of a part that was found to be exact UTF-8. */
+export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
+  buffered(encoding === 'utf-8-mark' ? bytes.subarray(3) : bytes).toString('utf8');
+
 /**
  * XML allows white space in an end tag, `</row >`. Hardly anybody writes it, and every reader here looks for the plain
  * form: such a part is read in that form, and shown, but never written back.

@@ -17,6 +17,7 @@ import { cutText, readSharedStrings, textIn, unescapeX } from './strings.ts';
 import { formatCodeOf, readStyles } from './styles.ts';
 import { numberIn } from './tags.ts';
 import type {
+  BookSheet,
   CellKind,
   CellRecord,
   PackageRichState,
@@ -33,8 +34,8 @@ import { readRels, relatedPart } from './workbook.ts';
 
 type SharedRead = { readonly strings: SharedStrings; readonly scans: SheetScans };
 
-/** What a reader hands on to the next one over the same workbook. */
-const handedOn = new WeakMap<Reader, SharedRead>();
+/** What a reader hands on to the next one over the same workbook, and its own sheets by tab position. */
+const handedOn = new WeakMap<Reader, SharedRead & { readonly sheets: Map<number, () => ReaderSheet | null> }>();
 
 /**
  * `before` is a reader over an earlier state of the same opened workbook: its scans, and the shared strings, which no
@@ -73,7 +74,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     return (vm === null ? null : rich().byVm.get(vm)?.err) ?? cell.v ?? '';
   };
 
-  const display = (of: ReaderSheet, cell: CellRecord, width?: CellWidth): ShownCell | null => {
+  const display = (of: Pick<ReaderSheet, 'text'>, cell: CellRecord, width?: CellWidth): ShownCell | null => {
     const drawn = (value: number | string | boolean, kind: CellKind): ShownCell => ({
       ...formatValue(value, formatCodeOf(styles, cell.s, locale), {
         locale,
@@ -137,7 +138,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     errorText,
     rich,
   };
-  handedOn.set(reader, { strings, scans });
+  handedOn.set(reader, { strings, scans, sheets });
   return reader;
 }
 
@@ -149,6 +150,13 @@ const richIn = (pkg: PackageView, workbookPart: string): (() => PackageRichState
 export function decodedSheets(reader: Reader): (part: string) => DecodedPart | null {
   const scans = handedOn.get(reader)?.scans;
   return part => scans?.decoded(part) ?? null;
+}
+
+/** Lets go of a sheet as it was opened: it is read again when somebody asks for it. */
+export function letGoOfSheet(reader: Reader, { index, part }: BookSheet): void {
+  const read = handedOn.get(reader);
+  read?.sheets.delete(index);
+  if (part !== null) read?.scans.letGo(part);
 }
 
 /** A row's number to its place. */

@@ -2,6 +2,7 @@
  * A sheet's rows as they are kept. There may be a million, known in several states of the sheet at once, and nearly all of
  * them say the same but for their number and their place: what they say is kept once for all that are alike.
  */
+import { packedNumbers, unpackedNumbers } from './packednumbers.ts';
 import type { RowEntry, RowHead } from './types.ts';
 
 export type RowSaid = Omit<RowEntry, 'r' | 'tag' | 'start' | 'end'>;
@@ -89,6 +90,33 @@ export const saysSame = (row: RowHead, head: RowHead): boolean =>
   row.height === head.height &&
   row.customHeight === head.customHeight &&
   row.style === head.style;
+
+/** Rows kept small while nobody reads them; asked for, they are made again. */
+export function packedRows(rows: readonly RowEntry[]): () => RowEntry[] {
+  const says = new Map<RowSaid, number>();
+  const lists = Array.from({ length: 5 }, () => new Int32Array(rows.length));
+  const [numbers, tags, heads, sizes, said] = lists as [Int32Array, Int32Array, Int32Array, Int32Array, Int32Array];
+  for (const [at, row] of rows.entries()) {
+    const own = saidOf(row);
+    if (!says.has(own)) says.set(own, says.size);
+    numbers[at] = row.r;
+    tags[at] = row.tag;
+    heads[at] = row.start - row.tag;
+    sizes[at] = row.end - row.start;
+    said[at] = says.get(own)!;
+  }
+  return rowsFrom(packedNumbers(lists), [...says.keys()]);
+}
+
+const rowsFrom = (packed: Uint8Array, says: readonly RowSaid[]) => (): RowEntry[] => {
+  const [numbers, tags, heads, sizes, said] = unpackedNumbers(packed, 5);
+  const rows: RowEntry[] = [];
+  for (let at = 0; at < numbers!.length; at++) {
+    const start = tags![at]! + heads![at]!;
+    rows.push(new Row(numbers![at]!, tags![at]!, start, start + sizes![at]!, says[said![at]!]!));
+  }
+  return rows;
+};
 
 /** What rows say that have nothing of their own but their number. */
 export const bareRow = (own: string | null): RowSaid => ({

@@ -76,6 +76,13 @@ export class SheetScans {
     return base?.opened ? { text: base.text, ...base.opened } : null;
   }
 
+  /** Forgets a part as it was opened; what changes made of it stays known. */
+  letGo(part: string): void {
+    if (!this.#bases.get(part)?.opened) return;
+    this.#bases.delete(part);
+    this.#arounds.delete(part);
+  }
+
   #openedBase(pkg: PackageView, part: string): BaseScan {
     if (!pkg.has(part)) return this.#based(part, '', null);
     const known = pkg.text?.(part) ?? null;

@@ -375,7 +375,7 @@ export type Reader = {
   readonly stylesPart: string | null;
   readonly locale: Locale;
   readonly sheet: (index: number) => ReaderSheet | null;
-  readonly display: (sheet: ReaderSheet, cell: CellRecord, width?: CellWidth) => ShownCell | null;
+  readonly display: (sheet: Pick<ReaderSheet, 'text'>, cell: CellRecord, width?: CellWidth) => ShownCell | null;
   readonly rows: (
     index: number,
     first: number,

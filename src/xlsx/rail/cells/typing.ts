@@ -11,7 +11,7 @@ import { fileValue } from '../../read/cellvalue.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
 import { areaRef, blockOf, cellsIn, covers, inArea, meets, refOf, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check } from '../checks.ts';
-import { base, calcNow, cellOf, inFrame, olderBlockAt, olderBlocks, readsIndex, scanOf, todayOf } from '../frame.ts';
+import { base, calcNow, cellOf, olderBlockAt, olderBlocks, readsIndex, todayOf } from '../frame.ts';
 import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks/looks.ts';
@@ -344,11 +344,8 @@ function arrayOf(rail: RailState, sheet: SheetKey, cell: CellRecord): Area | nul
 }
 
 function shownInFile(rail: RailState, part: string, cell: CellRecord | null): string {
-  const index = rail.book.sheets.find(sheet => sheet.part === part)?.index;
-  const opened = index === undefined || !cell ? null : rail.reader.sheet(index);
-  if (!opened || !cell) return '';
-  const sheet = inFrame(rail, part) ? { ...opened, ...scanOf(rail, part), text: base(rail, part) } : opened;
-  return rail.reader.display(sheet, cell)?.text ?? '';
+  const inFile = rail.book.sheets.some(sheet => sheet.part === part);
+  return inFile && cell ? (rail.reader.display({ text: base(rail, part) }, cell)?.text ?? '') : '';
 }
 
 /** Whether a cell holds anything now. */

@@ -201,7 +201,7 @@ function writeSheets(rail: RailState, replay: Replay): void {
       for (const feature of rail.features) feature.sheetSteps?.[step]?.(rail, replay, sheet);
     }
     const opened = original(rail, part);
-    const changed = sheet.changed(opened.text, opened.encoding);
+    const changed = sheet.changed(opened);
     // A new sheet's part is in no package yet: it is written also when nothing on it changed.
     if (changed) replay.out.set(part, changed);
     else if (fresh.has(part)) replay.out.set(part, textPart(opened.text));

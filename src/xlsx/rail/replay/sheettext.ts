@@ -7,11 +7,12 @@
  */
 import { applySplices, splicedPart, textPart } from '../../read/parts.ts';
 import { findTag } from '../../read/tags.ts';
-import type { ChangedPart, PartEncoding, ScannedSheet, Splice } from '../../read/types.ts';
+import type { ChangedPart, ScannedSheet, Splice } from '../../read/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import type { RenameMap } from '../../write/types.ts';
-import type { SheetDraft } from '../types.ts';
+import { readsAsOpened } from '../restingsheets.ts';
+import type { OpenedPart, SheetDraft } from '../types.ts';
 
 /** The elements of a sheet that hold formulas. */
 export const FORMULA_ELEMENTS: readonly string[] = ['f', 'formula', 'formula1', 'formula2'];
@@ -114,10 +115,11 @@ export class SheetText implements SheetDraft {
   }
 
   /** The sheet as a changed part; null when it reads as it was opened. */
-  changed(opened: string, encoding: PartEncoding): ChangedPart | null {
-    if (this.#whole !== null) return this.#whole === opened ? null : textPart(this.#whole, encoding);
+  changed(opened: OpenedPart): ChangedPart | null {
+    const { encoding } = opened;
+    if (this.#whole !== null) return readsAsOpened(opened, this.#whole) ? null : textPart(this.#whole, encoding);
     const splices = this.#splices();
-    return splices.length === 0 && this.#base === opened
+    return splices.length === 0 && readsAsOpened(opened, this.#base)
       ? null
       : splicedPart(this.#base, splices, encoding, this.#scan);
   }
