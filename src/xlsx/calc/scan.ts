@@ -174,7 +174,9 @@ function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGri
  * worked out every time: such a cell holds part of an answer, not a formula.
  */
 function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[] {
-  const blocks = records.flatMap(({ t, area }) => (t === 'array' && area !== null ? [area] : []));
+  const blocks: Area[] = [];
+  for (const { t, area } of records) if (t === 'array' && area !== null) blocks.push(area);
+  if (blocks.length === 0) return records;
   // Cells of one block stand side by side, so the block found last is tried first.
   let last: Area | undefined;
   return records.filter(({ t, text, row, col }) => {
