@@ -18,7 +18,7 @@ const TRIES = 5;
 const MIXED = 16;
 
 const [FIRST, ...CELLS] = CELL_KINDS;
-const KINDS: readonly Change[] = [
+export const KINDS: readonly Change[] = [
   FIRST!,
   ...SHEET_KINDS.slice(0, 1),
   ...CELLS,

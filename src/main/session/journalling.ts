@@ -8,7 +8,7 @@
 import { isAbsolute } from 'node:path';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
-import { FormatRefused } from '../../xlsx/write/styles.ts';
+import { ChangeRefused } from '../../xlsx/write/refused.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
 import { redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
@@ -39,7 +39,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
     answer = call();
   } catch (fault) {
     takenOut(session, before);
-    if (fault instanceof FormatRefused) return refused(fault.message);
+    if (fault instanceof ChangeRefused) return refused(fault.message);
     throw fault;
   } finally {
     session.calling = null;

@@ -160,7 +160,7 @@ export function scanOf(rail: RailState, part: string): ScannedSheet {
   return openedScan(rail, part);
 }
 
-function openedScan(rail: RailState, part: string): ScannedSheet {
+export function openedScan(rail: RailState, part: string): ScannedSheet {
   const opened = original(rail, part);
   // The reader keeps a scan of every opened sheet it is asked for: there is one for both.
   opened.scan ??= readerSheet(rail, part) ?? scanSheet(opened.text);

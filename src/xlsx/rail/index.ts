@@ -29,6 +29,7 @@ import {
   whatIf,
   whatIfMade,
 } from './recalc.ts';
+import { lookedOver } from './replay/damaged.ts';
 import { parts, replayFeature } from './replay/replay.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
 import { keep, newState, original, putBack } from './state.ts';
@@ -119,7 +120,10 @@ const railMembers = (rail: RailState) => ({
   parts: (options?: { readonly held?: ReadonlyMap<CellKey, AnswerValue> | null }) => parts(rail, options),
   sheetsNow: () => sheetsNow(rail),
   sheetInfo: (key: SheetKey) => sheetInfo(rail, key),
-  readAhead: () => readAhead(rail),
+  *readAhead(): Generator<void, void, void> {
+    yield* readAhead(rail);
+    yield* lookedOver(rail);
+  },
   frameSteps: () => frame(rail).steps,
   original: (part: string) => original(rail, part).text,
   base: (part: string) => base(rail, part),

@@ -6,10 +6,10 @@ import { copyOf } from '../rail/sheets/sheetcopying.ts';
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
+import { nestingProblem } from '../read/wellformed.ts';
 import { renamedFormula } from './cells.ts';
 import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span, without } from './text.ts';
 import type { BookCheck } from './types.ts';
-import { nestingProblem } from './wellformed.ts';
 
 export type SheetCopy = {
   /** The copied sheet's name as opened, which its formulas write. */

@@ -15,6 +15,7 @@ import { encodePart, textOf } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { attr, findTag, numberAttr } from '../read/tags.ts';
 import type { BookSheet, PackageView, PartsMap, ReadableBook } from '../read/types.ts';
+import { nestingProblem, undeclaredPrefix } from '../read/wellformed.ts';
 import { contentTypesOf, openWorkbook, readRels, relsFor } from '../read/workbook.ts';
 import type { RenameMap } from '../write/types.ts';
 import { allClaims, sharedProblems } from './claims.ts';
@@ -27,7 +28,6 @@ import { linesWords } from './shiftmoves.ts';
 import { APP, CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 import type { BookCheck, CheckResult, Claims, Front, LinesCheck, ReadBack, Side } from './types.ts';
 import { wantsOf } from './wants.ts';
-import { nestingProblem, undeclaredPrefix } from './wellformed.ts';
 
 const answer = (problems: readonly string[]): CheckResult => ({ ok: problems.length === 0, problems });
 

@@ -46,8 +46,7 @@ test('an empty place has the format of its row, else of its column', () => {
     [false, 9, null],
   ]);
   assert.match(cellAt(text, scan, 4, 9).problem ?? '', /without cell addresses/);
-  for (const row of [5, 6])
-    assert.match(cellAt(text, scan, row, 9).problem ?? '', /twice or with its cells out of order/);
+  for (const row of [5, 6]) assert.match(cellAt(text, scan, row, 9).problem ?? '', /with a cell twice, out of order/);
 });
 
 test('a note keeps its line breaks as Excel writes them', () => {

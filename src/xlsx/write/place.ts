@@ -26,9 +26,10 @@ const UNNAMED_CELLS =
   'This row was written without cell addresses, so a value typed into it could move the cells beside it. ' +
   'It is shown, but this app will not type into it.';
 
-const UNORDERED_CELLS =
-  'This row was written with a cell twice or with its cells out of order, so a value typed into it could go to the ' +
-  'wrong one. It is shown, but this app will not type into it.';
+/** Why nothing is written into a row whose cells cannot be told apart for certain. */
+export const misplacedCells = (row: string): string =>
+  `${row} was written with a cell twice, out of order or inside something else, so a change there could go to the wrong ` +
+  'one. It is shown, but this app does not change it.';
 
 /** What `editable` answered for a scan, for as long as the scan is kept: it is asked at every key press. */
 const answers = new WeakMap<ScannedSheet, { readonly problem: string | null }>();
@@ -82,7 +83,7 @@ export function cellAt(text: string, scan: ScannedSheet, row: number, col: numbe
   let cell: CellRecord | null = null;
   let last = 0;
   for (const one of cells) {
-    const problem = one.explicit ? (one.col > last ? null : UNORDERED_CELLS) : UNNAMED_CELLS;
+    const problem = one.explicit ? (one.col > last ? null : misplacedCells('This row')) : UNNAMED_CELLS;
     if (problem !== null) return { exists: false, cell: null, styleFrom: 0, row: found, problem };
     if (one.col === col) cell = one;
     last = one.col;

@@ -5,12 +5,10 @@
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
+import { ChangeRefused } from './refused.ts';
 import { attrValueSpan, prefixOf, signature, withColon, xfMarkup } from './splice.ts';
 import { fontVariant } from './styleparts.ts';
 import type { Splice } from './types.ts';
-
-/** The stylesheet cannot take a format that the changes need. The message is a sentence for the person who made them. */
-export class FormatRefused extends Error {}
 
 const NO_CELL_STYLES =
   'This workbook keeps no cell styles, so a link cannot be given its look here. Nothing has been changed.';
@@ -178,7 +176,7 @@ export function openSheet(read: Stylesheet): OpenSheet {
 
   function makeHyperlink(): HyperlinkStyle {
     if (!styleFormats || !styles || !fonts) {
-      throw new FormatRefused(NO_CELL_STYLES);
+      throw new ChangeRefused(NO_CELL_STYLES);
     }
     const tags = findTags(text, 'cellStyle', styles.tag.end, styles.close);
     const own = tags.find(tag => tag.attrs.get('builtinId') === '8');

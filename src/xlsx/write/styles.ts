@@ -5,15 +5,14 @@
  */
 
 import { counted } from '../numbers/drawnumber.ts';
+import { ChangeRefused } from './refused.ts';
 import { escapeAttr, signature, solidFill, spliced, withColon, xfMarkup } from './splice.ts';
-import { codeSplices, FormatRefused, listSplices, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
+import { codeSplices, listSplices, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
 import { alignedInner, borderVariant, fontVariant, protectedInner } from './styleparts.ts';
 import type { StyleNeed, StylesOptions, StylesReplay } from './types.ts';
 
 /** How many cell formats a workbook may have; Excel repairs one with more, and its cells lose their looks. */
 const MAX_FORMATS = 65_490;
-
-export { FormatRefused };
 
 const FULL = `This workbook has as many different cell formats as Excel allows (${counted(MAX_FORMATS)}), so no cell can be given another. Nothing has been changed.`;
 
@@ -53,7 +52,7 @@ export function replayStyles(
     let index = read.marks.get(mark) ?? newMarks.get(mark);
     if (index === undefined) {
       index = formats.items.length + newFormats.length;
-      if (index >= MAX_FORMATS) throw new FormatRefused(FULL);
+      if (index >= MAX_FORMATS) throw new ChangeRefused(FULL);
       newMarks.set(mark, index);
       newFormats.push(xfMarkup(base.tag.name, attrs, inner));
       addCode(Number(attrs.get('numFmtId') ?? 0));

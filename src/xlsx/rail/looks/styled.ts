@@ -282,9 +282,10 @@ export function needAt(rail: RailState, state: Styled, part: string, row: number
   if (made) return made;
   const { cell } = cellOf(rail, part, row, col);
   if (!cell) return emptyLook(rail, state, part, row, col);
-  // A summary table's own formats have numbers past the file's.
-  const laid = cell.s < rail.reader.styles.xfs.length ? undefined : needsLaid(rail).get(cell.s);
-  return laid ?? ofFormat(cell.s);
+  const { xfs } = rail.reader.styles;
+  if (cell.s < xfs.length) return ofFormat(cell.s);
+  // A summary table's own formats have numbers past the file's. Any other that is not there is drawn as the first.
+  return needsLaid(rail).get(cell.s) ?? ofFormat(xfs.length === 0 ? cell.s : 0);
 }
 
 const needRuns = (lines: readonly StyledLines[] | undefined): readonly Run<StyleNeed>[] =>

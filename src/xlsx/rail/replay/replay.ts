@@ -11,15 +11,17 @@ import type { ChangedPart, PartsMap, Splice } from '../../read/types.ts';
 import { relsFor } from '../../read/workbook.ts';
 import { typesWith } from '../../tools/contenttypes.ts';
 import { selectTab, unselectTab } from '../../write/place.ts';
+import { ChangeRefused } from '../../write/refused.ts';
 import { sheetSplices } from '../../write/sheet.ts';
 import { renameSplices } from '../../write/sheetnames.ts';
 import { calcChainWithoutCells } from '../../write/structure.ts';
-import { FormatRefused, replayStyles } from '../../write/styles.ts';
+import { replayStyles } from '../../write/styles.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { cellsOfFormats, formatsNow, typedCells, typedNeeds } from '../looks/styled.ts';
 import { kept, keptFor, original } from '../state.ts';
 import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from '../types.ts';
+import { refuseDamaged } from './damaged.ts';
 import { dropPart } from './packagelists.ts';
 import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
 import { writeCells } from './replaycells.ts';
@@ -107,6 +109,7 @@ export function parts(
   for (const step of STEPS) {
     for (const feature of rail.features) feature.steps?.[step]?.(rail, replay);
   }
+  refuseDamaged(rail, replay.out);
   sameAsBefore(lastParts(rail), replay.out);
   return replay.out;
 }
@@ -157,7 +160,7 @@ function writeStyles(rail: RailState, replay: Replay): void {
   const needs = [...wanted];
   if (needs.length === 0) return;
   const { stylesPart } = rail;
-  if (!stylesPart) throw new FormatRefused(NO_STYLESHEET);
+  if (!stylesPart) throw new ChangeRefused(NO_STYLESHEET);
   const codeFor = (id: number): string | null => rail.ask.codeMadeFor(rail, id) ?? rail.options.codeFor?.(id) ?? null;
   const tick = Math.min(...rail.ask.fileTicks(rail));
   const { text, indexOf } = replayStyles(textNow(rail, replay, stylesPart), needs, codeFor, {

@@ -24,6 +24,7 @@ import { siftNow } from '../features/sifts.ts';
 import { SIFTED } from '../features/tidy.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
+import { damageProblem } from '../replay/damaged.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
 import { keep, nextId, original, put, putBack, putValues, refuse } from '../state.ts';
 import type { CopiedSheet, RailEntry, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
@@ -83,6 +84,8 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
   const { pkg } = rail.book;
   if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Copying it is not built yet.`;
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const damage = damageProblem(rail, part);
+  if (damage) return damage;
   const related = [...readRels(pkg, part).values()].filter(rel => !/\/(?:hyperlink|printerSettings)$/.test(rel.type));
   if (related.length > 0) return besideSaid(name);
   if (rail.ask.linksNow(rail, part).some(({ area }) => area === null)) return linksSaid(name);

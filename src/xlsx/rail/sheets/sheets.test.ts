@@ -173,7 +173,7 @@ test('a copy has the paper of its sheet, and no printer of its own', () => {
   const book = bookBytes({
     sheets: {
       Accounts:
-        '<worksheet><sheetData/><customSheetViews><customSheetView guid="{0}"><pageSetup r:id="rId1"/></customSheetView></customSheetViews><pageSetup paperSize="9" r:id="rId2" orientation="landscape"/></worksheet>',
+        '<worksheet xmlns:r="r"><sheetData/><customSheetViews><customSheetView guid="{0}"><pageSetup r:id="rId1"/></customSheetView></customSheetViews><pageSetup paperSize="9" r:id="rId2" orientation="landscape"/></worksheet>',
     },
     parts: {
       'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
@@ -252,7 +252,7 @@ test('a copy of a locked sheet is locked', () => {
 test('a copy names itself, is worked out anew, and never takes the tab in front', () => {
   const rail = railOf({
     Data: sheet(cell('A1', 'Data!B2*Other!A1+B2', '10') + number('B2', 2), {
-      root: ' xr:uid="{00000000-0001-0000-0000-000000000000}"',
+      root: ' xmlns:xr="xr" xr:uid="{00000000-0001-0000-0000-000000000000}"',
     }),
     Other: sheet(number('A1', 4)),
   });

@@ -1,5 +1,5 @@
 /** Whether a part would open at all: its tags nest, no "&" stands bare, and every prefix is bound. */
-import { readTag } from '../read/tags.ts';
+import { readTag } from './tags.ts';
 
 const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
 

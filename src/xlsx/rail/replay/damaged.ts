@@ -1,0 +1,98 @@
+/**
+ * What a file has damaged is shown, but nothing is written into it: a save would come out damaged too, and be refused with
+ * all the work in it. Every change is written out as it is made, so it is asked here, once for all kinds of them, and also
+ * for a formula that comes to something else because of a change elsewhere.
+ */
+import { damageOf, type SheetDamage } from '../../read/damage.ts';
+import type { ChangedPart, PartsMap, RowEntry } from '../../read/types.ts';
+import { nestingProblem, undeclaredPrefix } from '../../read/wellformed.ts';
+import { misplacedCells } from '../../write/place.ts';
+import { ChangeRefused } from '../../write/refused.ts';
+import { frame, openedScan } from '../frame.ts';
+import { sheetsNow } from '../identity.ts';
+import { keptFor, original } from '../state.ts';
+import type { RailState } from '../types.ts';
+
+/** Throws the refusal of a change that writes into something damaged. */
+export function refuseDamaged(rail: RailState, changed: PartsMap): void {
+  // Rows and columns that come to the same text are checked all the same as the workbook is saved.
+  const moved = frame(rail).texts;
+  for (const name of new Set([...changed.keys(), ...moved.keys()])) {
+    const now = changed.get(name);
+    if (now === null || !rail.book.pkg.has(name) || !/\.(?:xml|rels)$/.test(name)) continue;
+    const problem = isSheet(rail, name)
+      ? sheetProblem(rail, name, rows => (moved.has(name) ? rows[0] : now && firstChanged(rail, name, rows, now)))
+      : isSound(rail, name)
+        ? null
+        : PART_DAMAGED;
+    if (problem !== null) throw new ChangeRefused(problem);
+  }
+}
+
+const isSheet = ({ book }: RailState, name: string): boolean =>
+  book.sheets.some(({ part, type }) => part === name && type === 'worksheet');
+
+/** Why a sheet cannot be written, or not the one of its damaged rows that a change is about. */
+function sheetProblem(
+  rail: RailState,
+  part: string,
+  written: (rows: readonly RowEntry[]) => RowEntry | undefined,
+): string | null {
+  const { whole, rows } = sheetDamage(rail, part);
+  const row = rows.length === 0 ? undefined : written(rows);
+  if (!whole && !row) return null;
+  const name = sheetsNow(rail).find(sheet => sheet.part === part)?.name ?? '';
+  return row ? misplacedCells(`Row ${row.r} of "${name}"`) : sheetDamaged(name);
+}
+
+/** Why a sheet cannot be written whole, as a copy of it is. */
+export const damageProblem = (rail: RailState, part: string): string | null =>
+  rail.book.pkg.has(part) ? sheetProblem(rail, part, rows => rows[0]) : null;
+
+const PART_DAMAGED =
+  'This change is written into a part of the workbook that is damaged, so it is not made. Excel may repair the workbook: open it there, save it, and open it here again.';
+
+const sheetDamaged = (name: string): string =>
+  `"${name}" is damaged in the file, so it is shown but not changed. Excel may repair it: open the workbook there, save it, and open it here again.`;
+
+/** What is damaged of a sheet as it was opened. */
+export const sheetDamage: (rail: RailState, part: string) => SheetDamage = keptFor([], (rail, part) =>
+  damageOf(
+    original(rail, part).text,
+    openedScan(rail, part),
+    rail.reader.styles.xfs.length || Number.POSITIVE_INFINITY,
+  ),
+);
+
+/** Looks the sheets over in steps, so that the first change of each does not wait for it. */
+export function* lookedOver(rail: RailState): Generator<void, void, void> {
+  for (const { part, type } of rail.book.sheets) {
+    if (part === null || type !== 'worksheet') continue;
+    sheetDamage(rail, part);
+    yield;
+  }
+}
+
+const isSound = keptFor([], (rail, part: string): boolean => {
+  const { text } = original(rail, part);
+  return nestingProblem(text) === null && undeclaredPrefix(text) === null;
+});
+
+/** The first of some rows that does not stand in a changed sheet as it stood in the opened one. */
+function firstChanged(
+  rail: RailState,
+  name: string,
+  rows: readonly RowEntry[],
+  part: ChangedPart,
+): RowEntry | undefined {
+  const opened = original(rail, name).text;
+  if (part.base === opened) {
+    return rows.find(row => part.splices.some(({ at, end }) => end > row.tag && at <= row.end));
+  }
+  const text = part.text();
+  let at = 0;
+  return rows.find(row => {
+    at = text.indexOf(opened.slice(row.tag, row.end), at);
+    return at < 0;
+  });
+}
