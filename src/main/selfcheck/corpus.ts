@@ -3,7 +3,7 @@
  * `test/corpus-maker` writes them; an installed copy has none.
  */
 import { copyFileSync, existsSync, readFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { settle } from '../../hearthkit/smoke.ts';
 import { openWorkbook, textOf } from '../../xlsx/read/workbook.ts';
 import { until } from './hands.ts';
@@ -40,15 +40,19 @@ type Opener = Pick<FamilyKit, 'ctx' | 'win' | 'js'>;
 export async function openAndDraw({ ctx, win, js }: Opener, path: string): Promise<OpenAnswer> {
   const answer = await ctx.openPath(path);
   win.send('qor:workbook-opened', answer);
-  await drawn({ js }, basename(path));
+  // The one open before may have the same name.
+  if ('bookId' in answer) await showing({ js }, `__calvora.book?.bookId === ${answer.bookId}`);
   await settle(300);
   return answer;
 }
 
 /** The workbook of that name is the one shown, and its sheet has cells on the screen. */
-export const drawn = ({ js }: Pick<FamilyKit, 'js'>, label: string): Promise<boolean> =>
+export const drawn = (kit: Pick<FamilyKit, 'js'>, label: string): Promise<boolean> =>
+  showing(kit, `__calvora.book?.label === ${JSON.stringify(label)}`);
+
+const showing = ({ js }: Pick<FamilyKit, 'js'>, meant: string): Promise<boolean> =>
   until(
-    () => js<boolean>(`${READ_GRID_READY} && __calvora.book?.label === ${JSON.stringify(label)}`),
+    () => js<boolean>(`${READ_GRID_READY} && ${meant}`),
     ready => ready,
   );
 

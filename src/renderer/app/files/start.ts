@@ -52,8 +52,12 @@ function rowOf(
   return { row, words };
 }
 
-/** Draws a list anew. The keyboard stays on its control, or goes to the like one beside a row that has gone. */
+/**
+ * Draws a list anew, unless it says the same: whoever is pressing one of its buttons presses it still. The keyboard stays on
+ * its control, or goes to the like one beside a row that has gone.
+ */
 function redraw(list: 'recent' | 'waiting-list', rows: readonly HTMLElement[]): void {
+  if ($(list).innerHTML === rows.map(row => row.outerHTML).join('')) return;
   const held = document.activeElement as HTMLElement;
   const at = [...$(list).children].findIndex(row => row.contains(held));
   $(list).replaceChildren(...rows);
