@@ -116,9 +116,9 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
       ${extend}
       document.getElementById('grid').focus();
     })()`);
-    // Whether the cell may be typed into is asked as it is chosen.
+    // Whether the cell may be typed into, and what it holds, is asked as it is chosen.
     await until(
-      () => js<boolean>(`__calvora.check?.ref === ${JSON.stringify(ref)}`),
+      () => js<boolean>(`[__calvora.check, __calvora.detail].every(one => one?.ref === ${JSON.stringify(ref)})`),
       asked => asked,
       2000,
     );
