@@ -98,7 +98,7 @@ function blankLike(rail: RailState): string | null {
 }
 
 export function addSheet(rail: RailState, after: SheetKey | null): AddedSheetResult {
-  const problem = sheetsProblem(rail, true);
+  const problem = sheetsProblem(rail);
   if (problem) return refuse(problem);
   if (after !== null && !orderNow(rail).includes(after)) return refuse(NO_SUCH_SHEET);
   const reader = readerProblem(rail, 'add');

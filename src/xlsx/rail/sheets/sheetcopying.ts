@@ -42,7 +42,7 @@ export function copySheet(
   after: SheetKey | null,
   newId: () => string = () => crypto.randomUUID(),
 ): AddedSheetResult {
-  const early = sheetsProblem(rail, true);
+  const early = sheetsProblem(rail);
   if (early) return refuse(early);
   const info = sheetInfo(rail, key);
   if (!info) return refuse(NO_SUCH_SHEET);

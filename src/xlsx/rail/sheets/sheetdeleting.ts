@@ -22,13 +22,13 @@ import {
 import { drop, keep, nextId, original, put, putBack, refuse } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
 import { putBackGone, settleOrder } from '../undo.ts';
-import { accepted, sheetsProblem } from './sheetgate.ts';
+import { accepted, deletingProblem, sheetsProblem } from './sheetgate.ts';
 
 export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   const info = sheetInfo(rail, key);
   if (!info) return refuse(NO_SUCH_SHEET);
   const { name, part } = info;
-  const early = sheetsProblem(rail);
+  const early = sheetsProblem(rail) ?? deletingProblem(rail);
   if (early) return refuse(early);
   if (!sheetsNow(rail).some(sheet => sheet.key !== key && sheet.state === 'visible')) {
     return refuse('A workbook needs at least one sheet showing, and this is the last one.');

@@ -96,7 +96,7 @@ const mentionsIn = (markup: string, name: string): boolean =>
 
 /** Parts that cannot hold a sheet's name that a rename would leave stale. */
 const RENAME_SAFE =
-  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/drawings\/drawing\d+\.xml$/;
+  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/drawings\/drawing\d+\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
 
 /** The first part that may name a sheet and that a rename does not write. */
 function mentionedElsewhere(rail: RailState, name: string, typeOf: (part: string) => string | null): string | null {
@@ -116,7 +116,16 @@ function mentionedElsewhere(rail: RailState, name: string, typeOf: (part: string
   return found ?? null;
 }
 
+const NAMED: readonly (readonly [part: RegExp, words: string])[] = [
+  [/^xl\/pivot(?:Tables|Cache)\//, 'A PivotTable'],
+  [/^xl\/(?:slicer|timeline)/, 'A slicer or a timeline'],
+  [/^xl\/(?:connections\.xml$|queryTables\/)/, 'A connection'],
+  [/^xl\/ctrlProps\//, 'A form control'],
+];
+
 function partWords(part: string, type: string | null): string {
+  const words = NAMED.find(([one]) => one.test(part))?.[1];
+  if (words !== undefined) return words;
   if (type === CHARTEX_TYPE) return 'A chart of a newer kind (a waterfall, a treemap or the like)';
   if (/\.vml$/i.test(part)) return 'An old-style control';
   return /webextension/i.test(part) ? 'An add-in' : `A part of this workbook (${part})`;

@@ -86,9 +86,22 @@ test('what a sheet change would break refuses it, in a sentence', () => {
     ],
     [
       { A: sheet(), B: sheet() },
-      rail => rail.moveSheet(1, 0),
+      rail => rail.deleteSheet(1),
       /^This workbook has a PivotTable/,
       { 'xl/pivotTables/p.xml': '<a/>' },
+    ],
+    [{ A: sheet(), B: sheet() }, rail => rail.moveSheet(1, 0), null, { 'xl/pivotTables/p.xml': '<a/>' }],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.renameSheet(1, 'x'),
+      /^A PivotTable may name "B"/,
+      { 'xl/pivotCache/pivotCacheDefinition1.xml': '<a><worksheetSource ref="A1:B2" sheet="B"/></a>' },
+    ],
+    [
+      { Plan: sheet(), B: sheet() },
+      rail => rail.renameSheet(0, 'x'),
+      null,
+      { 'xl/ctrlProps/ctrlProp1.xml': '<a fmlaLink="B!$C$1"/>' },
     ],
     [{ A: sheet(), B: sheet() }, rail => rail.addSheet(1), null, { 'xl/pivotTables/p.xml': '<a/>' }],
     [
