@@ -126,6 +126,27 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await says('Every change has been taken back.');
 });
 
+test('the keys known from Excel go to a cell, put lines round the chosen ones and make a chart', async () => {
+  const { keys, key, write, pressCell, run } = hands;
+  await pressCell(1, 1);
+  for (const wanted of ['C3', 'B2']) {
+    await (wanted === 'C3' ? keys('F5') : key('g', { ctrl: true }));
+    await write(wanted);
+    await keys('Enter');
+    await hands.until(`__calvora.range.name === '${wanted}' && document.activeElement.id === 'grid'`);
+  }
+  await write('5');
+  await keys('Enter');
+  await hands.dragCells([2, 2], [3, 2]);
+  await key('&', { ctrl: true, shift: true });
+  await changes(2);
+  assert.match(await run('__calvora.changes[0].what'), /round the outside/);
+  await key('F1', { alt: true });
+  await hands.until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await says('Every change has been taken back.');
+});
+
 test('a command that finds everything as it wants it says so', async () => {
   await hands.pressCell(9, 9);
   for (const [action, words] of [

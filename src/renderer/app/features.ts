@@ -58,6 +58,7 @@ import type { Feature } from './types.ts';
 import { pickFeature } from './typing/picklist.ts';
 import { typingFeature } from './typing/typing.ts';
 import { undoFeature } from './undo.ts';
+import { usualKeysFeature } from './usualkeys.ts';
 
 export const FEATURES: readonly Feature[] = [
   ribbonFeature,
@@ -73,6 +74,7 @@ export const FEATURES: readonly Feature[] = [
   updatesFeature,
   sheetsFeature,
   regionsFeature,
+  usualKeysFeature,
   typingFeature,
   viewFeature,
   tabsFeature,
