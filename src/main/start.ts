@@ -34,15 +34,25 @@ export type Running = {
 };
 
 /**
- * The engine in pieces, each building on those before it. While one is loaded nothing else is done: once the browser is up
- * the rest waits until the page is there, for which the browser asks one thing after another.
+ * The engine in pieces, each building on those before it and none much larger than the others. While one is loaded nothing
+ * else is done, and the browser may be up and waiting; once it is heard, the rest waits until the page is there.
  */
 const ENGINE: readonly (() => Promise<unknown>)[] = [
+  () => import('../xlsx/formula/functions/criteria.ts'),
   () => import('../xlsx/formula/functions/index.ts'),
+  () => import('../xlsx/calc/pieces.ts'),
   () => import('../xlsx/calc/index.ts'),
   () => import('../xlsx/macro/run.ts'),
+  () => import('../xlsx/write/shiftgate.ts'),
+  () => import('../xlsx/rail/frame.ts'),
+  () => import('../xlsx/rail/looks/sizes.ts'),
+  () => import('../xlsx/rail/features/things.ts'),
+  () => import('../xlsx/rail/features/subtotals.ts'),
   () => import('../xlsx/rail/index.ts'),
   () => import('./sheets/index.ts'),
+  () => import('../xlsx/save/verify.ts'),
+  () => import('./session/saving.ts'),
+  () => import('./session/recording.ts'),
   () => import('./session/index.ts'),
 ];
 
