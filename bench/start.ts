@@ -3,10 +3,12 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { type Measure, middle } from './measure.ts';
 
 const ROUNDS = 7;
 const root = join(import.meta.dirname, '..');
+const { prepare } = await import(pathToFileURL(join(root, 'scripts', 'setup.js')).href);
 
 function run(file: string, ...args: readonly string[]): string {
   const env = { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'compiled') };
@@ -22,7 +24,7 @@ export const measures: readonly Measure[] = [
       const folder = mkdtempSync(join(tmpdir(), 'calvora-bench-'));
       const started = (what: 'engine' | 'program'): number => {
         const begun = Date.now();
-        if (what === 'program') run('scripts/prepare.ts');
+        if (what === 'program') prepare(process.execPath);
         return Number(run('bench/painted.ts', what, folder)) - begun;
       };
       try {

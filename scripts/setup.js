@@ -3,7 +3,7 @@
  * machine has runs them; everything after them runs on the Node.js that the project brings along.
  */
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -69,4 +69,26 @@ export function run(runtime, file, args = [], folder = root) {
   const { GLIBC_TUNABLES = 'glibc.malloc.hugetlb=1' } = process.env;
   const env = { ...process.env, PATH: path, NODE_COMPILE_CACHE: kept, GLIBC_TUNABLES };
   return spawnSync(runtime, [resolve(root, file), ...args], { cwd: folder, stdio: 'inherit', env }).status ?? 1;
+}
+
+/** When anything in a folder last changed; a file taken away changes its folder. */
+function newest(folder) {
+  return readdirSync(folder, { withFileTypes: true }).reduce((latest, entry) => {
+    const path = join(folder, entry.name);
+    return Math.max(latest, entry.isDirectory() ? newest(path) : statSync(path).mtimeMs);
+  }, statSync(folder).mtimeMs);
+}
+
+/**
+ * Sees to what a start needs besides the packages; answers an exit code. Most starts find nothing new since the last time:
+ * that is seen here, because a process that is started to look costs more than the looking.
+ */
+export function prepare(runtime) {
+  const done = join(root, 'build', 'prepared');
+  const sources = () => [
+    ...['src', 'scripts'].map(name => newest(join(root, name))),
+    statSync(join(root, 'package-lock.json')).mtimeMs,
+  ];
+  if (existsSync(done) && Math.max(...sources()) <= statSync(done).mtimeMs) return 0;
+  return run(runtime, 'scripts/prepare.ts');
 }

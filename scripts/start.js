@@ -1,8 +1,8 @@
 /** `npm start [-- file]`: sets up what is missing and starts Calvora. */
-import { run, setUp } from './setup.js';
+import { prepare, run, setUp } from './setup.js';
 
 const runtime = setUp();
-const prepared = run(runtime, 'scripts/prepare.ts');
+const prepared = prepare(runtime);
 if (prepared !== 0) process.exit(prepared);
 
 // The program checks itself on workbooks that are made, not kept.

@@ -22,12 +22,17 @@ function apt(...args: readonly string[]): boolean {
   return spawnSync('apt-get', ['-q', '-y', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env }).status === 0;
 }
 
+/** What has to be installed, by its Debian names. Elsewhere it is the browser alone. */
+export function lacking(purpose: 'start' | 'test'): readonly string[] {
+  const wanted = purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'libxml2-utils'] : FONTS;
+  const missing = isDebian() ? wanted.filter(name => !isInstalled(name)) : [];
+  return findBrowser() === null ? [...missing, 'chromium'] : missing;
+}
+
 /** Answers whether there is a browser to show the window in; says in one sentence what has to be installed by hand. */
 export function equip(purpose: 'start' | 'test'): boolean {
-  const wanted = purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'libxml2-utils'] : FONTS;
   if (isDebian()) {
-    const missing = wanted.filter(name => !isInstalled(name));
-    if (findBrowser() === null) missing.push('chromium');
+    const missing = lacking(purpose);
     if (missing.length > 0 && process.getuid?.() === 0) {
       console.log(`Installing ${missing.join(', ')}…`);
       apt('update');
