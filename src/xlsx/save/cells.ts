@@ -24,9 +24,10 @@ export function cellMap(
   const cells = new Map<string, CellReading>();
   const rowAttrs = new Map<number, string>();
   for (const row of rows) {
+    const bare = text.startsWith(`<row r="${row.r}">`, row.tag);
     rowAttrs.set(
       row.r,
-      attributesOf(readTag(text, row.tag)?.attrs, name => name !== 'spans'),
+      bare ? onlyAt(String(row.r)) : attributesOf(readTag(text, row.tag)?.attrs, name => name !== 'spans'),
     );
     for (const cell of cellsOf(text, row)) {
       const ref = cellRef(row.r, cell.col);
@@ -41,11 +42,19 @@ function attributesOf(attrs: ReadonlyMap<string, string> | undefined, keep: (nam
   return JSON.stringify([...(attrs ?? [])].filter(([name]) => keep(name)));
 }
 
+/** The attributes of what says nothing of itself but where it stands, as nearly every row and cell. */
+const onlyAt = (r: string): string => `[["r","${r}"]]`;
+
 function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: string) => string): CellReading {
   const vm = cell.attrs.get('vm');
   const key = vm === undefined ? null : vmKey(vm);
-  const address = cell.explicit ? [['r', cell.ref]] : [];
-  const rest = [...address, ...Array.from(cell.attrs, ([name, value]) => [name, name === 'vm' ? key : value])];
+  const rest = (): string => {
+    const address = cell.explicit ? [['r', cell.ref]] : [];
+    return JSON.stringify([
+      ...address,
+      ...Array.from(cell.attrs, ([name, value]) => [name, name === 'vm' ? key : value]),
+    ]);
+  };
   return {
     row: cell.row,
     col: cell.col,
@@ -55,7 +64,7 @@ function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: stri
     f: cell.f,
     fRaw: formulaBytes(text, cell),
     text: cell.t === 'inlineStr' && cell.is !== null ? textIn(text, ...cell.is) : null,
-    rest: JSON.stringify(rest),
+    rest: cell.attrs.size === 0 && cell.explicit && cell.ref === ref ? onlyAt(ref) : rest(),
     vm: key,
     astray: cell.explicit && cell.ref.toUpperCase() !== ref ? cell.ref : null,
     twice: false,
@@ -64,6 +73,11 @@ function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: stri
 
 /** A cell's f element exactly as written. */
 function formulaBytes(text: string, cell: CellRecord): string | null {
+  const at = text.indexOf('>', cell.start) + 1;
+  if (cell.f !== null && text.startsWith('<f>', at)) {
+    const end = text.indexOf('<', at + 1);
+    if (text.startsWith('</f>', end)) return text.slice(at, end + 4);
+  }
   const tag = cell.f === null ? null : findTag(text, 'f', cell.start + 1, cell.end);
   return tag === null ? null : foundAt(text, tag).text;
 }
@@ -184,6 +198,8 @@ export function expectedOf(value: CellValue): (cell: CellReading | null) => bool
 /** Whether a recalculated cell's formula is the file's own, but for the marks that its new answer may change. */
 export function recalcFormula(was: CellReading, now: CellReading, map: RenameMap, value: AnswerValue): boolean {
   if (was.f === null || now.f === null) return was.f === now.f;
+  const asBefore = was.fRaw !== null && was.fRaw === now.fRaw && was.f === now.f;
+  if (asBefore && map.size === 0 && !value.block && value.ca === undefined) return true;
   const [tag, got] = [was.fRaw, now.fRaw].map(raw => readTag(raw ?? '', 0));
   if (!tag || !got) return false;
   const attrs = new Map(tag.attrs);
@@ -202,6 +218,7 @@ const pairsIn = (rest: string): Pair[] => JSON.parse(rest) as Pair[];
 
 /** Whether a cell's other attributes are what they were, but for the rich value it holds now; null for none. */
 export const sameWithVm = (was: string, now: string, key: string | null): boolean => {
+  if (was === now && key === null && !was.includes('"vm"')) return true;
   const wanted = new Map(pairsIn(was));
   if (key === null) wanted.delete('vm');
   else wanted.set('vm', key);
