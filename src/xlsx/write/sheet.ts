@@ -410,19 +410,22 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
   const known = rows.kept?.get(row.r);
   if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
   const formats = own.style === null && own.attrs === null ? restyledCells(text, row, edits) : null;
-  const made: { splices: Splice[]; added: Place[] } & Omit<KeptRow, keyof RowChange> = {
-    splices: formats ?? [],
-    added: [],
-    edits,
-    own,
-  };
+  const splices = formats ?? [];
+  const added: Place[] = [];
   if (formats === null) {
     const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
-    changedRow(text, row, cells, edits, own, rows.bare, made.splices, made.added);
+    changedRow(text, row, cells, edits, own, rows.bare, splices, added);
   }
+  const made = { splices: noLonger(splices), added: noLonger(added), edits, own };
   rows.kept?.set(row.r, made);
   return made;
 }
+
+const EMPTY: readonly never[] = [];
+
+/** The same list without the room that one takes to grow, where it holds next to nothing: of such there are thousands. */
+const noLonger = <T>(list: readonly T[]): readonly T[] =>
+  list.length === 0 ? EMPTY : list.length === 1 ? [list[0]!] : list;
 
 /**
  * The start tags of cells that are there and get nothing but another format, found without reading the row: a whole column
