@@ -10,6 +10,7 @@ import { keyOf } from '../read/rich.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';
 import type { RenameMap } from '../write/types.ts';
+import { answeredRow } from './answeredrows.ts';
 import {
   cellMap,
   expectedOf,
@@ -71,7 +72,7 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
   const spilt = new Set<number>();
   const all = { before: wasScan.rows, after: nowScan.rows, spilt };
   if (map.size > 0 || !rising(wasScan.rows) || !rising(nowScan.rows)) return all;
-  const { stands, filled } = rowsNamed(wants);
+  const { stands, answered, filled } = rowsNamed(wants);
   const isSpilt = spiltRow(now, nowScan.cols, wants);
   const before: RowEntry[] = [];
   const after: RowEntry[] = [];
@@ -84,14 +85,9 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
       continue;
     }
     const text = now.slice(row.tag, row.end);
-    if (
-      old !== undefined &&
-      !stands(row.r) &&
-      !filled(row.r) &&
-      was.slice(old.tag, old.end) === text &&
-      !(rich.touched && text.includes(' vm='))
-    ) {
-      continue;
+    if (old !== undefined && !stands(row.r) && !filled(row.r) && !(rich.touched && text.includes(' vm='))) {
+      const before = was.slice(old.tag, old.end);
+      if (answered(row.r) ? answeredRow(before, text, wants.recalculated) : before === text) continue;
     }
     if (old !== undefined) before.push(old);
     after.push(row);
@@ -101,15 +97,16 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
 
 const rising = (rows: readonly RowEntry[]): boolean => rows.every((row, at) => at === 0 || row.r > rows[at - 1]!.r);
 
-/** Whether something stands on a row, what large answers fill it with apart. */
+/** Whether something stands on a row, apart from new answers of its formulas and what large ones fill it with. */
 function rowsNamed(wants: SheetWants): {
   readonly stands: (row: number) => boolean;
+  readonly answered: (row: number) => boolean;
   readonly filled: (row: number) => boolean;
 } {
   const named = new Set<number>([...wants.rows.keys(), ...wants.fitted.keys()]);
-  for (const map of [wants.values, wants.looks, wants.emptied, wants.recalculated]) {
-    for (const { row } of map.values()) named.add(row);
-  }
+  for (const map of [wants.values, wants.looks, wants.emptied]) for (const { row } of map.values()) named.add(row);
+  const answered = new Set<number>();
+  for (const { row } of wants.recalculated.values()) answered.add(row);
   for (const map of [wants.spilled.others, wants.whatIf])
     for (const ref of map.keys()) named.add(Number(/\d+$/.exec(ref)?.[0]));
   const runs = wants.rowLooks.map(({ first, last }) => ({ top: first, bottom: last }));
@@ -117,6 +114,7 @@ function rowsNamed(wants: SheetWants): {
   const filled = wants.spilled.large.map(({ area }) => area);
   return {
     stands: row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom),
+    answered: row => answered.has(row),
     filled: row => filled.some(({ top, bottom }) => top <= row && row <= bottom),
   };
 }
