@@ -109,12 +109,15 @@ export function remembered<Answer extends Made | Refusal>(
     made: { changes, thing: answer.thing?.id ?? null },
   };
   for (const id of changes) memory.set(id, call);
-  if (memory.size > MOST_REMEMBERED) forgetGone(session, memory);
+  if (memory.size > Math.max(MOST_REMEMBERED, 2 * (leftIn.get(memory) ?? 0))) forgetGone(session, memory);
   return answer;
 }
 
 /** A call may hold a whole picture. Past so many, those of changes that were replaced since are let go. */
 const MOST_REMEMBERED = 1000;
+
+/** How many were left the last time: who is to go is asked again once there are twice as many. */
+const leftIn = new WeakMap<ReadonlyMap<number, RememberedCall>, number>();
 
 function forgetGone({ rail, redoStack }: SessionState, memory: Map<number, RememberedCall>): void {
   const entries = rail?.state.entries;
@@ -123,6 +126,7 @@ function forgetGone({ rail, redoStack }: SessionState, memory: Map<number, Remem
   noteIds(entries.values(), known);
   for (const taken of redoStack) if ('stood' in taken) noteIds(taken.stood.values(), known);
   for (const id of [...memory.keys()]) if (!known.has(id)) memory.delete(id);
+  leftIn.set(memory, memory.size);
 }
 
 /** The ids of some entries, and of those kept in them to be put back. */

@@ -32,7 +32,7 @@ import { standardFont, stylesProblem } from '../looks/formatchecks.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
 import { declarePart, relateToBook } from '../replay/packagelists.ts';
 import { relativeTo } from '../replay/plan.ts';
-import { putText, textNow } from '../replay/replayparts.ts';
+import { madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { relate } from '../replay/sheetrels.ts';
 import { addSheet } from '../sheets/sheetadding.ts';
 import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
@@ -241,7 +241,9 @@ function writeSummaries(rail: RailState, replay: Replay): void {
   }
   if (listed.length === 0) return;
   const { workbookPart } = rail.book;
-  putText(rail, replay, workbookPart, withPivotCaches(textNow(rail, replay, workbookPart), listed));
+  const before = textNow(rail, replay, workbookPart);
+  const text = madeOf(rail, 'summaries', before, listed, () => withPivotCaches(before, listed));
+  putText(rail, replay, workbookPart, text);
 }
 
 // ---- How it joins the rail --------------------------------------------------------------------------------------------------

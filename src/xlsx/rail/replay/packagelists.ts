@@ -10,7 +10,7 @@ import { contentTypes, workbookRels } from '../../write/structure.ts';
 import type { Attribute } from '../../write/types.ts';
 import type { RailState, Replay } from '../types.ts';
 import { CONTENT_TYPES, relativeTo } from './plan.ts';
-import { putText, removePart, textNow } from './replayparts.ts';
+import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 
 /** The text with an empty element added at the end of its root. */
 function added(text: string, root: string, item: string, attrs: readonly Attribute[]): string {
@@ -32,14 +32,17 @@ function nextRelId(rels: string): string {
 export function relateToBook(rail: RailState, replay: Replay, part: string, relType: string): string {
   const { workbookPart } = rail.book;
   const rels = relsFor(workbookPart);
-  const text = textNow(rail, replay, rels);
-  const id = nextRelId(text);
-  const relationship: Attribute[] = [
-    ['Id', id],
-    ['Type', relType],
-    ['Target', relativeTo(workbookPart, part)],
-  ];
-  putText(rail, replay, rels, added(text, 'Relationships', 'Relationship', relationship));
+  const before = textNow(rail, replay, rels);
+  const { id, text } = madeOf(rail, `relation ${part}`, before, relType, () => {
+    const id = nextRelId(before);
+    const relationship: Attribute[] = [
+      ['Id', id],
+      ['Type', relType],
+      ['Target', relativeTo(workbookPart, part)],
+    ];
+    return { id, text: added(before, 'Relationships', 'Relationship', relationship) };
+  });
+  putText(rail, replay, rels, text);
   return id;
 }
 
@@ -55,7 +58,9 @@ export function declarePart(rail: RailState, replay: Replay, part: string, conte
     ['PartName', `/${part}`],
     ['ContentType', contentType],
   ];
-  putText(rail, replay, CONTENT_TYPES, added(textNow(rail, replay, CONTENT_TYPES), 'Types', 'Override', override));
+  const before = textNow(rail, replay, CONTENT_TYPES);
+  const text = madeOf(rail, `type ${part}`, before, contentType, () => added(before, 'Types', 'Override', override));
+  putText(rail, replay, CONTENT_TYPES, text);
 }
 
 /** A part that the workbook names goes, with its relationship and its declaration. */

@@ -22,7 +22,7 @@ import { base, baseOf } from '../frame.ts';
 import { addedEntries, sheetsNow } from '../identity.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types.ts';
-import { putText, removePart, textNow } from './replayparts.ts';
+import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 
 const APP = 'docProps/app.xml';
 export const CONTENT_TYPES = '[Content_Types].xml';
@@ -30,7 +30,7 @@ const CHART = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml
 const TABLE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
 
 /** The plan, or null when no standing change touches the sheets themselves. */
-export function sheetPlan(rail: RailState): SheetPlan | null {
+export const sheetPlan = kept<SheetPlan | null>(['sheets', 'frame'], rail => {
   if (!stands(rail, 'sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state')) return null;
   const now = sheetsNow(rail);
   const deleted = standing(rail, 'sheet-delete')
@@ -39,7 +39,7 @@ export function sheetPlan(rail: RailState): SheetPlan | null {
   const added = new Set(now.filter(sheet => sheet.added).map(sheet => sheet.key));
   const fresh = addedEntries(rail).filter(entry => added.has(entry.sheet));
   return { now, map: renamesNow(rail), deleted, fresh, ...inFront(rail, now) };
-}
+});
 
 /** Every renamed sheet: the name that formulas have for it, in capitals, to its name now. */
 export const renamesNow = kept<RenameMap>(['sheets'], rail => {
@@ -167,9 +167,17 @@ export function sheetLists(rail: RailState, replay: Replay): void {
   const { goneParts, goneRids } = sheetGone(rail, plan);
   const rels = relsFor(workbookPart);
   const added = plan.fresh.map(({ rid, part }) => ({ rid, target: relativeTo(workbookPart, part) }));
-  putText(rail, replay, rels, workbookRels(base(rail, rels), added, goneRids));
+  const related = base(rail, rels);
+  const relations = madeOf(rail, 'sheet relations', related, [added, goneRids], () =>
+    workbookRels(related, added, goneRids),
+  );
+  putText(rail, replay, rels, relations);
   const parts = plan.fresh.map(entry => entry.part);
-  putText(rail, replay, CONTENT_TYPES, contentTypes(base(rail, CONTENT_TYPES), parts, goneParts));
+  const declared = base(rail, CONTENT_TYPES);
+  const types = madeOf(rail, 'sheet types', declared, [parts, goneParts], () =>
+    contentTypes(declared, parts, goneParts),
+  );
+  putText(rail, replay, CONTENT_TYPES, types);
 }
 
 /** The list of sheets, the chain, the document's titles, and the charts and tables that name a renamed sheet. */
@@ -186,7 +194,9 @@ export function sheetParts(rail: RailState, replay: Replay): void {
     rid: rids.get(key) ?? null,
     state,
   }));
-  putText(rail, replay, workbookPart, workbookXml(textNow(rail, replay, workbookPart), { final, map, active }));
+  const text = textNow(rail, replay, workbookPart);
+  const book = madeOf(rail, 'sheets', text, [final, [...map], active], () => workbookXml(text, { final, map, active }));
+  putText(rail, replay, workbookPart, book);
 
   const { goneParts, chainRel, chain } = sheetGone(rail, plan);
   if (chainRel && typeof chain === 'string') putText(rail, replay, chainRel.target, chain);

@@ -4,7 +4,7 @@
  */
 import { textPart } from '../../read/parts.ts';
 import { baseOf } from '../frame.ts';
-import { original } from '../state.ts';
+import { kept, original } from '../state.ts';
 import type { RailState, Replay } from '../types.ts';
 
 /** Whether a part stands in the workbook as this replay leaves it. */
@@ -39,4 +39,22 @@ export function putText(rail: RailState, replay: Replay, part: string, text: str
 export function removePart(rail: RailState, replay: Replay, part: string): void {
   if (opened(rail, part)) replay.out.set(part, null);
   else replay.out.delete(part);
+}
+
+type Made = { readonly from: string; readonly how: string; readonly value: unknown };
+
+const lastMade = kept([], () => new Map<string, Made>());
+
+/**
+ * What is made of a text, under a name of its own: made anew only where the text, or `how` it is to be changed, is not what
+ * it was in the last replay. The package's lists are written after every change, and most changes are nothing to them.
+ */
+export function madeOf<T>(rail: RailState, name: string, from: string, how: unknown, make: () => T): T {
+  const all = lastMade(rail);
+  const last = all.get(name);
+  const wanted = JSON.stringify(how);
+  if (last?.from === from && last.how === wanted) return last.value as T;
+  const value = make();
+  all.set(name, { from, how: wanted, value });
+  return value;
 }

@@ -5,7 +5,7 @@ import { closeOf, endOf } from '../../write/elements.ts';
 import { applySplices, attrsMarkup, opened, prefixOf, withColon } from '../../write/splice.ts';
 import type { RailState, Replay, SheetDraft } from '../types.ts';
 import { relativeTo } from './plan.ts';
-import { hasNow, textNow } from './replayparts.ts';
+import { hasNow, madeOf, textNow } from './replayparts.ts';
 
 /** What a sheet relates to so far; null for nothing. */
 export function relsNow(rail: RailState, replay: Replay, { part, rels }: SheetDraft): string | null {
@@ -23,8 +23,7 @@ export function withoutRels(text: string, ids: ReadonlySet<string>): string | nu
 }
 
 /** What a sheet's first relationships are written into: the workbook's own, with nothing in them. */
-function relsShell(rail: RailState, replay: Replay): string {
-  const text = textNow(rail, replay, relsFor(rail.book.workbookPart));
+function withNothing(text: string): string {
   const splices = findTags(text, 'Relationship').map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
   return applySplices(text, splices, 'relationship');
 }
@@ -39,10 +38,24 @@ export function relate(
   sheet: SheetDraft,
   made: readonly { readonly type: string; readonly part: string }[],
 ): readonly string[] {
-  const text = relsNow(rail, replay, sheet) ?? relsShell(rail, replay);
+  const before = relsNow(rail, replay, sheet);
+  const from = before ?? textNow(rail, replay, relsFor(rail.book.workbookPart));
+  const how = [before === null, made];
+  const { ids, rels } = madeOf(rail, `relation of ${sheet.part} to ${made[0]?.part}`, from, how, () =>
+    related(before ?? withNothing(from), sheet.part, made),
+  );
+  sheet.rels = rels;
+  return ids;
+}
+
+function related(
+  text: string,
+  sheetPart: string,
+  made: readonly { readonly type: string; readonly part: string }[],
+): { readonly ids: readonly string[]; readonly rels: string } {
   const root = findTag(text, 'Relationships');
   const close = root && closeOf(text, root);
-  if (!root || !close) throw new Error(`rail: the relationships of ${sheet.part} have no list`);
+  if (!root || !close) throw new Error(`rail: the relationships of ${sheetPart} have no list`);
   const numbers = findTags(text, 'Relationship').map(tag => /^rId(\d+)$/.exec(tag.attrs.get('Id') ?? '')?.[1]);
   const first = Math.max(0, ...numbers.map(number => Number(number ?? 0))) + 1;
   const ids = made.map((_, at) => `rId${first + made.length - 1 - at}`);
@@ -51,12 +64,12 @@ export function relate(
     const attrs = attrsMarkup([
       ['Id', ids[at]!],
       ['Type', type],
-      ['Target', relativeTo(sheet.part, part)],
+      ['Target', relativeTo(sheetPart, part)],
     ]);
     return `<${name}${attrs}/>`;
   });
-  sheet.rels = root.empty
+  const rels = root.empty
     ? `${text.slice(0, root.start)}${opened(text.slice(root.start, root.end))}${markup.join('')}</${root.name}>${text.slice(root.end)}`
     : text.slice(0, close.at) + markup.join('') + text.slice(close.at);
-  return ids;
+  return { ids, rels };
 }
