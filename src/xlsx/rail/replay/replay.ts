@@ -106,13 +106,17 @@ export function parts(
     types: { defaults: [], overrides: [], gone: [] },
     out: new Map(),
   };
-  for (const step of STEPS) {
-    for (const feature of rail.features) feature.steps?.[step]?.(rail, replay);
-  }
+  for (const write of stepsOf(rail)) write(rail, replay);
   refuseDamaged(rail, replay.out);
   sameAsBefore(lastParts(rail), replay.out);
   return replay.out;
 }
+
+/** What the features do, in order. Only some of them have something to do at each step. */
+const stepsOf = kept([], ({ features }) => STEPS.flatMap(step => features.flatMap(({ steps }) => steps?.[step] ?? [])));
+const sheetStepsOf = kept([], ({ features }) =>
+  SHEET_STEPS.map(step => ({ step, writes: features.flatMap(({ sheetSteps }) => sheetSteps?.[step] ?? []) })),
+);
 
 const lastParts = kept([], () => new Map<string, ChangedPart | null>());
 
@@ -199,9 +203,9 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const changes = edits.length > 0 || widths || lines || ground;
     const splices = changes ? sheetSplices(text, scan, edits, widths, lines, ground) : [];
     const sheet = new SheetText(part, text, scan, splices);
-    for (const step of SHEET_STEPS) {
+    for (const { step, writes } of sheetStepsOf(rail)) {
       if (step === 'rename' && replay.plan?.map.size) sheet.rename(replay.plan.map, renamedIn(rail, part));
-      for (const feature of rail.features) feature.sheetSteps?.[step]?.(rail, replay, sheet);
+      for (const write of writes) write(rail, replay, sheet);
     }
     const opened = original(rail, part);
     const changed = sheet.changed(opened);
