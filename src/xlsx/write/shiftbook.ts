@@ -96,12 +96,10 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
       put(parts.drawing, text, movedAnchors(text, own));
     }
     const now = moved.get(part);
-    const gone = now === undefined ? [] : linksGone(partText(pkg, part), now);
-    const rels = relsFor(part);
-    if (gone.length > 0 && pkg.has(rels)) {
-      const text = partText(pkg, rels);
-      put(rels, text, workbookRels(text, [], gone));
-    }
+    const related = partText(pkg, relsFor(part));
+    // Most sheets have no links to places outside, and looking for some takes a walk through the cells.
+    const gone = now && related.includes('/hyperlink') ? linksGone(partText(pkg, part), now) : [];
+    if (gone.length > 0) put(relsFor(part), related, workbookRels(related, [], gone));
   }
   if (!moves.reachesOthers) return { texts, sheets: moved };
 
