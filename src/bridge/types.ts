@@ -1016,7 +1016,7 @@ export type SheetLockOptions = {
 export type SummaryFields = {
   readonly ok: true;
   readonly ref: string;
-  /** What is neither may stand in the list, and is not shown: dates, and numbers in a format of their own. */
+  /** Dates may stand in the list, and are not shown. */
   readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' | 'other' }[];
 };
 

@@ -145,6 +145,7 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     }
     return new Map([...found].sort(([a], [b]) => a - b));
   };
+  const { format } = fields[value.field]!;
   const values = fields[value.field]!.values as readonly number[];
   const totalOf = (records: readonly number[]): number =>
     value.count ? records.length : records.reduce((sum, record) => sum + values[record]!, 0);
@@ -204,6 +205,7 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     height: end + 1,
     width: top === undefined ? 2 : last + 1,
     top: first,
+    ...(value.count || format === undefined ? {} : { format }),
   };
 }
 
@@ -218,6 +220,8 @@ const INDENT = 3;
 export type TextWidths = {
   /** A column fitted to a text, in device pixels; null where a character of it was not measured. */
   readonly px: (text: string, bold: boolean) => number | null;
+  /** The same for a total as its number format shows it. */
+  readonly totalPx?: (total: number, bold: boolean) => number | null;
   /** The digit that widths are counted in, in device pixels. */
   readonly digit: number;
   readonly dpr: number;
@@ -226,12 +230,12 @@ export type TextWidths = {
 /** Each column as wide as Excel fits it, from 0; null where a text has no width. */
 export function widthsOf(
   { cells }: SummaryTable,
-  { px, digit, dpr }: TextWidths,
+  { px, totalPx = (total, bold) => px(numberText(total), bold), digit, dpr }: TextWidths,
 ): readonly { readonly col: number; readonly width: number }[] | null {
   const widest = new Map<number, number>();
   for (const { col, v, look, bold, fitted } of cells) {
     if (!fitted) continue;
-    const text = px(typeof v === 'number' ? numberText(v) : v, bold);
+    const text = typeof v === 'number' ? totalPx(v, bold) : px(v, bold);
     if (text === null) return null;
     const button = look === 'button' ? Math.round((BUTTON_PX * dpr) / MEASURED_SCALE) : 0;
     const needed = text + button + (look === 'inner' ? INDENT * digit : 0);

@@ -140,6 +140,8 @@ export type SummaryTable = {
   readonly height: number;
   readonly width: number;
   readonly top: number;
+  /** The id of the number format that its totals take from the list, where that is not General. */
+  readonly format?: number;
 };
 
 /** The list a summary table is made from. */

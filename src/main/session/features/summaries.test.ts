@@ -91,7 +91,7 @@ test('dates and formats may stand beside what is shown, and are written down as 
   for (const [ref, text] of Object.entries({ F2: 'Share', F3: '5%', F4: '7%', F5: '9%' })) session.type(0, ref, text);
   session.format(0, 'B2:B5', 'numFmt', 49);
   const list = session.summaryList(0, 'B2');
-  assert.deepEqual(list.ok && list.fields.map(({ kind }) => kind), ['text', 'text', 'number', 'other', 'other']);
+  assert.deepEqual(list.ok && list.fields.map(({ kind }) => kind), ['text', 'text', 'number', 'other', 'number']);
   const refused = (layout: Partial<SummaryRequest>) => {
     const answer = session.makeSummary(0, 'B2:F5', { ...SUM, ...layout });
     return answer.ok ? 'made' : answer.why;
@@ -100,13 +100,13 @@ test('dates and formats may stand beside what is shown, and are written down as 
     [
       refused({ down: [3] }),
       refused({ value: { field: 3, count: true } }),
-      refused({ value: { field: 4, count: false } }),
+      refused({ value: { field: 4, count: true } }),
       refused({}),
     ],
     [
       '"Sold" holds dates. Dates down the side or across the top are not built yet.',
       '"Sold" holds dates. Adding them up or counting them is not built yet.',
-      '"Share" has a number format of its own. Adding it up or counting it is not built yet: give its cells the format General first.',
+      '"Share" has a number format of its own. Counting it is not built yet: count another column, or add it up.',
       'made',
     ],
   );
@@ -123,6 +123,19 @@ test('dates and formats may stand beside what is shown, and are written down as 
     part('Tables/pivotTable'),
     /<pivotField dataField="1" showAll="0"\/><pivotField numFmtId="14" showAll="0"\/><pivotField numFmtId="9" showAll="0"\/>/,
   );
+  assert.equal(session.save().saved, true);
+
+  // Totals take the format of what they add up.
+  assert.partialDeepStrictEqual(session.makeSummary(1, 'B2:F5', { ...SUM, value: { field: 4, count: false } }), {
+    ok: true,
+  });
+  assert.deepEqual(
+    ['A4', 'B4', 'A6', 'B6'].map(ref => shown(session, ref, 1)),
+    ['East', '16%', 'Grand Total', '21%'],
+  );
+  const table = session.rail?.parts().get('xl/pivotTables/pivotTable2.xml')?.text() ?? '';
+  assert.match(table, /<pivotField dataField="1" numFmtId="9" showAll="0"\/>/);
+  assert.match(table, /<dataField name="Sum of Share" fld="4" baseField="0" baseItem="0" numFmtId="9"\/>/);
   assert.equal(session.save().saved, true);
 });
 

@@ -158,16 +158,13 @@ function summaryList(session: SessionState, index: number, range: string): Summa
   const list = listAt(session, index, range);
   if (!list.ok) return list;
   const fields = list.fields.map(field => {
-    const kind = field.kind === 'date' || isFormatted(field) ? 'other' : field.kind;
+    const kind = field.kind === 'date' ? 'other' : field.kind;
     return { name: field.name, kind } as const;
   });
   return { ok: true, ref: list.ref, fields };
 }
 
 // ---- The table --------------------------------------------------------------------------------------------------------------
-
-/** Whether its totals would take its cells' format, as Excel's do. */
-const isFormatted = ({ kind, format }: SummaryField): boolean => kind === 'number' && format !== undefined;
 
 /** Why a table cannot be laid out so, or null; a field that is not in the list is none. */
 function layoutProblem(fields: readonly SummaryField[], { down, across, value }: SummaryRequest): string | null {
@@ -190,8 +187,9 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
   const field = fieldAt(value.field);
   if (!field) return 'Choose the field whose entries are added up or counted.';
   if (field.kind === 'date') return `"${field.name}" holds dates. Adding them up or counting them is not built yet.`;
-  if (isFormatted(field)) {
-    return `"${field.name}" has a number format of its own. Adding it up or counting it is not built yet: give its cells the format General first.`;
+  // Excel's totals take the list's format; whether a count does was not measured.
+  if (value.count && field.kind === 'number' && field.format !== undefined) {
+    return `"${field.name}" has a number format of its own. Counting it is not built yet: count another column, or add it up.`;
   }
   if (sides.includes(value.field)) {
     return `"${field.name}" is down the side or across the top already. Adding it up or counting it there too is not built yet.`;

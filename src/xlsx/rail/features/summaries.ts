@@ -2,7 +2,7 @@
  * Summary tables (Excel's PivotTables) made here: each on a sheet of its own, put in before the list's as Excel does it, with
  * the parts that stand behind it. A table shows what the list held when it was made, as in Excel until Refresh.
  */
-import { fittedPx, type Screen } from '../../display/textwidth.ts';
+import { fittedPx, fittedTo, type Screen } from '../../display/textwidth.ts';
 import { deviceDigit, widthProblem } from '../../read/geometry.ts';
 import { textPart } from '../../read/parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
@@ -27,8 +27,10 @@ import { MAX_COL } from '../areas.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
-import { CORNER, LaidSheet, stylesWithLooks } from '../laidsheets.ts';
+import { CORNER, LaidSheet, lookIn, stylesWithLooks } from '../laidsheets.ts';
+import { shownWidth } from '../looks/colfit.ts';
 import { standardFont, stylesProblem } from '../looks/formatchecks.ts';
+import { formatOfNeed } from '../looks/numfmt.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
 import { declarePart, relateToBook } from '../replay/packagelists.ts';
 import { relativeTo } from '../replay/plan.ts';
@@ -135,7 +137,7 @@ export function putSummary(
     layout,
     laid,
     widths,
-    looks: [...new Set(laid.cells.flatMap(({ look }) => look ?? []))],
+    looks: [...new Set(laid.cells.flatMap(({ look }) => (look === null ? [] : lookIn(laid, look))))],
     cache: { id: Math.max(0, ...numbers.map(({ id }) => id)) + 1, uid: cacheUid },
     table: { name, uid: tableUid },
     user,
@@ -160,9 +162,20 @@ function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] | n
   const { dpr } = rail;
   const { font } = heightLookOf(rail, { base: 0 });
   const screen: Screen = { dpr, unit: deviceDigit(dpr, standardDigit(rail)) };
-  const px = (text: string, bold: boolean): number | null =>
-    fittedPx(text, { ...font, bold: font.bold || bold }, screen);
-  return widthsOf(laid, { px, digit: deviceDigit(dpr), dpr });
+  const inFont = (bold: boolean) => ({ ...font, bold: font.bold || bold });
+  const widths = {
+    px: (text: string, bold: boolean) => fittedPx(text, inFont(bold), screen),
+    digit: deviceDigit(dpr),
+    dpr,
+  };
+  const { format } = laid;
+  if (format === undefined) return widthsOf(laid, widths);
+  const { code } = formatOfNeed(rail, { base: 0, numFmtId: format });
+  const totalPx = (v: number, bold: boolean): number | null => {
+    const whole = shownWidth(rail, { kind: 'n', v }, code, inFont(bold));
+    return whole === null ? null : fittedTo(whole, inFont(bold), screen);
+  };
+  return widthsOf(laid, { ...widths, totalPx });
 }
 
 // ---- Its parts --------------------------------------------------------------------------------------------------------------

@@ -84,7 +84,12 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
 }
 
 /** The pixels of what the cell shows; null where a character of it has no width. */
-function shownWidth({ reader, book, dpr }: RailState, value: CellValue, code: string, font: TextFont): number | null {
+export function shownWidth(
+  { reader, book, dpr }: RailState,
+  value: CellValue,
+  code: string,
+  font: TextFont,
+): number | null {
   const widthOf = (text: string): number | null => wholeWidth(text, font, { dpr });
   if (value.kind === 'e') return widthOf(String(value.v));
   const locale = reader.locale ?? EN_US;

@@ -147,7 +147,10 @@ function isLaid(side: Side, entry: SummaryEntry): boolean {
       const want = wanted.get(cellRef(cell.row, cell.col));
       const value = cell.is === null ? Number(cell.v) : textIn(text, ...cell.is);
       if (want === undefined || value !== want.v || cell.f !== null) return false;
-      if (want.look !== null && !LOOKS[want.look]?.(formats[cell.s] ?? '')) return false;
+      const format = formats[cell.s] ?? '';
+      if (want.look !== null && !LOOKS[want.look]?.(format)) return false;
+      if (want.look === 'number' && numberAttr(findTag(format, 'xf'), 'numFmtId') !== (entry.laid.format ?? 0))
+        return false;
       found++;
     }
   }
