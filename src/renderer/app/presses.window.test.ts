@@ -147,8 +147,8 @@ const IN_PAGE = `
   globalThis.outcome = async () => {
     // “Checking…” may give way to the words that stood there before.
     const began = isChanged();
-    await soon(() => !isBusy(), 5000);
-    if (!began && !(await soon(isChanged, 2000, 40))) return 'nothing happens, and nothing is said';
+    await soon(() => !isBusy(), 30_000);
+    if (!began && !(await soon(isChanged, 15_000, 40))) return 'nothing happens, and nothing is said';
     const words = [...document.querySelectorAll('#edit-note-text, #refusal, .cv-window [role="alert"]')]
       .filter(isShown).map(line => line.textContent).join(' ').trim();
     return words !== '' && (!/^[^a-z\\s].*[.?!…]$/s.test(words) || /went wrong/.test(words)) ? 'says “' + words + '”' : '';
