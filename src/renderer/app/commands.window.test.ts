@@ -87,7 +87,11 @@ test('a command pressed while another sheet is on its way is about that one', as
   const { press, run, until } = hands;
   await press('#sheet-add');
   await until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
-  await run(`for (const one of ['.cv-tab[data-index="0"]', '#fmt-bold']) document.querySelector(one).click()`);
+  await run(`(async () => {
+    document.querySelector('.cv-tab[data-index="0"]').click();
+    await new Promise(resolve => setTimeout(resolve));
+    document.getElementById('fmt-bold').click();
+  })()`);
   await until(`__calvora.changes.some(({ what }) => what === 'Bold')`);
   assert.equal(await run(`__calvora.changes.find(({ what }) => what === 'Bold').sheet`), 0);
   program.window.send('qor:menu-action', { action: 'undo-all' });

@@ -281,7 +281,7 @@ export async function keptFiles(kit: FamilyKit, hands: FileHands): Promise<void>
     await openHere(path);
     await change('B2', '601');
     await stopped();
-    await offer(now => now.rows.length > 0);
+    await offer(now => now.rows.some(({ label }) => label === 'let go.xlsx'));
     await chosen('let-go');
     const { rows } = await offer(now => now.rows.length === 0);
     say(

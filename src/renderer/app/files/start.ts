@@ -194,7 +194,8 @@ async function leaving(): Promise<boolean> {
 
 async function putBack(id: string): Promise<void> {
   const answer = await qor.putBack(id);
-  if (!answer?.opened) await readWaiting();
+  // What was put back is not offered when the start screen comes back, even for a moment.
+  await readWaiting();
   await opened(answer);
 }
 
