@@ -73,7 +73,7 @@ export function formulasIn(text: string): PartFormulas {
     if (before >= 0) cellStart = from + before;
     from = at + formulaMark.length;
     if (!endsName(text.charCodeAt(from))) continue;
-    const tag = readTag(text, at);
+    const tag = text.charCodeAt(from) === GT ? bareTag(`${prefix}f`, at, from + 1) : readTag(text, at);
     if (tag === null) continue;
     from = tag.end;
     const cell = cellStart < 0 ? null : cellAt(text, cellStart, `${prefix}c`);
@@ -97,6 +97,19 @@ export function formulasIn(text: string): PartFormulas {
   }
   return { formulas, unplaced };
 }
+
+const GT = 62;
+const NO_ATTRS: TagRecord['attrs'] = new Map();
+
+/** A start tag without attributes, as most formulas have. */
+const bareTag = (name: string, start: number, end: number): TagRecord => ({
+  name,
+  local: 'f',
+  attrs: NO_ATTRS,
+  start,
+  end,
+  empty: false,
+});
 
 function saidBy(tag: TagRecord, attrs: FormulaRecord['attrs']): FormulaSaid {
   const t = attr(tag, 't') ?? 'normal';
