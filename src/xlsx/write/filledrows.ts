@@ -20,7 +20,8 @@ export function* filledSpans({ top, bottom, columns }: FilledRun): Generator<Fil
   for (let first = top; first <= bottom; first += ROWS_TOGETHER) {
     const last = Math.min(bottom, first + ROWS_TOGETHER - 1);
     const pieces: string[] = [];
-    const places: [tag: number, start: number, end: number][] = [];
+    /** Where each row's cells begin and end. */
+    const places: number[] = [];
     let tag = 0;
     for (let row = first; row <= last; row++) {
       const number = String(row);
@@ -29,18 +30,20 @@ export function* filledSpans({ top, bottom, columns }: FilledRun): Generator<Fil
       for (const cell of cells) inside += cell(row, number);
       const start = tag + open.length;
       const end = start + inside.length;
-      places.push([tag, start, end]);
+      places.push(start, end);
       pieces.push(open, inside, CLOSE);
       tag = end + CLOSE.length;
     }
     const insert = pieces.join('');
     const make = rowsInTurn();
     const bare = bareRow(insert);
-    yield {
-      first,
-      insert,
-      rows: places.map(([tag, start, end], at) => make(first + at, tag, start, end, bare)),
-    };
+    const rows = new Array<RowEntry>(last - first + 1);
+    for (let at = 0, tag = 0; at < rows.length; at++) {
+      const end = places[2 * at + 1]!;
+      rows[at] = make(first + at, tag, places[2 * at]!, end, bare);
+      tag = end + CLOSE.length;
+    }
+    yield { first, insert, rows };
   }
 }
 
@@ -48,9 +51,16 @@ export function* filledSpans({ top, bottom, columns }: FilledRun): Generator<Fil
 function cellsOfColumn({ col, s, answer }: FilledColumn): (row: number, number: string) => string {
   const open = `<c r="${colName(col)}`;
   const close = s === 0 ? '"><v>' : `" s="${s}"><v>`;
+  /** What follows the row's number in the last cell that held no number: the next one often says the same. */
+  let said: { readonly kind: string; readonly v: unknown; readonly rest: string } | null = null;
   return (row, number) => {
     const result = answer(row);
     if (result.kind === 'n') return `${open}${number}${close}${numberText(result.v)}</v></c>`;
-    return spilledMarkup(colName(col) + number, s, { kind: 'spilled', result }, []);
+    const { kind, v } = result;
+    if (said === null || said.kind !== kind || said.v !== v) {
+      const markup = spilledMarkup(colName(col) + number, s, { kind: 'spilled', result }, []);
+      said = { kind, v, rest: markup.slice(open.length + number.length) };
+    }
+    return open + number + said.rest;
   };
 }
