@@ -305,8 +305,9 @@ const unique: WorksheetFunction = (args, h) => {
   const lines = byColumn ? turned(list.rows) : rest > 0 ? [...head, last] : head;
 
   // A million lines may each be another one: of each there is a number, not a record.
-  holdList(lines.length, lines[0]!.length);
-  h.spend(2 * lines.length);
+  const width = lines[0]!.length;
+  holdList(lines.length, width);
+  h.spend(lines.length * (width === 1 ? 2 : 4 * width));
   const firstOf = new Map<Key, number>();
   const next = new Int32Array(lines.length);
   const times = new Int32Array(lines.length);
