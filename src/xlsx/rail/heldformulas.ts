@@ -50,7 +50,7 @@ export function heldFormulas(rail: RailState): readonly HeldFormula[] {
     if (chart || type === TABLE_TYPE) {
       const where = chart ? 'chart' : 'table';
       const inside = formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS);
-      held.push(...inside.map(({ text }) => ({ where, text }) as const));
+      for (const { text } of inside) held.push({ where, text });
     } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
     else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
   }
@@ -87,7 +87,7 @@ export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
     if (part === null || type !== 'worksheet') return [];
     const text = base(rail, part);
     const made = entryAt(rail, 'rules', `ru:${part}`);
-    const inFile = formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))
+    const inFile = [...formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))]
       // The rules made here stand in place of the file's.
       .filter(({ tag }) => !made || !/^formula[12]$/.test(tag.local))
       .map(formula => formula.text);

@@ -12,6 +12,7 @@ import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { closeOf } from '../write/elements.ts';
+import { isFigure } from '../write/refshift.ts';
 import { decodeFormula, sameName } from '../write/sheetnames.ts';
 import { formulaElements, placedFormulas } from '../write/shiftformulas.ts';
 import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } from '../write/shiftgate.ts';
@@ -80,7 +81,8 @@ function sheetFormulas(
     if (record.text !== '') found.push(new CellFormula(record, sheet));
   }
   for (const rule of formulaElements(text, AFTER_CELLS, afterCells(text, scan.rows.at(-1)?.end))) {
-    found.push(new IndexedFormula({ kind: 'sheet', sheet, ref: null }, rule.text));
+    // What reads nothing is met by no change; a sheet may have tens of thousands of rules with plain limits.
+    if (!isFigure(rule.text)) found.push(new IndexedFormula({ kind: 'sheet', sheet, ref: null }, rule.text));
   }
   return found;
 }

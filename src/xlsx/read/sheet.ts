@@ -13,6 +13,7 @@ import {
   closeOf,
   decodeText,
   elements,
+  findAndCount,
   findTag,
   findTags,
   findTagsAmong,
@@ -232,24 +233,16 @@ function viewFacts(text: string, to: number): ViewFacts {
 
 type Tail = Pick<ScannedSheet, 'merges' | 'hyperlinks' | 'drawing' | 'legacyDrawing' | 'held'>;
 
-const TAIL_NAMES: ReadonlySet<string> = new Set([
-  'mergeCell',
-  'hyperlink',
-  'drawing',
-  'legacyDrawing',
-  'conditionalFormatting',
-  'dataValidation',
-  'tablePart',
-  'control',
-]);
+const TAIL_NAMES: ReadonlySet<string> = new Set(['mergeCell', 'hyperlink', 'drawing', 'legacyDrawing']);
+const HELD_NAMES = ['conditionalFormatting', 'dataValidation', 'tablePart', 'control'] as const;
 
 function scanTail(text: string, from: number): Tail {
   const merges: Area[] = [];
   const hyperlinks: SheetLink[] = [];
-  const held = { conditionalFormatting: 0, dataValidation: 0, tablePart: 0, control: 0 };
   let drawing: TagRecord | null = null;
   let legacyDrawing: TagRecord | null = null;
-  for (const tag of findTagsAmong(text, TAIL_NAMES, from)) {
+  const { tags, counts: held } = findAndCount(text, TAIL_NAMES, HELD_NAMES, from);
+  for (const tag of tags) {
     switch (tag.local) {
       case 'mergeCell': {
         const area = parseRange(attr(tag, 'ref'));
@@ -268,11 +261,8 @@ function scanTail(text: string, from: number): Tail {
       case 'drawing':
         drawing ??= tag;
         break;
-      case 'legacyDrawing':
-        legacyDrawing ??= tag;
-        break;
       default:
-        held[tag.local as keyof typeof held]++;
+        legacyDrawing ??= tag;
     }
   }
   return {

@@ -133,8 +133,8 @@ function isLocal(text: string, from: number, to: number, local: string): boolean
 /** Whether a tag is asked for whose name lies in [from, to). */
 type Wanted = (from: number, to: number) => boolean;
 
-/** Hands every tag that is wanted to `visit`, in order, until it answers true. */
-function walkTags(text: string, wanted: Wanted, from: number, to: number, visit: (tag: TagRecord) => boolean): void {
+/** The first tag that is wanted and begins in [from, to). */
+function nextTag(text: string, wanted: Wanted, from: number, to: number): TagRecord | null {
   let at = text.indexOf('<', from);
   while (at >= 0 && at < to) {
     const named = nameEnd(text, at + 1);
@@ -144,20 +144,20 @@ function walkTags(text: string, wanted: Wanted, from: number, to: number, visit:
         : text.startsWith('<![CDATA[', at)
           ? pastMark(text, ']]>', at + 9)
           : at + 1;
-      if (past < 0) return;
+      if (past < 0) return null;
       at = text.indexOf('<', past);
       continue;
     }
-    let end: number;
+    let end = -1;
     if (wanted(at + 1, named)) {
       const tag = readTag(text, at);
-      if (tag !== null && visit(tag)) return;
-      end = tag?.end ?? -1;
+      if (tag !== null) return tag;
     } else {
       end = tagEnd(text, named, null);
     }
     at = text.indexOf('<', end < 0 ? at + 1 : end);
   }
+  return null;
 }
 
 const pastMark = (text: string, mark: string, from: number): number => {
@@ -170,33 +170,53 @@ export function findTags(text: string, local: string, from = 0, to = text.length
   return tagsThat(text, (start, end) => isLocal(text, start, end, local), from, to);
 }
 
-export function findTag(text: string, local: string, from = 0, to = text.length): TagRecord | null {
-  let found: TagRecord | null = null;
-  walkTags(
-    text,
-    (start, end) => isLocal(text, start, end, local),
-    from,
-    to,
-    tag => {
-      found = tag;
-      return true;
-    },
-  );
-  return found;
-}
+export const findTag = (text: string, local: string, from = 0, to = text.length): TagRecord | null =>
+  nextTag(text, (start, end) => isLocal(text, start, end, local), from, to);
+
+const among = (text: string, locals: ReadonlySet<string>): Wanted => {
+  const names = [...locals];
+  return (start, end) => names.some(local => isLocal(text, start, end, local));
+};
 
 /** Every tag of any of these local names, in document order: one walk where several kinds are asked for. */
-export function findTagsAmong(text: string, locals: ReadonlySet<string>, from = 0, to = text.length): TagRecord[] {
-  const names = [...locals];
-  return tagsThat(text, (start, end) => names.some(local => isLocal(text, start, end, local)), from, to);
+export const findTagsAmong = (text: string, locals: ReadonlySet<string>, from = 0, to = text.length): TagRecord[] =>
+  tagsThat(text, among(text, locals), from, to);
+
+/** The same one after another, for lists so long that holding all their tags would cost more than reading them. */
+export function* eachTagAmong(
+  text: string,
+  locals: ReadonlySet<string>,
+  from = 0,
+  to = text.length,
+): Generator<TagRecord, undefined, undefined> {
+  const wanted = among(text, locals);
+  for (let tag = nextTag(text, wanted, from, to); tag !== null; tag = nextTag(text, wanted, tag.end, to)) yield tag;
+}
+
+/** The same, with how many of other names there are: of those, tens of thousands may stand there, and none is read. */
+export function findAndCount<Name extends string>(
+  text: string,
+  locals: ReadonlySet<string>,
+  counted: readonly Name[],
+  from = 0,
+): { readonly tags: TagRecord[]; readonly counts: Record<Name, number> } {
+  const others = among(text, locals);
+  const counts = Object.fromEntries(counted.map(name => [name, 0])) as Record<Name, number>;
+  const wanted: Wanted = (start, end) => {
+    for (const name of counted) {
+      if (!isLocal(text, start, end, name)) continue;
+      counts[name]++;
+      return false;
+    }
+    return others(start, end);
+  };
+  return { tags: tagsThat(text, wanted, from, text.length), counts };
 }
 
 function tagsThat(text: string, wanted: Wanted, from: number, to: number): TagRecord[] {
   const found: TagRecord[] = [];
-  walkTags(text, wanted, from, to, tag => {
+  for (let tag = nextTag(text, wanted, from, to); tag !== null; tag = nextTag(text, wanted, tag.end, to))
     found.push(tag);
-    return false;
-  });
   return found;
 }
 

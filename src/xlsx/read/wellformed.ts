@@ -3,6 +3,7 @@ import { readTag } from './tags.ts';
 
 const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
 
+const LT = 0x3c;
 const GT = 0x3e;
 const SLASH = 0x2f;
 const QUOTE = 0x22;
@@ -109,9 +110,11 @@ export function undeclaredPrefix(text: string): string | null {
   for (let at = text.indexOf(':'); at >= 0; at = text.indexOf(':', at + 1)) {
     let from = at;
     while (isWord(text.charCodeAt(from - 1))) from--;
+    // Most colons stand in values and texts; a name follows "<" or a blank.
+    const before = text.charCodeAt(from - 1);
+    if (from === at || !(before === LT || before <= SPACE)) continue;
     const prefix = text.slice(from, at);
-    if (from === at || bound.has(prefix)) continue;
-    // Most colons stand in values and texts.
+    if (bound.has(prefix)) continue;
     const tag = readTag(text, text.lastIndexOf('<', at));
     const mark = `${prefix}:`;
     if (tag !== null && at < tag.end && [tag.name, ...tag.attrs.keys()].some(name => name.startsWith(mark))) {

@@ -7,7 +7,7 @@
 import { p15 } from '../formula/coerce.ts';
 import { holds } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
-import { attr, decodeText, findTag, findTags, flagAttr } from '../read/tags.ts';
+import { attr, decodeText, eachTagAmong, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
@@ -49,23 +49,28 @@ export function rulesOf(text: string, from = 0, unchanged = false): readonly Ent
   const after = table.close.end;
   if (text.indexOf('dataValidation', after) < 0) return [];
   const own = topLevelFrom(text, after).find(one => one.local === 'dataValidations');
-  return findTags(text, 'dataValidation', after).map(tag =>
+  return Array.from(eachTagAmong(text, RULES, after), tag =>
     ruleAt(text, tag, !(own && tag.start >= own.start && tag.end <= own.end), unchanged),
   );
 }
 
+const RULES: ReadonlySet<string> = new Set(['dataValidation']);
+
+const listed = <T extends string>(tag: TagRecord, name: string, known: readonly T[], usual: T): T =>
+  known.find(one => one === attr(tag, name)) ?? usual;
+
+const typeOf = (tag: TagRecord): RuleType => listed(tag, 'type', TYPES, 'none');
+
 function ruleAt(text: string, tag: TagRecord, ext: boolean, unchanged: boolean): EntryRule {
   const close = closeOf(text, tag);
   const inner = text.slice(tag.end, close?.at);
-  const listed = <T extends string>(name: string, known: readonly T[], usual: T): T =>
-    known.find(one => one === attr(tag, name)) ?? usual;
   const words = (name: string): string | null => attr(tag, name) || null;
   return {
-    type: listed('type', TYPES, 'none'),
-    operator: listed('operator', OPERATORS, 'between'),
+    type: typeOf(tag),
+    operator: listed(tag, 'operator', OPERATORS, 'between'),
     formula1: formulaIn(inner, 'formula1'),
     formula2: formulaIn(inner, 'formula2'),
-    errorStyle: listed('errorStyle', STYLES, 'stop'),
+    errorStyle: listed(tag, 'errorStyle', STYLES, 'stop'),
     allowBlank: flagAttr(tag, 'allowBlank'),
     showDropDown: flagAttr(tag, 'showDropDown'),
     showInput: flagAttr(tag, 'showInputMessage'),
@@ -89,10 +94,13 @@ function childText(inner: string, local: string): string | null {
 
 /** A formula's text, which the extension wraps in an element of its own. */
 function formulaIn(inner: string, local: string): string | null {
-  const open = `<${local}>`;
-  if (inner.startsWith(open)) {
-    const end = inner.indexOf('<', open.length);
-    if (inner.startsWith(`</${local}>`, end)) return decodeText(inner.slice(open.length, end));
+  const at = inner.indexOf(local);
+  if (at < 0) return null;
+  // Most hold nothing but text, and nothing around them is hidden.
+  const from = at + local.length + 1;
+  const end = inner.indexOf('<', from);
+  if (inner.startsWith(`<${local}>`, at - 1) && inner.startsWith(`</${local}>`, end) && !inner.includes('<!')) {
+    return decodeText(inner.slice(from, end));
   }
   const tag = findTag(inner, local);
   if (!tag || tag.empty) return null;
@@ -102,11 +110,15 @@ function formulaIn(inner: string, local: string): string | null {
 }
 
 /** The blocks of an `sqref`. Whole columns and rows count as the cells they hold. */
-const areasIn = (sqref: string): readonly Area[] =>
-  sqref.split(/\s+/).flatMap(piece => {
+function areasIn(sqref: string): readonly Area[] {
+  // Most name a single one.
+  const only = parseRange(sqref);
+  if (only) return [only];
+  return sqref.split(/\s+/).flatMap(piece => {
     const area = parseRange(piece) ?? linesNamed(piece);
     return area ? [area] : [];
   });
+}
 
 function linesNamed(piece: string): Area | null {
   const columns = /^([A-Z]{1,3}):([A-Z]{1,3})$/i.exec(piece);
@@ -161,6 +173,28 @@ export const acceptRule = (rules: readonly EntryRule[], row: number, col: number
 
 export const entryRuleAt = (text: string, row: number, col: number): CellRule | null =>
   acceptRule(rulesOf(text), row, col);
+
+/** Where the rules on what cells take stand in a sheet's text, with their cells: enough to find the one of a cell. */
+export type RulePlaces = readonly { readonly tag: number; readonly areas: readonly Area[] }[];
+
+export function rulePlaces(text: string, from = 0): RulePlaces {
+  const after = cellTableOf(text, from)?.close.end ?? text.length;
+  if (text.indexOf('dataValidation', after) < 0) return [];
+  const places: { tag: number; areas: readonly Area[] }[] = [];
+  for (const tag of eachTagAmong(text, RULES, after)) {
+    if (typeOf(tag) === 'none') continue;
+    const sqref = attr(tag, 'sqref') ?? childText(text.slice(tag.end, closeOf(text, tag)?.at), 'sqref') ?? '';
+    places.push({ tag: tag.start, areas: areasIn(sqref) });
+  }
+  return places;
+}
+
+/** The same rule as `acceptRule` finds among all that are read. */
+export function ruleAmong(text: string, places: RulePlaces, row: number, col: number): CellRule | null {
+  const found = places.find(({ areas }) => areas.some(area => holds(area, row, col)));
+  const tag = found ? readTag(text, found.tag) : null;
+  return tag && checked(ruleAt(text, tag, false, true));
+}
 
 // ---- Whether an entry meets a rule --------------------------------------------------------------------------------------
 

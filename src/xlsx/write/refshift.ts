@@ -204,6 +204,9 @@ export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet)
   });
 }
 
+/** Whether a formula is a plain figure, as the limits of most rules are: nothing changes it. */
+export const isFigure = (text: string): boolean => /^-?\d+(?:\.\d+)?$/.test(text);
+
 /** Whether a formula cannot be read, so that nothing can be said of where its references go. */
 export const isUnread = (text: string): boolean => scanned(text).bad;
 

@@ -42,7 +42,7 @@ const ELSEWHERE: ReadonlySet<string> = new Set(['definedName', 'f', 'calculatedC
 
 /** Every formula of a part: each cell's own, also where many share one text. */
 function formulasOf(part: string, text: string): readonly string[] {
-  if (!part.startsWith('xl/worksheets/')) return formulaElements(text, ELSEWHERE).map(one => spelt(one.text));
+  if (!part.startsWith('xl/worksheets/')) return Array.from(formulaElements(text, ELSEWHERE), one => spelt(one.text));
   const scan = scanSheet(text);
   const cells = cellFormulas(text, scan).map(formula => placed(text, scan, formula));
   const firsts = firstCells(cells);
@@ -51,7 +51,7 @@ function formulasOf(part: string, text: string): readonly string[] {
     const read = first ? translateFormula(first.text, row - first.row, col - first.col).text : formula;
     return `${row}:${col} ${spelt(read)}`;
   });
-  return [...own, ...formulaElements(text, AFTER, afterCells(text)).map(one => spelt(one.text))];
+  return [...own, ...Array.from(formulaElements(text, AFTER, afterCells(text)), one => spelt(one.text))];
 }
 
 function packageOf(file: CorpusFile, texts: Texts): Uint8Array {

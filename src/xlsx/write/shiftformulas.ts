@@ -9,10 +9,18 @@ import type { PartFormulas } from '../formula/reads.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 import { firstNot } from '../read/ordered.ts';
 import { cellsOf, colName, parseRange, parseRef } from '../read/sheet.ts';
-import { decodeText, findTags, findTagsAmong, isTrue, localName, readTag } from '../read/tags.ts';
+import { decodeText, eachTagAmong, findTags, isTrue, localName, readTag } from '../read/tags.ts';
 import type { CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
-import { lastLine, type OnSheet, shiftFixed, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
+import {
+  isFigure,
+  lastLine,
+  type OnSheet,
+  shiftFixed,
+  shiftFormula,
+  translateFormula,
+  unmoveIndex,
+} from './refshift.ts';
 import { endsName, hasMarks } from './shiftcells.ts';
 import { withColon } from './splice.ts';
 import type { LineChange } from './types.ts';
@@ -37,16 +45,16 @@ function elementOf(text: string, tag: TagRecord): FormulaElement | null {
 }
 
 /** Every element of these local names between two places that holds text and no markup. */
-export function formulaElements(
+export function* formulaElements(
   text: string,
   locals: ReadonlySet<string>,
   from = 0,
   to = text.length,
-): readonly FormulaElement[] {
-  return findTagsAmong(text, locals, from, to).flatMap(tag => {
+): Generator<FormulaElement, undefined, undefined> {
+  for (const tag of eachTagAmong(text, locals, from, to)) {
     const element = tag.empty ? null : elementOf(text, tag);
-    return element === null || element.text === '' ? [] : [element];
-  });
+    if (element !== null && element.text !== '') yield element;
+  }
 }
 
 /** Whether a part's formulas can name a sheet. A program may write the "!" as a character reference. */
@@ -155,6 +163,7 @@ export function anchoredText(
   change: LineChange,
   onSheet: OnSheet,
 ): string {
+  if (isFigure(text)) return text;
   const line = change.axis === 'row' ? to.row : to.col;
   // Whole columns begin with the very rows put in above all others.
   if (change.insert && change.at <= line && line <= lastLine(change)) return shiftFixed(text, change, onSheet);

@@ -603,8 +603,10 @@ const endStays: Step = subject => {
   if (!change.insert) return null;
   const lost = (formula: string, onSheet: OnSheet): boolean =>
     NEAR_THE_END[change.axis].test(formula) && shiftFormula(formula, change, onSheet).lost;
-  const losesIn = (formulas: readonly { readonly text: string }[], onSheet: OnSheet): boolean =>
-    formulas.some(formula => lost(formula.text, onSheet));
+  const losesIn = (formulas: Iterable<{ readonly text: string }>, onSheet: OnSheet): boolean => {
+    for (const formula of formulas) if (lost(formula.text, onSheet)) return true;
+    return false;
+  };
 
   const names = naming(sheet.name);
   const loses =
@@ -619,9 +621,7 @@ const endStays: Step = subject => {
       );
     }) ||
     (sheet.orig !== null &&
-      formulaParts(book).some(part =>
-        formulaElements(partText(book.pkg, part), FORMULAS).some(formula => lost(formula.text, names)),
-      ));
+      formulaParts(book).some(part => losesIn(formulaElements(partText(book.pkg, part), FORMULAS), names)));
   return loses ? readingPushed(S) : null;
 };
 

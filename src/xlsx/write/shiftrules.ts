@@ -7,10 +7,10 @@
 import { areaAt } from '../formula/references.ts';
 import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
-import { decodeText, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
+import { decodeText, eachTagAmong, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
-import { anchoredHolds, growArea, moveArea, type OnSheet, shiftFormula } from './refshift.ts';
+import { anchoredHolds, growArea, isFigure, moveArea, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { anchoredText, formulaElements } from './shiftformulas.ts';
 import { applySplices, attrValueSpan, valueAt } from './splice.ts';
@@ -20,7 +20,9 @@ import type { LineChange } from './types.ts';
 
 /** The blocks of a list of cells; whole columns and rows may be written "C:C" and "3:5". */
 export function areasOf(sqref: string): Area[] {
-  return sqref.split(/\s+/).flatMap(piece => parseRange(piece) ?? wholeLines(piece) ?? []);
+  // Most lists are a single block.
+  const only = parseRange(sqref);
+  return only ? [only] : sqref.split(/\s+/).flatMap(piece => parseRange(piece) ?? wholeLines(piece) ?? []);
 }
 
 function wholeLines(piece: string): Area | null {
@@ -65,9 +67,11 @@ const EXTENSION_FORMULAS: ReadonlySet<string> = new Set(['f']);
 
 /** One rule's or dropdown's cells and formulas; null for one that names no cells. */
 export function anchoredItem(text: string, tag: TagRecord): AnchoredItem | null {
-  const end = endOf(text, tag);
   const what = tag.local === 'dataValidation' ? 'dropdown' : 'rule';
   const own = attributeOf(text, tag, 'sqref');
+  const plain = own && plainItem(text, tag);
+  if (plain) return { what, tag, sqref: own, ...plain };
+  const end = endOf(text, tag);
   if (own !== null) {
     const formulas = elementsHeld(text, OWN_FORMULAS, tag.end, end);
     // A colour scale or icon set may take its limits from cells, written as an attribute.
@@ -84,8 +88,34 @@ export function anchoredItem(text: string, tag: TagRecord): AnchoredItem | null 
   return { what, tag, end, sqref, formulas: elementsHeld(text, EXTENSION_FORMULAS, tag.end, end) };
 }
 
+/**
+ * The same of one that holds nothing but rules and their formulas, which is nearly every one: there may be tens of
+ * thousands. Null for any other.
+ */
+function plainItem(text: string, tag: TagRecord): Pick<AnchoredItem, 'end' | 'formulas'> | null {
+  const formulas: Held[] = [];
+  if (tag.empty) return { end: tag.end, formulas };
+  for (let at = tag.end; ; ) {
+    const past = text.indexOf('>', at) + 1;
+    if (past === 0 || text.charCodeAt(at) !== LT) return null;
+    if (text.startsWith('</cfRule>', at)) at = past;
+    else if (text.startsWith('</', at))
+      return text.slice(at + 2, past - 1) === tag.name ? { end: past, formulas } : null;
+    else if (text.startsWith('<cfRule ', at)) at = past;
+    else if (text.startsWith('<formula', at)) {
+      const to = text.indexOf('<', past);
+      const name = text.slice(at + 1, past - 1);
+      if (!OWN_FORMULAS.has(name) || !text.startsWith(`</${name}>`, to)) return null;
+      if (to > past) formulas.push({ from: past, to, text: decodeText(text.slice(past, to)), quoted: false });
+      at = to + name.length + 3;
+    } else return null;
+  }
+}
+
+const LT = 0x3c;
+
 const elementsHeld = (text: string, locals: ReadonlySet<string>, from: number, to: number): Held[] =>
-  formulaElements(text, locals, from, to).map(element => ({
+  Array.from(formulaElements(text, locals, from, to), element => ({
     from: element.from,
     to: element.to,
     text: element.text,
@@ -93,6 +123,10 @@ const elementsHeld = (text: string, locals: ReadonlySet<string>, from: number, t
   }));
 
 function attributeOf(text: string, tag: TagRecord, name: string): Held | null {
+  const value = tag.attrs.get(name);
+  if (value === undefined) return null;
+  const from = text.indexOf(`${name}="`, tag.start) + name.length + 2;
+  if (text.startsWith(`${value}"`, from)) return { from, to: from + value.length, text: value, quoted: true };
   const span = attrValueSpan(text, tag.start, tag.end, name);
   return span && { from: span[0], to: span[1], text: tag.attrs.get(name) ?? '', quoted: true };
 }
@@ -159,7 +193,7 @@ export type AnchoredProblem = {
 };
 
 /**
- * The first rule or dropdown after the cells that would read differently from cell to cell after the change. `here`: it
+ * The first rule, else the first dropdown, after the cells that would read differently from cell to cell after the change. `here`: it
  * is on the sheet that changes, and its cells move too.
  */
 export function anchoredProblem(
@@ -169,17 +203,20 @@ export function anchoredProblem(
   here: boolean,
   from = 0,
 ): AnchoredProblem | null {
-  const items = findTagsAmong(text, ITEMS, from).flatMap(tag => anchoredItem(text, tag) ?? []);
-  for (const { what, sqref, formulas } of [
-    ...items.filter(item => item.what === 'rule'),
-    ...items.filter(item => item.what === 'dropdown'),
-  ]) {
+  let dropdown: AnchoredProblem | null = null;
+  for (const tag of eachTagAmong(text, ITEMS, from)) {
+    const item = anchoredItem(text, tag);
+    if (item === null || (item.what === 'dropdown' && dropdown !== null)) continue;
+    const { what, sqref, formulas } = item;
+    if (formulas.every(formula => isFigure(formula.text))) continue;
     const areas = areasOf(sqref.text);
     const first = areas[0];
     if (!first) continue;
     const holds = ({ text: formula }: Held): boolean =>
       anchoredHolds(formula, corner(first), areas, change, onSheet, here);
-    if (!formulas.every(holds)) return { what, sqref: sqref.text };
+    if (formulas.every(holds)) continue;
+    if (what === 'rule') return { what, sqref: sqref.text };
+    dropdown = { what, sqref: sqref.text };
   }
-  return null;
+  return dropdown;
 }

@@ -7,7 +7,7 @@
 
 import { areaText } from '../read/areas.ts';
 import { colName, parseRange, parseRef } from '../read/sheet.ts';
-import { findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
+import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import {
@@ -236,24 +236,25 @@ function listAfter(
   after: (tag: TagRecord) => ItemAfter,
   manual?: (tag: TagRecord) => boolean,
 ): readonly Splice[] | null {
-  const items = findTags(text, local, list.end, end);
-  const left: TagRecord[] = [];
   const splices: Splice[] = [];
-  for (const tag of items) {
+  let [items, left, byHand] = [0, 0, 0];
+  for (const tag of eachTagAmong(text, new Set([local]), list.end, end)) {
+    items++;
     const own = after(tag);
     if (own === null) {
       splices.push({ at: tag.start, end: closeOf(text, tag)?.end ?? tag.end, insert: '' });
       continue;
     }
-    left.push(tag);
-    splices.push(...own);
+    left++;
+    if (manual?.(tag)) byHand++;
+    for (const splice of own) splices.push(splice);
   }
-  if (items.length > 0 && left.length === 0) return null;
-  if (left.length === items.length) return splices;
+  if (items > 0 && left === 0) return null;
+  if (left === items) return splices;
   const count = (name: string, value: number): readonly Splice[] =>
     list.attrs.has(name) ? attrSplice(text, list, name, String(value)) : [];
-  const breaks = manual ? count('manualBreakCount', left.filter(manual).length) : [];
-  return [...count('count', left.length), ...breaks, ...splices];
+  const breaks = manual ? count('manualBreakCount', byHand) : [];
+  return [...count('count', left), ...breaks, ...splices];
 }
 
 /**

@@ -44,9 +44,11 @@ export function makeRules(
   if (rules.length === 0) return null;
   const formats = readDxfs(stylesText, context);
   const room = { left: MOST_READ };
-  const tests = rules.map(rule => testOf(rule, context, room));
-  const own = rules.map(rule => ownLook(formats[rule.dxfId ?? -1]));
-  const laid = laying(own);
+  // A sheet may have tens of thousands of rules, and the screen shows cells of a few.
+  const tests: Test[] = [];
+  const given = formats.map(ownLook);
+  const own = rules.map(rule => given[rule.dxfId ?? -1] ?? NO_LOOK);
+  const laid = laying([...given, NO_LOOK]);
   return {
     rules,
     forRows(first, last, lastCol = MAX_COL) {
@@ -65,13 +67,15 @@ export function makeRules(
     const marked: { readonly type: string | null; readonly area: Area }[] = [];
     for (const [place, rule] of rules.entries()) {
       const format = formats[rule.dxfId ?? -1];
-      const test = tests[place]!;
-      if (test === NEVER || (format === undefined && !DRAWN.has(rule.type))) continue;
+      if (format === undefined && !DRAWN.has(rule.type)) continue;
       for (const area of rule.areas) {
         const bottom = Math.min(last, area.bottom, MAX_ROW);
         const right = Math.min(area.right, lastCol);
         const here = { top: Math.max(first, area.top), left: area.left, bottom, right };
         if (here.top > bottom || here.left > right) continue;
+        tests[place] ??= testOf(rule, context, room);
+        const test = tests[place];
+        if (test === NEVER) break;
         const marks = LEAVES_NOTHING.has(rule.type) && !rule.stopIfTrue;
         if (marks && marked.some(({ type, area: over }) => type === rule.type && covers(over, here))) continue;
         let whole = marks;

@@ -21,15 +21,27 @@ export function readRules(sheetText: string): readonly ColourRule[] {
 }
 
 /** The blocks of cells in a list parted by white space; a piece that does not read is dropped. */
-const areasIn = (list: string | null): readonly Area[] =>
-  (list ?? '').split(/\s+/).flatMap(piece => parseRange(piece) ?? []);
+function areasIn(list: string | null): readonly Area[] {
+  // Mostly it is a single one.
+  const only = parseRange(list);
+  return only ? [only] : (list ?? '').split(/\s+/).flatMap(piece => parseRange(piece) ?? []);
+}
 
 const NOWHERE: Stretch = { start: 0, end: 0 };
 
 /** What stands inside a rule. Copying cells about leaves a sheet with the same rule thousands of times: it is read once. */
 type RuleContent = Pick<ColourRule, 'formulas' | 'scale' | 'bar' | 'icons' | 'extId'>;
 
+/** Nothing but formulas, as in nearly every rule. */
+const FORMULAS = /^(?:<formula>[^<]*<\/formula>)*$/;
+
 function contentAt(text: string, type: string | null, inside: Stretch): RuleContent {
+  const own = text.slice(inside.start, inside.end);
+  if (FORMULAS.test(own)) {
+    const formulas = own.split('</formula>').slice(0, -1);
+    const read = formulas.map(formula => decodeText(formula.slice('<formula>'.length)));
+    return { formulas: read, scale: null, bar: null, icons: null, extId: null };
+  }
   return {
     formulas: findTags(text, 'formula', inside.start, inside.end).map(formula => {
       const { start, end } = contentOf(text, formula, inside.end) ?? NOWHERE;

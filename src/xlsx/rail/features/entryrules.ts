@@ -15,6 +15,9 @@ import {
   NUMERIC,
   offeredItems,
   plainNumber,
+  type RulePlaces,
+  ruleAmong,
+  rulePlaces,
   rulesOf,
 } from '../../tools/entryrules.ts';
 import type { CellRule, EntryRule, ListItems, RuleOperator, RuleType } from '../../tools/types.ts';
@@ -36,9 +39,15 @@ const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptF
 export const rulesNow = (rail: RailState, part: string): readonly EntryRule[] =>
   entryAt(rail, 'rules', `ru:${part}`)?.rules ?? fileRules(rail, part);
 
-/** The rule on what a cell takes. */
-export const ruleAtNow = (rail: RailState, part: string, row: number, col: number): CellRule | null =>
-  acceptRule(rulesNow(rail, part), row, col);
+const filePlaces: (rail: RailState, part: string) => RulePlaces = keptFor(['frame', 'sheets'], (rail, part) =>
+  rulePlaces(base(rail, part), scanOf(rail, part).data.end),
+);
+
+/** The rule on what a cell takes. The file may have tens of thousands, of which only that one is read. */
+export function ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null {
+  const made = entryAt(rail, 'rules', `ru:${part}`);
+  return made ? acceptRule(made.rules, row, col) : ruleAmong(base(rail, part), filePlaces(rail, part), row, col);
+}
 
 // ---- Working a rule out -------------------------------------------------------------------------------------------------------
 
