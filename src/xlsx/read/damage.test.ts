@@ -35,6 +35,11 @@ test('a sheet tells the rows that nothing may be written into', () => {
     ['<row r="2"><c r="A2" new:x="1"><v>1</v></c></row>', 'all'],
     [`<row r="2">${A}`, 'all'],
     [`<row r="5">${A}</row>`, 'all'],
+    // Its tag says what its neighbours' say.
+    [`<row r="2" x14ac:dyDescent="0.2">${A}</row>`, ''],
+    [`<row r="2" x14ac:dyDescent="0.2">${A}</row></row>`, 'all'],
+    ['<row r="2" x14ac:dyDescent="0.2"/></row>', 'all'],
+    [`<row r="2" new:dyDescent="0.2">${A}</row>`, 'all'],
   ];
   for (const [row, damaged] of cases) assert.equal(damageWith(row), damaged, row);
 });

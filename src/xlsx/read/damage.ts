@@ -25,9 +25,15 @@ export function damageOf(text: string, scan: ScannedSheet, formats: number): She
   const damaged: RowEntry[] = [];
   const left: string[] = [];
   let at = 0;
+  let said = '';
   for (const row of scan.rows) {
     if (glance?.isSound(row)) {
-      left.push(text.slice(at, row.start));
+      // Where one row follows another, the same stands between them a hundred thousand times, but for the number.
+      const number = pastNumber(text, at, row);
+      if (number < 0 || number + said.length !== row.start || !text.startsWith(said, number)) {
+        left.push(text.slice(at, row.start));
+        said = number < 0 ? '' : text.slice(number, row.start);
+      }
       at = row.end;
     } else if (scan.prefix === '' && isDamaged(text, row, formats)) damaged.push(row);
   }
@@ -35,6 +41,16 @@ export function damageOf(text: string, scan: ScannedSheet, formats: number): She
   const rest = left.join('');
   if (nestingProblem(rest) !== null || undeclaredPrefix(rest) !== null || hidesRows(rest)) return LOST;
   return damaged.length === 0 ? SOUND : { whole: false, rows: damaged };
+}
+
+const NEXT_ROW = '</row><row r="';
+
+/** Where the number of a row with cells ends that comes right after the end of another at a place; -1 for any other. */
+function pastNumber(text: string, from: number, { tag, empty }: RowEntry): number {
+  if (empty || tag !== from + '</row>'.length || !text.startsWith(NEXT_ROW, from)) return -1;
+  let at = from + NEXT_ROW.length;
+  for (let code = text.charCodeAt(at); code >= 0x30 && code <= 0x39; code = text.charCodeAt(at)) at++;
+  return at;
 }
 
 /** What a comment or CDATA holds is no markup, though it may look like it. */
