@@ -10,7 +10,10 @@ import { type Talk, talkWith } from './talk.ts';
 import type { WindowOptions } from './types.ts';
 
 export interface GuestOptions
-  extends Pick<WindowOptions, 'files' | 'made' | 'policy' | 'preload' | 'onRequest' | 'onAddress' | 'onFault'> {
+  extends Pick<
+    WindowOptions,
+    'files' | 'made' | 'policy' | 'preload' | 'onGiven' | 'onRequest' | 'onAddress' | 'onFault'
+  > {
   /** Puts the page at that address into the program's document; settles when it has loaded. */
   readonly show: (address: string) => Promise<unknown>;
   /** A menu entry was chosen in it. */
@@ -66,6 +69,7 @@ export function makeGuest(connection: Connection, cover: Session, options: Guest
       }
       if (resourceType === 'Document') loading = null;
       await fulfill(from, requestId, await answerPage(options, request.url));
+      options.onGiven?.(request.url.slice(ORIGIN.length));
     } catch {
       // The page has gone in the meantime.
     }

@@ -74,6 +74,8 @@ export interface WindowOptions {
   readonly onRequest: (channel: string, args: readonly unknown[]) => unknown;
   /** The browser has come up, and is asked for the window from now on. */
   readonly onUp?: () => void;
+  /** The page has been given a file that it asked for, named as in `made`. */
+  readonly onGiven?: (path: string) => void;
   /**
    * An address the page wanted to go to or to open in a new window, the person having just pressed something. It went
    * nowhere; called once for each press.

@@ -35,7 +35,7 @@ export type Running = {
 
 /**
  * The engine in pieces, each building on those before it and none much larger than the others. While one is loaded nothing
- * else is done, and the browser may be up and waiting; once it is heard, the rest waits until the page is there.
+ * else is done, and the browser may be up and waiting; once it is heard, the rest waits until the page has all its files.
  */
 const ENGINE: readonly (() => Promise<unknown>)[] = [
   () => import('../xlsx/formula/functions/criteria.ts'),
@@ -55,6 +55,9 @@ const ENGINE: readonly (() => Promise<unknown>)[] = [
   () => import('./session/recording.ts'),
   () => import('./session/index.ts'),
 ];
+
+/** The last file that the page asks for before it is drawn. */
+const SCRIPT = '/index.js';
 
 /** Null when the program runs already: it has been told what this launch asks for. Throws when there is no window to be had. */
 export async function start({
@@ -99,6 +102,8 @@ export async function start({
 
   try {
     let isUp = false;
+    /** The page has its script: until it has drawn itself, nothing more is asked that could be answered. */
+    const given = Promise.withResolvers<void>();
     const opening = createWindow({
       stateDir: data,
       profile: profile.folder,
@@ -106,6 +111,9 @@ export async function start({
       onRequest: async (channel, args) => (await furnished.promise).answer(channel, args),
       onUp: () => {
         isUp = true;
+      },
+      onGiven: path => {
+        if (path === SCRIPT) given.resolve();
       },
       made: path => program?.picture(path) ?? null,
       headless,
@@ -116,7 +124,7 @@ export async function start({
     loading.catch(() => {});
     for (const load of ENGINE) {
       await turn();
-      if (isUp) await loading;
+      if (isUp) await Promise.race([given.promise, loading]);
       await load();
     }
     const { createProgram } = await import('./program.ts');

@@ -31,7 +31,7 @@ const PAGES = join(BUILD, 'page');
 export const BRIDGE = join(BUILD, 'bridge.js');
 
 /** The page's end of the bridge and what answers it, handed in by the start-up. */
-export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRequest' | 'onUp' | 'made'> {
+export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRequest' | 'onUp' | 'onGiven' | 'made'> {
   /** The data folder, where the window's place is kept; null keeps and reads nothing. */
   readonly stateDir: string | null;
   /** The browser's own files, which only this run uses. */
@@ -46,7 +46,7 @@ export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRe
 
 /** Makes the main window where it was last. The caller loads the page into it. */
 export async function createWindow(options: MainWindowOptions): Promise<DesktopWindow> {
-  const { stateDir, profile, preload, onRequest, onUp, made, headless = false, scale } = options;
+  const { stateDir, profile, preload, onRequest, onUp, onGiven, made, headless = false, scale } = options;
   const { onFault = fault => console.error(faultInWords(fault)) } = options;
   const kept = stateDir === null ? null : load(stateDir);
   const window = await openWindow({
@@ -63,6 +63,7 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
     preload,
     onRequest,
     onUp,
+    onGiven,
     onAddress: address => void openExternally(address),
     onFault,
     profile,
