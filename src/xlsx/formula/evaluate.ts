@@ -533,9 +533,14 @@ function giveBack(before: number, value: FormulaValue): void {
   if (!isArray(value)) keepOnly(before, 0);
   else if (taken > MUCH) {
     const { head, last } = tallOf(value);
-    if (!head.some(row => row.some(one => typeof one === 'string')))
-      keepOnly(before, listBytes(head.length, last.length));
+    if (!haveTexts(head)) keepOnly(before, listBytes(head.length, last.length));
   }
+}
+
+/** Rows that say the same are often one object, and each of them may hold thousands of values. */
+function haveTexts(rows: TallRows['head']): boolean {
+  const isText = (one: PlainValue): boolean => typeof one === 'string';
+  return rows.some((row, at) => row !== rows[at - 1] && row.some(isText));
 }
 
 function callValue(node: CallNode, context: EvalContext): FormulaValue {

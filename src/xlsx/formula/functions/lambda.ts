@@ -224,7 +224,10 @@ function byLine(columns: boolean): WorksheetFunction {
     } else {
       const { rows } = h.toArray(source);
       count = columns ? rows[0]!.length : rows.length;
-      line = i => array(columns ? rows.map(row => [row[i]!]) : [rows[i]!]);
+      line = i => {
+        if (columns) holdList(rows.length, 1);
+        return array(columns ? rows.map(row => [row[i]!]) : [rows[i]!]);
+      };
     }
     if (count > MOST_VALUES) throw new Unsupported('more lines than a sheet has');
     const answer = (i: number, j: number) => h.apply(called, [line(columns ? j : i)]);
