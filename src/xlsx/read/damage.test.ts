@@ -40,6 +40,7 @@ test('a sheet tells the rows that nothing may be written into', () => {
     [`<row r="2" x14ac:dyDescent="0.2">${A}</row></row>`, 'all'],
     ['<row r="2" x14ac:dyDescent="0.2"/></row>', 'all'],
     [`<row r="2" new:dyDescent="0.2">${A}</row>`, 'all'],
+    [`<row r="2">${A}</row></sheetData><sheetData>`, 'all'],
   ];
   for (const [row, damaged] of cases) assert.equal(damageWith(row), damaged, row);
 });

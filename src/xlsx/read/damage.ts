@@ -9,7 +9,7 @@ import type { RowEntry, ScannedSheet } from './types.ts';
 import { nestingProblem, undeclaredPrefix } from './wellformed.ts';
 
 export type SheetDamage = {
-  /** The text would not open as it is, or its rows stand out of order: nothing of it can be written. */
+  /** The text would not open as it is, or its rows stand out of order or in two tables: nothing of it can be written. */
   readonly whole: boolean;
   /** The rows whose cells cannot be told apart for certain. Their offsets count in the text. */
   readonly rows: readonly RowEntry[];
@@ -20,7 +20,7 @@ const LOST: SheetDamage = { whole: true, rows: [] };
 
 /** `scan` is the scan of `text`; `formats` is how many cell formats the workbook has. */
 export function damageOf(text: string, scan: ScannedSheet, formats: number): SheetDamage {
-  if (!scan.ascending) return LOST;
+  if (!scan.ascending || text.includes('sheetData', text.indexOf('>', scan.data.end))) return LOST;
   const glance = scan.prefix === '' && !hasBareAmp(text) ? new Glance(text, formats) : null;
   const damaged: RowEntry[] = [];
   const left: string[] = [];

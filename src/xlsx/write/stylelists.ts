@@ -10,6 +10,9 @@ import { attrValueSpan, prefixOf, signature, withColon, xfMarkup } from './splic
 import { fontVariant } from './styleparts.ts';
 import type { Splice } from './types.ts';
 
+export const NO_LIST =
+  'This workbook lacks a part of its list of formats, so no cell can be given another here. Excel may repair it: open the workbook there, save it, and open it here again.';
+
 const NO_CELL_STYLES =
   'This workbook keeps no cell styles, so a link cannot be given its look here. Nothing has been changed.';
 
@@ -85,7 +88,7 @@ let lastRead: Stylesheet | null = null;
 export function stylesheetOf(text: string): Stylesheet {
   if (lastRead?.text === text) return lastRead;
   const formats = cellXfsOf(text);
-  if (!formats) throw new Error('edit: this stylesheet has no cell formats to add to');
+  if (!formats) throw new ChangeRefused(NO_LIST);
   lastRead = {
     text,
     formats,
@@ -244,6 +247,6 @@ export function codeSplices(text: string, codes: readonly string[], prefix: stri
   const insert = `<${name} count="${codes.length}">${codes.join('')}</${name}>`;
   if (list) return [{ at: list.start, end: list.end, insert }];
   const root = findTag(text, 'styleSheet');
-  if (!root || root.empty) throw new Error('edit: this stylesheet has no root to add a number format to');
+  if (!root || root.empty) throw new ChangeRefused(NO_LIST);
   return [{ at: root.end, end: root.end, insert }];
 }

@@ -119,5 +119,5 @@ test('the lock marks are read in either form and written once', () => {
 
 test('what the stylesheet cannot hold is stopped', () => {
   assert.throws(() => replay([{ base: 0, tick: true }]), /a tick box with no complement to write it with/);
-  assert.throws(() => replay([{ base: 0 }], '<styleSheet/>'), /has no cell formats to add to/);
+  assert.throws(() => replay([{ base: 0 }], '<styleSheet/>'), /lacks a part of its list of formats/);
 });

@@ -7,7 +7,7 @@
 import { counted } from '../numbers/drawnumber.ts';
 import { ChangeRefused } from './refused.ts';
 import { escapeAttr, signature, solidFill, spliced, withColon, xfMarkup } from './splice.ts';
-import { codeSplices, listSplices, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
+import { codeSplices, listSplices, NO_LIST, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
 import { alignedInner, borderVariant, fontVariant, protectedInner } from './styleparts.ts';
 import type { StyleNeed, StylesOptions, StylesReplay } from './types.ts';
 
@@ -102,7 +102,7 @@ function changedFormat(
     attrs.delete('applyFont');
   }
   if (hasMember(need.font)) {
-    if (!fonts) throw new Error('edit: this stylesheet has no fonts to add to');
+    if (!fonts) throw new ChangeRefused(NO_LIST);
     const id = fonts.variant(idOf('fontId'), font => fontVariant(font, need.font!, prefix));
     if (id !== idOf('fontId')) {
       attrs.set('fontId', String(id));
@@ -110,7 +110,7 @@ function changedFormat(
     }
   }
   if (isGiven(need.fill)) {
-    if (!fills) throw new Error('edit: this stylesheet has no fills to add to');
+    if (!fills) throw new ChangeRefused(NO_LIST);
     const id = need.fill === 'none' ? 0 : fills.placeOf(solidFill(need.fill, prefix));
     if (id !== idOf('fillId')) {
       attrs.set('fillId', String(id));
@@ -118,7 +118,7 @@ function changedFormat(
     }
   }
   if (hasMember(need.border) || need.applyBorder) {
-    if (!borders) throw new Error('edit: this stylesheet has no borders to add to');
+    if (!borders) throw new ChangeRefused(NO_LIST);
     const id = borders.variant(idOf('borderId'), border =>
       hasMember(need.border) ? borderVariant(border, need.border!, prefix) : border,
     );
