@@ -5,6 +5,7 @@
  * Every call reads the parts again. Nothing throws for a missing or broken part: a list is empty, a chart's part is null,
  * an image is refused in a sentence that stands in its place.
  */
+import { plainCorner } from './corners.ts';
 import { partText } from './parts.ts';
 import { EMU_PER_PX, shapeFacts } from './shapes.ts';
 import { parseRef } from './sheet.ts';
@@ -97,6 +98,8 @@ export function heldObjects(
 }
 
 function markerIn(text: string, anchor: Region, local: string): Marker | null {
+  const plain = plainCorner(text, anchor.start, local);
+  if (plain) return { col: plain.col, colOff: px(plain.colOff), row: plain.row, rowOff: px(plain.rowOff) };
   const marker = region(text, local, anchor.start, anchor.end);
   if (marker === null || marker.tag.empty) return null;
   const child = (name: string): number => {
@@ -212,6 +215,7 @@ type OpenGroup = { readonly end: number; readonly within: (box: Box) => Box };
  * one that is mirrored is left whole.
  */
 function groupIn(text: string, anchor: Region, theme: ThemeFacts | null): HeldGroup | null {
+  if (findTag(text, 'grpSp', anchor.start, anchor.end) === null) return null;
   const tags = findTagsAmong(text, IN_GROUPS, anchor.start, anchor.end);
   if (tags[0]?.local !== 'grpSp') return null;
   const members: GroupMember[] = [];

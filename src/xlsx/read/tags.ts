@@ -167,11 +167,20 @@ const pastMark = (text: string, mark: string, from: number): number => {
 
 /** Every tag of a local name that begins in [from, to), in document order; none inside comments and CDATA. */
 export function findTags(text: string, local: string, from = 0, to = text.length): TagRecord[] {
+  if (isAbsent(text, local, from, to)) return [];
   return tagsThat(text, (start, end) => isLocal(text, start, end, local), from, to);
 }
 
 export const findTag = (text: string, local: string, from = 0, to = text.length): TagRecord | null =>
-  nextTag(text, (start, end) => isLocal(text, start, end, local), from, to);
+  isAbsent(text, local, from, to) ? null : nextTag(text, (start, end) => isLocal(text, start, end, local), from, to);
+
+/** A short stretch mostly lacks what is asked for, and tells so sooner by its letters than by its tags. */
+const SHORT = 10_000;
+/** The last tag that begins in a stretch may have its name past it. */
+const LONGEST_NAME = 64;
+
+const isAbsent = (text: string, local: string, from: number, to: number): boolean =>
+  to - from < SHORT && !text.slice(from, to + LONGEST_NAME).includes(local);
 
 const among = (text: string, locals: ReadonlySet<string>): Wanted => {
   const names = [...locals];

@@ -3,6 +3,7 @@
  * with the lines that its corners are in. One that keeps its size stays as large as it is; any other grows and shrinks with
  * the lines between its corners.
  */
+import { plainCorner } from '../read/corners.ts';
 import { findTag, findTagsAmong, numberAttr } from '../read/tags.ts';
 import type { Splice } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
@@ -78,6 +79,12 @@ export function anchoredIn(text: string): readonly Anchored[] | null {
 }
 
 function cornerIn(text: string, local: string, start: number, end: number): Corner | null {
+  const plain = plainCorner(text, start, local);
+  if (plain) {
+    const { col, row, colAt, rowAt, colOff, rowOff } = plain;
+    const pieceAt = (from: number, value: number): Piece => ({ from, to: text.indexOf('<', from), value });
+    return { row: pieceAt(rowAt, row), col: pieceAt(colAt, col), rowOff, colOff };
+  }
   const tag = findTag(text, local, start, end);
   if (tag === null) return null;
   const stop = endOf(text, tag);

@@ -1,0 +1,28 @@
+/**
+ * The corners of what lies on a sheet, where they are written as Excel writes them: the four numbers and nothing else. A
+ * drawing may hold tens of thousands of things, whose corners are read at each row put in.
+ */
+export type PlainCorner = {
+  readonly col: number;
+  readonly colOff: number;
+  readonly row: number;
+  readonly rowOff: number;
+  /** Where the numbers of its column and its row begin. */
+  readonly colAt: number;
+  readonly rowAt: number;
+};
+
+const CORNER =
+  /<((?:\w+:)?)(from|to)><\1col>(\d+)<\/\1col><\1colOff>(\d+)<\/\1colOff><\1row>(\d+)<\/\1row><\1rowOff>(\d+)<\/\1rowOff><\/\1\2>/dy;
+
+/** The corner of a name in the anchor whose content begins at a place; null where it is written in another way. */
+export function plainCorner(text: string, start: number, local: string): PlainCorner | null {
+  CORNER.lastIndex = start;
+  let found = CORNER.exec(text);
+  // The lower corner follows the upper one.
+  if (found !== null && found[2] !== local) found = CORNER.exec(text);
+  if (found === null || found[2] !== local) return null;
+  const [, , , col, colOff, row, rowOff] = found;
+  const [colAt, rowAt] = [found.indices![3]![0], found.indices![5]![0]];
+  return { col: Number(col), colOff: Number(colOff), row: Number(row), rowOff: Number(rowOff), colAt, rowAt };
+}
