@@ -136,6 +136,12 @@ describe('a sheet', () => {
     assert.deepEqual([sheet.drawing, sheet.legacyDrawing, sheet.held.conditionalFormatting], ['rId1', null, 1]);
   });
 
+  test('that pins more lines than any window shows is shown without, so that it scrolls', () => {
+    const head = '<sheetViews><sheetView><pane xSplit="99999" ySplit="-3" state="frozen"/></sheetView></sheetViews>';
+    const { views } = scanSheet(sheetOf('', head));
+    assert.deepEqual([views.frozen, views.split], [null, null]);
+  });
+
   test('with panes frozen where they were split is pinned', () => {
     const view =
       '<sheetViews><sheetView><pane ySplit="2" state="frozenSplit" topLeftCell="A3"/></sheetView></sheetViews>';

@@ -196,6 +196,9 @@ function columnOf(tag: TagRecord): ColumnEntry {
 
 const FIRST_CELL: CellPlace = { row: 1, col: 1 };
 
+/** No window has room for so many lines that stay in place: one that pins more is shown without, or nothing would scroll. */
+const MOST_PINNED = 1_000;
+
 function viewFacts(text: string, to: number): ViewFacts {
   const view = region(text, 'sheetView', 0, to);
   const tag = view?.tag ?? null;
@@ -203,9 +206,9 @@ function viewFacts(text: string, to: number): ViewFacts {
   const pane = paneTag === null ? null : paneOf(paneTag);
   const topLeft = attr(tag, 'topLeftCell');
   const first = cellOf(topLeft) ?? FIRST_CELL;
-  const pinned = pane?.state?.startsWith('frozen') ?? false;
-  const x = pane?.xSplit ?? 0;
-  const y = pane?.ySplit ?? 0;
+  const x = Math.max(0, pane?.xSplit ?? 0);
+  const y = Math.max(0, pane?.ySplit ?? 0);
+  const pinned = pane?.state?.startsWith('frozen') === true && x <= MOST_PINNED && y <= MOST_PINNED;
   const sheetPr = elements(text, 'sheetPr', 0, to).find(element => !element.tag.empty);
   const tab = sheetPr === undefined ? null : findTag(text, 'tabColor', sheetPr.start, sheetPr.end);
   return {
@@ -224,7 +227,7 @@ function viewFacts(text: string, to: number): ViewFacts {
     pane,
     frozen: pane !== null && pinned ? { cols: x, rows: y, topLeft: pane.topLeftCell, first } : null,
     split:
-      pane !== null && !pinned && (x !== 0 || y !== 0)
+      pane !== null && !pane.state?.startsWith('frozen') && (x !== 0 || y !== 0)
         ? { x, y, first, main: cellOf(pane.topLeftCell) ?? first }
         : null,
     tab: readTabColor(tab?.attrs ?? null),
