@@ -36,6 +36,8 @@ const NO_CHART = 'This chart could not be drawn.';
 
 /** Copying from web pages leaves sheets with tens of thousands of things: of more than so many only those near are made. */
 const MANY = 1_000;
+/** So many at once, the uppermost: tens of thousands can lie over each other in one place. */
+const MOST = 2_000;
 
 /** The words on an outline box: a line's height, what the edges take, and the width below which they are no words. */
 const LABEL = { line: 15, margin: 7, narrowest: 72 };
@@ -382,7 +384,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
 
   /** What a pane shows of the sheet's things; a pane without an end shows all of them, or those near of very many. */
   function heldBoxes({ name: pane, ox, oy, width, height }: ThingPane): readonly HTMLElement[] {
-    const nodes: HTMLElement[] = [];
+    const making: (() => HTMLElement)[] = [];
     const isMany = state.held.length > MANY;
     let inGroups = state.held.length;
     for (const [n, object] of state.held.entries()) {
@@ -397,13 +399,16 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const near = isNear(frame);
       if (isMany ? shows && near : shows || width === Number.POSITIVE_INFINITY) {
         const shown = { thing: object, n, frame, pane, isNear: near };
-        const node = object.group ? groupBox(shown, object.group, first) : thingNode(shown);
-        node.classList.add('g-thing');
-        node.dataset['thing'] = String(n);
-        nodes.push(node);
+        making.push(() => {
+          const node = object.group ? groupBox(shown, object.group, first) : thingNode(shown);
+          node.classList.add('g-thing');
+          node.dataset['thing'] = String(n);
+          return node;
+        });
       }
-      if (chosen && state.page === null) nodes.push(thingFrame(object, n, box, ox, oy));
+      if (chosen && state.page === null) making.push(() => thingFrame(object, n, box, ox, oy));
     }
+    const nodes = making.slice(-MOST).map(make => make());
     return state.page === null ? [...nodes, ...noteBoxes({ ox, oy })] : nodes;
   }
 
