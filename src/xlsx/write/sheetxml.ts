@@ -116,6 +116,13 @@ export function topLevelFrom(text: string, from: number): TopElement[] {
   return found;
 }
 
+/** Whether what stands after a sheet's cells stands in the order of the file format, by which a new element finds its place. */
+export function standsInOrder(text: string): boolean {
+  const ranks = topLevel(text).map(({ local }) => AFTER_DATA.indexOf(local));
+  const known = ranks.filter(rank => rank >= 0);
+  return known.every((rank, at) => at === 0 || rank >= known[at - 1]!);
+}
+
 /** The first such element's text, or null. */
 export function elementText(text: string, local: string): string | null {
   const found = topLevel(text).find(one => one.local === local);

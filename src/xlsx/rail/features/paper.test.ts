@@ -131,3 +131,15 @@ test('what Excel would not take is refused, and nothing stands', () => {
   assert.equal(said(rail.paperChange(0, 'area', [rows(1, 5)])), 'done');
   assert.equal(said(typeInto(rail, 'A1', '2')), 'done');
 });
+
+test('a sheet whose settings stand in another order than Excel writes keeps its paper', () => {
+  const rail = madeRail(
+    { A: { A1: 1 } },
+    { after: { A: '<pageMargins left="1"/><mergeCells><mergeCell ref="A1:B1"/></mergeCells>' } },
+  );
+  const { margins } = rail.paperNow(SHEET);
+  assert.match(
+    said(rail.paperChange(0, 'margins', { ...margins, left: 2 })),
+    /^"A" was written by a program that keeps/,
+  );
+});

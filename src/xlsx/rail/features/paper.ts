@@ -33,7 +33,7 @@ import {
 } from '../../tools/printnames.ts';
 import type { HeaderFooter, Margins, PageBreaks, PageSetting, PrintArea, PrintTitles } from '../../tools/types.ts';
 import { sameName, writtenName } from '../../write/sheetnames.ts';
-import { type Markup, withElement, withPageSetUpPr } from '../../write/sheetxml.ts';
+import { type Markup, standsInOrder, withElement, withPageSetUpPr } from '../../write/sheetxml.ts';
 import { blockOf, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { base, scanOf } from '../frame.ts';
@@ -148,6 +148,11 @@ export function paperChange(rail: RailState, sheet: SheetKey, aspect: string, va
   }
   if (!Object.hasOwn(PAPER_KEYS, aspect)) return refuse("That is not part of a sheet's paper.");
   if (!added && !original(rail, part).roundTrips) return refuse(NOT_WRITTEN_BACK);
+  if (!added && !standsInOrder(original(rail, part).text)) {
+    return refuse(
+      `"${name}" was written by a program that keeps its settings in another order than Excel, so how it prints is not changed here.`,
+    );
+  }
   const now = paperNow(rail, part);
   if ((aspect === 'area' || aspect === 'titles') && !now.readable) {
     return refuse('What this sheet prints is set in a way this app does not change yet, so it is kept as it is.');
