@@ -12,8 +12,9 @@ export function cellsArea() {
   return { left: x, top: y, right: x + scroller.clientWidth, bottom: y + scroller.clientHeight };
 }
 
-/** Whether a cell's first corner, and a few pixels of it, can be seen. */
-export function inSight({ left, top }: Box): boolean {
+/** Whether a cell's first corner, and a few pixels of it, can be seen; never those of a hidden row or column. */
+export function inSight({ left, top, width, height }: Box): boolean {
+  if (width === 0 || height === 0) return false;
   const area = cellsArea();
   return left >= area.left - 1 && top >= area.top - 1 && left < area.right - 8 && top < area.bottom - 8;
 }

@@ -17,6 +17,8 @@ export type DragScrollTools = {
   readonly screen: Screen;
   readonly selecting: Pick<Selecting, 'growTo'>;
   readonly schedule: () => void;
+  /** Whether anything is dragged still. */
+  readonly isHeld: () => boolean;
   /** Takes the drag to a point of the window that lies over the cells. */
   readonly follow: (clientX: number, clientY: number) => void;
 };
@@ -28,7 +30,7 @@ const speedOf = (past: number): number =>
   past === 0 ? 0 : Math.sign(past) * Math.min(SPEED.most, SPEED.least + SPEED.more * Math.abs(past));
 
 export function makeDragScroll(tools: DragScrollTools) {
-  const { elements, geometry, screen, selecting, schedule, follow } = tools;
+  const { elements, geometry, screen, selecting, schedule, isHeld, follow } = tools;
   let frame = 0;
   let last = 0;
   let pointer = { x: 0, y: 0 };
@@ -52,6 +54,7 @@ export function makeDragScroll(tools: DragScrollTools) {
 
   function step(now: number): void {
     frame = 0;
+    if (!isHeld()) return;
     const { across, down } = placed();
     if (across === 0 && down === 0) return;
     const seconds = Math.min(LONGEST, (now - last) / 1000);

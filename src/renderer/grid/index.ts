@@ -99,6 +99,13 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     if (state.raf === 0) state.raf = requestAnimationFrame(draw);
   }
 
+  /** Lets go of what the mouse drags; a block pointed at for a formula is dragged on over another sheet. */
+  function endDrag(): void {
+    if (state.dragging !== 'point') state.dragging = false;
+    state.thingDrag = null;
+    state.moveFrom = state.moveTo = state.fillTo = null;
+  }
+
   // --- Showing a sheet ----------------------------------------------------------------------------------------------
 
   /** What a view carries beside its cells. */
@@ -126,9 +133,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     state.pending = new Map();
     takeCarried(view);
     state.held = view.held ?? [];
-    if (state.dragging !== 'point') state.dragging = false;
-    state.thingDrag = state.thingDropped = null;
-    state.moveFrom = state.moveTo = state.fillTo = null;
+    endDrag();
+    state.thingDropped = null;
     things.chooseThing(null);
     if (state.traced !== (view.name ?? null)) state.traces = [];
     state.traced = view.name ?? null;
@@ -511,6 +517,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     }),
     showPage,
     select(row, col, how) {
+      endDrag();
       things.chooseThing(null);
       selecting.select(row, col, how);
     },

@@ -321,7 +321,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     options.onThing?.({ how: 'place', id, box: { x, y, w, h } });
   }
 
-  const scrolling = makeDragScroll({ elements, geometry, screen, selecting, schedule, follow: dragTo });
+  const isHeld = (): boolean => state.dragging !== false;
+  const scrolling = makeDragScroll({ elements, geometry, screen, selecting, schedule, isHeld, follow: dragTo });
 
   function release(event: MouseEvent): void {
     scrolling.stop();

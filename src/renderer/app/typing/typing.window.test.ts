@@ -100,6 +100,15 @@ test('a refused text stays as it was typed until it is mended or let go', async 
   await pressCell(9, 4);
   await hands.until(`__calvora.editing && !__calvora.editing.committing && __calvora.range.name === 'B5'`);
   assert.equal(await text(), '=2*(3))');
+  // The button still held drags nothing from there.
+  const { mouse } = program.window.driver;
+  const [[x, y], [x1, y1]] = [await hands.cellAt(9, 4), await hands.cellAt(11, 5)];
+  await hands.run(`document.getElementById('edit-note').hidden = true`);
+  await mouse({ kind: 'down', x, y, clicks: 1 });
+  await hands.until(`!document.getElementById('edit-note').hidden && __calvora.range.name === 'B5'`);
+  await mouse({ kind: 'move', x: x1, y: y1 });
+  await mouse({ kind: 'up', x: x1, y: y1, clicks: 1 });
+  assert.equal(await chosen(), 'B5');
   await keys('Backspace', 'Enter');
   await put();
   assert.deepEqual(await typed(), ['B5 =2*(3)']);
@@ -410,4 +419,11 @@ test('the list of what a cell takes opens however soon it is asked for', async (
   await key('ArrowDown', { alt: true });
   await keys('ArrowDown', 'Enter');
   await until(`__calvora.changes[0]?.now === 'Late'`);
+
+  // The arrow goes with a row that is hidden, and comes back with it.
+  await until(`!document.getElementById('pick-arrow').hidden`);
+  for (const action of ['rows-hide', 'rows-show']) {
+    program.window.send('qor:menu-action', { action });
+    await until(`document.getElementById('pick-arrow').hidden === ${action === 'rows-hide'}`);
+  }
 });
