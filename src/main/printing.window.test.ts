@@ -61,10 +61,13 @@ test('a PDF is kept from the preview; a window that closes while one is made lea
   );
   await hands.key('F2', { ctrl: true });
   await hands.until(`document.getElementById('preview-count').textContent.startsWith('Page 1 of ')`);
+  const room = () => hands.run<number>(`document.getElementById('preview-stage').clientHeight`);
+  const before = await room();
   await hands.press('#preview-pdf');
   const asked = await program.pick(join(documents, 'Kept'));
   assert.ok(asked.kind === 'save' && asked.picker.defaultPath.endsWith('Costs - Costs.pdf'));
   await hands.until(`document.getElementById('preview-note').textContent.endsWith('pages are in Kept.pdf.')`);
+  assert.equal(await room(), before, 'what is said leaves the page as large as it was');
   assert.ok(readPdf(readFileSync(join(documents, 'Kept.pdf'))).length > 1);
 
   await hands.press('#preview-pdf');

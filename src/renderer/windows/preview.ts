@@ -2,7 +2,7 @@
 import type { PrintJob } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
-import { $, el, say } from '../app/elements.ts';
+import { $, el } from '../app/elements.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
 import { drawPage } from '../grid/pages.ts';
@@ -50,7 +50,7 @@ const preview = pageWindow<Held>({
     $('preview-count').textContent = `Page ${at + 1} of ${job.pages.length}`;
     $<HTMLButtonElement>('preview-back').disabled = at === 0;
     $<HTMLButtonElement>('preview-next').disabled = at === job.pages.length - 1;
-    say('preview-note', job.note);
+    $('preview-note').textContent = job.note;
     if (held.drawn !== at) drawShown(held);
   },
   closed: () => $('preview-stage').replaceChildren(),
@@ -88,7 +88,7 @@ function place(): void {
 /** Says how it goes with pages that are handed on from here; null says again what there is to say of them. */
 export function sayInPreview(words: string | null): void {
   const held = preview.held();
-  if (held !== null) say('preview-note', words ?? held.job.note);
+  if (held !== null) $('preview-note').textContent = words ?? held.job.note;
 }
 
 function step(dir: 1 | -1): () => void {
