@@ -163,3 +163,23 @@ test('a thing that lies in a row goes with it, and comes back with Undo', t => {
   assert.equal(session.redo().ok, true);
   assert.deepEqual(rows(), [5, before[1]]);
 });
+
+test('a picture laid a little over the edge of its row still goes with it, as large as it was', t => {
+  const root = '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships">';
+  const session = madeSession(t, { List: sheetXml(LIST).replace('<worksheet>', root) });
+  session.rows(0, 'A2:A5', { height: 60 });
+  assert.equal(why(session.shape(0, 'B2', 'rect')), null);
+  const { id } = session.rail!.thingsNow(0)[0]!;
+  // The first row is 15 points high, and the second ends at 75.
+  const rows = () => session.rail!.thingsNow(0).map(({ anchor }) => [anchor!.from, 'to' in anchor! && anchor.to]);
+  for (const y of [17, 13]) {
+    assert.equal(why(session.thingPlace(0, id, { x: 50, y, w: 40, h: 60 })), null);
+    const [from, to] = rows()[0]! as { row: number; rowOff: number }[];
+    assert.equal(session.quickSort(0, 'B3', 'A3', false).ok, true);
+    assert.equal(column(session, 'A'), 'Name,Al,Al,Bo,Cy');
+    const [nowFrom, nowTo] = rows()[0]! as { row: number; rowOff: number }[];
+    assert.deepEqual([nowTo!.row, nowTo!.rowOff], [to!.row + 3, to!.rowOff]);
+    assert.equal(nowFrom!.row, from!.row + 3);
+    assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+  }
+});

@@ -212,8 +212,8 @@ const thingPlace = (session: SessionState, index: number, id: number, { x, y, w,
   });
 
 /**
- * Things that lie within one row of a block go with it when the rows are sorted, as members of the change that `group`
- * leads. Whether any did.
+ * Things that belong to a row of a block go with it when the rows are sorted, as members of the change that `group` leads.
+ * Whether any did. A row has those that lie in it for the most part: nobody places a picture to the pixel.
  */
 export function moveWithRows(
   session: SessionState,
@@ -229,14 +229,16 @@ export function moveWithRows(
   for (const thing of lines ? things : []) {
     const { id, anchor, editAs } = thing;
     if (anchor === null || editAs === 'absolute' || rail.moveProblem(thing) !== null) continue;
-    const { from, to } = placeOf(anchor, lines!.edges);
-    const row = from.row + 1;
-    const down = (moved.get(row) ?? row) - row;
-    const isInRow = to.row === from.row || (to.row === row && to.rowOff === 0);
-    const isInBlock = from.col + 1 >= left && to.col + 1 - (to.colOff === 0 ? 1 : 0) <= right;
-    if (down === 0 || !isInRow || !isInBlock) continue;
-    const below = <At extends { readonly row: number }>(corner: At): At => ({ ...corner, row: corner.row + down });
-    const at = 'size' in anchor ? lines!.sized(below(from), anchor.size) : { from: below(from), to: below(anchor.to) };
+    const { edges, sized } = lines!;
+    const { off, ext } = placeOf(anchor, edges);
+    const middle = markerAt(off.x + ext.cx / 2, off.y + ext.cy / 2, edges);
+    const row = middle.row + 1;
+    const to = moved.get(row) ?? row;
+    const inRow = Math.min(off.y + ext.cy, edges.row(row + 1)) - Math.max(off.y, edges.row(row));
+    const isInBlock = middle.col + 1 >= left && middle.col + 1 <= right;
+    if (to === row || inRow <= ext.cy / 2 || !isInBlock) continue;
+    const from = markerAt(off.x, Math.max(0, off.y + edges.row(to) - edges.row(row)), edges);
+    const at = 'size' in anchor ? sized(from, anchor.size) : spanFrom(from, ext, edges);
     rail.setThing(key, id, { ...(rail.thingNow(key, id) ?? rail.fileThingNow(key, id)), anchor: at }, group);
     went = true;
   }
