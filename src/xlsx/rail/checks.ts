@@ -212,7 +212,7 @@ function formulaProblem(
 ): string | null {
   if (formula?.t === 'shared') {
     if (runWhole) return null;
-    return `${ref} is one of a run of formulas Excel keeps as one, copied across or down. Changing one of them on its own is not built yet.`;
+    return oneOfRun(ref);
   }
   if (formula?.t === 'dataTable' || area?.kind === 'dataTable') return inWhatIf(ref);
   if (formula && formula.t !== 'normal' && formula.t !== 'array') {
@@ -232,6 +232,9 @@ function formulaProblem(
   }
   return null;
 }
+
+export const oneOfRun = (ref: string): string =>
+  `${ref} is one of a run of formulas Excel keeps as one, copied across or down. Changing one of them on its own is not built yet.`;
 
 const inWhatIf = (ref: string): string =>
   `${ref} is part of a what-if data table, which Excel works out. It cannot be changed here.`;

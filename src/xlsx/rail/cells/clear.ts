@@ -9,7 +9,7 @@ import type { Area } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from '../areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
-import { CELL_LOCKED, cellProblem, cutsBlock, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
+import { CELL_LOCKED, cellProblem, cutsBlock, oneOfRun, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
@@ -33,6 +33,7 @@ import type {
   ValueEntry,
 } from '../types.ts';
 import { counted } from '../words.ts';
+import { cutRun } from './runswhole.ts';
 
 // ---- What is empty now ----------------------------------------------------------------------------------------------------
 
@@ -121,7 +122,10 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
     );
   }
   if (found.fullNow.length === 0 && typed.length === 0) return { ok: true, entry: null, area, changed: false };
-  const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref) ?? lockedProblem(rail, part, typed);
+  const problem =
+    cellsProblem(rail, sheet, grown, found.fullNow, ref) ??
+    lockedProblem(rail, part, typed) ??
+    runProblem(rail, part, grown, typed);
   if (problem) return refuse(problem);
 
   const before = keep(rail);
@@ -209,6 +213,12 @@ function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry
   const locked =
     sheetFacts(rail, part).protected && typed.some(({ row, col }) => rail.ask.lockedCell(rail, part, row, col));
   return locked ? CELL_LOCKED : null;
+}
+
+/** What was written over a whole run of formulas may be taken back, and the run then has to be there whole. */
+function runProblem(rail: RailState, part: string, area: Area, typed: readonly ValueEntry[]): string | null {
+  const cut = typed.some(({ hadFormula }) => hadFormula) ? cutRun(rail, part, area) : null;
+  return cut === null ? null : oneOfRun(refOf(cut.row, cut.col));
 }
 
 /**

@@ -145,6 +145,27 @@ test('a cell that cannot be typed into for what it holds or reaches takes no cop
   assert.equal(looksAt(5), null);
 });
 
+test('a run of formulas that Excel keeps as one is written over whole, not in part', () => {
+  const run = (ref: string, rest: string) => ({ xml: `<c r="${ref}"><f t="shared" si="0"${rest}</f><v>2</v></c>` });
+  const rail = madeRail({
+    One: { A1: 1, A2: 1, A3: 1, B1: run('B1', ' ref="B1:B3">A1*2'), B2: run('B2', '>'), B3: run('B3', '>') },
+  });
+  const formula = (row: number) => [{ value: { kind: 'f', text: `A${row}*3` } }] as const;
+  assert.match(why(rail.paste(0, 1, 2, [formula(1), formula(2)])) ?? '', /^B1 is one of a run of formulas/);
+  assert.match(why(rail.paste(0, 1, 2, [formula(1), [null], formula(3)])) ?? '', /^B1 is one of a run of formulas/);
+  const pasted = rail.paste(0, 1, 2, [formula(1), formula(2), formula(3)]);
+  assert.ok(pasted.ok);
+  assert.equal(cellsOfPart(rail)?.match(/<f>A\d\*3<\/f><v>3<\/v>/g)?.length, 3);
+  assert.match(why(rail.type(0, 2, 2, '5')) ?? '', /^B2 is one of a run of formulas/);
+  // Taken back, the run has to be there whole again.
+  assert.match(why(rail.clear(0, parseRange('A1:B1')!)) ?? '', /^B1 is one of a run of formulas/);
+  assert.ok(rail.clear(0, parseRange('B1:B3')!).ok);
+  assert.equal(rail.undo(pasted.entry.id), true);
+  assert.doesNotMatch(cellsOfPart(rail) ?? '', /<f/);
+  for (const { id } of rail.list()) rail.undo(id);
+  assert.equal(rail.parts().size, 0);
+});
+
 test('a copied row gives its height, and one without any is not put over one that has it', () => {
   const rail = madeRail({ One: { A1: 1, A5: 2 } });
   rail.rowsChange(0, 5, 5, { height: 30 });

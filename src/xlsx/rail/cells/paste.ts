@@ -3,7 +3,7 @@
  * change, a leader with an entry for every cell, and all of it stands or none.
  */
 import type { Today } from '../../numbers/types.ts';
-import type { Area } from '../../read/types.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { areaRef, oneCell, refOf } from '../areas.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
@@ -264,8 +264,11 @@ function gather(
   today: Today | null,
 ): Refusal | null {
   const part = sheetInfo(rail, sheet)?.part as string;
-  // These write every cell of the runs they touch.
-  const anew = how === 'sort' || how === 'repeats' ? wholeRuns(rail, part, area) : [];
+  const isWritten = ({ row, col }: CellPlace): boolean => {
+    const item = cells[row - area.top]?.[col - area.left];
+    return item?.value !== undefined || item?.input !== undefined;
+  };
+  const anew = wholeRuns(rail, part, area).filter(run => run.every(isWritten));
   const runs = new Set(anew.flat().map(({ row, col }) => placeKey(part, row, col)));
   const checks = new CellChecks(rail, sheet, area, runs);
   // A link asks the lock whether links may be put on.

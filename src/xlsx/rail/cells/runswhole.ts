@@ -23,6 +23,12 @@ const runsOf: (rail: RailState, part: string) => readonly (readonly FormulaRecor
 export const wholeRuns = (rail: RailState, part: string, area: Area): readonly (readonly FormulaRecord[])[] =>
   runsOf(rail, part).filter(cells => cells.every(cell => inArea(cell, area)));
 
+/** The first cell in a block of a run that lies in it only in part. */
+export const cutRun = (rail: RailState, part: string, area: Area): FormulaRecord | null =>
+  runsOf(rail, part)
+    .filter(cells => !cells.every(cell => inArea(cell, area)))
+    .flatMap(cells => cells.find(cell => inArea(cell, area)) ?? [])[0] ?? null;
+
 /** Items for a block, with those of each run that is touched written out whole. */
 export function withRuns(
   rail: RailState,
