@@ -74,7 +74,7 @@ test('what was typed stays after a refusal, and Close closes the window alone', 
 
 test('a long conversation opens at its newest reply', async () => {
   await press('#sheet-tabs [data-index="1"]');
-  await until('__calvora.sheet === 1 && __calvora.grid.visible');
+  await until('__calvora.sheet === 1 && __calvora.sheetView && __calvora.grid.visible');
   await pressCell(2, 2);
   await key('F2', { ctrl: true, shift: true });
   await until(`document.getElementById('threader-words')?.getClientRects().length`);

@@ -3,6 +3,8 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { png } from '../../../test/corpus-maker/image.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
@@ -69,10 +71,10 @@ test('a shape follows the pointer at every zoom, over the pinned edge too, and s
     });
     const there = { ...before, left: before.left - 45, top: before.top - 30 };
     assert.deepEqual(during, there, `dragged at ${zoom}%`);
-    await run('new Promise(done => setTimeout(done, 300))');
+    await pause(300);
     assert.deepEqual(await boxOf(THING), there, `dropped at ${zoom}%`);
     await drag(there, 45, 30);
-    await run('new Promise(done => setTimeout(done, 300))');
+    await pause(300);
     assert.deepEqual(await boxOf(THING), before, `and back at ${zoom}%`);
   }
 });
@@ -82,24 +84,22 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
   for (const name of names) {
     const before = await boxOf(THING);
     await drag(await boxOf(`#grid .g-thing-${name}`), 12, 9);
-    await run('new Promise(done => setTimeout(done, 300))');
-    const now = await boxOf(THING);
     const moves = (side: string, by: number): number => (name.includes(side) ? by : 0);
-    assert.deepEqual(
-      now,
-      {
-        left: before.left + moves('w', 12),
-        top: before.top + moves('n', 9),
-        width: before.width + moves('e', 12) - moves('w', 12),
-        height: before.height + moves('s', 9) - moves('n', 9),
-      },
-      name,
-    );
+    const there = {
+      left: before.left + moves('w', 12),
+      top: before.top + moves('n', 9),
+      width: before.width + moves('e', 12) - moves('w', 12),
+      height: before.height + moves('s', 9) - moves('n', 9),
+    };
+    for (let looks = 0; looks < 50 && !isDeepStrictEqual(await boxOf(THING), there); looks++) await pause(100);
+    // It stays there once the change has been answered.
+    await pause(300);
+    assert.deepEqual(await boxOf(THING), there, name);
   }
   const [before, said] = [await boxOf(THING), await changes()];
   await drag(before, 2, -2);
   await drag(before, 60, 60, () => key('Escape'));
-  await run('new Promise(done => setTimeout(done, 200))');
+  await pause(200);
   assert.deepEqual([await boxOf(THING), await changes()], [before, said]);
 });
 
@@ -185,7 +185,7 @@ test('another picture shows its own image, though it has the number of one undon
 test('on a locked sheet a thing stays where it is, and the reason is said', async () => {
   await open('Locked.xlsx', BOOK);
   await press('#sheet-tabs [data-index="1"]');
-  await until('__calvora.sheet === 1 && __calvora.grid.visible');
+  await until('__calvora.sheet === 1 && __calvora.sheetView && __calvora.grid.visible');
   await pressCell(5, 5);
   await withMenu('#rb-shape', 'shape-box');
   await until(`document.getElementById('edit-note-text').textContent.includes('This sheet is locked')`);

@@ -54,7 +54,7 @@ test('the list found is chosen on the sheet, and what it was totalled by is told
 
 test('a bundle made by keys folds under the pointer, and the chosen cell stays', async () => {
   await run(`void document.querySelector('#sheet-tabs [data-index="1"]').click()`);
-  await until(`__calvora.sheet === 1 && __calvora.grid.visible`);
+  await until(`__calvora.sheet === 1 && __calvora.sheetView && __calvora.grid.visible`);
   await run(
     `__calvora.grid.select(60, 1), __calvora.grid.select(79, 1, { extend: true }), document.getElementById('grid').focus()`,
   );

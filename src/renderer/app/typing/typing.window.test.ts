@@ -52,8 +52,7 @@ test('values go in as fast as they are typed, and none is lost', async () => {
   // A cell's own text put in unchanged is no change; an emptied cell is one.
   await pressCell(1, 4);
   await keys('F2', 'Enter');
-  await put();
-  assert.equal(await chosen(), 'D2');
+  await hands.until(`!__calvora.editing && __calvora.range.name === 'D2'`);
   await pressCell(1, 4);
   await keys('Backspace');
   assert.equal(await text(), '');
@@ -179,7 +178,7 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   await pressCell(1, 1);
   assert.equal(await text(), '=1+A1');
   await key('z', { ctrl: true });
-  assert.equal(await text(), '=1+');
+  await hands.until(`__calvora.typing?.text === '=1+'`);
   await keys('Escape');
   await key('z', { ctrl: true });
   await hands.until('__calvora.changes.length === 0');
