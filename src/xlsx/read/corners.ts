@@ -13,7 +13,7 @@ export type PlainCorner = {
 };
 
 const CORNER =
-  /<((?:\w+:)?)(from|to)><\1col>(\d+)<\/\1col><\1colOff>(\d+)<\/\1colOff><\1row>(\d+)<\/\1row><\1rowOff>(\d+)<\/\1rowOff><\/\1\2>/dy;
+  /<((?:\w+:)?)(from|to)><\1col>(\d+)<\/\1col><\1colOff>(\d+)<\/\1colOff><\1row>(\d+)<\/\1row><\1rowOff>(\d+)<\/\1rowOff><\/\1\2>/y;
 
 /** The corner of a name in the anchor whose content begins at a place; null where it is written in another way. */
 export function plainCorner(text: string, start: number, local: string): PlainCorner | null {
@@ -22,7 +22,10 @@ export function plainCorner(text: string, start: number, local: string): PlainCo
   // The lower corner follows the upper one.
   if (found !== null && found[2] !== local) found = CORNER.exec(text);
   if (found === null || found[2] !== local) return null;
-  const [, , , col, colOff, row, rowOff] = found;
-  const [colAt, rowAt] = [found.indices![3]![0], found.indices![5]![0]];
+  const [, prefix, , col, colOff, row, rowOff] = found as unknown as readonly string[];
+  // Told by what stands before them: a pattern that remembers where its pieces begin takes several times as long.
+  const { length } = prefix!;
+  const colAt = found.index + `<${local}><col>`.length + 2 * length;
+  const rowAt = colAt + col!.length + colOff!.length + '</col><colOff></colOff><row>'.length + 4 * length;
   return { col: Number(col), colOff: Number(colOff), row: Number(row), rowOff: Number(rowOff), colAt, rowAt };
 }

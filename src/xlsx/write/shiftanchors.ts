@@ -47,8 +47,8 @@ type Piece = { readonly from: number; readonly to: number; readonly value: numbe
 type Corner = { readonly row: Piece; readonly col: Piece; readonly rowOff: number; readonly colOff: number };
 
 export type Anchored = {
-  readonly id: number | null;
-  readonly name: string;
+  /** Read when it is asked for: of tens of thousands hardly one is. */
+  readonly named: () => { readonly id: number | null; readonly name: string };
   readonly editAs: HeldBy['editAs'];
   readonly from: Corner;
   /** Null for one that says its size. */
@@ -57,19 +57,32 @@ export type Anchored = {
 
 const ANCHORS: ReadonlySet<string> = new Set(['twoCellAnchor', 'oneCellAnchor']);
 
+type Reading = { readonly text: string; readonly found: readonly Anchored[] | null };
+/** A change asks for the same drawing before it is made and as it is written. Once it is made the reading is let go. */
+let last: WeakRef<Reading> | null = null;
+
 /** What a drawing holds that lies by cells; null when a corner cannot be read. */
 export function anchoredIn(text: string): readonly Anchored[] | null {
+  const known = last?.deref();
+  if (known?.text === text) return known.found;
+  const reading = { text, found: cornersIn(text) };
+  last = new WeakRef(reading);
+  return reading.found;
+}
+
+function cornersIn(text: string): readonly Anchored[] | null {
   const found: Anchored[] = [];
   for (const tag of findTagsAmong(text, ANCHORS)) {
     const end = closeOf(text, tag)?.at ?? tag.end;
     const from = cornerIn(text, 'from', tag.end, end);
     const to = tag.local === 'twoCellAnchor' ? cornerIn(text, 'to', tag.end, end) : null;
     if (from === null || (to === null && tag.local === 'twoCellAnchor')) return null;
-    const named = findTag(text, 'cNvPr', tag.end, end);
     const says = tag.attrs.get('editAs');
     found.push({
-      id: numberAttr(named, 'id'),
-      name: named?.attrs.get('name') ?? '',
+      named: () => {
+        const named = findTag(text, 'cNvPr', tag.end, end);
+        return { id: numberAttr(named, 'id'), name: named?.attrs.get('name') ?? '' };
+      },
       editAs: says === 'oneCell' || says === 'absolute' ? says : 'twoCell',
       from,
       to,

@@ -175,6 +175,8 @@ type Subject = ShiftContext & {
   /** Where everything after the cells begins. */
   readonly tail: number;
   readonly parts: SheetParts;
+  /** What lies on the sheet by its cells; null when a corner cannot be read. Tens of thousands are read once. */
+  readonly things: () => readonly Anchored[] | null;
   /** The sheet's present name, in quotation marks. */
   readonly S: string;
   /** "rows" or "columns". */
@@ -210,6 +212,8 @@ export function shiftProblem(context: ShiftContext, asked: LineChange | readonly
   const unwritable = editable(text, scan);
   if (unwritable !== null) return unwritable;
   const tail = afterCells(text, scan.rows.at(-1)?.end);
+  const parts = sheetParts(pkg, context.sheet.part);
+  let things: readonly Anchored[] | null | undefined;
   const subject: Subject = {
     ...context,
     change: whole,
@@ -217,7 +221,8 @@ export function shiftProblem(context: ShiftContext, asked: LineChange | readonly
     scan,
     cells: context.cells ?? placedFormulas({ text, scan, formulas: formulasIn(text) }),
     tail,
-    parts: sheetParts(pkg, context.sheet.part),
+    parts,
+    things: () => (things === undefined ? (things = thingsOf(context.book, parts)) : things),
     S,
     lines,
   };
@@ -338,8 +343,8 @@ export function mentions(text: string, name: string): boolean {
 
 // ---- The sheet itself ----
 
-const holdsThings: Step = ({ book, parts, S }) => {
-  if (thingsOf(book, parts) === null) return thingsStay(S);
+const holdsThings: Step = ({ things, parts, S }) => {
+  if (things() === null) return thingsStay(S);
   const [other] = parts.others;
   return other === undefined
     ? null
@@ -349,11 +354,11 @@ const holdsThings: Step = ({ book, parts, S }) => {
 const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchored[] | null =>
   drawing === null || !pkg.has(drawing) ? [] : anchoredIn(partText(pkg, drawing));
 
-const thingsHold: Step = ({ book, parts, change, S, thingsAside }) => {
-  const stopped = thingsOf(book, parts)?.find(
-    thing => !thingsAside?.has(thing.id ?? 0) && isInWay(heldBy(thing, change.axis), change),
+const thingsHold: Step = ({ things, change, S, thingsAside }) => {
+  const stopped = things()?.find(
+    thing => isInWay(heldBy(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
   );
-  return stopped === undefined ? null : thingInWay(S, stopped.name, change);
+  return stopped === undefined ? null : thingInWay(S, stopped.named().name, change);
 };
 
 const UNMOVED_ELEMENTS = new Map([

@@ -162,10 +162,14 @@ export const thingsAside = (rail: RailState, part: string): ReadonlySet<number> 
   new Set(thingsSet(rail, part).flatMap(({ made, oid, now }) => (!made && (now === null || now.anchor) ? oid : [])));
 
 /** A thing that was put elsewhere here and stays there whatever its cells do: lines before it would move it. */
-export const fixedBehind = (rail: RailState, key: SheetKey, { axis, at }: LineChange): ThingNow | undefined =>
-  thingsNow(rail, key).find(
+export function fixedBehind(rail: RailState, key: SheetKey, { axis, at }: LineChange): ThingNow | undefined {
+  const part = sheetInfo(rail, key)?.part;
+  // None of the file's own is read for it where none was put elsewhere: there can be tens of thousands.
+  if (!part || thingsSet(rail, part).every(({ now }) => !now?.anchor)) return undefined;
+  return thingsNow(rail, key).find(
     ({ editAs, anchor }) => editAs === 'absolute' && anchor && 'size' in anchor && at <= anchor.from[axis] + 1,
   );
+}
 
 // ---- Whether they can be changed --------------------------------------------------------------------------------------
 
