@@ -43,6 +43,7 @@ globalThis.showSheet = async (...args) => {
     looks,
     fonts: {},
     loader: (first, last) => bridge.ask('rows', [first, last]),
+    things: list => bridge.ask('things', [list]),
     picture: n => bridge.ask('picture', [n]),
     chart: n => bridge.ask('chart', [n]),
   });

@@ -8,7 +8,7 @@ export type GridSheet = {
   readonly rows: (first: number, last: number) => RowCells;
   readonly picture: (n: number) => PictureAnswer;
   readonly chart?: (n: number) => ChartAnswer;
-  /** Answers to `jump`, `region` and `lastCell`. */
+  /** Answers to `things`, `jump`, `region` and `lastCell`. */
   readonly ask?: (question: string, args: readonly unknown[]) => unknown;
 };
 

@@ -33,6 +33,7 @@ import {
   yesNo,
 } from './coerce.ts';
 import { openedRows, packedRows } from './rows.ts';
+import { openedSheet, packedSheet } from './things.ts';
 import type {
   AboutInfo,
   Area,
@@ -62,6 +63,7 @@ import type {
   FormatProperty,
   FormatValue,
   FunctionHelp,
+  HeldObject,
   JournalId,
   LinkView,
   ListInfo,
@@ -188,7 +190,19 @@ export const OPERATIONS = {
   letGo: asks<[id: JournalId], { forgotten: boolean }>('let-go', token),
 
   // What the page draws, typing and the formula tools
-  sheet: asks<[...OnSheet, dpr: number], SheetLayout | SheetRefusal>('sheet', id, index, numberOr1),
+  /** `drawing` is that of a layout the page has: its things are left out while the drawing is the same. */
+  sheet: {
+    ...asks<[...OnSheet, dpr: number, drawing?: number], SheetLayout | SheetRefusal>(
+      'sheet',
+      id,
+      index,
+      numberOr1,
+      numberOr0,
+    ),
+    short: { packed: packedSheet, opened: openedSheet },
+  },
+  /** Things of a sheet that has very many, by their places in its list: all that is drawn of them. */
+  things: asks<[...OnSheet, list: readonly number[]], readonly (HeldObject | null)[]>('things', id, index, flat),
   rows: {
     ...asks<[...OnSheet, first: number, last: number], RowCells>('rows', id, index, numberOr1, numberOr1),
     short: { packed: packedRows, opened: openedRows },

@@ -57,7 +57,7 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
   ['cell', [1, '2', throwing], [1, 2, '']],
   ['cell', [1, {}, 0], [1, 0, '']],
   ['rows', [1, 0, 0, 'x'], [1, 0, 1, 1]],
-  ['sheet', [1, 0, 0], [1, 0, 1]],
+  ['sheet', [1, 0, 0], [1, 0, 1, 0]],
   ['jump', [1, 0, 2.9, -1.5, 'up'], [1, 0, 2, -1, 'up']],
   ['sheetAdd', [1, 1.5], [1, -1]],
   ['sheetAdd', [1, '2'], [1, 2]],

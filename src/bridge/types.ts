@@ -273,10 +273,15 @@ export type SheetLayout = {
   readonly layout: LayoutFacts;
   readonly links: readonly SheetLink[];
   /**
-   * The n-th of these is what the requests for a picture and a chart name; what groups hold is counted on after them, in
-   * order.
+   * The n-th of these is what the requests for a picture and a chart name. What groups hold is counted on after them: the
+   * first thing of the n-th, were it a group, is n + the number of all these, the second that number further on.
    */
   readonly held: readonly HeldObject[];
+  /**
+   * There for a sheet with so many things that each is `brief`, and asked for when it comes near the screen. Another number
+   * says that the drawing has changed.
+   */
+  readonly drawing?: number;
   readonly notes: readonly SheetNote[];
   readonly threads: readonly ThreadHead[];
   /** What the file keeps and this version does not draw, counted. */

@@ -11,6 +11,7 @@ import {
   resolveFonts,
   sheetRows,
   sheetView,
+  thingsAt,
   watchedCell,
 } from '../sheets/index.ts';
 import type { Reading } from '../slices.ts';
@@ -56,13 +57,14 @@ export function sheetHandlers(shell: Shell) {
   };
 
   return {
-    sheet: (id, index, dpr) => {
+    sheet: (id, index, dpr, drawing) => {
       const on = at(id, index);
       if (on === null) return NOT_OPEN;
       const { book, i } = on;
       book.shownSheet = book.prep.book.sheets[i]?.key ?? null;
       const scale = numberIn(dpr);
-      return sheetView(book.prep, i, scale > 0 && scale <= 8 ? scale : 1);
+      const view = sheetView(book.prep, i, scale > 0 && scale <= 8 ? scale : 1);
+      return view.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held: [] } : view;
     },
     rows: (id, index, first, last) => {
       const on = at(id, index);
@@ -70,6 +72,10 @@ export function sheetHandlers(shell: Shell) {
       return on === null || !Number.isFinite(from) || !Number.isFinite(to)
         ? []
         : sheetRows(on.book.prep, on.i, from, to);
+    },
+    things: (id, index, list) => {
+      const on = at(id, index);
+      return on === null || !Array.isArray(list) ? [] : thingsAt(on.book.prep, on.i, list);
     },
     picture: (id, index, n) => {
       const on = at(id, index);

@@ -3,14 +3,14 @@ import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts
 import { digitWidth } from '../../xlsx/display/digits.ts';
 import { tableFor } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
-import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
+import { type HeldThings, heldThings, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet, SheetNote } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, LayoutFacts, ReaderSheet, SheetNote } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { type PartSource, readRels } from '../../xlsx/read/workbook.ts';
 import { boxesShown } from '../../xlsx/tools/notes.ts';
@@ -62,7 +62,7 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     const why = 'This sheet could not be read. The file on disk has not been changed.';
     return { ok: false, why, name, type };
   }
-  const held = heldOn(prep, sheet);
+  const { things: held, stamp } = heldOn(prep, sheet);
   const layout = laidOut(prep, index, sheet, dpr);
   return {
     ok: true,
@@ -71,6 +71,7 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     layout,
     links: linksOf(prep, sheet),
     held,
+    ...(held[0]?.brief && { drawing: stamp }),
     notes: notesWithBoxes(book.pkg, part),
     threads: threadsOf(book.pkg, part),
     holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
@@ -107,21 +108,35 @@ function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['ch
   return { block, active: { row, col } };
 }
 
+type Drawn = HeldThings & {
+  /** Another number for each time that the drawing was read. */
+  readonly stamp: number;
+};
+
+const NOTHING_DRAWN: Drawn = { things: [], whole: () => undefined, stamp: 0 };
+
 /** By a sheet's part and the drawing it names: each picture and chart of thousands asks for all of them. */
-const drawings = new WeakMap<PreparedView, Map<string, () => readonly HeldObject[]>>();
+type Drawings = Map<string, { readonly theme: string; readonly read: () => Drawn }>;
+
+/** By the package that the view reads: another format makes another view, and no other drawing. */
+const drawings = new WeakMap<PartSource, Drawings>();
+let drawingsRead = 0;
 
 /** The sheet's drawn objects, in the order by which pictures and charts are asked for. */
-export function heldOn(prep: PreparedView, { info: { part }, drawing }: ReaderSheet): readonly HeldObject[] {
-  if (part === null || drawing === null) return [];
-  const known = drawings.get(prep) ?? new Map<string, () => readonly HeldObject[]>();
-  drawings.set(prep, known);
+export function heldOn({ book, theme, lookTexts }: PreparedView, { info: { part }, drawing }: ReaderSheet): Drawn {
+  if (part === null || drawing === null) return NOTHING_DRAWN;
+  const known = drawings.get(book.pkg) ?? (new Map() satisfies Drawings);
+  drawings.set(book.pkg, known);
   const key = `${drawing} ${part}`;
-  let read = known.get(key);
-  if (read === undefined) {
-    const { theme } = prep;
-    known.set(key, (read = keptReading(prep.book.pkg, pkg => heldObjects(pkg, part, drawing, theme))));
+  let found = known.get(key);
+  if (found?.theme !== lookTexts.theme) {
+    const read = keptReading(book.pkg, pkg => ({
+      ...heldThings(pkg, part, drawing, theme),
+      stamp: ++drawingsRead,
+    }));
+    known.set(key, (found = { theme: lookTexts.theme, read }));
   }
-  return read();
+  return found.read();
 }
 
 /** So many joined areas are drawn as they stand. */

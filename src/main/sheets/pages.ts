@@ -26,7 +26,7 @@ export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonl
 export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refused {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
-  const things = heldOn(prep, sheet).filter(({ hidden }) => !hidden);
+  const things = heldOn(prep, sheet).things.filter(({ hidden }) => !hidden);
   const fitted = fittedOn(prep, index, sheet);
   const used = withThings(usedOn(sheet), things, () => linesOn(prep, index, scaleOf(prep, sheet)));
   const areas = paper.areas?.map(area => usedOf(area, used)) ?? null;

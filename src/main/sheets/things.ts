@@ -1,4 +1,4 @@
-/** The pictures and charts of a sheet, asked for by their place among its drawn objects, those inside groups last. */
+/** The pictures and charts of a sheet, asked for by their place among its drawn objects, those inside groups after all. */
 import { createHash } from 'node:crypto';
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
@@ -129,7 +129,27 @@ function thingAt(prep: PreparedView, index: number, n: number): Found | null {
   const sheet = prep.reader.sheet(index);
   const part = sheet?.info.part ?? null;
   if (sheet === null || part === null) return null;
-  const held = heldOn(prep, sheet);
-  const thing = held[n] ?? held.flatMap(({ group }) => group?.members ?? [])[n - held.length];
-  return { thing, sheet, part };
+  const { things, whole } = heldOn(prep, sheet);
+  const thing = whole(n % things.length);
+  // What groups hold is counted on so that no other group has to be read for it.
+  const member = Math.floor(n / things.length) - 1;
+  return { thing: member < 0 ? thing : thing?.group?.members[member], sheet, part };
+}
+
+/** So many are asked for at once. */
+const MOST_THINGS = 2_000;
+
+/** Things of a sheet by their places in its list, with all that is drawn of them; null for one that is not there. */
+export function thingsAt(prep: PreparedView, index: number, list: readonly unknown[]): readonly (HeldObject | null)[] {
+  const sheet = prep.reader.sheet(index);
+  const drawn = sheet && heldOn(prep, sheet);
+  return list.slice(0, MOST_THINGS).map(n => (typeof n === 'number' && drawn?.whole(n)) || null);
+}
+
+/** All things of a sheet with all that is drawn of them. */
+export function everyThing(prep: PreparedView, index: number): readonly HeldObject[] {
+  const sheet = prep.reader.sheet(index);
+  if (sheet === null) return [];
+  const { things, whole } = heldOn(prep, sheet);
+  return things.map((thing, n) => whole(n) ?? thing);
 }

@@ -757,3 +757,44 @@ test('thousands of arrows are one picture that scrolling moves, each at its own 
   await page.drawn();
   assert.equal(await page.run(`document.querySelector('.g-traces')`), null);
 });
+
+test('of very many things those near are asked for, drawn, and kept while the sheet is laid out anew', async () => {
+  const asked: number[][] = [];
+  let gone = 0;
+  const whole = (n: number): HeldObject => ({
+    ...shape,
+    id: n + 1,
+    name: `Box ${n}`,
+    size: { w: 30, h: 10 },
+    from: { col: 1, colOff: 0, row: 2 * n, rowOff: 0 },
+  });
+  const held = Array.from({ length: 1500 }, (_, n): HeldObject => {
+    const { id = null, size, from } = whole(n);
+    return { kind: 'object', id, name: null, hidden: false, brief: true, size, from };
+  });
+  await page.show({
+    ...sheet({ view: { held, drawing: 1 } }),
+    ask: (question, [list]) => {
+      assert.equal(question, 'things');
+      asked.push(list as number[]);
+      return (list as number[]).map(n => whole(n + gone));
+    },
+  });
+  const boxes = () => page.run(`[...document.querySelectorAll('.g-shape')].map(node => Number(node.dataset.thing))`);
+  await page.run(`new Promise(done => {
+    const look = () => (document.querySelector('.g-shape') ? done(1) : setTimeout(look, 10));
+    look();
+  })`);
+  const seen = (await boxes()) as readonly number[];
+  assert.ok(seen.length > 10 && seen.length < 100, `${seen.length} are drawn`);
+  assert.deepEqual([seen[0], asked.flat()], [0, seen]);
+
+  // The first goes, and the second is where it was: it is the same node, and asked for again.
+  gone = 1;
+  await page.run(`void (globalThis.second = document.querySelectorAll('.g-shape')[1])`);
+  const next = { held: held.slice(1), drawing: 2 };
+  await page.run(`grid.relayout({ ...sheetView, ...${JSON.stringify(next)} })`);
+  await page.drawn();
+  assert.equal(await page.run(`second === document.querySelector('.g-shape') && second.dataset.thing`), '0');
+  assert.ok(asked.length > 1 && asked.at(-1)!.includes(0));
+});

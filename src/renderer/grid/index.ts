@@ -20,7 +20,7 @@ import { blockRef, makeSelection, rangeRef } from './selection.ts';
 import { newState } from './state.ts';
 import { makeText } from './text.ts';
 import { makeTextBoxes } from './textboxes.ts';
-import { makeThings } from './things.ts';
+import { makeThings, sameThings } from './things.ts';
 import { makeTraces } from './traces.ts';
 import type {
   Area,
@@ -116,7 +116,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     state.threads = new Map((view.threads ?? []).map(thread => [thread.ref, thread]));
   }
 
-  function show(view: GridView, { looks, fonts, loader, warnings, picture, chart }: GridSources): void {
+  function show(view: GridView, { looks, fonts, loader, warnings, things: ofMany, picture, chart }: GridSources): void {
     state.view = view;
     state.looks = looks ?? [];
     state.fonts = fonts ?? state.fonts;
@@ -132,7 +132,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     state.rows = new Map();
     state.pending = new Map();
     takeCarried(view);
-    state.held = view.held ?? [];
+    state.held = [];
+    things.takeThings(view);
+    state.thingLoader = ofMany ?? null;
     endDrag();
     state.thingDropped = null;
     things.chooseThing(null);
@@ -237,13 +239,16 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     const { zoom } = state;
     const said = JSON.stringify(selecting.carried());
 
+    const before = state.view;
     state.view = view;
     takeCarried(view);
     const held = view.held ?? [];
-    if (JSON.stringify(held) !== JSON.stringify(state.held)) things.freshCharts();
-    things.forgetGone(held);
+    if (!sameThings(view, before)) {
+      things.freshCharts();
+      things.forgetGone(held);
+      things.takeThings(view);
+    }
     state.thingDropped = null;
-    state.held = held;
     if (state.thing !== null && !held.some(({ id }) => id === state.thing?.id)) things.chooseThing(null);
     geometry.geometry(view);
     const { anchor, far, whole, sel } = state;

@@ -13,6 +13,7 @@ import type {
   Box,
   GridOptions,
   GridState,
+  GridView,
   GroupMember,
   HeldGroup,
   HeldObject,
@@ -34,7 +35,7 @@ const WORDS: Readonly<Record<HeldObject['kind'], string>> = {
 const NO_PICTURE = 'This picture could not be drawn.';
 const NO_CHART = 'This chart could not be drawn.';
 
-/** Copying from web pages leaves sheets with tens of thousands of things: of more than so many only those near are made. */
+/** Of more than so many only those near are made: a sheet may have tens of thousands. */
 const MANY = 1_000;
 /** So many at once, the uppermost: tens of thousands can lie over each other in one place. */
 const MOST = 2_000;
@@ -146,7 +147,7 @@ export type ThingPane = {
 /** A thing as one pane shows it. */
 type Shown = {
   readonly thing: Thing;
-  /** By which its picture or chart is asked for: the sheet's things in order, and after them those inside groups. */
+  /** By which its picture or chart is asked for: the sheet's things in order, and counted on after them those in groups. */
   readonly n: number;
   readonly frame: Box;
   readonly pane: string;
@@ -155,6 +156,11 @@ type Shown = {
 };
 
 const keyOf = ({ thing, n }: Shown): string => `${n}:${thing.id}`;
+
+/** Whether two layouts of a sheet have the very same things. */
+export const sameThings = (one: GridView, other: GridView): boolean =>
+  one.drawing === other.drawing &&
+  (one.drawing !== undefined || JSON.stringify(one.held ?? []) === JSON.stringify(other.held ?? []));
 
 export type Things = ReturnType<typeof makeThings>;
 
@@ -176,13 +182,22 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
    * Shapes and outline boxes as last drawn in each pane. A node that went between the two presses of a double-click would
    * take the double-click with it.
    */
-  const kept = new Map<string, WeakMap<Thing, Kept>>();
-  function keep({ pane, thing, frame }: Shown, words: string, build: () => HTMLElement | null): HTMLElement | null {
-    const key = [state.drawn, frame.width, frame.height, words].join();
+  const kept = new Map<string, WeakMap<object, Kept>>();
+  let keptWith: Typefaces | null = null;
+  function keep(
+    { pane, frame }: Shown,
+    drawn: object,
+    words: string,
+    build: () => HTMLElement | null,
+  ): HTMLElement | null {
+    if (keptWith !== state.fonts) kept.clear();
+    keptWith = state.fonts;
+    // Cells may look otherwise: nothing on a thing does so.
+    const key = [state.zoom, state.view?.minorFont, frame.width, frame.height, words].join();
     let inPane = kept.get(pane);
     if (inPane === undefined) kept.set(pane, (inPane = new WeakMap()));
-    let made = inPane.get(thing);
-    if (made?.key !== key) inPane.set(thing, (made = { key, node: build() }));
+    let made = inPane.get(drawn);
+    if (made?.key !== key) inPane.set(drawn, (made = { key, node: build() }));
     return made.node;
   }
 
@@ -297,7 +312,9 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
 
   function shapeBox(shown: Shown): HTMLElement | null {
     const { thing, frame } = shown;
-    const node = keep(shown, '', () => shapeNode(thing.shape!, frame));
+    const shape = thing.shape!;
+    // By the shape itself: one that only went elsewhere is drawn as it was.
+    const node = keep(shown, shape, '', () => shapeNode(shape, frame));
     if (node !== null) place(node, frame);
     return node;
   }
@@ -306,7 +323,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     const { thing, frame } = shown;
     const name = thing.name || WORDS[thing.kind];
     const words = why ? `${name}: ${why}` : `${name} — kept in the file, not drawn here`;
-    const node = keep(shown, words, () => {
+    const node = keep(shown, thing, words, () => {
       const box = el('div', 'g-held');
       const label = el('span', 'g-held-label');
       box.title = label.textContent = words;
@@ -338,10 +355,10 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return node ?? outlineBox(shown, reasonFor(shown));
   }
 
-  /** A group's things, each in its place; `first` is the number of the first of them. */
-  function groupBox({ thing, frame, pane, isNear }: Shown, { rot, members }: HeldGroup, first: number): HTMLElement {
+  /** A group's things, each in its place. */
+  function groupBox({ thing, n, frame, pane, isNear }: Shown, { rot, members }: HeldGroup): HTMLElement {
     const box = pictureFrame(rot, frame);
-    const node = keep({ thing, n: first, frame: { ...frame, width: 0, height: 0 }, pane, isNear }, 'group', () =>
+    const node = keep({ thing, n, frame: { ...frame, width: 0, height: 0 }, pane, isNear }, thing, 'group', () =>
       el('div', 'g-group'),
     )!;
     place(node, box);
@@ -352,7 +369,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const own = { left: x * box.width, top: y * box.height, width: w * box.width, height: h * box.height };
       // Inside a group a turned thing's box is the one it has before it is turned.
       const lying = pictureFrame(member.picture?.rot ?? 0, own);
-      return [thingNode({ thing: member, n: first + i, frame: lying, pane, isNear })];
+      return [thingNode({ thing: member, n: n + (i + 1) * state.held.length, frame: lying, pane, isNear })];
     });
     fill(node, parts);
     return node;
@@ -382,34 +399,82 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return frame;
   }
 
+  /** Where everything lies, worked out once for as long as the sheet is laid out so. */
+  let lying: { readonly held: GridState['held']; readonly drawn: number; readonly boxes: readonly Box[] } | null = null;
+  function boxesNow(): readonly Box[] {
+    const { held, drawn } = state;
+    if (lying?.held !== held || lying.drawn !== drawn) lying = { held, drawn, boxes: held.map(thingBox) };
+    return lying.boxes;
+  }
+
   /** What a pane shows of the sheet's things; a pane without an end shows all of them, or those near of very many. */
   function heldBoxes({ name: pane, ox, oy, width, height }: ThingPane): readonly HTMLElement[] {
-    const making: (() => HTMLElement)[] = [];
-    const isMany = state.held.length > MANY;
-    let inGroups = state.held.length;
-    for (const [n, object] of state.held.entries()) {
-      const first = inGroups;
-      inGroups += object.group?.members.length ?? 0;
+    const making: { readonly n: number; readonly make: () => HTMLElement }[] = [];
+    const { held } = state;
+    const isMany = held.length > MANY;
+    const boxes = boxesNow();
+    const [right, down] = [X(1) - ox, Y(1) - oy];
+    const moving = [state.thingDrag?.id, state.thingDropped?.id];
+    for (let n = 0; n < held.length; n++) {
+      const object = held[n]!;
       if (object.hidden) continue;
-      const box = boxNow(object);
-      const frame = { ...box, left: box.left + X(1) - ox, top: box.top + Y(1) - oy };
-      const chosen = state.thing !== null && (object.id ?? null) !== null && object.id === state.thing.id;
-      const shows =
-        frame.left < width && frame.top < height && frame.left + frame.width > 0 && frame.top + frame.height > 0;
+      const id = object.id ?? null;
+      const box = id !== null && moving.includes(id) ? boxNow(object) : boxes[n]!;
+      const [left, top] = [box.left + right, box.top + down];
+      const shows = left < width && top < height && left + box.width > 0 && top + box.height > 0;
+      const chosen = state.thing !== null && id !== null && id === state.thing.id;
+      if (isMany && !shows && !chosen) continue;
+      const frame = { ...box, left, top };
       const near = isNear(frame);
       if (isMany ? shows && near : shows || width === Number.POSITIVE_INFINITY) {
-        const shown = { thing: object, n, frame, pane, isNear: near };
-        making.push(() => {
-          const node = object.group ? groupBox(shown, object.group, first) : thingNode(shown);
+        const make = (): HTMLElement => {
+          const shown = { thing: held[n]!, n, frame, pane, isNear: near };
+          const node = object.group ? groupBox(shown, object.group) : thingNode(shown);
           node.classList.add('g-thing');
           node.dataset['thing'] = String(n);
           return node;
-        });
+        };
+        making.push({ n, make });
       }
-      if (chosen && state.page === null) making.push(() => thingFrame(object, n, box, ox, oy));
+      if (chosen && state.page === null) making.push({ n, make: () => thingFrame(object, n, box, ox, oy) });
     }
-    const nodes = making.slice(-MOST).map(make => make());
+    const uppermost = making.slice(-MOST);
+    if (state.view?.drawing !== undefined) askFor(uppermost.map(({ n }) => n));
+    const nodes = uppermost.flatMap(({ n, make }) => (held[n]!.brief ? [] : make()));
     return state.page === null ? [...nodes, ...noteBoxes({ ox, oy })] : nodes;
+  }
+
+  /** Of very many things what is drawn is asked for once they come near, and again when the drawing has changed. */
+  function askFor(near: readonly number[]): void {
+    const { held, thingLoader, thingsAsked } = state;
+    const list = near.filter(n => !thingsAsked.has(n));
+    if (list.length === 0 || thingLoader === null) return;
+    for (const n of list) thingsAsked.add(n);
+    thingLoader(list).then(
+      answers => {
+        for (const [at, thing] of answers.entries()) {
+          const old = held[list[at]!];
+          // What comes as it was drawn already need not be drawn anew.
+          if (thing !== null && JSON.stringify(thing) !== JSON.stringify(old)) held[list[at]!] = thing;
+        }
+        schedule();
+      },
+      () => {
+        for (const n of list) thingsAsked.delete(n);
+      },
+    );
+  }
+
+  /** The things of a sheet laid out again. What was drawn of very many stays until it comes anew. */
+  function takeThings({ held = [], drawing }: GridView): void {
+    const drawn = new Map(drawing === undefined ? [] : state.held.flatMap(old => (old.brief ? [] : [[old.id, old]])));
+    state.held = held.map(thing => {
+      const old = drawn.get(thing.id);
+      if (old === undefined || !thing.brief) return thing;
+      const { from, to, at, size, hidden } = thing;
+      return { ...old, from, to, at, size, hidden } as HeldObject;
+    });
+    state.thingsAsked = new Set();
   }
 
   /** The notes that show all the time, over everything else. What they lie on can be pressed all the same. */
@@ -455,5 +520,5 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
   const waiting = (): boolean =>
     [state.pictures, state.charts].some(answers => [...answers.values()].some(answer => answer === null));
 
-  return { heldBoxes, boxNow, chooseThing, forgetGone, freshCharts, waiting };
+  return { heldBoxes, boxNow, chooseThing, takeThings, forgetGone, freshCharts, waiting };
 }

@@ -182,6 +182,8 @@ export type GridSources = {
   readonly loader?: ((first: number, last: number) => Promise<RowCells | null>) | null;
   /** The cells of a block that an error check warns about. */
   readonly warnings?: ((area: Area) => Promise<readonly (readonly [row: number, col: number])[]>) | null;
+  /** Held objects of a layout that has very many, by their places among them. */
+  readonly things?: (list: readonly number[]) => Promise<readonly (HeldObject | null)[]>;
   /** The n-th of the layout's held objects; those that groups hold are counted after them all. */
   readonly picture?: ((n: number) => Promise<PictureAnswer>) | null;
   /** The n-th held object at so many points. */
@@ -190,7 +192,7 @@ export type GridSources = {
 
 /** What the grid reads of a sheet; a printed page's view has no more. */
 export type GridView = Pick<SheetLayout, 'layout'> &
-  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'minorFont'>>;
+  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
 export type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
@@ -422,7 +424,11 @@ export type GridState = {
   /** Those that show all the time. */
   noteBoxes: readonly SheetNote[];
   threads: Map<string, ThreadHead>;
-  held: readonly HeldObject[];
+  /** Those of very many are `brief` until they have been near the screen. */
+  held: HeldObject[];
+  thingLoader: NonNullable<GridSources['things']> | null;
+  /** The places of those asked for since the sheet was last laid out. */
+  thingsAsked: Set<number>;
   /** Null while asked for. */
   pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
   pictureNodes: Map<string, HTMLElement>;

@@ -69,32 +69,65 @@ const px = (emu: number | null): number => (emu ?? 0) / EMU_PER_PX;
 
 // ---- The drawing ----------------------------------------------------------------------------------------------------
 
-/** A sheet's drawing objects: two-cell anchors first, then one-cell, then absolute ones, each kind in file order. */
-export function heldObjects(
+/** Copying from web pages leaves sheets with tens of thousands of things: of more than so many only the places are read. */
+const MANY = 1_000;
+
+export type HeldThings = {
+  /** Two-cell anchors first, then one-cell, then absolute ones, each kind in file order. */
+  readonly things: readonly HeldObject[];
+  /** The n-th with all that is drawn of it. */
+  readonly whole: (n: number) => HeldObject | undefined;
+};
+
+/** A sheet's drawing objects; of very many each is `brief` until it is asked for. */
+export function heldThings(
   pkg: PartSource,
   sheetEntry: string,
   drawingId: string | null,
-  theme?: ThemeFacts | null,
-): HeldObject[] {
+  theme: ThemeFacts | null = null,
+): HeldThings {
   const part = relationPart(pkg, sheetEntry, drawingId);
-  if (part === null) return [];
-  const text = partText(pkg, part);
-  const objects: HeldObject[] = [];
+  const text = part === null ? '' : partText(pkg, part);
+  const placed = part === null ? [] : placedIn(text);
+  const wholeOf = ({ anchor, place }: Placed): HeldObject => ({ ...objectIn(text, anchor, theme), ...place });
+  if (placed.length <= MANY) return allOf(placed.map(wholeOf));
+  return {
+    things: placed.map(({ anchor, place }) => {
+      const named = findTag(text, 'cNvPr', anchor.start, anchor.end);
+      const id = numberAttr(named, 'id') || null;
+      return { kind: 'object', id, name: null, hidden: flagAttr(named, 'hidden'), brief: true, ...place };
+    }),
+    whole: n => placed[n] && wholeOf(placed[n]),
+  };
+}
+
+/** Apart, so that it holds on to nothing of the drawing's text. */
+const allOf = (things: readonly HeldObject[]): HeldThings => ({ things, whole: n => things[n] });
+
+/** The same, every one of them whole. */
+export function heldObjects(...sheet: Parameters<typeof heldThings>): HeldObject[] {
+  const { things, whole } = heldThings(...sheet);
+  return things.map((thing, n) => whole(n) ?? thing);
+}
+
+type Placed = { readonly anchor: Region; readonly place: Pick<HeldObject, 'from' | 'to' | 'at' | 'size'> };
+
+function placedIn(text: string): readonly Placed[] {
+  const placed: Placed[] = [];
   for (const anchor of items(text, 'twoCellAnchor')) {
     const from = markerIn(text, anchor, 'from');
-    if (from === null) continue;
-    objects.push({ ...objectIn(text, anchor, theme ?? null), from, to: markerIn(text, anchor, 'to'), size: null });
+    if (from !== null) placed.push({ anchor, place: { from, to: markerIn(text, anchor, 'to'), size: null } });
   }
   for (const anchor of items(text, 'oneCellAnchor')) {
     const from = markerIn(text, anchor, 'from');
-    if (from !== null) objects.push({ ...objectIn(text, anchor, theme ?? null), from, size: sizeIn(text, anchor) });
+    if (from !== null) placed.push({ anchor, place: { from, size: sizeIn(text, anchor) } });
   }
   for (const anchor of items(text, 'absoluteAnchor')) {
     const pos = findTag(text, 'pos', anchor.start, anchor.end);
     const at = { x: px(numberAttr(pos, 'x')), y: px(numberAttr(pos, 'y')) };
-    objects.push({ ...objectIn(text, anchor, theme ?? null), at, size: sizeIn(text, anchor) });
+    placed.push({ anchor, place: { at, size: sizeIn(text, anchor) } });
   }
-  return objects;
+  return placed;
 }
 
 function markerIn(text: string, anchor: Region, local: string): Marker | null {

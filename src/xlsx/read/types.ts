@@ -671,6 +671,8 @@ export type HeldObject = {
   readonly name: string | null;
   readonly alt?: string | null;
   readonly hidden?: boolean;
+  /** One of very many, of which only its number and its place were read. */
+  readonly brief?: true;
   readonly chart?: ChartFacts;
   readonly picture?: PictureFacts;
   readonly shape?: ShapeFacts;

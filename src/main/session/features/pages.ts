@@ -11,7 +11,7 @@ import { breaksOf, type ShapePaper, type Span } from '../../../xlsx/tools/pages.
 import { sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
-import { calcOf, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { calcOf, everyThing, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
 import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
 import type { Refusal, SessionState } from '../types.ts';
@@ -160,7 +160,7 @@ function printJob(
     view: {
       links: view.links,
       notes: view.notes,
-      held: setting.draft ? [] : view.held,
+      held: setting.draft ? [] : everyThing(session.prep, index),
       minorFont: view.minorFont,
     },
     blackAndWhite: setting.blackAndWhite,

@@ -10,7 +10,7 @@ import { heldObjects } from '../../../xlsx/read/drawings.ts';
 import { RELS_NS } from '../../../xlsx/read/workbook.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
-import { pictureAt, sheetView } from '../../sheets/index.ts';
+import { pictureAt, sheetView, thingsAt } from '../../sheets/index.ts';
 import type { Session } from '../index.ts';
 import { keepJournal, putBack } from '../putback.ts';
 import type { SessionOptions } from '../types.ts';
@@ -254,4 +254,61 @@ test('each kind of change comes back after a stop, to the same bytes', async con
   const saved = (again as Session).save();
   assert.ok(saved.saved, String(saved.says));
   assert.ok(readFileSync(path).length > 0);
+});
+
+test('of very many things the places come first, and the rest of those asked for', context => {
+  const drawing = DRAWN.parts['xl/drawings/drawing1.xml'];
+  const [before, after] = [drawing.indexOf('<xdr:twoCellAnchor'), drawing.indexOf('</xdr:wsDr>')];
+  const picture = (at: number) =>
+    `<xdr:pic><xdr:cNvPicPr/><xdr:blipFill><a:blip r:embed="rId1"/></xdr:blipFill><xdr:spPr><a:xfrm><a:off x="${at}" y="0"/><a:ext cx="5" cy="5"/></a:xfrm></xdr:spPr></xdr:pic>`;
+  const group = `<xdr:grpSp><xdr:cNvPr id="2000" name="Two"/><xdr:grpSpPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9" cy="9"/><a:chOff x="0" y="0"/><a:chExt cx="9" cy="9"/></a:xfrm></xdr:grpSpPr>${picture(0)}${picture(4)}</xdr:grpSp>`;
+  const corners = (row: number) =>
+    ['from', 'to']
+      .map(
+        (name, at) =>
+          `<xdr:${name}><xdr:col>${at}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row + at}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:${name}>`,
+      )
+      .join('');
+  const anchor = (row: number, held: string) =>
+    `<xdr:twoCellAnchor>${corners(row)}${held}<xdr:clientData/></xdr:twoCellAnchor>`;
+  const shapes = Array.from({ length: 1000 }, (_, n) =>
+    anchor(
+      n + 10,
+      `<xdr:sp><xdr:cNvPr id="${n + 2}" name="Box ${n}"/><xdr:spPr><a:prstGeom prst="rect"/></xdr:spPr></xdr:sp>`,
+    ),
+  );
+  const parts = {
+    ...DRAWN.parts,
+    'xl/drawings/drawing1.xml': `${drawing.slice(0, before)}${anchor(9, group)}${shapes.join('')}${drawing.slice(after)}`,
+  };
+  const bytes = bytesOf({ A: SHEET.replace('AFTER', '<drawing r:id="rId7"/>') }, { parts });
+  const session = sessionOver(join(folderFor(context), 'Many.xlsx'), bytes, { dpr: 1 });
+  const shown = () => {
+    const view = sheetView(session.prep, 0, 1);
+    assert.ok(view.ok);
+    return view;
+  };
+
+  const { held, drawing: was } = shown();
+  assert.equal(held.length, 1001);
+  const corner = { col: 0, colOff: 0, row: 14, rowOff: 0 };
+  const place = { from: corner, to: { ...corner, col: 1, row: 15 }, size: null };
+  assert.deepEqual(held[5], { kind: 'object', id: 6, name: null, hidden: false, brief: true, ...place });
+  const [box, none, both] = thingsAt(session.prep, 0, [5, 5000, 0]);
+  assert.deepEqual([box?.name, box?.shape?.prst, box?.brief, box?.from], ['Box 4', 'rect', undefined, corner]);
+  assert.equal(none, null);
+  assert.equal(both?.group?.members.length, 2);
+  // The things of a group are counted on after all others.
+  const answers = [1, 1001, 2002, 3003].map(n => pictureAt(session.prep, 0, n).ok);
+  assert.deepEqual(answers, [false, true, true, false]);
+
+  // What cells look like is nothing to it; where they stand is.
+  assert.equal(said(session.format(0, 'A1', 'bold', true)), 'done');
+  assert.equal(shown().drawing, was);
+  assert.equal(said(session.shiftLines(0, 'row', 3, 1, true)), 'done');
+  const now = shown();
+  assert.notEqual(now.drawing, was);
+  assert.equal(now.held[5]?.from?.row, 15);
+  const job = session.printJob(0);
+  assert.ok(job.ok && job.view.held.every(({ brief }) => !brief));
 });

@@ -23,6 +23,7 @@ function sourcesOf(book: ShownBook, index: number): GridSources {
     fonts: state.fonts,
     loader: (first, last) => qor.rows(bookId, index, first, last),
     warnings: area => qor.warnings(bookId, index, blockRef(area)),
+    things: list => qor.things(bookId, index, list),
     picture: n => qor.picture(bookId, index, n),
     chart: (n, w, h) => qor.chart(bookId, index, n, w, h),
   };
@@ -31,9 +32,11 @@ function sourcesOf(book: ShownBook, index: number): GridSources {
 /** The screen's pixel ratio the sheet was last laid out for: widths and heights follow from it. */
 let laidOutFor = 1;
 
-function viewOf(book: ShownBook, index: number) {
+async function viewOf(book: ShownBook, index: number) {
   laidOutFor = globalThis.devicePixelRatio || 1;
-  return qor.sheet(book.bookId, index, laidOutFor);
+  const { drawing, held = [] } = state.sheetView ?? {};
+  const view = await qor.sheet(book.bookId, index, laidOutFor, drawing);
+  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held } : view;
 }
 
 /** What the file keeps and this version does not draw, in one sentence; empty when there is nothing. */
@@ -153,7 +156,7 @@ async function bringUp(
 
 /** All that decides where something stands on the sheet. */
 const placementOf = (view: SheetLayout | null): string =>
-  view === null ? '' : JSON.stringify([view.layout, view.links, view.notes, view.threads, view.held]);
+  view === null ? '' : JSON.stringify([view.layout, view.links, view.notes, view.threads, view.drawing ?? view.held]);
 
 /** Asks for the shown sheet's layout again, and draws it anew only where something really moved. */
 export async function relayout(): Promise<void> {
