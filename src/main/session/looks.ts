@@ -14,7 +14,7 @@ import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
-import { changeShown, outOfSight, type Stood } from './shownrows.ts';
+import { changeShown, piecesOf, type Stood } from './shownrows.ts';
 import {
   blockOn,
   cellAt,
@@ -235,12 +235,10 @@ export function lookMembers(session: SessionState) {
       if (session.readOnly) return readOnlyNo(session);
       const key = keyAt(session, index);
       if (key === null) return NO_SHEET;
-      if (!insert && axis !== 'col') {
-        const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
-        const unseen = outOfSight(session, key, rows, 'those would be deleted');
-        if (unseen) return refused(unseen);
-      }
-      const answer = railOf(session).shiftLines(key, { axis, at, count, insert });
+      const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
+      const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
+      const shown = pieces.map(({ top, bottom }) => ({ axis, at: top, count: bottom - top + 1, insert }));
+      const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert });
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
       return answer.ok ? done(session, { lines: true as const }) : refused(answer.why);

@@ -86,13 +86,27 @@ test('filled down and right, only the rows that show are filled, each as one cha
   assert.deepEqual(column(session), ['Sum', '6', '2', '12', '4', '5', '6']);
 });
 
+test('of rows chosen to be deleted only those that show go, as one change', t => {
+  const session = listOf(t);
+  session.type(0, 'D1', '=SUM(B2:B7)');
+  assert.equal(why(session.shiftLines(0, 'row', 2, 5, false)), null);
+  assert.deepEqual(column(session), ['Sum', '2', '4', '5', '6', '', '']);
+  assert.deepEqual([shown(session, 'D1'), session.editText(0, 'D1')], ['17', '=SUM(B2:B5)']);
+  const { id, what } = session.changes()[0]!;
+  assert.equal(what, '2 rows deleted');
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.undo(id)), null);
+  assert.deepEqual(column(session), ['Sum', '1.25', '2', '2.5', '4', '5', '6']);
+  assert.equal(why(session.redo()), null);
+  assert.deepEqual(column(session), ['Sum', '2', '4', '5', '6', '', '']);
+});
+
 test('what would reach rows out of sight is refused, and hidden rows without a sift are like any other', t => {
   const session = listOf(t);
   for (const [answer, does] of [
     [session.copy(0, 'A2:B4', { cut: true }), 'moved'],
     [session.drag(0, 'A2:B4', 'D2:E4'), 'moved'],
     [session.autofill(0, 'B2', 'B2:B7'), 'filled'],
-    [session.shiftLines(0, 'row', 2, 3, false), 'deleted'],
   ] as const) {
     assert.match(
       why(answer) ?? '',

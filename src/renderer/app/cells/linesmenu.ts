@@ -33,7 +33,12 @@ async function shiftLines(axis: Axis, at: number, count: number, insert: boolean
   const words = linesWords(axis, at, count);
   const failed = `${words[0]!.toUpperCase()}${words.slice(1)} could not be ${insert ? 'inserted' : 'deleted'}.`;
   const made = await change(({ book, sheet }) => qor.lines(book, sheet, axis, at, count, insert), failed);
-  if (made && !insert) note(`Deleted ${words}. Undo brings ${count === 1 ? 'it' : 'them'} back.`);
+  if (!made || insert) return;
+  // A sift keeps the rows out of sight that stand among those chosen.
+  const gone = (state.changes[0]?.moved ?? []).reduce((sum, move) => sum + move.count, 0);
+  const shown = gone === 1 ? 'row that shows' : `${gone} rows that show`;
+  const what = gone === count ? words : `the ${shown} from ${at} to ${at + count - 1}`;
+  note(`Deleted ${what}. Undo brings ${gone === 1 ? 'it' : 'them'} back.`);
 }
 
 const shiftSelected = (axis: Axis, insert: boolean) => async () => {
