@@ -42,6 +42,7 @@ test('a typed name means the file or folder a person would expect', async () => 
 
   const saved = [
     ['New', { kind: 'file', path: at('New.xlsx'), exists: false }],
+    ['New.xlsx.xlsx', { kind: 'file', path: at('New.xlsx'), exists: false }],
     ['Plan 1.2', { kind: 'file', path: at('Plan 1.2.xlsx'), exists: false }],
     ['notes.txt', { kind: 'file', path: at('notes.txt'), exists: true }],
     ['Reports/New', { kind: 'file', path: at('Reports/New.xlsx'), exists: false }],

@@ -220,6 +220,10 @@ export async function nameToSave(
   const extension = filter?.extensions[0];
   // What follows the dot of "Budget 1.2" is no kind of file.
   if (extension && !/^\.[a-z][a-z0-9]*$/i.test(extname(path))) path += `.${extension}`;
+  // "Costs.xlsx" typed over the name alone stands before the ending that the box had.
+  const ending = `.${extension}`;
+  const isDoubled = path.toLowerCase().endsWith(ending + ending) && (await statOf(path)) === null;
+  if (isDoubled) path = path.slice(0, -ending.length);
   const says = nameProblem(basename(path), platform);
   if (says) return { kind: 'problem', says };
   if (!(await statOf(dirname(path)))?.isDirectory()) return { kind: 'problem', says: 'That folder is not there.' };
