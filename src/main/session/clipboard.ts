@@ -27,7 +27,7 @@ import {
 } from './copies.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { outOfSight, piecesOf } from './shownrows.ts';
+import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -162,22 +162,31 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const rail = railOf(session);
   const made = copiedCells(session, rail, copied, chosen, way, key);
   if (!made.ok) return refused(made.why);
-  const target = { key, area: made.area };
-  const besides =
-    way === 'all'
-      ? carriedProblem(session, copied, target, 'Copying cells')
-      : besidesInTheWay(session, copied, target, PART_OF_CELLS[way]);
-  if (besides) return refused(besides);
   const { pieces } = copied;
+  // One row put into many goes where rows show; more rows at once go in one under the other, as in Excel.
+  const isRow = whole === null && !pieces && heightOf(copied.area) === 1;
+  const shown = isRow ? piecesOf(session, key, made.area) : [made.area];
   // Whole lines are copied as far as either sheet is used.
   const block = whole === null ? copied.area : asUsed(session, copied.area, whole, copied.key, key);
   const from = { key: copied.key, area: block, ...(pieces ? { cameFrom: fromPieces(pieces, chosen) } : {}) };
-  const links = way === 'all' ? linksCopied(session, from, target) : null;
-  if (links?.ok === false) return refused(links.why);
-  const notes = way === 'all' ? notesCopied(session, { key: copied.key, pieces: pieces ?? [block] }, target) : null;
-  if (notes?.ok === false) return refused(notes.why);
-  const { cells, merges, lines: sizes } = made;
-  const answer = rail.paste(key, chosen.top, chosen.left, cells, {
+  const carried: { readonly any: boolean; readonly put: (group: number) => void }[] = [];
+  for (const area of shown) {
+    const target = { key, area };
+    const besides =
+      way === 'all'
+        ? carriedProblem(session, copied, target, 'Copying cells')
+        : besidesInTheWay(session, copied, target, PART_OF_CELLS[way]);
+    if (besides) return refused(besides);
+    if (way !== 'all') continue;
+    const links = linksCopied(session, from, target);
+    if (!links.ok) return refused(links.why);
+    const notes = notesCopied(session, { key: copied.key, pieces: pieces ?? [block] }, target);
+    if (!notes.ok) return refused(notes.why);
+    carried.push(links, notes);
+  }
+  const { lines: sizes } = made;
+  const merges = shown.length === 1 ? made.merges : made.merges.filter(one => shown.some(piece => covers(piece, one)));
+  const answer = rail.paste(key, chosen.top, chosen.left, onlyShown(made.cells, made.area, shown), {
     how: way,
     merges,
     lines: sizes,
@@ -185,9 +194,8 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   });
   if (!answer.ok) return refused(answer.why);
   const { area, recalculated } = answer;
-  links?.put(answer.entry.id);
-  notes?.put(answer.entry.id);
-  const placed = merges.length + sizes.length > 0 || links?.any || notes?.any ? { relayout: true } : {};
+  for (const { put } of carried) put(answer.entry.id);
+  const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
   return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
 }
 

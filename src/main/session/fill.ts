@@ -29,7 +29,7 @@ import {
 } from './copies.ts';
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { outOfSight, piecesOf } from './shownrows.ts';
+import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -134,13 +134,23 @@ function autofill(session: SessionState, index: number, range: string, out: stri
   if (dragged === null) return refused('Drag the corner straight down, up, left or right of the cells chosen.');
   const { area } = dragged;
   const rail = railOf(session);
+  // Past rows out of sight a formula is filled as Ctrl+D fills it; how Excel counts on over them is not known.
+  const unseen = outOfSight(session, key, area, 'those would be filled');
+  if (unseen && dragged.upright && !dragged.back && heightOf(from) === 1) {
+    const cols = Array.from({ length: widthOf(from) }, (_, across) => from.left + across);
+    const isFormula = (col: number): boolean => {
+      const held = rail.contentAt(key, from.top, col);
+      return held.why === undefined && held.value.kind === 'f';
+    };
+    if (cols.every(isFormula)) return fill(session, index, areaText({ ...from, bottom: area.bottom }), 'down');
+  }
   const early =
     rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area)) ??
     (cellsIn(from) > MAX_PASTE_CELLS ? rail.pasteProblem(key, 1, 1, heightOf(from), widthOf(from)) : null);
   if (early) return refused(early);
   const cells = seriesCells(session, rail, key, from, dragged);
   if (!cells.ok) return cells;
-  const besides = outOfSight(session, key, area, 'those would be filled') ?? fillProblem(session, key, from, area);
+  const besides = unseen ?? fillProblem(session, key, from, area);
   if (besides) return refused(besides);
   const links = linksCopied(session, { key, area: from, cameFrom: cells.cameFrom }, { key, area });
   if (!links.ok) return refused(links.why);
@@ -301,7 +311,8 @@ function copyLook(
     'Copying the look of cells',
   );
   if (besides) return refused(besides);
-  const answer = rail.paste(key, area.top, area.left, made.cells, { how: 'formats' });
+  const looks = onlyShown(made.cells, made.area, piecesOf(session, key, made.area));
+  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats' });
   return answer.ok ? done(session, { pasted: areaText(answer.area) }) : refused(answer.why);
 }
 
@@ -321,7 +332,8 @@ function clearLooks(session: SessionState, index: number, range: string): Sessio
   if (problem) return refused(problem);
   const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(row);
-  const answer = rail.paste(key, area.top, area.left, cells, { how: 'clear-looks' });
+  const shown = whole === null ? piecesOf(session, key, area) : [area];
+  const answer = rail.paste(key, area.top, area.left, onlyShown(cells, area, shown), { how: 'clear-looks' });
   return answer.ok ? done(session, {}) : refused(answer.why);
 }
 

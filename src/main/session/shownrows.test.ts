@@ -86,6 +86,30 @@ test('filled down and right, only the rows that show are filled, each as one cha
   assert.deepEqual(column(session), ['Sum', '6', '2', '12', '4', '5', '6']);
 });
 
+test('one row put into many, as cells, looks or a formula, goes where rows show', t => {
+  const session = listOf(t);
+  session.type(0, 'C2', '=B2+1');
+  const copy = session.copy(0, 'C2');
+  assert.ok(copy.ok);
+  assert.equal(why(session.paste(0, 'D2:D7', { text: copy.text })), null);
+  assert.deepEqual(column(session, 'D'), ['', '3.25', '', '1', '', '', '1']);
+  assert.equal(why(session.paste(0, 'B2:B7', { text: copy.text, how: 'values' })), null);
+  assert.deepEqual(column(session), ['Sum', '2.25', '2', '2.25', '4', '5', '2.25']);
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(why(session.autofill(0, 'C2', 'C2:C7')), null);
+  assert.deepEqual(column(session, 'C'), ['', '2.25', '', '3.5', '', '', '7']);
+
+  session.format(0, 'A1', 'fill', 'FFFF00');
+  assert.equal(why(session.copyLook(0, 'A1', 0, 'A2:A7')), null);
+  const filled = (row: number) =>
+    session.rail?.showsAll(0, { top: row, left: 1, bottom: row, right: 1 }, 'fill', 'FFFF00');
+  assert.deepEqual([2, 3, 4, 5, 6, 7].filter(filled), [2, 4, 7]);
+  session.format(0, 'A3', 'fill', 'FFFF00');
+  assert.equal(why(session.clearLooks(0, 'A2:A7')), null);
+  assert.deepEqual([2, 3, 4, 5, 6, 7].filter(filled), [3]);
+  assert.equal(session.save().saved, true);
+});
+
 test('of rows chosen to be deleted only those that show go, as one change', t => {
   const session = listOf(t);
   session.type(0, 'D1', '=SUM(B2:B7)');

@@ -23,6 +23,19 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
   return pieces.length === 0 ? [area] : pieces;
 }
 
+/** The rows of something put into a block, without those that no piece shows: their cells stay as they are. */
+export function onlyShown<Cell>(
+  rows: readonly (readonly Cell[])[],
+  { top }: Area,
+  pieces: readonly Area[],
+): readonly (readonly Cell[])[] {
+  const shown: (readonly Cell[])[] = rows.map(() => []);
+  for (const piece of pieces) {
+    for (let row = piece.top; row <= piece.bottom; row++) shown[row - top] = rows[row - top] ?? [];
+  }
+  return shown;
+}
+
 /** Why a block that shows in so many pieces is not changed piece by piece, or null. */
 export const scattered = ({ length }: readonly Area[], area: Area): string | null =>
   length > MOST_PIECES
