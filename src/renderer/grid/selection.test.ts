@@ -158,6 +158,20 @@ test('a merged area is one stop of Enter and Tab, and leaves the arrows their co
   assert.deepEqual(stops, ['3,1', '5,1', '2,2', '5,2', '2,3', '5,3', '2,1']);
 });
 
+test('Enter and Tab inside a block pass over rows that are hidden', () => {
+  const rows = [3, 4, 6].map(row => [row, 0, true] as const);
+  const { selecting } = selectionOver(viewOf({ rows, maxRow: 40 }));
+  selecting.select(2, 1);
+  selecting.select(6, 2, { extend: true });
+  const stops = (dr: number, dc: number) =>
+    Array.from({ length: 4 }, () => {
+      selecting.advance(dr, dc);
+      return Object.values(selecting.activeCell()).join();
+    });
+  assert.deepEqual(stops(1, 0), ['5,1', '2,2', '5,2', '2,1']);
+  assert.deepEqual(stops(0, 1), ['2,2', '5,1', '5,2', '2,1']);
+});
+
 test('whole lines stay whole as they widen, and keep the sheet still', () => {
   const { selecting, state, screen } = selectionOver(viewOf({ maxRow: 500 }));
   screen.scrollTo(0, 720);

@@ -291,6 +291,14 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
   /** The column that Tab set out from, for as long as nothing else chose a cell. */
   let tabbed: { readonly from: number; readonly to: Place } | null = null;
 
+  /** A merged area is one stop, at its first cell. A hidden cell is none: what is typed there would be seen by nobody. */
+  function isStop({ row, col }: Place): boolean {
+    const area = state.mergeAt(row, col);
+    if (area !== null) return row === area.top && col === area.left;
+    const isHidden = (i: number, drawn: number, at: (line: number) => number) => i <= drawn && at(i + 1) <= at(i);
+    return !isHidden(row, state.nRows, Y) && !isHidden(col, state.nCols, X);
+  }
+
   function advance(dr: number, dc: number): void {
     const block = range();
     if (isLone(block)) {
@@ -302,11 +310,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
       return;
     }
     let next = within(block, activeCell(), dr, dc);
-    // A merged area is one stop, at its first cell.
-    for (let area = state.mergeAt(next.row, next.col); area !== null; area = state.mergeAt(next.row, next.col)) {
-      if (next.row === area.top && next.col === area.left) break;
-      next = within(block, next, dr, dc);
-    }
+    for (let most = MAX_ROW; most > 0 && !isStop(next); most--) next = within(block, next, dr, dc);
     growTo(next.row, next.col);
     state.sel = next;
     revealSelection();
