@@ -236,6 +236,16 @@ test('a new sheet is a blank that Excel opens, or the sheet it copies', () => {
   ];
   const copy = { written: 'Last', born: 'Last (2)' };
   for (const [text, says] of copies) assert.equal(copyProblem(source, text, copy), says, text);
+
+  // A formula that its cells share is each cell's own on the copy.
+  const cells = (b1: string, c1: string): string => sheet(`<row r="1"><c r="B1">${b1}</c><c r="C1">${c1}</c></row>`);
+  const shared = cells('<f t="shared" si="0" ref="B1:C1">A1+Last!$A$1</f>', '<f t="shared" si="0"/>');
+  const own = (b1: string, c1: string) => copyProblem(shared, cells(`<f>${b1}</f>`, `<f>${c1}</f>`), copy);
+  assert.equal(own("A1+'Last (2)'!$A$1", "B1+'Last (2)'!$A$1"), null);
+  for (const c1 of ["A1+'Last (2)'!$A$1", 'B1+Last!$A$1', '']) {
+    assert.match(own("A1+'Last (2)'!$A$1", c1) ?? '', /^holds a formula that is not what the cells/, c1);
+  }
+
   const named = (text: string, code: string): string => text.replace('<sheetViews>', `<sheetPr codeName="${code}"/>$&`);
   assert.equal(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet2'), copy), null);
   assert.match(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet1'), copy) ?? '', /^has the code name of/);

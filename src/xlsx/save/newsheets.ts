@@ -5,9 +5,15 @@ import { summaryBlank } from '../rail/laidsheets.ts';
 import { copyOf } from '../rail/sheets/sheetcopying.ts';
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
-import { attr, findTag, findTags } from '../read/tags.ts';
+import { scanSheet } from '../read/sheet.ts';
+import { attr, decodeText, findTag, findTags, readTag } from '../read/tags.ts';
 import { nestingProblem } from '../read/wellformed.ts';
 import { renamedFormula } from './cells.ts';
+import { CellReader, type ReadSheet } from './shiftcellreader.ts';
+import { movedFormula, type Reading } from './shiftformula.ts';
+import { STILL } from './shiftmoves.ts';
+import { sameAttrs } from './shiftread.ts';
+import { SharedFormulas } from './shiftshared.ts';
 import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span, without } from './text.ts';
 import type { BookCheck } from './types.ts';
 
@@ -22,7 +28,9 @@ const UID = /(\sxr:uid\s*=\s*)(?:"\{[\da-f-]{36}\}"|'\{[\da-f-]{36}\}')/gi;
 
 export function copyProblem(opened: string, copied: string, { written, born }: SheetCopy): string | null {
   // Its links are put on the copy like any others, and read back as such.
-  const [source, made] = [without(opened, 'hyperlinks'), without(copied, 'hyperlinks')];
+  const alone = sharedAlone(without(opened, 'hyperlinks'), without(copied, 'hyperlinks'), { written, born });
+  if (alone === null) return 'holds a formula that is not what the cells of the sheet it copies share';
+  const [source, made] = alone;
   const [old, got] = [formulaTexts(source, SHEET_FORMULAS), formulaTexts(made, SHEET_FORMULAS)];
   if (old.length !== got.length) return 'does not hold the formulas of the sheet it copies';
   const map = new Map([[written.toUpperCase(), born]]);
@@ -50,6 +58,48 @@ export function copyProblem(opened: string, copied: string, { written, born }: S
     ? null
     : 'is not the sheet it copies, as Excel copies one';
 }
+
+/**
+ * Both texts without the formulas that cells of the copied sheet share, and the copy's cells have each for themselves; null
+ * when one reads other cells than it did.
+ */
+function sharedAlone(opened: string, copied: string, { written, born }: SheetCopy): readonly [string, string] | null {
+  if (!/\st\s*=\s*["']shared["']/.test(opened)) return [opened, copied];
+  const [was, now] = [opened, copied].map(text => ({ text, scan: scanSheet(text) })) as [ReadSheet, ReadSheet];
+  if (was.scan.rows.length !== now.scan.rows.length) return null;
+  const shared = new SharedFormulas(was);
+  const [old, got] = [new CellReader(was), new CellReader(now)];
+  const map = new Map([[written.toUpperCase(), born]]);
+  const firsts = new Map<string, string>();
+  const others: { readonly si: string; readonly reading: Reading; readonly text: string }[] = [];
+  const [cutWas, cutNow]: [Span[], Span[]] = [[], []];
+  for (const [at, row] of was.scan.rows.entries()) {
+    old.begin(row);
+    got.begin(now.scan.rows[at]!);
+    while (old.next() && got.next()) {
+      const tag = old.hasFormula ? readTag(opened, old.fFrom) : null;
+      if (tag?.attrs.get('t') !== 'shared') continue;
+      const reading = shared.read(old, tag);
+      const tagNow = got.hasFormula ? readTag(copied, got.fFrom) : null;
+      if (reading === null || tagNow === null || tagNow.name !== tag.name) return null;
+      if (SHARING.some(name => tagNow.attrs.has(name)) || !sameAttrs(tag.attrs, tagNow.attrs, SHARING)) return null;
+      const text = decodeText(got.formula);
+      const si = tag.attrs.get('si') ?? '';
+      if (!shared.isFirst(old, tag)) others.push({ si, reading, text });
+      else if (renamedFormula(reading.text, text, map)) firsts.set(si, text);
+      else return null;
+      cutWas.push([old.fFrom, old.fTo]);
+      cutNow.push([got.fFrom, got.fTo]);
+    }
+  }
+  const isRead = others.every(({ si, reading, text }) => {
+    const first = firsts.get(si);
+    return first !== undefined && movedFormula({ ...reading, text: first }, { text, down: 0, across: 0 }, () => STILL);
+  });
+  return isRead ? [cutOut(opened, cutWas), cutOut(copied, cutNow)] : null;
+}
+
+const SHARING = ['t', 'si', 'ref'];
 
 /** What macros know a sheet by, as its properties say it. */
 function codeSpan(text: string): Span | null {

@@ -17,7 +17,7 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
 import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
-import { opened, tagWithAttr } from './splice.ts';
+import { applySplices, opened, tagWithAttr } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
 /** A sheet's formulas, how its own cells moved, and how those did that the formulas read. */
@@ -76,6 +76,29 @@ function elementOf(text: string, { from, to }: FormulaInPart): { readonly at: nu
 
 const SLASH = 0x2f;
 
+/** The element of a formula with a text, by its start tag. */
+function elementWith(start: string, text: string): string {
+  const name = /^<([^\s/>]+)/.exec(start)![1]!;
+  return `${opened(start)}${encodeFormula(text)}</${name}>`;
+}
+
+/** A start tag that shares its formula with no other cell. */
+const unshared = (start: string): string =>
+  ['t', 'si', 'ref'].reduce((now, attr) => tagWithAttr(now, attr, null, []), start);
+
+/** A sheet's text in which every formula that cells share is written out, cell by cell. */
+export function withOwnFormulas(text: string, formulas: readonly FormulaInPart[]): string {
+  const groups = groupsOf(formulas);
+  const splices = formulas.flatMap((formula): Splice[] => {
+    const master = formula.t === 'shared' ? groups.get(formula.si ?? '')?.master : undefined;
+    if (master === undefined) return [];
+    const { at, end } = elementOf(text, formula);
+    const own = translateFormula(master.text, formula.row - master.row, formula.col - master.col).text;
+    return [{ at, end, insert: elementWith(unshared(text.slice(at, formula.from)), own) }];
+  });
+  return applySplices(text, splices, 'formula');
+}
+
 /** A formula element of another kind than the plain one, as it reads now; null when it stays as it is. */
 function elementAfter(
   start: string,
@@ -84,19 +107,16 @@ function elementAfter(
   own: SheetMoves,
   reads: MovesRead,
 ): string | null {
-  const name = /^<([^\s/>]+)/.exec(start)![1]!;
-  const whole = (startTag: string, content: string): string => `${opened(startTag)}${encodeFormula(content)}</${name}>`;
   const { row, col, area } = formula;
 
   const plan = formula.t === 'shared' ? plans.get(formula.si ?? '') : undefined;
   if (plan && !plan.shared) {
     const text = translateFormula(plan.from.text, row - plan.from.row, col - plan.from.col).text;
-    const alone = ['t', 'si', 'ref'].reduce((now, attr) => tagWithAttr(now, attr, null, []), start);
-    return whole(alone, movedFormula(text, reads).text);
+    return elementWith(unshared(start), movedFormula(text, reads).text);
   }
   if (plan) {
     if (plan.first.row === row && plan.first.col === col) {
-      return whole(tagWithAttr(start, 'ref', areaText(plan.ref), []), plan.text);
+      return elementWith(tagWithAttr(start, 'ref', areaText(plan.ref), []), plan.text);
     }
     if (formula.text !== '') throw new Error('edit: a shared formula with two first cells');
     return null;
@@ -104,9 +124,9 @@ function elementAfter(
   const moved = area && !own.still ? own.area(area) : null;
   const startNow = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
   const now = formula.text === '' ? null : movedFormula(formula.text, reads);
-  if (now?.changed) return whole(startNow, now.text);
+  if (now?.changed) return elementWith(startNow, now.text);
   if (startNow === start) return null;
-  return start.endsWith('/>') ? startNow : whole(startNow, formula.text);
+  return start.endsWith('/>') ? startNow : elementWith(startNow, formula.text);
 }
 
 // ---- Shared formulas ----

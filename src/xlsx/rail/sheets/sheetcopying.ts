@@ -10,9 +10,11 @@ import { findTag, findTags } from '../../read/tags.ts';
 import type { TagRecord } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
+import { withOwnFormulas } from '../../write/movedformulas.ts';
 import { unselectTab } from '../../write/place.ts';
 import { renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
 import { withElement } from '../../write/sheetxml.ts';
+import { placedFormulas, sharedProblem } from '../../write/shiftformulas.ts';
 import { afterCells } from '../../write/shiftsheet.ts';
 import { tagWithAttr } from '../../write/splice.ts';
 import { areaRef } from '../areas.ts';
@@ -22,6 +24,7 @@ import { notesSet, setNote } from '../features/notes.ts';
 import { paperNow } from '../features/paper.ts';
 import { siftNow } from '../features/sifts.ts';
 import { SIFTED } from '../features/tidy.ts';
+import { openedSheetOf } from '../frame.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
 import { damageProblem } from '../replay/damaged.ts';
@@ -62,7 +65,7 @@ export function copySheet(
 
   const before = keep(rail);
   const { name: written, part } = targetOf(rail, key);
-  const text = withOwnCode(rail, copyText(original(rail, part).text, written, name, newId));
+  const text = withOwnCode(rail, copyText(aloneText(rail, part), written, name, newId));
   const entry = putSheet(rail, after, { name, text, copyOf: { name: info.name, opened: beganWith(rail, key) } });
   copyChanges(rail, key, entry, written);
   const worked = recalculation(rail);
@@ -121,6 +124,13 @@ function copyName(rail: RailState, name: string): string {
   let n = 2;
   while (taken.some(other => sameName(other, `${stem} (${n})`))) n++;
   return `${stem} (${n})`;
+}
+
+/** The sheet's text with no formula shared among cells: each of the copy's may be typed over. */
+function aloneText(rail: RailState, part: string): string {
+  const { text, scan, formulas } = openedSheetOf(rail, part);
+  const found = placedFormulas({ text, scan, formulas });
+  return sharedProblem(found) === null ? withOwnFormulas(text, found) : text;
 }
 
 /**
