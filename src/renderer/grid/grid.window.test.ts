@@ -247,6 +247,19 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   assert.deepEqual(await told('onTick'), [[{ row: 3, col: 2 }]]);
 });
 
+test('a drag ends with the button, also where the page did not hear of it', async () => {
+  const { driver } = page.window;
+  const [[x0, y0], [x1, y1], [x2, y2]] = [await at(2, 2), await at(4, 3), await at(8, 5)];
+  await driver.mouse({ kind: 'move', x: x0, y: y0 });
+  await driver.mouse({ kind: 'down', x: x0, y: y0 });
+  await driver.mouse({ kind: 'move', x: x1, y: y1 });
+  // Outside the window nobody hears it go up.
+  await driver.mouse({ kind: 'up', x: -50, y: -50 });
+  await driver.mouse({ kind: 'move', x: x2, y: y2 });
+  await driver.mouse({ kind: 'move', x: x0, y: y0 });
+  assert.equal(await page.run('grid.range().name'), 'B2:C4');
+});
+
 test('the keyboard opens the menu beside the chosen cell, wherever the mouse and the sheet are', async () => {
   const { driver } = page.window;
   const asked = async () => ((await told('onContext')) as { on: string; x: number; y: number }[][]).at(-1)![0]!;
@@ -345,8 +358,10 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   await page.run(`(() => {
     const handle = document.querySelector('.g-thing-se');
     const { left, top } = handle.getBoundingClientRect();
-    const send = (target, type, by) =>
-      target.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: left + by, clientY: top + by }));
+    const send = (target, type, by) => {
+      const at = { clientX: left + by, clientY: top + by };
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true, buttons: type === 'mouseup' ? 0 : 1, ...at }));
+    };
     send(handle, 'mousedown', 4);
     send(window, 'mousemove', 16);
     send(window, 'mousemove', 28);

@@ -130,20 +130,26 @@ export function listenToEdges(
       event.stopPropagation();
       way.fitted(line);
     });
-    window.addEventListener('mousemove', event => {
-      const { resizing } = state;
-      if (resizing?.axis !== axis || !way.sizes()) return;
-      const count = countOf(resizing.length + (pointer(way, event) - resizing.start) / state.zoom);
-      if (count === resizing.count) return;
-      resizing.count = count;
-      showGuide(way);
-    });
-    window.addEventListener('mouseup', () => {
+    const letGo = (): void => {
       const { resizing } = state;
       if (resizing?.axis !== axis) return;
       state.resizing = null;
       showGuide(way);
       if (way.sizes() && resizing.count !== countOf(resizing.length)) way.sized(resizing.line, resizing.count);
+    };
+    window.addEventListener('mousemove', event => {
+      const { resizing } = state;
+      if (resizing?.axis !== axis || !way.sizes()) return;
+      // Let go where the page did not hear of it.
+      if (event.buttons === 0) {
+        letGo();
+        return;
+      }
+      const count = countOf(resizing.length + (pointer(way, event) - resizing.start) / state.zoom);
+      if (count === resizing.count) return;
+      resizing.count = count;
+      showGuide(way);
     });
+    window.addEventListener('mouseup', letGo);
   }
 }

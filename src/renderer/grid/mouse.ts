@@ -238,6 +238,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
 
   function drag(event: MouseEvent): void {
     if (state.view === null || state.dragging === false) return;
+    // Let go where the page did not hear of it, such as in a box above it.
+    if (event.buttons === 0) {
+      release(event);
+      return;
+    }
     if (state.dragging === 'thing') {
       dragThing(event);
       return;
