@@ -34,6 +34,9 @@ test('a picture keeps its size, and rows that the screen draws higher count as h
   const high = placeOf({ from, size }, edgesOf(withRowHeights(starts, [[5, 35]])));
   assert.deepEqual([high.to.row, high.to.rowOff, high.ext.cy], [5, 5 * PX, 40 * PX]);
   assert.equal(high.off.y, plain.off.y, 'what stands above is where it was');
+  // Its own row hidden since, it begins where that row did, and is drawn as high from there.
+  const hidden = placeOf({ from: { ...from, row: 2, rowOff: 9 * PX }, size: { cx: 10 * PX, cy: 15 * PX } }, edges());
+  assert.deepEqual([hidden.to.row, hidden.to.rowOff], [3, 15 * PX]);
 });
 
 const thing = (more: Partial<WrittenThing>): WrittenThing => ({

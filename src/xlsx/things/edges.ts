@@ -26,10 +26,10 @@ export function markerAt(x: number, y: number, { col, row }: Edges): Corner {
   return { col: column - 1, colOff: x - col(column), row: line - 1, rowOff: y - row(line) };
 }
 
-/** A corner's own place. */
+/** A corner's own place. It never leaves its cell, so that one in a hidden row or column lies where that one begins. */
 export const placeOfCorner = (corner: Corner, { col, row }: Edges): ThingPlace['off'] => ({
-  x: col(corner.col + 1) + corner.colOff,
-  y: row(corner.row + 1) + corner.rowOff,
+  x: Math.min(col(corner.col + 1) + corner.colOff, col(corner.col + 2)),
+  y: Math.min(row(corner.row + 1) + corner.rowOff, row(corner.row + 2)),
 });
 
 /** Where a thing is: one with a size keeps it, whatever becomes of the cells under it. */
