@@ -1053,6 +1053,8 @@ export type Replay = {
   readonly types: TypesDraft;
   /** The parts as this replay makes them; null for a part that goes. */
   readonly out: Map<string, ChangedPart | null>;
+  /** Parts that a step made what they were as opened, whatever rows and columns made of them. */
+  readonly asOpened: Set<string>;
 };
 
 /** One sheet being written. A step reads a text and puts the new one there. */

@@ -298,7 +298,8 @@ function byteProblems({ opened, before, after, changed, frameChanged, claims, ra
   for (const part of after.names()) {
     const made = changed.get(part);
     if (!made) {
-      if (frameChanged.has(part) || !untouched(part)) {
+      // One that is read elsewhere may have come back to what it was.
+      if ((frameChanged.has(part) && !readElsewhere.has(part)) || !untouched(part)) {
         problems.push(
           `${part} changed although nothing changed it, or did not change although a row or column change did`,
         );

@@ -103,6 +103,20 @@ test('a picture keeps its size on the screen whatever the scale, also over rows 
   }
 });
 
+test('a picture put back where it was, once a row had moved it, stays there', context => {
+  const first = opened(context);
+  first.picture(0, 'B2', PNG);
+  const place = { x: 50, y: 20, w: 30, h: 14 };
+  assert.equal(said(first.thingPlace(0, 3, place)), 'done');
+  assert.equal(first.save().saved, true);
+  const session = sessionOver(first.path, new Uint8Array(readFileSync(first.path)), { dpr: 1 });
+  const was = drawn(session);
+  assert.equal(said(session.shiftLines(0, 'row', 1, 1, true)), 'done');
+  assert.equal(said(session.thingPlace(0, 3, place)), 'done');
+  assert.deepEqual(drawn(session), was);
+  assert.equal(session.save().saved, true);
+});
+
 test('a chart is made of a block, or its cells say why not', context => {
   const session = opened(context);
   const make = (range: string, kind = 'column', place = AT) => said(session.makeChart(0, range, kind, place));

@@ -105,6 +105,7 @@ export function parts(
     gone: new Set(plan ? sheetGone(rail, plan).goneParts : []),
     types: { defaults: [], overrides: [], gone: [] },
     out: new Map(),
+    asOpened: new Set(),
   };
   for (const write of stepsOf(rail)) write(rail, replay);
   refuseDamaged(rail, replay.out);
@@ -231,8 +232,9 @@ const renamedIn: (rail: RailState, part: string) => readonly Splice[] = keptFor(
 
 /** Names, charts, tables, notes and the chain, as rows and columns moved them. */
 function writeFrame(rail: RailState, replay: Replay): void {
+  const { touched, gone, out, asOpened } = replay;
   for (const [part, text] of frame(rail).texts) {
-    if (replay.touched.has(part) || replay.gone.has(part) || replay.out.has(part)) continue;
+    if (touched.has(part) || gone.has(part) || out.has(part) || asOpened.has(part)) continue;
     if (text === null) removePart(rail, replay, part);
     else putText(rail, replay, part, text);
   }

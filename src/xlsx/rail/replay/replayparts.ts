@@ -11,6 +11,7 @@ import type { RailState, Replay } from '../types.ts';
 export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
   const made = replay.out.get(part);
   if (made !== undefined) return made !== null;
+  if (replay.asOpened.has(part)) return true;
   return (rail.book.pkg.has(part) || rail.originals.has(part)) && baseOf(rail, part) !== null;
 }
 
@@ -18,6 +19,7 @@ export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
 export function textNow(rail: RailState, replay: Replay, part: string): string {
   const made = replay.out.get(part);
   if (made !== undefined) return made?.text() ?? '';
+  if (replay.asOpened.has(part)) return original(rail, part).text;
   return baseOf(rail, part) ?? '';
 }
 
@@ -31,8 +33,11 @@ export function putText(rail: RailState, replay: Replay, part: string, text: str
     return;
   }
   const before = original(rail, part);
-  if (text === before.text) replay.out.delete(part);
-  else replay.out.set(part, textPart(text, before.encoding));
+  if (text !== before.text) replay.out.set(part, textPart(text, before.encoding));
+  else {
+    replay.out.delete(part);
+    replay.asOpened.add(part);
+  }
 }
 
 /** A part goes from the package. */
