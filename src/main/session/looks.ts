@@ -14,6 +14,7 @@ import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
+import { heldBySize } from './features/things.ts';
 import { changeShown, piecesOf, type Stood } from './shownrows.ts';
 import {
   blockOn,
@@ -238,7 +239,8 @@ export function lookMembers(session: SessionState) {
       const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
       const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
       const shown = pieces.map(({ top, bottom }) => ({ axis, at: top, count: bottom - top + 1, insert }));
-      const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert });
+      const held = insert ? heldBySize(session, key, axis === 'col' ? 'col' : 'row', at) : [];
+      const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert }, held);
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
       return answer.ok ? done(session, { lines: true as const }) : refused(answer.why);

@@ -103,6 +103,25 @@ test('a picture keeps its size on the screen whatever the scale, also over rows 
   }
 });
 
+test('a row put in where a picture of the file reaches over its row leaves the picture there, as large as it was', context => {
+  const first = opened(context);
+  first.picture(0, 'B2', PNG);
+  // From the second row into the third.
+  assert.equal(said(first.thingPlace(0, 3, { x: 50, y: 20, w: 30, h: 14 })), 'done');
+  assert.equal(first.save().saved, true);
+  const session = sessionOver(first.path, new Uint8Array(readFileSync(first.path)), { dpr: 1 });
+  const corners = () => drawn(session).map(({ from, to }) => [from, to]);
+  const was = corners();
+  assert.equal(said(session.shiftLines(0, 'row', 3, 1, true)), 'done');
+  assert.deepEqual([corners(), session.changes().length], [was, 1]);
+  assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
+  assert.equal(session.rail?.parts().size, 0);
+  assert.equal(said(session.redo()), 'done');
+  assert.equal(said(session.shiftLines(0, 'row', 1, 1, true)), 'done');
+  assert.equal(corners()[0]![0]!.row, was[0]![0]!.row + 1);
+  assert.equal(session.save().saved, true);
+});
+
 test('a picture put back where it was, once a row had moved it, stays there', context => {
   const first = opened(context);
   first.picture(0, 'B2', PNG);

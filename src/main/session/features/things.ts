@@ -5,6 +5,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { ThingInfo } from '../../../bridge/types.ts';
 import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
+import type { HeldBySize } from '../../../xlsx/rail/lines/lines.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { lineStarts } from '../../../xlsx/read/starts.ts';
@@ -210,6 +211,25 @@ const thingPlace = (session: SessionState, index: number, id: number, { x, y, w,
     const anchor = keepsSize ? lines.sized(from, { cx, cy }) : { from, to: markerAt(left + cx, top + cy, lines.edges) };
     return { now: { ...(own ?? change), anchor } };
   });
+
+/**
+ * The file's pictures that rows or columns put in at a line would come between. In Excel such a picture stays where it begins,
+ * as large as it is.
+ */
+export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | 'col', line: number): HeldBySize[] {
+  const rail = railOf(session);
+  const across = rail.thingsNow(key).flatMap(thing => {
+    const { id, made, editAs, anchor } = thing;
+    if (made || editAs !== 'oneCell' || anchor === null || 'size' in anchor || rail.moveProblem(thing)) return [];
+    return anchor.from[axis] + 1 < line && line <= anchor.to[axis] + 1 ? [{ id, anchor }] : [];
+  });
+  const lines = across.length > 0 && rail.thingsProblem(key) === null ? linesNow(session, key) : null;
+  if (lines === null) return [];
+  return across.map(({ id, anchor }) => ({
+    id,
+    anchor: lines.sized(anchor.from, placeOf(anchor, lines.edges).ext),
+  }));
+}
 
 /**
  * Things that belong to a row of a block go with it when the rows are sorted, as members of the change that `group` leads.

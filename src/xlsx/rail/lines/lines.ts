@@ -4,6 +4,7 @@
  * change. Taking it back moves everything back and puts that in its place again.
  */
 
+import type { ThingAnchor } from '../../things/types.ts';
 import { areaOfLines, lastLine, linesOf } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula } from '../../write/shiftgate.ts';
@@ -12,7 +13,7 @@ import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { scenariosNow } from '../features/scenarios.ts';
-import { fixedBehind, thingsAside } from '../features/things.ts';
+import { fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { siftOf, sortNoteOf } from '../features/tidy.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
@@ -71,7 +72,12 @@ export type LinesAsked = {
 };
 
 /** At one place, or at many as one change, told as the sheet stands now. */
-export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked | readonly LinesAsked[]): RailResult {
+export function shiftLines(
+  rail: RailState,
+  key: SheetKey,
+  asked: LinesAsked | readonly LinesAsked[],
+  held: readonly HeldBySize[] = [],
+): RailResult {
   const changes = [asked].flat().map(
     ({ axis, at, count, insert }): LineChange => ({
       axis: axis === 'col' ? 'col' : 'row',
@@ -80,10 +86,13 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked | r
       insert: Boolean(insert),
     }),
   );
-  const problem = shiftCheck(rail, key, changes);
+  const problem = shiftCheck(rail, key, changes, { held });
   if (problem) return refuse(problem);
   const before = keep(rail);
   const entry = shiftApply(rail, key, changes);
+  for (const { id, anchor } of held) {
+    setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
+  }
   let worked: Recalculation | null = null;
   try {
     worked = recalculation(rail);
@@ -100,7 +109,12 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked | r
 export type ShiftOptions = {
   /** Check that every part the change writes can be written back; a batch asks it once. */
   readonly parts?: boolean;
+  /** Things that stay where they begin, as large as they are. */
+  readonly held?: readonly HeldBySize[];
 };
+
+/** One of the file's things, and where it is once it is held by its first corner and its size. */
+export type HeldBySize = { readonly id: number; readonly anchor: ThingAnchor };
 
 /**
  * Places of one change, all on one axis and all inserted or all deleted, told as the sheet stands now. They are carried out
@@ -126,7 +140,7 @@ export function shiftCheck(
   rail: RailState,
   key: SheetKey,
   asked: LineChange | readonly LineChange[],
-  { parts = true }: ShiftOptions = {},
+  { parts = true, held = [] }: ShiftOptions = {},
 ): string | null {
   const info = sheetInfo(rail, key);
   const places = inTurn(asked);
@@ -149,7 +163,7 @@ export function shiftCheck(
     filterSet: siftOf(rail, part) !== null,
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
-    thingsAside: thingsAside(rail, part),
+    thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
     casesGone: scenariosNow(rail, key) === null,
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
@@ -361,7 +375,7 @@ const nameNow = (rail: RailState, sheet: SheetKey): string =>
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
   const { sheet } = entry;
   const back = placesOf(entry).map(place => meeting(rail, sheet, { ...place, insert: !place.insert }));
-  const together = ({ id, group }: RailEntry): boolean => entry.group !== undefined && entry.group === (group ?? id);
+  const together = ({ id, group }: RailEntry): boolean => (entry.group ?? entry.id) === (group ?? id);
   for (const top of rail.entries.values()) {
     // What belongs to the same change goes before it.
     if (together(top)) continue;
@@ -419,5 +433,6 @@ export const linesFeature: RailFeature = {
 };
 
 export const linesMembers = (rail: RailState) => ({
-  shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[]) => shiftLines(rail, key, asked),
+  shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[], held?: readonly HeldBySize[]) =>
+    shiftLines(rail, key, asked, held),
 });
