@@ -239,7 +239,7 @@ export function lookMembers(session: SessionState) {
       const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
       const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
       const shown = pieces.map(({ top, bottom }) => ({ axis, at: top, count: bottom - top + 1, insert }));
-      const held = insert ? heldBySize(session, key, axis === 'col' ? 'col' : 'row', at) : [];
+      const held = heldBySize(session, key, axis === 'col' ? 'col' : 'row', at);
       const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert }, held);
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };

@@ -103,7 +103,7 @@ test('a picture keeps its size on the screen whatever the scale, also over rows 
   }
 });
 
-test('a row put in where a picture of the file reaches over its row leaves the picture there, as large as it was', context => {
+test('a row put in or deleted where a picture of the file reaches over its row leaves the picture there, as large as it was', context => {
   const first = opened(context);
   first.picture(0, 'B2', PNG);
   // From the second row into the third.
@@ -117,6 +117,12 @@ test('a row put in where a picture of the file reaches over its row leaves the p
   assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
   assert.equal(session.rail?.parts().size, 0);
   assert.equal(said(session.redo()), 'done');
+  assert.equal(said(session.shiftLines(0, 'row', 3, 1, false)), 'done');
+  assert.deepEqual(corners(), was);
+  assert.match(
+    said(session.shiftLines(0, 'row', 2, 1, false)),
+    /^Row 2 cannot be deleted .* is in the way\. Move it first\.$/,
+  );
   assert.equal(said(session.shiftLines(0, 'row', 1, 1, true)), 'done');
   assert.equal(corners()[0]![0]!.row, was[0]![0]!.row + 1);
   assert.equal(session.save().saved, true);

@@ -213,8 +213,8 @@ const thingPlace = (session: SessionState, index: number, id: number, { x, y, w,
   });
 
 /**
- * The file's pictures that rows or columns put in at a line would come between. In Excel such a picture stays where it begins,
- * as large as it is.
+ * The file's pictures that begin before a line where rows or columns are put in or taken out, and reach past it. In Excel
+ * such a picture stays where it begins, as large as it is.
  */
 export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | 'col', line: number): HeldBySize[] {
   const rail = railOf(session);
