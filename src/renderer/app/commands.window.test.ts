@@ -294,6 +294,7 @@ test('a run of zoom steps is one change, pins hold, and Save keeps it all', asyn
   await changes(before + 1);
   await press('#zoom-value');
   await changes(before);
+  await hands.until('__calvora.grid.zoom() === 100');
   await pressCell(3, 2);
   program.window.send('qor:menu-action', { action: 'pin-here' });
   await hands.until('__calvora.grid.partsDrawn().pinned.rows > 0');

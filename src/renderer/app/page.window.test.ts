@@ -176,8 +176,10 @@ test('the Name Box and links go to cells, blocks, whole lines and names, and say
   await page.press('#open-workbook');
   await page.until('__calvora.sheetView && __calvora.grid.visible');
   const box = `document.getElementById('cellbar-ref')`;
-  const chosen = (): Promise<unknown> =>
-    page.run(`[__calvora.sheetView.name, __calvora.grid.range().name, ${box}.value]`);
+  const goesTo = (sheet: string, range: string): Promise<void> =>
+    page.until(
+      `[__calvora.sheetView.name, __calvora.grid.range().name, ${box}.value].join(' ') === '${sheet} ${range} ${range}'`,
+    );
 
   for (const [typed, sheet, range] of [
     ['b7', 'Budget', 'B7'],
@@ -191,7 +193,7 @@ test('the Name Box and links go to cells, blocks, whole lines and names, and say
     await page.window.driver.type(typed);
     await page.key('Enter');
     await page.until(`document.activeElement.id === 'grid'`);
-    assert.deepEqual(await chosen(), [sheet, range, range], typed);
+    await goesTo(sheet, range);
   }
   assert.ok(!page.asked.some(([name]) => name === 'type'), 'nothing lands in a cell');
 

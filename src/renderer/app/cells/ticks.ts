@@ -4,6 +4,7 @@ import { colName } from '../../grid/geometry.ts';
 import { qor } from '../bridge.ts';
 import { applied, change } from '../command.ts';
 import { shownNow } from '../current.ts';
+import { readyForCommand } from '../followers.ts';
 import { note } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
@@ -26,10 +27,11 @@ async function turn(book: BookId, sheet: number, ref: string): Promise<void> {
 let before: Promise<void> = Promise.resolve();
 
 function pressed({ row, col }: { readonly row: number; readonly col: number }): void {
-  const { book, sheet, editing } = state;
-  if (book === null || sheet === null || editing !== null) return;
-  const run = (): Promise<void> | void => {
-    if (state.book === book) return turn(book.bookId, sheet, `${colName(col)}${row}`);
+  const { book, sheet } = state;
+  if (book === null || sheet === null) return;
+  const run = async (): Promise<void> => {
+    // What was being typed elsewhere goes in first.
+    if ((await readyForCommand()) && state.book === book) await turn(book.bookId, sheet, `${colName(col)}${row}`);
   };
   before = before.then(run).catch(() => {});
 }

@@ -33,6 +33,13 @@ test('a box answers the mouse and Space, and a formula follows', async () => {
   await isTicked('A3', true);
   await isTicked('A2', false);
 
+  // A text being typed goes in, and the press counts.
+  await pressCell(5, 2);
+  await hands.write('7');
+  await press(box('A1'));
+  await isTicked('A1', true);
+  await until(`__calvora.grid.drawnText().B5 === '7'`);
+
   await pressCell(4, 1);
   await hands.write('=A3');
   await keys('Enter');
