@@ -128,6 +128,12 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
   async function type(ref: string, text: string): Promise<void> {
     await choose(ref);
     await key(text[0]!);
+    // A key pressed while a sheet is on its way waits for it, and whatever is chosen by then would be typed into.
+    await until(
+      () => js<boolean>('__calvora.editing !== null'),
+      typing => typing,
+      2000,
+    );
     if (text.length > 1) await insert(text.slice(1));
   }
 

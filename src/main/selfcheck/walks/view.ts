@@ -33,6 +33,7 @@ export async function viewLive(kit: FamilyKit): Promise<void> {
     const at = await js<number>(`__calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(name)})`);
     await press(`#sheet-tabs [data-index="${at}"]`);
     await reads(({ sheet }) => sheet === at);
+    await seen<boolean>('__calvora.sheetView !== null')(stands => stands);
   };
   const pinned = ({ parts }: ViewReading): string => `${parts.pinned.rows} rows, ${parts.pinned.cols} columns`;
   const list = ({ changes }: ViewReading): string => changes.join(' | ');
