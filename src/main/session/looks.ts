@@ -12,10 +12,11 @@ import type { RowsChange } from '../../xlsx/rail/looks/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
+import { siftsOf } from '../sheets/sifts.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { heldBySize } from './features/things.ts';
-import { changeShown, piecesOf, type Stood } from './shownrows.ts';
+import { changeShown, outOfSight, piecesOf, type Stood } from './shownrows.ts';
 import {
   blockOn,
   cellAt,
@@ -238,6 +239,14 @@ export function lookMembers(session: SessionState) {
       if (key === null) return NO_SHEET;
       const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
       const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
+      // A list whose heading goes would be headed by a row that nobody sees.
+      if (
+        pieces.length > 0 &&
+        siftsOf(session.prep, index).some(({ area }) => area.top >= at && area.top < at + count)
+      ) {
+        const unseen = outOfSight(session, key, rows, 'those would be deleted');
+        if (unseen) return refused(unseen);
+      }
       const shown = pieces.map(({ top, bottom }) => ({ axis, at: top, count: bottom - top + 1, insert }));
       const held = heldBySize(session, key, axis === 'col' ? 'col' : 'row', at);
       const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert }, held);
