@@ -3,7 +3,7 @@
  * stands as it is, and the looks they come to.
  */
 import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
-import { CONSTANT, makeRules, readDxfs, readRules } from '../../xlsx/display/rules/index.ts';
+import { CONSTANT, listRules, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
 import type {
@@ -11,6 +11,7 @@ import type {
   ColourRules,
   CustomStyles,
   LaidFont,
+  ListedRule,
   RuleContext,
   RuleLook,
   TableLook,
@@ -41,7 +42,9 @@ const ruled = keptFor<KeptRules>(
   (prep, index) => {
     const sheet = prep.reader.sheet(index);
     const made = sheet === null || sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
-    const own = made?.rules.every(readsItsCellsAlone) ? made.rules.flatMap(({ areas }) => areas) : null;
+    const own = made?.rules.every(rule => readsItsCellsAlone(rule.whole()))
+      ? made.rules.flatMap(({ areas }) => areas)
+      : null;
     return { made, areas: own };
   },
 );
@@ -55,9 +58,9 @@ const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolea
   [scale, bar, icons].every(points => points?.points.every(({ type }) => type !== 'formula') ?? true);
 
 /** The rules as the sheet has them: a value that others are coloured by changes none of them. */
-const rulesRead = keptFor<readonly ColourRule[]>(
+const rulesRead = keptFor<readonly ListedRule[]>(
   (prep, index) => [prep.reader.sheet(index)?.around],
-  (prep, index) => readRules(prep.reader.sheet(index)?.around ?? ''),
+  (prep, index) => listRules(prep.reader.sheet(index)?.around ?? ''),
 );
 
 function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {

@@ -111,7 +111,8 @@ const MOST_ROWS = 400;
 function drawRules(text: string, styles: string, context: RuleContext, where: string): void {
   const all = makeRules(text, styles, context);
   all?.forRows(1, MOST_ROWS, 64);
-  for (const rule of all?.rules ?? []) {
+  for (const listed of all?.rules ?? []) {
+    const rule = listed.whole();
     count(rule.type ?? 'none');
     const area = rule.areas[0]!;
     if (rule.areas.length > 1 || (area.bottom - area.top + 1) * (area.right - area.left + 1) > 5000) continue;

@@ -159,6 +159,9 @@ export type ColourRule = {
   readonly extId: string | null;
 };
 
+/** A rule's cells and its place among the others. The rest is read when one of its cells is drawn: there may be very many. */
+export type ListedRule = Pick<ColourRule, 'areas' | 'anchor' | 'priority'> & { readonly whole: () => ColourRule };
+
 // ---- Colour rules drawn -------------------------------------------------------------------------------------------
 
 /** A data bar in one cell. */
@@ -206,7 +209,7 @@ export type RuleContext = {
 /** One sheet's rules, ready to draw. Valid as long as nothing in the workbook changes; its maker drops it then. */
 export type ColourRules = {
   /** The highest first. */
-  readonly rules: readonly ColourRule[];
+  readonly rules: readonly ListedRule[];
   /** "row:col" to what the rules give that cell; only cells some rule holds at are there. */
   readonly forRows: (first: number, last: number, lastCol?: number) => ReadonlyMap<string, RuleLook>;
 };

@@ -9,13 +9,22 @@ import { isBlank, isError, orNull } from '../../formula/values.ts';
 import { covers } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../read/view.ts';
-import type { ColourRule, ColourRules, DxfLook, LaidBorder, LaidFont, RuleContext, RuleLook } from '../types.ts';
+import type {
+  ColourRule,
+  ColourRules,
+  DxfLook,
+  LaidBorder,
+  LaidFont,
+  ListedRule,
+  RuleContext,
+  RuleLook,
+} from '../types.ts';
 import { barFor, iconFor, scaleColour } from './draw.ts';
 import { readDxfs } from './dxfs.ts';
 import { keyOf, type RuleFigures, type StatsRoom, statsOf } from './figures.ts';
-import { readRules } from './read.ts';
+import { listRules, readRules } from './read.ts';
 
-export { readDxfs, readRules, scaleColour };
+export { listRules, readDxfs, readRules, scaleColour };
 
 /**
  * What the rules of one screen may ask: cells, and steps of their formulas, about a second's work each. A file can lay fifty
@@ -33,12 +42,12 @@ const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'ico
 /** Those that give every number of their range the same kind of mark, and leave nothing for a lower one of their kind. */
 const LEAVES_NOTHING: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar']);
 
-/** Null for a sheet without rules. `read` is what `readRules` answered for the sheet, where that is known. */
+/** Null for a sheet without rules. `read` is what `listRules` answered for the sheet, where that is known. */
 export function makeRules(
   sheetText: string,
   stylesText: string,
   context: RuleContext,
-  read: readonly ColourRule[] = readRules(sheetText),
+  read: readonly ListedRule[] = listRules(sheetText),
 ): ColourRules | null {
   const rules = read.toSorted((a, b) => a.priority - b.priority);
   if (rules.length === 0) return null;
@@ -47,7 +56,6 @@ export function makeRules(
   // A sheet may have tens of thousands of rules, and the screen shows cells of a few.
   const tests: Test[] = [];
   const given = formats.map(ownLook);
-  const own = rules.map(rule => given[rule.dxfId ?? -1] ?? NO_LOOK);
   const laid = laying([...given, NO_LOOK]);
   return {
     rules,
@@ -60,19 +68,22 @@ export function makeRules(
   };
 
   function layOver(looks: Map<string, RuleLook>, first: number, last: number, lastCol: number): void {
-    const values = new Map<number, PlainValue | null>();
+    const cells = new Map<number, CellNow>();
     let left = MOST_ASKED;
-    const stopped = new Set<number>();
     /** Blocks in which all numbers have a mark of a kind. */
     const marked: { readonly type: string | null; readonly area: Area }[] = [];
-    for (const [place, rule] of rules.entries()) {
-      const format = formats[rule.dxfId ?? -1];
-      if (format === undefined && !DRAWN.has(rule.type)) continue;
-      for (const area of rule.areas) {
+    for (const [place, { areas, whole: read }] of rules.entries()) {
+      for (const area of areas) {
         const bottom = Math.min(last, area.bottom, MAX_ROW);
         const right = Math.min(area.right, lastCol);
         const here = { top: Math.max(first, area.top), left: area.left, bottom, right };
         if (here.top > bottom || here.left > right) continue;
+        const rule = read();
+        const draws = DRAWN.has(rule.type);
+        const format = given[rule.dxfId ?? -1];
+        if (format === undefined && !draws) break;
+        const own = format ?? NO_LOOK;
+        const fills = !draws && !rule.stopIfTrue;
         tests[place] ??= testOf(rule, context, room);
         const test = tests[place];
         if (test === NEVER) break;
@@ -84,20 +95,23 @@ export function makeRules(
         for (let row = here.top; row <= bottom; row++) {
           if (isOver()) return;
           for (let col = area.left; col <= right; col++) {
-            const cell = row * MAX_COL + col;
-            if (stopped.has(cell)) continue;
-            let value = values.get(cell);
-            if (value === undefined) values.set(cell, (value = valueAt(context, row, col)));
+            const at = row * MAX_COL + col;
+            let cell = cells.get(at);
+            if (cell === undefined) {
+              cells.set(at, (cell = { value: valueAt(context, row, col), look: null, stopped: false }));
+            }
+            const { value, look } = cell;
+            // Nor is a rule asked that would add nothing: copying cells about leaves a sheet with the same one many times.
+            if (cell.stopped || (look !== null && fills && laid(look, own) === look)) continue;
             const answer = value === null ? false : test(value, row, col);
             if (answer === false) {
               if (typeof value === 'number') whole = false;
               continue;
             }
-            const key = `${row}:${col}`;
-            const over = looks.get(key);
-            if (answer === true) looks.set(key, over === undefined ? own[place]! : laid(over, own[place]!));
-            else looks.set(key, under(over ?? NO_LOOK, answer));
-            if (rule.stopIfTrue) stopped.add(cell);
+            if (answer === true) cell.look = look === null ? own : laid(look, own);
+            else cell.look = under(look ?? NO_LOOK, answer);
+            looks.set(`${row}:${col}`, cell.look);
+            cell.stopped = rule.stopIfTrue;
           }
         }
         if (whole) marked.push({ type: rule.type, area: here });
@@ -105,6 +119,9 @@ export function makeRules(
     }
   }
 }
+
+/** A cell while the rules are laid over it. */
+type CellNow = { readonly value: PlainValue | null; look: RuleLook | null; stopped: boolean };
 
 /** A cell's value, or null for one that cannot be read exactly. */
 const valueAt = ({ model, sheet }: RuleContext, row: number, col: number): PlainValue | null =>
@@ -129,7 +146,18 @@ const under = (look: RuleLook, lower: Partial<RuleLook>): RuleLook => ({
   border: lower.border === undefined ? look.border : ({ ...lower.border, ...look.border } satisfies LaidBorder),
 });
 
-/** The same for the rules' own formats: where the same rules hold, cells have the very same look. */
+/** Whether a look has a place open for anything of a lower rule's. */
+const isOpenFor = (look: RuleLook, { font, border, ...lower }: RuleLook): boolean =>
+  [
+    [look, lower],
+    [look.font, font],
+    [look.border, border],
+  ].some(([over, own]) => Object.keys(own!).some(name => !(name in over!)));
+
+/**
+ * The same for the rules' own formats: where the same rules hold, cells have the very same look, and one to which a rule
+ * adds nothing stays as it is.
+ */
 function laying(own: readonly RuleLook[]): (look: RuleLook, lower: RuleLook) => RuleLook {
   const known = new Map(own.map(look => [look, new Map<RuleLook, RuleLook>()]));
   return (look, lower) => {
@@ -138,9 +166,9 @@ function laying(own: readonly RuleLook[]): (look: RuleLook, lower: RuleLook) => 
     if (over === undefined) return under(look, lower);
     let both = over.get(lower);
     if (both === undefined) {
-      both = under(look, lower);
+      both = isOpenFor(look, lower) ? under(look, lower) : look;
       over.set(lower, both);
-      known.set(both, new Map());
+      if (both !== look) known.set(both, new Map());
     }
     return both;
   };

@@ -5,20 +5,43 @@
  */
 
 import { parseRange } from '../../read/sheet.ts';
-import { attr, decodeText, findTag, findTags, flagAttr, isOn, isTrue, items, numberAttr } from '../../read/tags.ts';
-import type { Area, Region } from '../../read/types.ts';
+import {
+  attr,
+  decodeText,
+  findTag,
+  findTags,
+  flagAttr,
+  isOn,
+  isTrue,
+  items,
+  numberAttr,
+  readTag,
+} from '../../read/tags.ts';
+import type { Area, Region, TagRecord } from '../../read/types.ts';
 import { colorOf, contentOf, pastCells, type Stretch, textIn } from '../markup.ts';
-import type { BarSettings, ColourRule, IconSettings, RulePoint } from '../types.ts';
+import type { BarSettings, ColourRule, IconSettings, ListedRule, RulePoint } from '../types.ts';
 
-export function readRules(sheetText: string): readonly ColourRule[] {
+export const readRules = (sheetText: string): readonly ColourRule[] => listRules(sheetText).map(rule => rule.whole());
+
+export function listRules(sheetText: string): readonly ListedRule[] {
   const from = pastCells(sheetText);
   const blocks = items(sheetText, 'conditionalFormatting', from).filter(
     ({ tag, end }) => !tag.empty && end < sheetText.length,
   );
   const known = new Map<string, RuleContent>();
   const rules = blocks.flatMap(block => earlierRules(sheetText, block, known));
-  return withLater(sheetText, blocks, rules);
+  const later = blocks.filter(({ tag }) => attr(tag, 'sqref') === null);
+  if (later.length === 0) return rules;
+  const whole = rules.map(rule => rule.whole());
+  return withLater(sheetText, later, whole).map(listed);
 }
+
+const listed = (rule: ColourRule): ListedRule => ({
+  areas: rule.areas,
+  anchor: rule.anchor,
+  priority: rule.priority,
+  whole: () => rule,
+});
 
 /** The blocks of cells in a list parted by white space; a piece that does not read is dropped. */
 function areasIn(list: string | null): readonly Area[] {
@@ -54,34 +77,57 @@ function contentAt(text: string, type: string | null, inside: Stretch): RuleCont
   };
 }
 
-function earlierRules(text: string, block: Region, known: Map<string, RuleContent>): ColourRule[] {
+/** A rule with nothing but formulas, as nearly all are written; the number is its priority. */
+const PLAIN =
+  /<cfRule(?: [\w:]+="[^"<>]*")*? priority="(\d+)"(?: [\w:]+="[^"<>]*")*(?:\/>|>(?:<formula>[^<]*<\/formula>)*<\/cfRule>)/y;
+
+function earlierRules(text: string, block: Region, known: Map<string, RuleContent>): readonly ListedRule[] {
   const areas = areasIn(attr(block.tag, 'sqref'));
   const first = areas[0];
   if (first === undefined) return [];
-  return findTags(text, 'cfRule', block.start, block.end).map(tag => {
-    const inside = contentOf(text, tag, block.end) ?? NOWHERE;
-    const type = attr(tag, 'type');
-    const key = `${type} ${text.slice(inside.start, inside.end)}`;
-    const content = known.get(key) ?? contentAt(text, type, inside);
-    known.set(key, content);
-    return {
-      areas,
-      anchor: { row: first.top, col: first.left },
-      type,
-      priority: numberAttr(tag, 'priority') ?? 0,
-      stopIfTrue: flagAttr(tag, 'stopIfTrue'),
-      dxfId: numberAttr(tag, 'dxfId'),
-      operator: attr(tag, 'operator'),
-      text: attr(tag, 'text'),
-      rank: numberAttr(tag, 'rank'),
-      percent: flagAttr(tag, 'percent'),
-      bottom: flagAttr(tag, 'bottom'),
-      aboveAverage: isOn(attr(tag, 'aboveAverage')),
-      equalAverage: flagAttr(tag, 'equalAverage'),
-      stdDev: numberAttr(tag, 'stdDev'),
-      ...content,
-    };
-  });
+  const anchor = { row: first.top, col: first.left };
+  const ruleAt = (tag: TagRecord): ColourRule => ruleOf(text, tag, block.end, { areas, anchor }, known);
+  const rules: ListedRule[] = [];
+  for (let at = block.start; at < block.end; at = PLAIN.lastIndex) {
+    PLAIN.lastIndex = at;
+    const plain = PLAIN.exec(text);
+    if (plain === null) return findTags(text, 'cfRule', block.start, block.end).map(tag => listed(ruleAt(tag)));
+    const start = at;
+    let rule: ColourRule | null = null;
+    const whole = (): ColourRule => (rule ??= ruleAt(readTag(text, start)!));
+    rules.push({ areas, anchor, priority: Number(plain[1]), whole });
+  }
+  return rules;
+}
+
+function ruleOf(
+  text: string,
+  tag: TagRecord,
+  end: number,
+  place: Pick<ColourRule, 'areas' | 'anchor'>,
+  known: Map<string, RuleContent>,
+): ColourRule {
+  const inside = contentOf(text, tag, end) ?? NOWHERE;
+  const type = attr(tag, 'type');
+  const key = `${type} ${text.slice(inside.start, inside.end)}`;
+  const content = known.get(key) ?? contentAt(text, type, inside);
+  known.set(key, content);
+  return {
+    ...place,
+    type,
+    priority: numberAttr(tag, 'priority') ?? 0,
+    stopIfTrue: flagAttr(tag, 'stopIfTrue'),
+    dxfId: numberAttr(tag, 'dxfId'),
+    operator: attr(tag, 'operator'),
+    text: attr(tag, 'text'),
+    rank: numberAttr(tag, 'rank'),
+    percent: flagAttr(tag, 'percent'),
+    bottom: flagAttr(tag, 'bottom'),
+    aboveAverage: isOn(attr(tag, 'aboveAverage')),
+    equalAverage: flagAttr(tag, 'equalAverage'),
+    stdDev: numberAttr(tag, 'stdDev'),
+    ...content,
+  };
 }
 
 /** The most icons of a set. */
@@ -149,14 +195,13 @@ function iconsOf(text: string, { start, end }: Stretch): IconSettings | null {
 
 // ---- The extension of 2010 ------------------------------------------------------------------------------------------
 
-/** The rules with what the extension says of them, then the icon sets that stand only there. */
+/** The rules with what the extension's blocks say of them, then the icon sets that stand only there. */
 function withLater(text: string, blocks: readonly Region[], rules: readonly ColourRule[]): readonly ColourRule[] {
   const joined = [...rules];
   const places = new Map<string, number>();
   for (const [place, { extId }] of rules.entries()) if (extId !== null && !places.has(extId)) places.set(extId, place);
 
   for (const block of blocks) {
-    if (attr(block.tag, 'sqref') !== null) continue;
     const areas = areasIn(textIn(text, 'sqref', block));
     for (const tag of findTags(text, 'cfRule', block.start, block.end)) {
       const inside = contentOf(text, tag, block.end);

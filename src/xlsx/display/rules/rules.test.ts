@@ -122,6 +122,26 @@ test('higher rules leave the rest to lower ones, unless they stop them', () => {
   assert.deepEqual(look(rule(1, 99, ' stopIfTrue="1"'), rule(2, 0))?.fill, '#FF0000');
 });
 
+test('a rule is not asked where higher ones left it nothing to add', () => {
+  const asked: string[] = [];
+  const context = contextOver(column(1, 2));
+  const counting: RuleContext = {
+    ...context,
+    evaluateRule(text, row, col, anchor) {
+      asked.push(`${text} ${row}`);
+      return context.evaluateRule(text, row, col, anchor);
+    },
+  };
+  const rule = (formula: string, priority: number, dxfId: number, more = ''): string =>
+    `<cfRule type="expression" dxfId="${dxfId}" priority="${priority}"${more}><formula>${formula}</formula></cfRule>`;
+  const rules = [rule('A1=1', 1, 0), rule('A1&gt;0', 2, 0), rule('A1=2', 3, 0), rule('A1=A1', 4, 1)];
+  const last = [rule('A1&lt;2', 5, 0, ' stopIfTrue="1"'), rule('A1&lt;9', 6, 3)];
+  const looks = makeRules(sheet(block('A1:A2', ...rules, ...last)), STYLES, counting)!.forRows(1, 2);
+  const red = { font: { bold: true }, border: {}, fill: '#FF0000' };
+  assert.deepEqual([looks.get('1:1'), looks.get('2:1')], [red, { ...red, numFmt: '0%' }]);
+  assert.deepEqual(asked, ['A1=1 1', 'A1=1 2', 'A1>0 2', 'A1=A1 1', 'A1=A1 2', 'A1<2 1', 'A1<2 2', 'A1<9 2']);
+});
+
 test('a value that cannot be read leaves out its cell, or a rule that needs them all', () => {
   const cells = column(1, 2, 3);
   const markup = (type: string): string =>
