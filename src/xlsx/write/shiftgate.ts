@@ -616,7 +616,8 @@ const endStays: Step = subject => {
   const names = naming(sheet.name);
   const loses =
     losesIn(cells, ownOrNaming(sheet.name)) ||
-    losesIn(formulaElements(text, FORMULAS, tail), ownOrNaming(sheet.name)) ||
+    (NEAR_THE_END[change.axis].test(text.slice(tail)) &&
+      losesIn(formulaElements(text, FORMULAS, tail), ownOrNaming(sheet.name))) ||
     othersOf(subject).some(({ part }) => {
       const there = partText(book.pkg, part);
       if (!there.includes('!') || !NEAR_THE_END[change.axis].test(there)) return false;
