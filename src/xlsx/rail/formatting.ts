@@ -44,6 +44,7 @@ import {
   fileChartOf,
   fileThingNow,
   imageOf,
+  mayLieAcross,
   type NewThing,
   putThing,
   setThing,
@@ -221,6 +222,7 @@ export const formattingMembers = (rail: RailState) => ({
   personsNow: () => personsNow(rail),
 
   thingsNow: (sheet: SheetKey) => thingsNow(rail, sheet),
+  mayLieAcross: (sheet: SheetKey, axis: 'row' | 'col', line: number) => mayLieAcross(rail, sheet, axis, line),
   thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
   putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
   setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>

@@ -2,6 +2,7 @@
  * What a sheet's drawing part holds: its anchors, each one thing with its number, its name and its corners. Everything
  * inside an anchor goes where the anchor goes.
  */
+import { plainCorner } from '../read/corners.ts';
 import {
   attr,
   closeOf,
@@ -93,6 +94,8 @@ export function cornersOf(text: string, { start, end, local }: Thing): { from: C
 }
 
 function cornerIn(text: string, start: number, end: number, local: string): Corner | null {
+  const plain = plainCorner(text, text.indexOf('>', start) + 1, local);
+  if (plain) return { col: plain.col, colOff: plain.colOff, row: plain.row, rowOff: plain.rowOff };
   const corner = region(text, local, start, end);
   if (corner === null) return null;
   const number = (name: string): number => {

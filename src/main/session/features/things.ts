@@ -218,6 +218,7 @@ const thingPlace = (session: SessionState, index: number, id: number, { x, y, w,
  */
 export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | 'col', line: number): HeldBySize[] {
   const rail = railOf(session);
+  if (!rail.mayLieAcross(key, axis, line)) return [];
   const across = rail.thingsNow(key).flatMap(thing => {
     const { id, made, editAs, anchor } = thing;
     if (made || editAs !== 'oneCell' || anchor === null || 'size' in anchor || rail.moveProblem(thing)) return [];

@@ -11,6 +11,8 @@ import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { cornersOf, highestId, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
+import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
+import { sheetParts } from '../../write/shiftparts.ts';
 import { writablePart } from '../checks.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -169,6 +171,20 @@ export function fixedBehind(rail: RailState, key: SheetKey, { axis, at }: LineCh
   return thingsNow(rail, key).find(
     ({ editAs, anchor }) => editAs === 'absolute' && anchor && 'size' in anchor && at <= anchor.from[axis] + 1,
   );
+}
+
+/**
+ * Whether a thing that keeps its size may begin before a line and reach past it. Of the file's own it is told by their corners,
+ * which a change of lines reads anyway: there can be tens of thousands.
+ */
+export function mayLieAcross(rail: RailState, key: SheetKey, axis: LineChange['axis'], line: number): boolean {
+  const part = sheetInfo(rail, key)?.part;
+  if (!part || thingsSet(rail, part).length > 0) return true;
+  const { drawing } = sheetParts(rail.book.pkg, part);
+  const anchored = drawing === null || !rail.book.pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
+  const isAcross = ({ editAs, from, to }: Anchored): boolean =>
+    editAs === 'oneCell' && to !== null && from[axis].value + 1 < line && line <= to[axis].value + 1;
+  return anchored === null || anchored.some(isAcross);
 }
 
 // ---- Whether they can be changed --------------------------------------------------------------------------------------
