@@ -75,7 +75,10 @@ export function contentOf(written: string, texts: Recent<string>): string {
 }
 
 /** The same text by itself: one cut out of a sheet's would hold on to all of that. */
-const apart = (text: string): string => (text.length < 2 ? text : [text.slice(0, 1), text.slice(1)].join(''));
+const apart = (text: string): string => (text.length < CUT_OUT ? text : [text.slice(0, 1), text.slice(1)].join(''));
+
+/** The engine copies what is shorter. */
+const CUT_OUT = 13;
 
 const saidOf = (record: FormulaRecord): FormulaSaid => (record instanceof Formula ? record.said : record);
 
@@ -96,11 +99,22 @@ export const formulaAs = (record: FormulaRecord, row: number, col: number, text:
 export const formulaAlone = (record: FormulaRecord): FormulaRecord =>
   new Formula(record.row, record.col, record.text, { ...saidOf(record), t: 'normal' });
 
+/** Where each stands and how long it is written, what it says, and the first that has its text. */
+const LISTS = 6;
+
 /** The formulas of a part kept small while nobody reads them; given the part's text, they are made again. */
 export function packedFormulas(formulas: readonly FormulaInPart[]): (text: string) => FormulaInPart[] {
   const says = new Map<FormulaSaid, number>();
-  const lists = Array.from({ length: 5 }, () => new Int32Array(formulas.length));
-  const [rows, cols, places, sizes, said] = lists as [Int32Array, Int32Array, Int32Array, Int32Array, Int32Array];
+  const texts = new Recent<number>();
+  const lists = Array.from({ length: LISTS }, () => new Int32Array(formulas.length));
+  const [rows, cols, places, sizes, said, same] = lists as [
+    Int32Array,
+    Int32Array,
+    Int32Array,
+    Int32Array,
+    Int32Array,
+    Int32Array,
+  ];
   for (const [at, formula] of formulas.entries()) {
     const own = saidOf(formula);
     if (!says.has(own)) says.set(own, says.size);
@@ -109,6 +123,9 @@ export function packedFormulas(formulas: readonly FormulaInPart[]): (text: strin
     places[at] = formula.from;
     sizes[at] = formula.to - formula.from;
     said[at] = says.get(own)!;
+    const known = texts.get(formula.text);
+    same[at] = known ?? at;
+    if (known === undefined) texts.set(formula.text, at);
   }
   return formulasFrom(packedNumbers(lists), [...says.keys()]);
 }
@@ -116,13 +133,13 @@ export function packedFormulas(formulas: readonly FormulaInPart[]): (text: strin
 const formulasFrom =
   (packed: Uint8Array, says: readonly FormulaSaid[]) =>
   (text: string): FormulaInPart[] => {
-    const [rows, cols, places, sizes, said] = unpackedNumbers(packed, 5);
-    const texts = new Recent<string>();
+    const [rows, cols, places, sizes, said, same] = unpackedNumbers(packed, LISTS);
     const formulas: FormulaInPart[] = [];
     for (let at = 0; at < rows!.length; at++) {
       const from = places![at]!;
       const to = from + sizes![at]!;
-      const content = contentOf(text.slice(from, to), texts);
+      const first = formulas[same![at]!];
+      const content = first === undefined ? apart(decodeText(text.slice(from, to))) : first.text;
       formulas.push(new PartFormula(rows![at]!, cols![at]!, content, says[said![at]!]!, from, to));
     }
     return formulas;

@@ -9,6 +9,7 @@ import { letGoOfSheet } from '../read/reader.ts';
 import { packedRows } from '../read/rows.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
+import { hasMarks, knowMarks } from '../write/shiftcells.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
 import type { OpenedPart, PartTexts, RailState } from './types.ts';
 
@@ -23,6 +24,7 @@ type Packed = Pick<ScannedSheet, 'data' | 'ascending'> & {
   readonly rows: () => RowEntry[];
   readonly formulas: ReturnType<typeof packedFormulas>;
   readonly unplaced: boolean;
+  readonly marked: boolean;
 };
 
 /** An opened sheet that wakes as soon as somebody asks for more of it than how it is written. */
@@ -82,10 +84,12 @@ class RestingSheet implements OpenedPart {
 
   wake(): Whole {
     if (this.#whole !== null) return this.#whole;
-    const { data, ascending, rows } = this.#packed;
+    const { data, ascending, rows, marked } = this.#packed;
     const text = exactText(this.#pkg.read(this.#part), this.encoding);
     const around = scanSheet(text.slice(0, data.start) + text.slice(data.end));
-    this.#whole = { text, scan: { ...around, rows: rows(), ascending, data }, formulas: null, rows: new Map() };
+    const scan = { ...around, rows: rows(), ascending, data };
+    knowMarks(scan, marked);
+    this.#whole = { text, scan, formulas: null, rows: new Map() };
     return this.#whole;
   }
 }
@@ -151,7 +155,8 @@ function* packed(rail: RailState, part: string): Generator<void, RestingSheet, v
   yield;
   const { data, ascending } = scan;
   const { unplaced } = formulas;
-  const kept = { length, data, ascending, rows, formulas: packedFormulas(formulas.formulas), unplaced };
+  const marked = hasMarks(text, scan);
+  const kept = { length, data, ascending, rows, formulas: packedFormulas(formulas.formulas), unplaced, marked };
   yield;
   return new RestingSheet(rail.book.pkg, part, rail.originals.get(part)!.encoding, kept);
 }

@@ -36,6 +36,11 @@ export function hasMarks(text: string, scan: ScannedSheet): boolean {
   return has;
 }
 
+/** Says of a scan made again what was found of it before. */
+export const knowMarks = (scan: ScannedSheet, has: boolean): void => {
+  marked.set(scan, has);
+};
+
 /** Rows are asked for in order, and their cells carry no prefix. */
 export class CellFinder {
   private readonly text: string;
