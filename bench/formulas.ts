@@ -131,12 +131,15 @@ export const measures: readonly Measure[] = [
     }),
   },
   {
-    what: 'a change in a chain ten times as long',
-    beside: 'the same in 10,000 formulas',
-    promised: { times: 12 },
+    what: 'a change in one chain of them',
+    // Clearing away what they leave behind is part of both: one short chain alone is over before that begins.
+    beside: 'one in each of ten chains of 10,000',
+    promised: { times: 1.5 },
     measure: compared(4, {
-      before: () => ({ long: chain(LONG), short: chain(SHORT) }),
-      unavoidable: ({ short }) => change(short, SHORT, 2),
+      before: () => ({ long: chain(LONG), short: Array.from({ length: LONG / SHORT }, () => chain(SHORT)) }),
+      unavoidable: ({ short }) => {
+        for (const each of short) change(each, SHORT, 2);
+      },
       work: ({ long }) => change(long, LONG, 2),
     }),
   },
