@@ -4,7 +4,7 @@
  */
 import type { Session } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
-import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
+import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
 const typed = (session: Session, row: number, value: number, sheet = 0): number =>
@@ -27,8 +27,12 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
     {
       what: `the first value typed into ${of}`,
       beside,
-      promised: null,
-      measure: () => ({ took: typed(session, 10, 5), unavoidable: unavoidable() }),
+      promised: { ms: 50 },
+      measure: () => {
+        // The program reads ahead in the moment that a person needs from the first sight of the cells to the first key.
+        inQuiet(session);
+        return { took: typed(session, 10, 5), unavoidable: unavoidable() };
+      },
     },
     {
       what: 'every later value',

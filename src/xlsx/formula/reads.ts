@@ -62,13 +62,20 @@ export function formulasIn(text: string): PartFormulas {
   const formulaMark = `<${prefix}f`;
   const cellMark = `<${prefix}c`;
   const closing = `</${prefix}f`;
+  // Every cell has a "<" or more, and few sheets have many letters "f".
+  const nextFormula = (start: number): number => {
+    if (prefix !== '') return text.indexOf(formulaMark, start);
+    let at = text.indexOf('f', start + 1);
+    while (at >= 0 && text.charCodeAt(at - 1) !== LT) at = text.indexOf('f', at + 1);
+    return at < 0 ? -1 : at - 1;
+  };
 
   const texts = new Recent<string>();
   /** The last cell before `from`, where the search last stood. */
   let cellStart = -1;
   let from = data.end;
   let closed = true;
-  for (let at = text.indexOf(formulaMark, from); at >= 0 && at < end; at = text.indexOf(formulaMark, from)) {
+  for (let at = nextFormula(from); at >= 0 && at < end; at = nextFormula(from)) {
     const before = text.slice(from, at).lastIndexOf(cellMark);
     if (before >= 0) cellStart = from + before;
     from = at + formulaMark.length;
@@ -98,6 +105,7 @@ export function formulasIn(text: string): PartFormulas {
   return { formulas, unplaced };
 }
 
+const LT = 60;
 const GT = 62;
 const NO_ATTRS: TagRecord['attrs'] = new Map();
 
