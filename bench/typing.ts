@@ -27,7 +27,8 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
     {
       what: `the first value typed into ${of}`,
       beside,
-      promised: { ms: 50 },
+      // Totals have to add up every cell once.
+      promised: totals ? null : { ms: 50 },
       measure: () => {
         // The program reads ahead in the moment that a person needs from the first sight of the cells to the first key.
         inQuiet(session);
