@@ -24,6 +24,7 @@ const within = (what: string, change: () => SessionAnswer, prepare: () => void =
     },
     work: () => answered(session, change),
     unavoidable: () => walked(text),
+    short: true,
   }),
 });
 

@@ -64,7 +64,7 @@ type Compared<Ground> = {
   readonly work: (ground: Ground, run: number) => unknown;
   readonly unavoidable: (ground: Ground, run: number) => unknown;
   readonly before?: (run: number) => Ground;
-  /** The work is so short that clearing away what the other left would take longer: that is done before it. */
+  /** Clearing away what the other left would be a good part of the work: that is done before it. */
   readonly short?: boolean;
 };
 
