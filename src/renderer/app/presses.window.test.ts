@@ -252,6 +252,9 @@ const IN_PAGE = `
 type Press = readonly (string | null)[];
 type Pressed = { readonly count: number; readonly amiss: readonly string[]; readonly more: readonly Press[] };
 
+/** For all the presses over one workbook: there are hundreds. */
+const LIMIT = 400_000;
+
 const folder = mkdtempSync(join(tmpdir(), 'calvora-presses-'));
 
 /** A program of its own for each workbook, so that several go side by side. */
@@ -285,12 +288,12 @@ async function started() {
   return { ctx, window, hands, end };
 }
 
-describe('every press does its work or says why not', { concurrency: 3 }, () => {
+describe('every press does its work or says why not', { concurrency: 3, timeout: LIMIT }, () => {
   before(buildPages);
   after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
   for (const [name, write] of BOOKS) {
-    test(name, async context => {
+    test(name, { timeout: LIMIT }, async context => {
       const path = join(folder, name);
       write(path);
       const label = JSON.stringify(name);
