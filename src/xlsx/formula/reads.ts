@@ -8,13 +8,13 @@
 import { blockAround, blocksAround, holds, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
-import { attr, findTag, flagAttr, readTag } from '../read/tags.ts';
+import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
 import { NumberList } from './numberlist.ts';
 import { Recent } from './recent.ts';
-import { contentOf, type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
+import { type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
 import { namesOf, objectsOf, refText } from './tables.ts';
@@ -94,7 +94,7 @@ export function formulasIn(text: string): PartFormulas {
       const stop = text.indexOf(closing, tag.end);
       closed = stop >= 0;
       if (closed) {
-        content = contentOf(text.slice(tag.end, stop), texts);
+        content = texts.of(text.slice(tag.end, stop), decodeText);
         from = stop;
         to = stop;
       }

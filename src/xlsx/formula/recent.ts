@@ -5,6 +5,13 @@
  */
 const MOST = 2_000;
 
+/** The same text by itself: one cut out of a sheet's would hold on to all of that. */
+export const apart = (text: string): string =>
+  text.length < CUT_OUT ? text : [text.slice(0, 1), text.slice(1)].join('');
+
+/** The engine copies what is shorter. */
+const CUT_OUT = 13;
+
 export class Recent<T> {
   readonly #answers = new Map<string, T>();
 
@@ -24,7 +31,7 @@ export class Recent<T> {
   of(text: string, make: (text: string) => T): T {
     const known = this.#answers.get(text);
     if (known !== undefined) return known;
-    const own = ` ${text}`.slice(1);
+    const own = apart(text);
     const answer = make(own);
     this.set(own, answer);
     return answer;

@@ -5,7 +5,7 @@
 import { packedNumbers, unpackedNumbers } from '../read/packednumbers.ts';
 import { decodeText } from '../read/tags.ts';
 import { colName } from '../read/view.ts';
-import { Recent } from './recent.ts';
+import { apart, Recent } from './recent.ts';
 import type { FormulaInPart, FormulaRecord } from './types.ts';
 
 export type FormulaSaid = Omit<FormulaRecord, 'row' | 'col' | 'ref' | 'text'>;
@@ -64,21 +64,6 @@ class PartFormula extends Formula implements FormulaInPart {
     this.to = to;
   }
 }
-
-/** What a formula says that is written so. A table's column often has one text in every row: it is kept once. */
-export function contentOf(written: string, texts: Recent<string>): string {
-  const known = texts.get(written);
-  if (known !== undefined) return known;
-  const content = apart(decodeText(written));
-  texts.set(written, content);
-  return content;
-}
-
-/** The same text by itself: one cut out of a sheet's would hold on to all of that. */
-const apart = (text: string): string => (text.length < CUT_OUT ? text : [text.slice(0, 1), text.slice(1)].join(''));
-
-/** The engine copies what is shorter. */
-const CUT_OUT = 13;
 
 const saidOf = (record: FormulaRecord): FormulaSaid => (record instanceof Formula ? record.said : record);
 
@@ -139,7 +124,7 @@ const formulasFrom =
       const from = places![at]!;
       const to = from + sizes![at]!;
       const first = formulas[same![at]!];
-      const content = first === undefined ? apart(decodeText(text.slice(from, to))) : first.text;
+      const content = first === undefined ? decodeText(apart(text.slice(from, to))) : first.text;
       formulas.push(new PartFormula(rows![at]!, cols![at]!, content, says[said![at]!]!, from, to));
     }
     return formulas;
