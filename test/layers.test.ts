@@ -128,3 +128,60 @@ test('every import goes the way the layers allow', () => {
   assert.deepEqual(problems, []);
   assert.ok(files.length > 0, relative('.', src));
 });
+
+// ---- What is exported -------------------------------------------------------------------------------------------------------
+
+const EXPORTED = /^export (?:async |abstract )?(?:const|let|function\*?|class|interface|type|enum) (\w+)/gm;
+const EXPORT_LIST = /^export (?:type )?\{([^}]*)\}/gm;
+const TAKEN = /^(?:import|export)\s([^'";]*?)\bfrom\s*['"](\.[^'"]+)['"]/gm;
+const TAKEN_LATER = /\bimport\(\s*['"](\.[^'"]+)['"]\s*\)(?:\.(\w+))?/g;
+
+/** Called by its name in the text that a window begins with. */
+const CALLED_IN_TEXT: ReadonlySet<string> = new Set(['src/bridge/page.ts install']);
+
+/** The names in "A, type B as C": those they have where they come from, or those they are given. */
+const namesIn = (list: string, given: boolean): string[] =>
+  list
+    .split(',')
+    .map(one => one.trim().replace(/^type\s+/, ''))
+    .filter(one => one !== '')
+    .map(one => one.split(/\s+as\s+/).at(given ? -1 : 0)!);
+
+/** The exports of `src` that no other file uses, as "file name"; a module that is taken whole has every name used. */
+function unusedExports(texts: ReadonlyMap<string, string>): string[] {
+  const used = new Set<string>();
+  for (const [file, text] of texts) {
+    const from = (name: string): string => join(dirname(file), name).split(sep).join('/');
+    for (const [, what = '', name = ''] of text.matchAll(TAKEN)) {
+      if (what.includes('*')) used.add(from(name));
+      for (const one of namesIn(/\{([^}]*)\}/.exec(what)?.[1] ?? '', false)) used.add(`${from(name)} ${one}`);
+    }
+    for (const [, name = '', one] of text.matchAll(TAKEN_LATER)) used.add(one ? `${from(name)} ${one}` : from(name));
+  }
+  return Array.from(texts).flatMap(([file, text]) => {
+    if (!file.startsWith('src/') || used.has(file)) return [];
+    const names = [
+      ...Array.from(text.matchAll(EXPORTED), found => found[1]!),
+      ...Array.from(text.matchAll(EXPORT_LIST), found => namesIn(found[1]!, true)).flat(),
+    ];
+    return names.map(name => `${file} ${name}`).filter(name => !used.has(name) && !CALLED_IN_TEXT.has(name));
+  });
+}
+
+test('what is exported is used by another file', () => {
+  const small = new Map([
+    ['src/a.ts', 'export const used = 1;\nexport type Left = 2;\nexport { b as c, d };'],
+    ['src/b.ts', "import {\n  d,\n  type used as mine,\n} from './a.ts';\nexport function alone() {}"],
+    ['src/c.ts', 'export const whole = 1;'],
+    ['test/d.ts', "const later = await import('../src/c.ts');\nexport const own = 1;"],
+  ]);
+  assert.deepEqual(unusedExports(small), ['src/a.ts Left', 'src/a.ts c', 'src/b.ts alone']);
+
+  const root = dirname(dirname(fileURLToPath(import.meta.url)));
+  const files = ['src', 'test', 'bench', 'scripts'].flatMap(folder =>
+    readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+      .filter(name => /\.[jt]s$/.test(name))
+      .map(name => `${folder}/${name.split(sep).join('/')}`),
+  );
+  assert.deepEqual(unusedExports(new Map(files.map(file => [file, readFileSync(join(root, file), 'utf8')]))), []);
+});

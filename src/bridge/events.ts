@@ -4,7 +4,7 @@
  */
 import type { BookView, OpenRefusal } from './types.ts';
 
-export type BridgeEvent<Payload = never> = {
+type BridgeEvent<Payload = never> = {
   readonly channel: string;
   /** Makes what arrived into what the callback is promised. */
   readonly hands: (payload: unknown) => Payload;

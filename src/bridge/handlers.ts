@@ -2,7 +2,7 @@
 import { type Handlers, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
 
 /** Answers one request. Throws for a channel that the table does not have, which the page's end never asks. */
-export type Answerer = (channel: string, sent: readonly unknown[]) => unknown;
+type Answerer = (channel: string, sent: readonly unknown[]) => unknown;
 
 type Handler = (...sent: readonly unknown[]) => unknown;
 

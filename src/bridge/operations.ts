@@ -532,10 +532,8 @@ export const PRINT_MESSAGES = {
   drawn: asks<[count: number, why?: string], void>('print-window-drawn', numberOr0, text),
 } as const;
 
-export type Table = Readonly<Record<string, Operation<never>>>;
-
-export type GivenOf<Row> = Row extends Operation<infer Given, unknown> ? Given : never;
-export type AnswerOf<Row> = Row extends { readonly types?: (...given: never) => infer Answer } ? Answer : never;
+type GivenOf<Row> = Row extends Operation<infer Given, unknown> ? Given : never;
+type AnswerOf<Row> = Row extends { readonly types?: (...given: never) => infer Answer } ? Answer : never;
 
 /** A table as the page calls it. */
 export type Asked<Rows> = {

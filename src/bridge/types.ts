@@ -30,7 +30,6 @@ import type { HeaderRun, SiftDate } from '../xlsx/tools/types.ts';
 export type {
   Area,
   BarDrawing,
-  BookKind,
   ChartItem,
   Direction,
   FormulaStep,
@@ -40,14 +39,11 @@ export type {
   HeaderRun,
   HeldGroup,
   HeldObject,
-  IconChoice,
   LayoutFacts,
   Look,
   Place,
   SheetNote,
-  SiftDate,
   SparkDraw,
-  TabColour,
   TextKindKey,
   ThreadHead,
 };
@@ -458,7 +454,7 @@ export type RowsChange = { readonly height?: number; readonly fit?: true; readon
 export type PasteWay = 'all' | 'values' | 'formats' | 'formulas' | 'transposed';
 
 /** What is chosen: the active cell, and the chosen cells as Excel writes them. */
-export type Chosen = { readonly active: Place; readonly sqref: string };
+type Chosen = { readonly active: Place; readonly sqref: string };
 
 type Lines = { readonly rows: number; readonly cols: number };
 
@@ -538,7 +534,7 @@ export type HeaderParts = {
 };
 
 /** What of a sheet's paper can be set; a change holds only what differs. */
-export type PaperSettings = {
+type PaperSettings = {
   readonly page: {
     readonly paperSize: number;
     readonly orientation: 'portrait' | 'landscape';
@@ -860,7 +856,7 @@ export type ToolFigures = {
 // --- Details, names, macros, saved cases ---------------------------------------------------------------------------
 
 /** Whether the thing a window is about can be changed, and why not. */
-export type Editable = { readonly editable: boolean; readonly why: string | null };
+type Editable = { readonly editable: boolean; readonly why: string | null };
 
 export type DetailsView = Editable & {
   readonly ok: true;

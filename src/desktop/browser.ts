@@ -9,7 +9,7 @@ import { type Connection, connect, type Session } from './connection.ts';
 import { forgetBoxes, readyProfile } from './profile.ts';
 import type { WindowOptions, WindowPlace } from './types.ts';
 
-export interface Browser {
+interface Browser {
   readonly connection: Connection;
   /** Its window's document, the only one it is let have. */
   readonly first: Promise<FirstDocument>;
@@ -21,7 +21,7 @@ export interface Browser {
   kill(): void;
 }
 
-export interface BrowserOptions
+interface BrowserOptions
   extends Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless' | 'scale' | 'browser'> {
   /** What it prints goes through the system's own print window, not through the browser's. */
   readonly systemPrint?: boolean;
@@ -29,7 +29,7 @@ export interface BrowserOptions
   readonly address?: string;
 }
 
-export interface FirstDocument {
+interface FirstDocument {
   readonly document: Session;
   readonly targetId: string;
 }

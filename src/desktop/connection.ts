@@ -4,13 +4,13 @@
 import { randomUUID } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
 
-export type Params = Readonly<Record<string, unknown>>;
+type Params = Readonly<Record<string, unknown>>;
 
 // biome-ignore lint/suspicious/noExplicitAny: an answer's shape is the protocol's, and differs with every method
 export type Answer = any;
 
 /** A parameter that is bytes, however many. The protocol has them as base64. */
-export interface Binary {
+interface Binary {
   readonly name: string;
   readonly bytes: Uint8Array;
 }

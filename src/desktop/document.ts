@@ -17,7 +17,7 @@ export function documentFile({ profile, title, background }: WindowOptions): str
   return pathToFileURL(file).href;
 }
 
-export interface ProgramDocument {
+interface ProgramDocument {
   /** Has the browser run the layer's script in it, whenever it is shown. */
   prepare(): Promise<unknown>;
   /** Settles when the window has it. */

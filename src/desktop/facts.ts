@@ -3,9 +3,9 @@
 
 import type { ComputerFacts } from './types.ts';
 
-export type FactReaders = { readonly [Name in keyof ComputerFacts]: () => ComputerFacts[Name] };
+type FactReaders = { readonly [Name in keyof ComputerFacts]: () => ComputerFacts[Name] };
 
-export interface FactsHolder {
+interface FactsHolder {
   readonly facts: ComputerFacts;
   /** For the self-check: these are the facts from now on. */
   replace(facts: Partial<ComputerFacts>): void;

@@ -20,7 +20,7 @@ export const COVERS = `file: ${COVER}`;
 /** The page can ask for no file, so whoever does is the window itself. */
 export const isCover = (address: string): boolean => address.startsWith(`${COVER}/`) || address.startsWith('file:');
 
-export interface PageAnswer {
+interface PageAnswer {
   readonly status: number;
   readonly headers: readonly { readonly name: string; readonly value: string }[];
   readonly body: Uint8Array;

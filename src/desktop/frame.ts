@@ -14,7 +14,7 @@ interface Bounds {
   readonly windowState: State;
 }
 
-export interface Frame {
+interface Frame {
   displays(): readonly Display[];
   geometry(): Rectangle & { readonly maximized: boolean };
   isFullScreen(): boolean;
@@ -29,7 +29,7 @@ export interface Frame {
   stop(): void;
 }
 
-export interface FrameOptions {
+interface FrameOptions {
   readonly leastWidth: number;
   readonly leastHeight: number;
   readonly onPlace: () => void;

@@ -9,7 +9,7 @@ import { channelScript, GROUND_BINDING, GROUND_WORLD, groundScript, PAGE_BINDING
 import { type Talk, talkWith } from './talk.ts';
 import type { WindowOptions } from './types.ts';
 
-export interface GuestOptions
+interface GuestOptions
   extends Pick<
     WindowOptions,
     'files' | 'made' | 'policy' | 'preload' | 'onGiven' | 'onRequest' | 'onAddress' | 'onFault'

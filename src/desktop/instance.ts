@@ -11,7 +11,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Launch } from './types.ts';
 
-export interface Instance {
+interface Instance {
   /** Lets a later start be the first. */
   release(): void;
 }

@@ -70,7 +70,7 @@ export function interfaceLocale(): string {
   return Intl.DateTimeFormat().resolvedOptions().locale;
 }
 
-export interface ProgramFacts {
+interface ProgramFacts {
   readonly version: string;
   /** False for a copy that runs from its source folder. */
   readonly installed: boolean;

@@ -184,7 +184,7 @@ function replaceQuestion(title: string, path: string): MessageBox {
 
 // --- Names typed into a picker --------------------------------------------------------------------------------------
 
-export type Named =
+type Named =
   | { readonly kind: 'file'; readonly path: string; readonly exists: boolean }
   | { readonly kind: 'folder'; readonly path: string }
   | { readonly kind: 'problem'; readonly says: string };

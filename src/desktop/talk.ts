@@ -9,7 +9,7 @@ import type { WindowOptions } from './types.ts';
 /** The browser takes a long text in pieces of this many letters three times faster than whole. */
 const PIECE = 65_536;
 
-export interface TalkOptions extends Pick<WindowOptions, 'onRequest' | 'onFault'> {
+interface TalkOptions extends Pick<WindowOptions, 'onRequest' | 'onFault'> {
   /** The browser's name of the frame that the page is in. */
   readonly frameId: string;
   /** The page wants a new window at that address. */

@@ -17,7 +17,7 @@ export type CrashReport = {
   readonly stack: string | null;
 };
 
-export type CrashReporterOptions = {
+type CrashReporterOptions = {
   readonly appName: string;
   readonly appVersion: string;
   /** Stores one report. */

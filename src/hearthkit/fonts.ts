@@ -50,7 +50,7 @@ const UNKNOWN_NARROW: Family = { generic: 'sans-serif', substitutes: NARROW.spli
 const familyOf = (name: string): Family =>
   BY_NAME.get(name.toLowerCase()) ?? (/narrow|condensed/i.test(name) ? UNKNOWN_NARROW : UNKNOWN);
 
-export type Resolution = {
+type Resolution = {
   /** The typeface asked for. */
   readonly name: string;
   /** The typeface to draw with; null for the browser's plain one. */

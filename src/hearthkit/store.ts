@@ -6,7 +6,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 
-export type Schema = {
+type Schema = {
   /** SQL texts in order. One that has shipped is never edited: a change is a new text at the end. */
   readonly migrations: readonly string[];
   /** Whose migrations these are. */

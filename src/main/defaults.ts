@@ -29,10 +29,10 @@ export type Answered = {
   readonly at: number;
 };
 
-export type ShouldAsk = { readonly ask: boolean /** For the log and the self-check. */; readonly why: string };
+type ShouldAsk = { readonly ask: boolean /** For the log and the self-check. */; readonly why: string };
 
 /** Windows' page of default apps, at this program where Windows can. */
-export const SETTINGS_PAGE = `ms-settings:defaultapps?registeredAppMachine=${encodeURIComponent(NAME)}`;
+const SETTINGS_PAGE = `ms-settings:defaultapps?registeredAppMachine=${encodeURIComponent(NAME)}`;
 
 /** What the self-check answers in the system's place. */
 export type Instead = { ask: (() => ShouldAsk) | null; open: ((page: string) => unknown) | null };

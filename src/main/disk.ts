@@ -27,8 +27,6 @@ import {
   refusalOf,
 } from './diskwords.ts';
 
-export { buildFile };
-
 /** The SHA-256 of a file's whole bytes in small hexadecimal letters: what is believed to be on the disk. */
 export type Fingerprint = string;
 
@@ -53,7 +51,7 @@ export function sameFile(a: string, b: string, platform: NodeJS.Platform = proce
   return same(first, second) || same(placeOf(first), placeOf(second));
 }
 
-export type Writability = {
+type Writability = {
   readonly canWrite: boolean;
   readonly reason: DiskRefusal['reason'] | null;
   readonly says: string | null;
@@ -88,7 +86,7 @@ function quietly<T>(act: () => T): T | null {
 }
 
 /** Room for so many bytes. Only a definite "no" counts. */
-export function roomFor(folder: string, size: number): { readonly enough: boolean; readonly free: number | null } {
+function roomFor(folder: string, size: number): { readonly enough: boolean; readonly free: number | null } {
   const facts = quietly(() => fs.statfsSync(folder));
   const free = facts === null ? Number.NaN : facts.bavail * facts.bsize;
   return Number.isFinite(free) && free > 0 ? { enough: free > size, free } : { enough: true, free: null };
@@ -120,14 +118,14 @@ export function leftoversBeside(filePath: string): readonly string[] {
   return names.filter(name => name.startsWith(start) && name.endsWith(ENDING));
 }
 
-export type Written =
+type Written =
   { readonly written: true; readonly refused: null } | { readonly written: false; readonly refused: DiskRefusal };
 
 /**
  * Puts bytes in a file's place, whole or not at all. Only the temporary file made here is ever removed. `stillMay` is asked
  * last, when all that is left to do is the rename.
  */
-export function writeAtomically(
+function writeAtomically(
   filePath: string,
   bytes: Uint8Array,
   stillMay: () => DiskRefusal | null = () => null,
@@ -230,7 +228,7 @@ export function readBackMatches(
 
 // ---- Saving -------------------------------------------------------------------------------------------------------------------
 
-export type CopyResult = {
+type CopyResult = {
   /** The file holds the new bytes. */
   readonly saved: boolean;
   readonly refused: DiskRefusal | null;
@@ -238,7 +236,7 @@ export type CopyResult = {
   readonly says: string | null;
 };
 
-export type TextResult = CopyResult & {
+type TextResult = CopyResult & {
   /** What is on the disk now, as far as this save knows. */
   readonly fingerprint: Fingerprint;
 };
@@ -249,7 +247,7 @@ export type DiskResult = TextResult & {
   readonly offerCopy: boolean;
 };
 
-export type SaveRequest = {
+type SaveRequest = {
   /** Where the workbook was opened from. */
   readonly filePath: string;
   /** What was opened; of a locked workbook the package inside the lock. */

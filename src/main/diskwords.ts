@@ -21,7 +21,7 @@ export const REFUSALS = Object.freeze({
     'A file left by an interrupted save is where the new version would go. Nothing has been changed, and that file has not been touched.',
 });
 
-export type RefusalReason = keyof typeof REFUSALS;
+type RefusalReason = keyof typeof REFUSALS;
 
 export type DiskRefusal = { readonly reason: RefusalReason | 'check' | 'readBack'; readonly says: string };
 

@@ -29,7 +29,7 @@ import type { Slices } from './slices.ts';
 /** How this computer writes and reads values, made from its regional settings. */
 export type Settings = { readonly locale: Locale; readonly typing: TypingLocale; readonly codeFor: MoneyCodes };
 
-export type DoorNeeds = {
+type DoorNeeds = {
   /** The open workbooks: none or one. Only the door puts one in. */
   readonly books: Map<BookId, Session>;
   readonly store: BaseStore;
@@ -368,7 +368,7 @@ const EXTENSION_REFUSALS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** The sentence for a file of a kind that is not opened here. */
-export const extensionRefusal = (filePath: string): string =>
+const extensionRefusal = (filePath: string): string =>
   EXTENSION_REFUSALS.get(extname(filePath).toLowerCase()) ??
   'This app opens Excel workbooks (.xlsx and .xlsm), and CSV and text files (.csv, .txt, .tsv). That file is something else.';
 

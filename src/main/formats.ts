@@ -28,7 +28,7 @@ export const COLOURS: readonly NamedColour[] = colours(
 );
 
 /** Six pale shades to sit behind text, then the standard colours that are not among them. */
-export const FILLS: readonly NamedColour[] = [
+const FILLS: readonly NamedColour[] = [
   ...colours(
     ['FFFF00', 'Yellow'],
     ['C6EFCE', 'Pale green'],
@@ -45,7 +45,7 @@ type NumberRow = { readonly id: number; readonly name: string /** Null: no examp
 const numbers = (...rows: readonly (readonly [number, string, number | null])[]): readonly NumberRow[] =>
   rows.map(([id, name, value]) => ({ id, name, value }));
 
-export const NUMBERS: readonly NumberRow[] = numbers(
+const NUMBERS: readonly NumberRow[] = numbers(
   [0, 'General', 1234.5],
   [1, 'Whole number', 1234.5],
   [2, 'Number', 1234.5],

@@ -14,12 +14,12 @@ import { type Fingerprint, flushFolder, writeAll } from './disk.ts';
 
 /** The folder of journals inside the data folder, and the file that is there while a run goes on. */
 export const FOLDER = 'unsaved';
-export const RUNNING = 'running.json';
+const RUNNING = 'running.json';
 
 const LINE_VERSION = 1;
 
 /** 24 small hexadecimal digits. No other name ever reaches the disk. */
-export type JournalId = string;
+type JournalId = string;
 
 const isId = (id: unknown): id is JournalId => typeof id === 'string' && /^[0-9a-f]{24}$/.test(id);
 
@@ -51,7 +51,7 @@ export type CallLine = {
 };
 
 /** A save of the workbook's own file; with a path after a Save as, which made it that file. */
-export type SavedLine = { readonly saved: Fingerprint; readonly path?: string; readonly textKind?: string | null };
+type SavedLine = { readonly saved: Fingerprint; readonly path?: string; readonly textKind?: string | null };
 
 export type JournalLine = CallLine | SavedLine;
 
@@ -69,7 +69,7 @@ export type Journal = {
 };
 
 /** What a journal holds, read back. */
-export type ReadJournal = {
+type ReadJournal = {
   readonly id: JournalId;
   readonly header: JournalHeader;
   readonly lines: readonly JournalLine[];
@@ -79,7 +79,7 @@ export type ReadJournal = {
 };
 
 /** Work that waits to be put back. */
-export type WaitingJournal = Pick<ReadJournal, 'id' | 'header' | 'stopped'> & {
+type WaitingJournal = Pick<ReadJournal, 'id' | 'header' | 'stopped'> & {
   /** The file that the work belongs to now. */
   readonly where: string;
   /** How much of it was never saved. */

@@ -5,8 +5,6 @@
 import type { BaseStore } from '../hearthkit/store.ts';
 import { keptValue, putSetting } from './store.ts';
 
-export { fingerprintOf as projectId } from './disk.ts';
-
 const SETTING = 'macro-trust';
 const MOST = 500;
 

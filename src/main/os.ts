@@ -10,7 +10,7 @@ import type { PrinterPaper, SystemSettings } from '../desktop/types.ts';
 import { isOpenablePath } from './recents.ts';
 
 /** Asks the registry: a key's values as text, or one value's. Null off Windows and when there is no such thing. */
-export type RegistryReader = (key: string, value: string | null) => string | null;
+type RegistryReader = (key: string, value: string | null) => string | null;
 
 const INTERNATIONAL = 'HKCU\\Control Panel\\International';
 const WINDOWS = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows';
@@ -22,7 +22,7 @@ const LETTER = 1;
 
 // ---- A launch -------------------------------------------------------------------------------------------------------------
 
-export type LaunchIntent = { /** As written on the command line. */ readonly open: string };
+type LaunchIntent = { /** As written on the command line. */ readonly open: string };
 
 /**
  * What a launch asks to open, or null. `argv` begins with the runtime and the program's own file. It comes from anything on

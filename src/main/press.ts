@@ -24,7 +24,7 @@ export type DrawnPages = {
 };
 
 /** One sheet on its way to paper. */
-export type Printing = {
+type Printing = {
   /** Takes the sheet as it stands at this moment; what comes later changes nothing of it. */
   readonly draw: (session: Session, index: number) => Promise<DrawnPages | Refusal>;
   /** Resolves when the engine is up. */

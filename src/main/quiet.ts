@@ -2,7 +2,7 @@
  * Work done while nobody asks for anything: it begins a moment after the last request was answered, goes on in slices too
  * short to notice, and is put off by the next request.
  */
-export type Quiet = {
+type Quiet = {
   /** Somebody is at work: whatever is under way waits until it is quiet again. */
   readonly disturb: () => void;
   readonly end: () => void;

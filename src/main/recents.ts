@@ -10,13 +10,13 @@ import type { BaseStore } from '../hearthkit/store.ts';
 export const KEEP_RECENT = 50;
 
 /** The kinds of file this program opens. */
-export const OPENABLE: readonly string[] = ['.xlsx', '.xlsm', '.xltx', '.xltm', '.csv', '.txt', '.tsv'];
+const OPENABLE: readonly string[] = ['.xlsx', '.xlsm', '.xltx', '.xltm', '.csv', '.txt', '.tsv'];
 
 const LIST_LENGTH = 100;
 
-export type Availability = { readonly available: boolean /** A sentence. */; readonly reason: string | null };
+type Availability = { readonly available: boolean /** A sentence. */; readonly reason: string | null };
 
-export type RecentRow = Availability & {
+type RecentRow = Availability & {
   readonly path: string;
   readonly label: string;
   readonly folder: string;
@@ -72,7 +72,7 @@ export function forget(store: BaseStore, path: string): boolean {
 }
 
 /** Keeps the newest of the rows that are not pinned; answers how many went. */
-export function trim(store: BaseStore, keep: number = KEEP_RECENT): number {
+function trim(store: BaseStore, keep: number = KEEP_RECENT): number {
   const cut = store.db.prepare(
     `DELETE FROM recent_workbooks WHERE pinned = 0 AND path NOT IN
        (SELECT path FROM recent_workbooks WHERE pinned = 0 ORDER BY opened_at DESC LIMIT ?)`,

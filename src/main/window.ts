@@ -96,7 +96,7 @@ export function openExternally(address: string, open: (address: string) => unkno
   return true;
 }
 
-export function appIcon(): string | null {
+function appIcon(): string | null {
   return windowIcon();
 }
 

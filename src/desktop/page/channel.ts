@@ -6,16 +6,11 @@
 import type { PageHost } from '../types.ts';
 
 /** What the page sends: a request (id 0: nobody waits for the answer), or an address for a new window. */
-export type PageMessage =
+type PageMessage =
   { readonly id: number; readonly channel: string; readonly args: readonly unknown[] } | { readonly open: string };
 
 /** What the program calls in the page: an answer, a refusal (the error's message), or an event, as JSON in pieces. */
-export type PageReceiver = (
-  kind: 'answer' | 'refusal' | 'event',
-  to: number | string,
-  piece: string,
-  isLast: boolean,
-) => void;
+type PageReceiver = (kind: 'answer' | 'refusal' | 'event', to: number | string, piece: string, isLast: boolean) => void;
 
 /** What the page sent, or null: a script in it can send anything. */
 export function readMessage(payload: string): PageMessage | null {

@@ -18,9 +18,9 @@ import { toolHandlers } from './tools.ts';
 import type { Shell } from './types.ts';
 import { updateHandlers } from './updates.ts';
 
-export { createQueue, type Queue } from './queue.ts';
+export { createQueue } from './queue.ts';
 export { afterChange, viewOf } from './replies.ts';
-export type { RefusedPlace, Shell, WhereOptions } from './types.ts';
+export type { Shell, WhereOptions } from './types.ts';
 
 export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...fileHandlers(shell),

@@ -17,7 +17,7 @@ const NO_PRINTER = refusal('No printer is set up on this computer. Save a PDF co
 const stemOf = (path: string): string => basename(path, extname(path));
 
 /** A sheet's name as part of a file's. */
-export const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'Sheet';
+const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'Sheet';
 
 export function printingHandlers(shell: Shell) {
   /** The sheet, once it is known that its pages can be laid out. */

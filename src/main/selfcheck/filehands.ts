@@ -8,7 +8,7 @@ import { type Hands, handsOn, until } from './hands.ts';
 import { type BookReading, type DrawnTexts, probe, READ_BOOK } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
 
-export type FileReading = {
+type FileReading = {
   readonly drawn: DrawnTexts;
   readonly changes: readonly string[];
   readonly dirty: boolean;

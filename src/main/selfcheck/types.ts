@@ -1,5 +1,5 @@
 /** What a run of the program checking itself is handed, and what each of its walks is. */
-import type { BookView, OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
+import type { OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
 import type { DesktopWindow } from '../../desktop/types.ts';
 import type { SmokeRun } from '../../hearthkit/smoke.ts';
 import type { Answered, Instead as DefaultsInstead } from '../defaults.ts';
@@ -65,7 +65,7 @@ export type SmokeContext = {
   readonly end: () => Promise<void>;
 };
 
-export type Say = (ok: boolean, label: string, detail?: unknown) => void;
+type Say = (ok: boolean, label: string, detail?: unknown) => void;
 
 /** What every walk is given. */
 export type FamilyKit = {
@@ -85,4 +85,4 @@ export type FamilyKit = {
 
 export type Walk = (kit: FamilyKit) => Promise<void>;
 
-export type { BookView, OpenAnswer };
+export type { OpenAnswer };

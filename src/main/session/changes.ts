@@ -41,7 +41,7 @@ type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 /** Where each sheet's tab stands now, and its name. */
 type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
 
-export function changes(session: SessionState): readonly ChangeRecord[] {
+function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
@@ -254,7 +254,7 @@ function nowShown({ prep }: SessionState, index: number, entry: RailEntry & { re
 // ---- What else every reply carries ------------------------------------------------------------------------------------------
 
 /** Every formula of the file whose answer the standing changes change. */
-export function recalculated({ rail, prep }: SessionState): readonly Recalculated[] {
+function recalculated({ rail, prep }: SessionState): readonly Recalculated[] {
   if (rail === null) return [];
   const tabs = new Map(prep.book.sheets.map(sheet => [sheet.key, sheet]));
   return rail.recalculated().map(({ sheet, ref }) => {

@@ -32,7 +32,7 @@ import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOn
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
-export type CopyAnswer =
+type CopyAnswer =
   { readonly ok: true; readonly text: string; readonly html: string; readonly copying: Copying } | Refusal;
 
 // ---- Copying ----------------------------------------------------------------------------------------------------------------

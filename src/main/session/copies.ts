@@ -19,12 +19,12 @@ import { positionOf, type Refused, refused } from './steps.ts';
 import type { Copied, SessionState, SheetKey } from './types.ts';
 
 /** A block to be copied, and whether it stands for whole rows or columns. */
-export type Source = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'> & {
+type Source = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'> & {
   /** Formulas go along as what they show. */
   readonly answers?: boolean;
 };
 
-export type CopiedCells = {
+type CopiedCells = {
   readonly ok: true;
   readonly cells: readonly (readonly PasteItem[])[];
   /** The areas joined with them, and the sizes of whole lines. */
@@ -46,7 +46,7 @@ const sized = (top: number, left: number, height: number, width: number): Area =
 
 // ---- Whole rows and columns ---------------------------------------------------------------------------------------------------
 
-export type WholeLines = 'rows' | 'cols' | 'sheet' | null;
+type WholeLines = 'rows' | 'cols' | 'sheet' | null;
 export const linesWord = (whole: 'rows' | 'cols'): string => (whole === 'rows' ? 'rows' : 'columns');
 
 /** The last cell that a sheet uses; its first where the sheet is gone. */
@@ -279,7 +279,7 @@ const asCells = (places: readonly CellPlace[]): readonly Area[] =>
   places.map(({ row, col }) => ({ top: row, left: col, bottom: row, right: col }));
 
 /** The sentence for the first link met, `words` being what is done to its cells; null for none. */
-export function linksInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+function linksInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
   const { reader } = session.prep;
   const found = firstIn(session, [source, target], index =>
     (reader.sheet(index)?.hyperlinks ?? []).flatMap(({ ref }) => areasNamed(ref)),

@@ -10,7 +10,7 @@ import type { CallLine, SessionState } from './types.ts';
 export type StepsUndone = { readonly count: number; readonly deep: number }[];
 
 /** Makes one call and answers its line as it is written down now; null where it is refused. */
-export type CallAgain = (call: 'undo' | 'redo', ...args: readonly number[]) => CallLine | null;
+type CallAgain = (call: 'undo' | 'redo', ...args: readonly number[]) => CallLine | null;
 
 /** The lines that stand for the Undo of a change now; null where it cannot be made again. */
 export function undoneAsThen(

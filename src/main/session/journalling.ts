@@ -69,7 +69,7 @@ export function savedLine(session: SessionState, extra: Omit<SaveLine, 'saved'> 
 
 // ---- Making a journal again ------------------------------------------------------------------------------------------------
 
-export type Replayed =
+type Replayed =
   | {
       readonly ok: true;
       /** The lines as they are now: a new journal begins with them. */
@@ -81,7 +81,7 @@ export type Replayed =
  * Makes a journal's lines again, all or nothing: a session in which one of them could not be made exactly as it was is to
  * be dropped. The lines come from a file, so nothing about them is believed.
  */
-export function replay(session: SessionState, lines: readonly unknown[]): Replayed {
+function replay(session: SessionState, lines: readonly unknown[]): Replayed {
   const known: Known = { ids: new Map(), steps: [] };
   const again: JournalLine[] = [];
   session.replaying = true;

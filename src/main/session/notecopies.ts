@@ -11,7 +11,7 @@ import type { SessionState, SheetKey } from './types.ts';
 type Put = { readonly row: number; readonly col: number; readonly now: NoteEntry['now'] };
 
 /** What a copy does to the notes where it goes in. */
-export type NotesCopied = {
+type NotesCopied = {
   readonly ok: true;
   readonly any: boolean;
   /** Puts them in as members of the paste that carries them. */

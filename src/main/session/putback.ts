@@ -39,7 +39,7 @@ export function keepJournal(session: Session, { dir, system, app, dpr }: Place &
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';
 
-export type PutBackOptions = Place &
+type PutBackOptions = Place &
   Pick<SessionOptions, 'printer' | 'userName'> & {
     /** Asks about unsaved work on screen. */
     readonly mayLeave: () => Promise<boolean>;
@@ -140,7 +140,7 @@ function asItWas(
 const isPackage = ([a, b, c, d]: Uint8Array): boolean => a === 0x50 && b === 0x4b && c === 3 && d === 4;
 
 /** A day kept in a journal, taken only when whole. */
-export function dayOf(day: unknown): Today | null {
+function dayOf(day: unknown): Today | null {
   const { y, m, d } = (typeof day === 'object' && day !== null ? day : {}) as Readonly<Record<string, unknown>>;
   const isIn = (value: unknown, most: number): value is number =>
     Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;

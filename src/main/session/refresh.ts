@@ -37,7 +37,7 @@ export const packageOver = (opened: PackageView, overlay: () => PartsMap): Packa
 });
 
 /** What changed for the page: its looks, its tabs. */
-export type Refreshed = { readonly styles: boolean; readonly sheets: boolean };
+type Refreshed = { readonly styles: boolean; readonly sheets: boolean };
 
 const sheetsOf = (rail: Rail): ReadableBook['sheets'] =>
   rail.sheetsNow().map(({ key, name, sheetId, state, part, type }, index) => ({

@@ -17,7 +17,7 @@ import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
 
-export type { Copying, Fingerprint, Journal, Refusal, SaveAnswer, SheetKey, TextKindKey };
+export type { Copying, Refusal, SaveAnswer, SheetKey, TextKindKey };
 
 // ---- Opening ------------------------------------------------------------------------------------------------------------
 
@@ -159,7 +159,7 @@ export type Standing = {
 };
 
 /** A macro under way, written as the person works. */
-export type Recording = {
+type Recording = {
   readonly name: string;
   /** The module it goes into. */
   readonly module: string;
@@ -170,7 +170,7 @@ export type Recording = {
   stopped: string | null;
 };
 
-export type Offer = {
+type Offer = {
   readonly bytes: Uint8Array;
   readonly standing: Standing;
   /** False for bytes that did not pass the check. */
@@ -181,11 +181,11 @@ export type Offer = {
  * New ids and times. A change asks for them through `fromOutside`, the journal and Redo keep them, and the change made
  * again is supplied with the very same: a comment keeps its id and its time.
  */
-export type Outside = { readonly taken: Given[]; readonly supplied: Given[] };
+type Outside = { readonly taken: Given[]; readonly supplied: Given[] };
 export type Given = string | number;
 
 /** Old to new: a later call that names the old one means the new. */
-export type MadeAgain = {
+type MadeAgain = {
   readonly changes: ReadonlyMap<number, number>;
   /** By sheet and number. */
   readonly things: ReadonlyMap<string, number>;
@@ -264,9 +264,9 @@ export type HandNote = {
 };
 
 /** Rows or columns put in or taken out on a sheet, at each place as those before it left the sheet. */
-export type MovedLines = { readonly key: SheetKey; readonly places: readonly LineChange[] };
+type MovedLines = { readonly key: SheetKey; readonly places: readonly LineChange[] };
 
-export type MovedBlock = {
+type MovedBlock = {
   readonly key: SheetKey;
   readonly toKey: SheetKey;
   readonly from: Area;

@@ -7,7 +7,7 @@ import { cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from
 import type { SessionAnswer, SessionState } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
-export type TypingOptions = {
+type TypingOptions = {
   /** The block an array formula goes over (Ctrl+Shift+Enter). */
   readonly array?: string | null;
   /** The person, asked by the cell's rule, keeps the entry. */

@@ -12,7 +12,7 @@ import type { PreparedView } from './types.ts';
 /** The most cells that the series of one chart read together; what is named past them is drawn as the file stores it. */
 export const MOST_CELLS = 1_000_000;
 
-export type ChartCells = {
+type ChartCells = {
   /** Hidden rows and columns are left out. */
   readonly visibleOnly: boolean;
   /** How many cells may still be read. */

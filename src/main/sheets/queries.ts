@@ -269,7 +269,7 @@ const copyLook = ({ font, fill, align: { horizontal } }: Look, number: boolean):
 
 // ---- Finding ------------------------------------------------------------------------------------------------------------
 
-export type FindOptions = { readonly limit?: number };
+type FindOptions = { readonly limit?: number };
 
 /** The cells of the visible sheets whose shown text holds the query, letters in either case. */
 export function* find(

@@ -252,12 +252,7 @@ function drawnLook({ looks }: PreparedView, format: number, { table, rule, spark
 
 // ---- A sheet shown with its formulas --------------------------------------------------------------------------------
 
-export function formulaViewText(
-  prep: PreparedView,
-  cells: SheetCells,
-  cell: CellRecord,
-  shown: ShownCell | null,
-): string {
+function formulaViewText(prep: PreparedView, cells: SheetCells, cell: CellRecord, shown: ShownCell | null): string {
   const formula = isHidden(prep, cells, cell)
     ? null
     : (cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null);

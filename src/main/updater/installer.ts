@@ -132,7 +132,7 @@ export const installerProcess = (
 /** Windows' exit code for its permission question answered No. */
 const DECLINED = 1223;
 
-export type Outcome = 'started' | 'declined' | 'failed';
+type Outcome = 'started' | 'declined' | 'failed';
 
 /** Settles once the installer runs, which then waits for the program to close, or when nothing has changed. Never throws. */
 export async function startInstaller(

@@ -16,9 +16,9 @@ import { UPDATE_HOST, UPDATE_PUBLIC_KEY } from '../buildsettings.ts';
 /** The program's name on the update server. It never changes. */
 export const APP_SLUG = 'calvora';
 
-export const UPDATE_INTERVAL_MS = 21_600_000;
+const UPDATE_INTERVAL_MS = 21_600_000;
 /** From the start to the first check, which so never competes with drawing the window. */
-export const UPDATE_FIRST_CHECK_DELAY_MS = 30_000;
+const UPDATE_FIRST_CHECK_DELAY_MS = 30_000;
 
 const DOWNLOAD_PREFIX = 'qor-calvora-update-';
 const INSTALLER_NAME = 'Quorvel-Calvora-setup.exe';
@@ -38,7 +38,7 @@ export type FetchedInstaller = {
   readonly dir: string;
 };
 
-export type UpdaterOptions = {
+type UpdaterOptions = {
   readonly currentVersion: string;
   readonly client: UpdateClient;
   readonly log?: (line: string) => void;

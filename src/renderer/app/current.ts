@@ -13,7 +13,7 @@ import { state } from './state.ts';
  * the chosen cell too (for what a person asked of it), or the very announcement of what is chosen: each change announces
  * the same cells anew.
  */
-export type Shown = 'book' | 'sheet' | 'cell' | 'selection';
+type Shown = 'book' | 'sheet' | 'cell' | 'selection';
 
 export function shownNow(what: Shown): () => boolean {
   // Compared as objects: a workbook closed and opened again is another one.

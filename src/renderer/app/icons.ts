@@ -3,7 +3,7 @@
  * stand in: 1.75 wide, ends and corners round. Shapes keep 3 units from the edge and 4 between parallel lines, so that
  * they stay clear at 16 pixels.
  */
-export type DrawingPart = {
+type DrawingPart = {
   readonly tag: 'path' | 'rect' | 'circle' | 'line';
   readonly attrs: Readonly<Record<string, string>>;
 };

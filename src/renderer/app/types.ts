@@ -76,7 +76,7 @@ export type Typing = {
 };
 
 /** What the chosen cell may take. */
-export type TypingCheck = {
+type TypingCheck = {
   readonly ref: string;
   readonly sheet: number;
   readonly ok: boolean;
@@ -221,7 +221,7 @@ export const KEY_STEPS = [
   'linesMenu',
 ] as const;
 
-export type KeyStep = (typeof KEY_STEPS)[number];
+type KeyStep = (typeof KEY_STEPS)[number];
 
 /** What a module of the page adds to it. The modules stand in features.ts. */
 export type Feature = {

@@ -10,7 +10,7 @@ import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from '.
 import type { Cell, GridState } from './types.ts';
 
 /** The colours of a box's last pixels; '' is the gridlines', null draws none. */
-export type Lines = { readonly right: string | null; readonly bottom: string | null; readonly corner: string };
+type Lines = { readonly right: string | null; readonly bottom: string | null; readonly corner: string };
 
 export type DrawnBox = Drawn &
   Lines & {

@@ -8,14 +8,14 @@ import type { Box } from './types.ts';
 
 type Scale = (length: number) => number;
 
-export type BarShapes = {
+type BarShapes = {
   readonly room: Box;
   /** In the room's own coordinates, like the axis; null where there is nothing to draw. */
   readonly fill: { readonly left: number; readonly width: number } | null;
   readonly axis: (Box & { readonly dash: number; readonly gap: number }) | null;
 };
 
-export type SparkShapes = {
+type SparkShapes = {
   readonly axis: { readonly x1: number; readonly x2: number; readonly y: number } | null;
   readonly runs: readonly (readonly (readonly [x: number, y: number])[])[];
   readonly marks: readonly { readonly x: number; readonly y: number; readonly r: number; readonly fill: string }[];

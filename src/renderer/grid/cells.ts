@@ -121,7 +121,7 @@ const UNDER = 1;
 /** A base lies this far before what is first drawn from it, and strips count at most four times as far. */
 const FAR = 30_000;
 
-export type CellTools = {
+type CellTools = {
   readonly geometry: Geometry;
   readonly rows: CellBlocks;
   readonly text: Texts;

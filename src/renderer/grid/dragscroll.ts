@@ -11,7 +11,7 @@ const SPEED = { least: 250, more: 14, most: 8_000 };
 /** The longest a step may count, in seconds: a window that drew nothing for a while does not leap. */
 const LONGEST = 0.1;
 
-export type DragScrollTools = {
+type DragScrollTools = {
   readonly elements: Pick<Elements, 'host'>;
   readonly geometry: Geometry;
   readonly screen: Screen;
@@ -24,7 +24,7 @@ export type DragScrollTools = {
 };
 
 /** Which ways a drag scrolls: whole rows only down and up, whole columns only across. */
-export type DragWays = { readonly across: boolean; readonly down: boolean };
+type DragWays = { readonly across: boolean; readonly down: boolean };
 
 const speedOf = (past: number): number =>
   past === 0 ? 0 : Math.sign(past) * Math.min(SPEED.most, SPEED.least + SPEED.more * Math.abs(past));

@@ -15,7 +15,7 @@ const MOST_BOXES = 2_900;
 const UNREADABLE = 0.3;
 const MOST_TEXTS = 3_000;
 
-export type DrawTools = {
+type DrawTools = {
   readonly geometry: Geometry;
   readonly screen: Screen;
   readonly rows: CellBlocks;

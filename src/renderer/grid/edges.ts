@@ -8,7 +8,7 @@ type Line = NonNullable<Look['border']['left']>;
 type Border = Look['border'] | null;
 
 /** A line from a place, across or down, in the row's own coordinates. */
-export type Edge = {
+type Edge = {
   readonly left: number;
   readonly top: number;
   readonly length: number;
@@ -21,7 +21,7 @@ export type Edge = {
 /** Lines of one look as one drawing: filled where they are solid, else stroked in dashes. */
 export type EdgePath = { readonly colour: string; readonly dash: string | null; readonly width: number; d: string };
 
-export type EdgeRow = {
+type EdgeRow = {
   readonly row: number;
   /** The next row that shows. */
   readonly next: number;

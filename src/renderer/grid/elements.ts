@@ -128,7 +128,7 @@ export function makeElements(host: HTMLElement) {
 }
 
 /** One way of one scrolling box, at a place of the sheet. */
-export type ScrollPart = {
+type ScrollPart = {
   /** How far it is scrolled, in sheet pixels. */
   readonly position: () => number;
   readonly moveTo: (position: number) => void;

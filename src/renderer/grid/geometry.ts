@@ -34,7 +34,7 @@ export type Screen = {
   readonly scrollTo: (x: number | null, y: number | null) => void;
 };
 
-export type Room = { readonly ox: number; readonly oy: number; readonly headW: number; readonly headH: number };
+type Room = { readonly ox: number; readonly oy: number; readonly headW: number; readonly headH: number };
 
 /** Column 1 is "A", 27 "AA". */
 export function colName(n: number): string {
@@ -49,7 +49,7 @@ const letters: string[] = [];
 export const refAt = (row: number, col: number): string => (letters[col] ??= colName(col)) + row;
 
 /** The line whose span holds a place, never a hidden one; the first or last line for a place outside them. */
-export function itemAt(starts: Float64Array, px: number, n: number): number {
+function itemAt(starts: Float64Array, px: number, n: number): number {
   if (px < starts[1]!) return 1;
   if (px >= starts[n + 1]!) return n;
   let low = 1;

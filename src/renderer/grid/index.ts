@@ -39,8 +39,6 @@ import type {
 } from './types.ts';
 import { makeWarnings } from './warnings.ts';
 
-export { colName };
-
 /** A printed page whose rows never come is drawn with what came after so many looks for them, this far apart. */
 const PAGE_LOOKS = 201;
 const PAGE_PAUSE = 15;

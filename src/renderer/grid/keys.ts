@@ -5,7 +5,7 @@ import type { Selecting } from './selection.ts';
 import type { Things } from './things.ts';
 import type { Direction, GridOptions, GridState } from './types.ts';
 
-export type KeyTools = {
+type KeyTools = {
   readonly geometry: Geometry;
   readonly screen: Screen;
   readonly options: GridOptions;

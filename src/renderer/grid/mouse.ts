@@ -11,7 +11,7 @@ import { holds, type Selecting, sameArea } from './selection.ts';
 import type { Things } from './things.ts';
 import type { Area, Box, Grid, GridOptions, GridState, Place, ThingDrag, ThingHandle } from './types.ts';
 
-export type MouseTools = {
+type MouseTools = {
   readonly elements: Elements;
   readonly geometry: Geometry;
   readonly screen: Screen;

@@ -5,7 +5,7 @@ import type { Cell, Look } from './types.ts';
 /** A text's box runs over columns `from` to `to`. */
 export type Span = { readonly cell: Cell; readonly from: number; readonly to: number; readonly origin: number };
 
-export type OverflowTools = {
+type OverflowTools = {
   readonly lookFor: (style: Cell[1]) => Look;
   readonly measureText: (text: string, look: Look) => number;
   /** At once, and up to `SLACK` more than `measureText` says. */

@@ -3,7 +3,7 @@ import { el, place, svg } from './elements.ts';
 import type { Geometry } from './geometry.ts';
 import type { Area, GridOptions, GridState, PageMap } from './types.ts';
 
-export type OverlayTools = {
+type OverlayTools = {
   readonly geometry: Geometry;
   readonly options: GridOptions;
   readonly range: () => Area;

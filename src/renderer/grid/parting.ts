@@ -9,7 +9,7 @@ const ON_LINE = 8;
 /** A bar let go this near the room's ends takes the split away. */
 const AT_END = 4;
 
-export type LinesHeld = { readonly lines: number; readonly px: number | null };
+type LinesHeld = { readonly lines: number; readonly px: number | null };
 
 /**
  * How many whole lines a first part of a size holds, and device pixels where it ends part way into the next. `endOf` is
@@ -37,7 +37,7 @@ export function nearestLines(size: number, endOf: (lines: number) => number, mos
   return nearest;
 }
 
-export type PartingTools = {
+type PartingTools = {
   readonly elements: Elements;
   readonly screen: GridScreen;
   readonly geometry: Geometry;

@@ -72,7 +72,7 @@ export function drawStrokes({ style }: HTMLElement, { underline, strike }: Look[
   if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
 }
 
-export type Fonts = {
+type Fonts = {
   readonly fontFor: (look: Look) => string;
   readonly lineFor: (look: Look) => { readonly height: number };
 };

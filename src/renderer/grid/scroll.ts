@@ -11,7 +11,7 @@ const ENDS = 1_000_000;
 /** A step of the scrollbar longer than this is a drag of it: a pixel of a drag moves it by thousands. */
 const DRAG = 2_500;
 
-export type ScrollAxis = {
+type ScrollAxis = {
   /** How far the part is scrolled, in sheet pixels. */
   readonly position: () => number;
   /** Takes a new length of the sheet and of what shows of it; answers the spacer's length. */

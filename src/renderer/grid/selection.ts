@@ -47,7 +47,7 @@ function grownOver(block: Area, merges: readonly Area[]): Area {
   return { top, left, bottom, right };
 }
 
-export type SelectionTools = {
+type SelectionTools = {
   readonly geometry: Geometry;
   readonly screen: Screen;
   readonly options: GridOptions;

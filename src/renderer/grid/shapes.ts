@@ -18,7 +18,7 @@ const lines = (points: readonly (readonly [number, number])[]): string =>
   `M${points.map(([x, y]) => `${x} ${y}`).join('L')}Z`;
 
 /** The preset shapes drawn, at their usual adjustments. */
-export const SHAPE_DRAWN: ReadonlyMap<string, (w: number, h: number) => Outline> = new Map([
+const SHAPE_DRAWN: ReadonlyMap<string, (w: number, h: number) => Outline> = new Map([
   [
     'rect',
     (w, h) => ({

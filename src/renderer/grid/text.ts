@@ -31,7 +31,7 @@ const LETTERS = 0x250;
 export type Texts = ReturnType<typeof makeText>;
 
 /** How high a line of text is, and how far down its box moves for its letters to stand on Excel's line. */
-export type Line = { readonly height: number; readonly shift: number };
+type Line = { readonly height: number; readonly shift: number };
 
 /** How far a face reaches above and below its line, as shares of its size; a usual one where nothing can be measured. */
 type Reach = { readonly up: number; readonly down: number };

@@ -116,7 +116,7 @@ function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
 }
 
 /** A chart's drawing, stretched over its box: zoomed, it scales as Excel's does. */
-export function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typefaces): SVGSVGElement {
+function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typefaces): SVGSVGElement {
   const picture = svg('svg', {
     viewBox: `0 0 ${number(drawing.w)} ${number(drawing.h)}`,
     preserveAspectRatio: 'none',
@@ -135,7 +135,7 @@ export function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typ
 type Thing = HeldObject | GroupMember;
 
 /** A pane, and where the sheet stands in it. */
-export type ThingPane = {
+type ThingPane = {
   /** Tells the panes apart: what lies over a pinned edge is drawn in each that shows some of it. */
   readonly name: string;
   readonly ox: number;
@@ -164,7 +164,7 @@ export const sameThings = (one: GridView, other: GridView): boolean =>
 
 export type Things = ReturnType<typeof makeThings>;
 
-export type ThingTools = {
+type ThingTools = {
   readonly geometry: Geometry;
   readonly screen: Screen;
   readonly rows: Pick<CellBlocks, 'waiting'>;

@@ -29,27 +29,12 @@ import type {
   ThreadHead,
 } from '../../bridge/types.ts';
 
-export type {
-  Area,
-  Cell,
-  Direction,
-  DrawnLook,
-  GroupMember,
-  HeldGroup,
-  HeldObject,
-  LayoutFacts,
-  Look,
-  PanePart,
-  Place,
-  SheetLink,
-  SheetNote,
-  ThreadHead,
-};
+export type { Area, Cell, Direction, DrawnLook, GroupMember, HeldGroup, HeldObject, LayoutFacts, Look, Place };
 
 // --- What a grid is made with --------------------------------------------------------------------------------------
 
 /** Null, or what every line of is chosen: some columns, some rows, every cell. */
-export type Whole = 'cols' | 'rows' | 'all' | null;
+type Whole = 'cols' | 'rows' | 'all' | null;
 
 /** What is chosen, as the page is told it. */
 export type GridSelection = {
@@ -106,7 +91,7 @@ export type PointRequest = {
 export type FillRequest = { readonly from: Area; readonly to: Area };
 export type MoveRequest = FillRequest & { readonly copy: boolean };
 
-export type OutlineRequest =
+type OutlineRequest =
   | { readonly axis: 'row' | 'col'; readonly how: 'levels'; readonly level: number }
   | { readonly axis: 'row' | 'col'; readonly how: 'open' | 'close'; readonly at: number };
 
@@ -209,7 +194,7 @@ export type PageMap = Pick<Extract<PagesAnswer, { ok: true }>, 'pages' | 'breaks
 };
 
 /** One reference of a formula being typed. */
-export type RefMark = Area & { readonly colour: string };
+type RefMark = Area & { readonly colour: string };
 
 /** Between cells of this sheet, from another sheet, or (`out`) to another sheet. */
 export type TraceArrow =
@@ -360,7 +345,7 @@ export type WholeHow = { readonly active?: Place | null; readonly extend?: boole
 /** A split view: how wide and tall its first parts are on screen (0 along a way not split), and how far scrolled. */
 export type Split = { readonly x: number; readonly y: number; readonly sx: number; readonly sy: number };
 
-export type Dragging = false | 'cells' | 'cols' | 'rows' | 'fill' | 'move' | 'point' | 'thing';
+type Dragging = false | 'cells' | 'cols' | 'rows' | 'fill' | 'move' | 'point' | 'thing';
 
 export type ThingHandle = 'nw' | 'n' | 'ne' | 'e' | 'se' | 's' | 'sw' | 'w';
 

@@ -21,7 +21,7 @@ let catalogue: Promise<TemplateCatalogue> | null = null;
 let read = EMPTY;
 
 /** Asked the first time and kept; a failure is asked again the next time. */
-export async function galleryLoaded(): Promise<TemplateCatalogue> {
+async function galleryLoaded(): Promise<TemplateCatalogue> {
   catalogue ??= qor.templateCatalogue();
   try {
     read = (await catalogue) ?? EMPTY;
@@ -31,7 +31,7 @@ export async function galleryLoaded(): Promise<TemplateCatalogue> {
   return read;
 }
 
-export type GalleryItem = { readonly kind: Kind; readonly design: Design };
+type GalleryItem = { readonly kind: Kind; readonly design: Design };
 
 export function galleryItems(
   { designs, categories, kinds }: TemplateCatalogue,
@@ -65,7 +65,7 @@ const pieces = (cls: string, count: number, piece: string): HTMLElement => {
   return made;
 };
 
-export function galleryPreview({ shape }: Pick<Kind, 'shape'>, { swatch }: Partial<Design>): HTMLElement {
+function galleryPreview({ shape }: Pick<Kind, 'shape'>, { swatch }: Partial<Design>): HTMLElement {
   const { fields, tables, calendar, cards } = PREVIEWS[shape] ?? PREVIEWS['ledger']!;
   const sheet = el('span', 'preview');
   sheet.ariaHidden = 'true';

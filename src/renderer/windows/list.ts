@@ -20,7 +20,7 @@ export type RowList<Row> = {
   readonly show: (rows: readonly Row[], chosen?: number) => void;
 };
 
-export type ListMade<Row> = {
+type ListMade<Row> = {
   readonly draw: (row: Row, at: number) => HTMLElement;
   /** What first letters are looked for in. */
   readonly words: (row: Row) => string;

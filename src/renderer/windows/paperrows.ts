@@ -9,7 +9,7 @@ import { buttonRow, field, words } from './parts.ts';
 type Changeable<T> = { -readonly [K in keyof T]: T[K] extends object ? Changeable<T[K]> : T[K] };
 
 /** The paper as the person has it now. */
-export type PaperDraft = Changeable<Pick<PaperView, 'page' | 'margins' | 'options' | 'headers' | 'titles'>> & {
+type PaperDraft = Changeable<Pick<PaperView, 'page' | 'margins' | 'options' | 'headers' | 'titles'>> & {
   area: string;
 };
 

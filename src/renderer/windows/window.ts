@@ -24,7 +24,7 @@ import { state } from '../app/state.ts';
 import type { ChangeMade, Feature } from '../app/types.ts';
 import { firstBox, focusOn, keepingKeyboard, passesToMenu, tabRound } from './keyboard.ts';
 
-export type WindowMade<Held> = {
+type WindowMade<Held> = {
   readonly id: WindowId;
   readonly heading: readonly [id: ElementId, words: string];
   /** What it is about: when that gives way to another, the window closes. */
@@ -56,7 +56,7 @@ export type WindowMade<Held> = {
   readonly closed?: () => void;
 };
 
-export type PageWindow<Held> = {
+type PageWindow<Held> = {
   /** Makes its markup, when the page starts. */
   readonly build: () => void;
   /** What it was opened with; null while it is closed. */

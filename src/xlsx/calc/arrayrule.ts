@@ -10,9 +10,9 @@ import { nameAt, sheetIndex } from './names.ts';
 import type { CalcState } from './types.ts';
 
 /** `spill` when the answer is itself many values; `why` follows the formula's cell in a sentence. */
-export type ArrayKind = { readonly spill: boolean; readonly why: string };
+type ArrayKind = { readonly spill: boolean; readonly why: string };
 
-export type ArrayQuestions = {
+type ArrayQuestions = {
   /** The tree of the formula a defined name stands for, or null. */
   readonly nameAst?: (node: NameNode) => FormulaNode | null;
   /** The call's name is no worksheet function but a LAMBDA of the workbook's. */

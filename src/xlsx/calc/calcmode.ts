@@ -62,7 +62,7 @@ const BEFORE_CALC = ['sheets', 'functionGroups', 'externalReferences', 'definedN
 const placeFor = (text: string): number => placeAfter(text, 'definedNames');
 
 /** Just past the last of the elements up to `last` that a workbook part has: where the one that follows goes. */
-export function placeAfter(text: string, last: (typeof BEFORE_CALC)[number]): number {
+function placeAfter(text: string, last: (typeof BEFORE_CALC)[number]): number {
   for (const local of BEFORE_CALC.slice(0, BEFORE_CALC.indexOf(last) + 1).reverse()) {
     const before = region(text, local);
     if (before !== null) return before.tag.empty ? before.end : text.indexOf('>', before.end) + 1;

@@ -8,7 +8,7 @@ export type Link = OpNode | PairNode;
 
 const isLink = (node: FormulaNode): node is Link => node.t === 'op' || node.t === 'range' || node.t === 'isect';
 
-export type Chain = {
+type Chain = {
   /** What the innermost link begins with. */
   readonly first: FormulaNode;
   /** The innermost first; the last is the node asked about. */

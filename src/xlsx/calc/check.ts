@@ -138,7 +138,7 @@ export function outcomeOf(state: CalcState, laidOut: LaidOut): Outcome {
 }
 
 /** The rich value Excel keeps an answer as, or null for one it keeps plainly. Asked straight after the working out. */
-export function richOfAnswer(state: CalcState, value: PlainValue, blocked: Stop | null): RichError | null {
+function richOfAnswer(state: CalcState, value: PlainValue, blocked: Stop | null): RichError | null {
   if (!isError(value)) return null;
   if (value.argument !== undefined) return { err: '#VALUE!', sub: 19, argument: value.argument };
   if (value.code === '#SPILL!') {
@@ -363,7 +363,7 @@ export class Walk {
 
 type FormulaRefusal = CalcRefusal & { readonly formula: CalcFormula };
 
-export type Reach = { readonly ok: true; readonly walk: Walk; readonly order: Int32Array };
+type Reach = { readonly ok: true; readonly walk: Walk; readonly order: Int32Array };
 
 /**
  * Every formula the cells reach, each held to its stored value, in the order they must be worked out. Forced formulas

@@ -11,7 +11,7 @@ export type CheckedCell = {
 };
 
 /** By "row:col". */
-export type CheckedCells = ReadonlyMap<string, CheckedCell>;
+type CheckedCells = ReadonlyMap<string, CheckedCell>;
 
 export type CheckKit = {
   /** A text as typing reads it in a General cell. */
@@ -22,7 +22,7 @@ export type CheckKit = {
   refs(text: string): readonly Area[];
 };
 
-export const KINDS: { readonly [kind in ErrorCheck['kind']]: string } = {
+const KINDS: { readonly [kind in ErrorCheck['kind']]: string } = {
   error: 'comes to an error',
   year: 'a date kept as words, with a two-figure year',
   words: 'a number kept as words',
@@ -66,7 +66,7 @@ function textKind(text: string, kit: CheckKit): 'year' | 'words' | null {
 }
 
 /** Whether a text read as a date writes its year in one or two figures. */
-export function shortYear(text: string): boolean {
+function shortYear(text: string): boolean {
   const pieces = text.split(/[\s/.-]+/).filter(piece => piece !== '');
   return pieces.length === 3 && !/^\d{4}$/.test(pieces[0]!) && /^\d{1,2}$/.test(pieces[2]!);
 }

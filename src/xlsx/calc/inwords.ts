@@ -32,7 +32,7 @@ import {
 /** The longest line wanted, in characters. */
 const MOST = 140;
 
-export type WordsOptions = { readonly maxLength?: number | undefined };
+type WordsOptions = { readonly maxLength?: number | undefined };
 
 /** The formula as the file writes it or as the bar shows it; null for one that cannot be read. */
 export function inWords(formula: string, { maxLength = MOST }: WordsOptions = {}): FormulaWords | null {

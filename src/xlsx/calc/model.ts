@@ -15,7 +15,7 @@ import { sheetOf } from './scan.ts';
 import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
 
 /** Why a formula that reads a LAMBDA's wrong count elsewhere cannot be worked out. */
-export const READ_COUNT =
+const READ_COUNT =
   'a #VALUE! Excel keeps with how many values a LAMBDA should have had, read from another cell, which this app was ' +
   'not asked about';
 

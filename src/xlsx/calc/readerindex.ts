@@ -11,7 +11,7 @@ import { CellGrid } from './grid.ts';
 import type { CalcFormula } from './types.ts';
 
 /** An area of more columns than this is kept in its sheet's list of wide areas. */
-export const WIDE = 64;
+const WIDE = 64;
 /** How many sizes of strips there are up to that. */
 const SIZES = 7;
 

@@ -25,7 +25,7 @@ function inFull(digits: string, e: number): string {
   return `${digits.slice(0, e + 1)}.${digits.slice(e + 1)}`;
 }
 
-export type ShownCell = {
+type ShownCell = {
   /** As the formula bar has it. */
   readonly formula?: string | null | undefined;
   readonly value?: PlainCellValue | null | undefined;

@@ -16,7 +16,7 @@ import { shownFormula } from './typedformula.ts';
 import type { FormulaStep, FormulaSteps, PieceAnswer, WorkedValue } from './types.ts';
 
 /** Works a piece's text out in the cell's own place; null when it is not worked out there. Never fails. */
-export type Work = (text: string) => PieceAnswer | null;
+type Work = (text: string) => PieceAnswer | null;
 
 const MOST_PIECES = 400;
 
@@ -262,11 +262,6 @@ const exactly = (run: Run): Hand => ({
 
 /** A worked value as the steps show it. */
 export const valueText = (value: WorkedValue): string => write(valueNode(value), null, SHOWN).text;
-
-/** A tree written out, and where the node `mark` lies in the text. */
-export function render(tree: FormulaNode, mark: FormulaNode | null = null): FormulaStep {
-  return write(tree, mark, SHOWN);
-}
 
 const written = (tree: FormulaNode, mark: FormulaNode | null, { prefixes }: Run): FormulaStep =>
   write(tree, mark, SHOWN, prefixes);

@@ -6,10 +6,7 @@ import { parse } from '../formula/parser.ts';
 import type { FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
 import { holds } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { chainOf } from './chains.ts';
-
-export { MAX_COL, MAX_ROW };
 
 export type TraceReads = {
   /** On the sheet asked about, in the order met, repeats kept. */
@@ -109,6 +106,6 @@ export function reaches({ areas }: TraceReads, row: number, col: number): boolea
 }
 
 /** The block a reference names; of a spill, the cell its formula is in. */
-export function areaOf({ top, left, bottom, right }: RefNode): Area {
+function areaOf({ top, left, bottom, right }: RefNode): Area {
   return { top, left, bottom, right };
 }

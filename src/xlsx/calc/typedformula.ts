@@ -39,7 +39,7 @@ export type FormulaContext = {
 };
 
 /** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
-export type FileFormula =
+type FileFormula =
   | { readonly ok: true; readonly text: string }
   | { readonly ok: false; readonly why: string; readonly kind: 'unreadable' | 'refused' };
 

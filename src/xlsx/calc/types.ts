@@ -22,8 +22,6 @@ import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet, 
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
 import type { ReaderIndex } from './readerindex.ts';
 
-export type { RichError };
-
 // ---------------------------------------------------------------- what a calculator is built over
 
 /** A cell named as the text sheet:row:col ("0:3:2", "n1:3:2"). */
@@ -382,7 +380,7 @@ export type Laid = {
 };
 
 /** What lies under the changes last made, for as long as the very same is given. */
-export type Base = {
+type Base = {
   readonly inputs: ValueInputs;
   readonly forced: readonly SheetCell[];
   readonly rows: RowsOverlay | null;
@@ -551,7 +549,7 @@ export type FormulaWords = {
 /** A piece of the line; `ref` only on one that names cells as the formula does. */
 export type WordsPart = { readonly text: string; readonly ref?: WordsRef };
 
-export type WordsRef = Area & {
+type WordsRef = Area & {
   /** By which the formula bar colours the same reference: "sheet2!2:2:6:2", the sheet in lower case. */
   readonly key: string;
   /** As written; null where none is. */

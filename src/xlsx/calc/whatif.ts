@@ -20,7 +20,7 @@ import type { CalcFormula, CalcState, Path, ValueInput, WhatIfAnswer, WhatIfTabl
 export const MAX_WHAT_IF = 4_000;
 
 /** The cell as "B1". */
-export function refOf(cell: CellPlace): string {
+function refOf(cell: CellPlace): string {
   return colName(cell.col) + cell.row;
 }
 
@@ -75,7 +75,7 @@ function trialsOf(table: CalcFormula): readonly Trial[] {
 }
 
 /** Why a table cannot be worked out, as a phrase after its place. */
-export function whatIfProblem(table: CalcFormula): string | null {
+function whatIfProblem(table: CalcFormula): string | null {
   const { area, dt } = table;
   const part = 'is part of a what-if data table';
   if (area === null || dt === null) return `${part} this app cannot read`;
@@ -95,7 +95,7 @@ const heldAt = (sheet: SheetKey, { row, col }: CellPlace, value: PlainValue): Va
 });
 
 /** What lies between a table's input cells and the formulas at its edge. */
-export function whatIfPath(state: CalcState, table: CalcFormula): Path {
+function whatIfPath(state: CalcState, table: CalcFormula): Path {
   const { sheet, area, dt } = table;
   const inputs = [dt!.r1, dt!.twoWay ? dt!.r2 : null].flatMap(cell => (cell === null ? [] : { sheet, ...cell }));
   const edges = new Map(trialsOf(table).flatMap(({ cells }) => cells.map(({ edge }) => [refOf(edge), edge])));
@@ -109,12 +109,7 @@ export function whatIfPath(state: CalcState, table: CalcFormula): Path {
 }
 
 /** The body's answers, with everything worked out around the table as it lies over the file now. */
-export function whatIfValues(
-  state: CalcState,
-  table: CalcFormula,
-  path: Path,
-  around: WorkedAround,
-): readonly WhatIfAnswer[] {
+function whatIfValues(state: CalcState, table: CalcFormula, path: Path, around: WorkedAround): readonly WhatIfAnswer[] {
   const { sheet } = table;
   // All figures first, as the working out around the table has them; putting one in must not change another.
   const trials = trialsOf(table).map(({ inputs, cells }) => ({
@@ -159,7 +154,7 @@ export function whatIfValues(
 const FILE_ONLY: WorkedAround = { typed: [], ground: [], forced: [], rows: null };
 
 /** A table of the file held, cell by cell, to the answers the file stores. */
-export function whatIfCheck(state: CalcState, table: CalcFormula): string | null {
+function whatIfCheck(state: CalcState, table: CalcFormula): string | null {
   let answers: readonly WhatIfAnswer[];
   try {
     answers = whatIfValues(state, table, whatIfPath(state, table), FILE_ONLY);

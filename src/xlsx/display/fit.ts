@@ -43,7 +43,7 @@ export const WHOLE_GLYPHS: ReadonlyMap<string, ReadonlyMap<number, Upright>> = n
   ]),
 );
 
-export type WidthModel = Pick<CellWidth, 'measure' | 'digit'>;
+type WidthModel = Pick<CellWidth, 'measure' | 'digit'>;
 
 /** The per cent sign's width by font, in device pixels as the table counts them. */
 const PERCENT: ReadonlyMap<string, number> = new Map(
@@ -72,7 +72,7 @@ export function widthModel({ dpr = 1, sizePt = GLYPHS.size, font }: Scale = {}):
   return model;
 }
 
-export type Scale = {
+type Scale = {
   readonly dpr?: number | undefined;
   readonly sizePt?: number | undefined;
   readonly font?: string | null | undefined;

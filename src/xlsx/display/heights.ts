@@ -9,7 +9,7 @@ import type { RowFit, RowMetrics, TextFont } from './types.ts';
 /** A font as other screens need it; from some size on, rows on some of them are higher than anybody can say. */
 type Face = FaceFacts & { readonly higherFrom?: { readonly [dpi: string]: number } };
 
-export type HeightTable = {
+type HeightTable = {
   /** The dots per inch its pixels count in. */
   readonly dpi: number;
   /** The looks, in the order of every size's pairs. */

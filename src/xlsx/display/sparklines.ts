@@ -11,7 +11,7 @@ import { colorOf, contentOf, pastCells, type Stretch, textIn } from './markup.ts
 import type { SparkColour, SparkDraw, SparkGroup, SparkLine } from './types.ts';
 
 /** The colours of a group that names none. */
-export const DEFAULT: { readonly [name in SparkColour]: string } = {
+const DEFAULT: { readonly [name in SparkColour]: string } = {
   series: '#376092',
   negative: '#D00000',
   axis: '#000000',

@@ -23,7 +23,7 @@ import type {
 } from './types.ts';
 
 /** The parts of a style in the order they are laid, a later one over an earlier. */
-export const ORDER = [
+const ORDER = [
   'wholeTable',
   'firstColumnStripe',
   'secondColumnStripe',

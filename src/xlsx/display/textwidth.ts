@@ -17,7 +17,7 @@ export type Screen = {
 const MEASURED_DPR = 1.5;
 
 /** How close a finished line may come to its room before the break counts as unsettled, in pixels. */
-export const EDGE = 0;
+const EDGE = 0;
 
 type FontTable = {
   readonly glyphs: GlyphWidths;

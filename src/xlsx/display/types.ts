@@ -117,7 +117,7 @@ export type BarSettings = {
 };
 
 /** One icon of a set put together by hand; the set "NoIcons" stands for none. */
-export type IconEntry = { readonly set: string | null; readonly id: number };
+type IconEntry = { readonly set: string | null; readonly id: number };
 
 export type IconSettings = {
   readonly set: string;

@@ -25,9 +25,9 @@ import type {
   RefValue,
   SheetArea,
 } from './types.ts';
-import { array, BLANK, isError, MISSING, oneCell, refValue, tallArray, Unsupported, VALUE } from './values.ts';
+import { array, BLANK, isError, oneCell, tallArray, Unsupported, VALUE } from './values.ts';
 
-export { compareText, MISSING, refValue, textEqual };
+export { compareText, textEqual };
 
 // ---------------------------------------------------------------- one value
 

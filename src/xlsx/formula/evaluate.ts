@@ -29,7 +29,6 @@ import {
   compareText,
   holds,
   isMany,
-  numberText,
   scalar,
   snapped,
   textEqual,
@@ -78,7 +77,6 @@ import {
   isError,
   isLambda,
   isRef,
-  lambda,
   MISSING,
   NA,
   NAME,
@@ -94,25 +92,7 @@ import {
   wrongCount,
 } from './values.ts';
 
-export { mayBeDateTime, p15 } from './coerce.ts';
-export {
-  compare,
-  compareText,
-  isMany,
-  lambda,
-  MISSING,
-  numberText,
-  power,
-  refValue,
-  scalar,
-  snapped,
-  textEqual,
-  toArray,
-  toBool,
-  toNumber,
-  toText,
-  Unsupported,
-};
+export { isMany, toArray };
 
 /** Names and LAMBDA calls inside each other. */
 const MAX_DEPTH = 32;
@@ -418,7 +398,7 @@ function union(items: readonly FormulaNode[], context: EvalContext): FormulaValu
  * stands #N/A. Rows that are one and the same object on both sides give one and the same answer, worked out once, and
  * what repeats at the end of both is not listed at all.
  */
-export function broadcast(
+function broadcast(
   a: FormulaValue,
   b: FormulaValue,
   operation: (a: PlainValue, b: PlainValue) => PlainValue,
@@ -466,7 +446,7 @@ function elementOf(row: readonly PlainValue[] | undefined, j: number): PlainValu
   return row === undefined ? NA : row.length === 1 ? row[0]! : (row[j] ?? NA);
 }
 
-export function mapArray(
+function mapArray(
   value: FormulaValue,
   operation: (value: PlainValue) => PlainValue,
   context: CoercionContext,
@@ -556,7 +536,7 @@ function callValue(node: CallNode, context: EvalContext): FormulaValue {
 }
 
 /** Works a LAMBDA's body out where it was made, its names standing for the values given. */
-export function applyLambda(called: LambdaValue, values: readonly FormulaValue[], context: EvalContext): FormulaValue {
+function applyLambda(called: LambdaValue, values: readonly FormulaValue[], context: EvalContext): FormulaValue {
   const { params } = called;
   const required = params.reduce((count, param) => (param.optional ? count : count + 1), 0);
   if (values.length < required || values.length > params.length) return wrongCount(params.length);

@@ -93,7 +93,7 @@ function stored(mantissa: bigint, exponent: number): number {
 }
 
 /** A finite double in fixed point, cut to 60 decimals. */
-export function fixed(x: number): bigint {
+function fixed(x: number): bigint {
   const { mantissa, exponent } = partsOf(x);
   const scaledUp = mantissa * ONE;
   const size = exponent < 0 ? scaledUp >> BigInt(-exponent) : scaledUp << BigInt(exponent);

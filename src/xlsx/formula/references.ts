@@ -30,9 +30,6 @@ export const MAX_NESTING = 256;
 const ERROR_TEXT =
   '#(?:NULL!|DIV/0!|VALUE!|REF!|NAME\\?|NUM!|N/A|GETTING_DATA|SPILL!|CALC!|FIELD!|BLOCKED!|CONNECT!|UNKNOWN!|BUSY!|PYTHON!)';
 const NUMBER_TEXT = '(?:\\d+(?:\\.\\d*)?|\\.\\d+)(?:[eE][+-]?\\d+)?';
-export const ERRORS = new RegExp('^' + ERROR_TEXT, 'i');
-export const NUMBER = new RegExp('^' + NUMBER_TEXT);
-export const RUN = /^[\p{L}_\\][\p{L}\p{M}\p{N}_.\\?]*/u;
 
 const errorHere = new RegExp(ERROR_TEXT, 'iy');
 const numberHere = new RegExp(NUMBER_TEXT, 'y');
@@ -160,7 +157,7 @@ function sideAt(text: string, from: number, letters: boolean, digits: boolean): 
   return { end: at, col, row, colFixed, rowFixed };
 }
 
-export type AreaAt = WrittenArea & { readonly len: number };
+type AreaAt = WrittenArea & { readonly len: number };
 
 function made(from: number, end: number, kind: RefKind, a: Side, b: Side, spill: boolean): AreaAt {
   const [upper, lower] = b.row < a.row ? [b, a] : [a, b];
@@ -221,7 +218,7 @@ export function areaAt(text: string, from = 0): AreaAt | null {
 
 // ---------------------------------------------------------------- sheet prefixes and brackets
 
-export type PrefixAt = {
+type PrefixAt = {
   readonly sheet: SheetSpan | null;
   readonly external: boolean;
   /** The characters taken, "!" included; 0 where there is no prefix. */

@@ -12,7 +12,7 @@ import { readRels } from '../read/workbook.ts';
 import type { DefinedName, PivotRecord, TableRecord } from './types.ts';
 
 /** As much of an opened workbook as is read here. */
-export type NamedBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
+type NamedBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
 
 /** The tables and summary tables of every sheet, each sheet's in the order of its relationships. */
 export function objectsOf(book: Pick<NamedBook, 'sheets' | 'pkg'>): {

@@ -62,7 +62,7 @@ export function proper(s: string): string {
 }
 
 /** The text with case set aside. */
-export function folded(s: string): string {
+function folded(s: string): string {
   return ONLY_ASCII.test(s) ? s.toUpperCase() : recased(s, UP, 'ßµ', 'matching');
 }
 

@@ -166,11 +166,11 @@ export type FormulaScan = {
 
 export type BinaryOp = '+' | '-' | '*' | '/' | '^' | '&' | '=' | '<>' | '<' | '>' | '<=' | '>=';
 
-export type NumNode = { readonly t: 'num'; readonly v: number };
+type NumNode = { readonly t: 'num'; readonly v: number };
 export type StrNode = { readonly t: 'str'; readonly v: string };
-export type BoolNode = { readonly t: 'bool'; readonly v: boolean };
-export type ErrNode = { readonly t: 'err'; readonly v: string };
-export type MissingNode = { readonly t: 'missing' };
+type BoolNode = { readonly t: 'bool'; readonly v: boolean };
+type ErrNode = { readonly t: 'err'; readonly v: string };
+type MissingNode = { readonly t: 'missing' };
 export type RefNode = WrittenArea & {
   readonly t: 'ref';
   readonly sheet: SheetSpan | null;
@@ -185,7 +185,7 @@ export type NameNode = {
 };
 export type StructNode = { readonly t: 'struct'; readonly table: string | null; readonly spec: string };
 /** A LET or LAMBDA name, without its file prefix. */
-export type ParamNode = { readonly t: 'param'; readonly name: string; readonly optional: boolean };
+type ParamNode = { readonly t: 'param'; readonly name: string; readonly optional: boolean };
 export type FnNode = {
   readonly t: 'fn';
   /** In capitals, without "_xlfn.", "_xlws." or "_xll.". */
@@ -197,7 +197,7 @@ export type FnNode = {
 /** A value called where it stands: LAMBDA(x,x+1)(5). */
 export type CallNode = { readonly t: 'call'; readonly fn: FormulaNode; readonly args: readonly FormulaNode[] };
 export type ConstantNode = NumNode | StrNode | BoolNode | ErrNode;
-export type ArrayNode = { readonly t: 'array'; readonly rows: readonly (readonly ConstantNode[])[] };
+type ArrayNode = { readonly t: 'array'; readonly rows: readonly (readonly ConstantNode[])[] };
 export type OpNode = {
   readonly t: 'op';
   readonly op: BinaryOp;
@@ -206,9 +206,9 @@ export type OpNode = {
   /** It is a whole formula that stands in brackets. */
   readonly bracketed?: true;
 };
-export type UnaryNode = { readonly t: 'neg' | 'pos' | 'pct'; readonly a: FormulaNode };
+type UnaryNode = { readonly t: 'neg' | 'pos' | 'pct'; readonly a: FormulaNode };
 export type PairNode = { readonly t: 'range' | 'isect'; readonly a: FormulaNode; readonly b: FormulaNode };
-export type UnionNode = { readonly t: 'union'; readonly items: readonly FormulaNode[] };
+type UnionNode = { readonly t: 'union'; readonly items: readonly FormulaNode[] };
 
 export type FormulaNode =
   | ConstantNode
@@ -281,7 +281,7 @@ export type CalcModel = {
 };
 
 /** A LET or LAMBDA name in scope. */
-export type Binding = {
+type Binding = {
   /** In lower case. */
   readonly name: string;
   readonly value: FormulaValue;
@@ -406,7 +406,7 @@ export type FunctionFacts = {
 };
 
 /** Whether a function that is known is also worked out. */
-export type FunctionLimits = {
+type FunctionLimits = {
   /** Why this function is refused; follows its name and ", " in a sentence. */
   readonly unsupported?: string;
   /** Refused, but worked out while drawing. */

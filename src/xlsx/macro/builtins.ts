@@ -19,9 +19,9 @@ import {
 } from './values.ts';
 
 /** A value; none for a place left empty in a call that is a statement, which reads as nothing of any kind. */
-export type Given = MacroValue | undefined;
+type Given = MacroValue | undefined;
 
-export type Builtin = (values: readonly Given[], budget?: Budget) => MacroValue;
+type Builtin = (values: readonly Given[], budget?: Budget) => MacroValue;
 
 type Work = (values: readonly MacroValue[], budget: Budget) => MacroValue;
 

@@ -13,9 +13,6 @@ import { kindOf, localsOf } from './scope.ts';
 import type { Arg, Body, CallExpr, Expr, MemberExpr, ModuleTree, Proc, ProjectTree, Statement } from './tree.ts';
 import type { MacroPlace } from './types.ts';
 
-export { NOT_RUN } from './knownnames.ts';
-export { MEMBERS } from './members.ts';
-
 export type Problem = { readonly why: string; readonly place: MacroPlace };
 
 /** The first reason not to run a procedure, or null. */

@@ -27,18 +27,13 @@ import type {
 } from './types.ts';
 import { EMPTY, HostRefusal, Refused, VbaError } from './values.ts';
 
-export { MAX_COL, MAX_ROW } from '../read/view.ts';
 export { Sheet } from './book.ts';
-export { Lines, Range } from './cells.ts';
-export { CONSTANTS } from './constants.ts';
-export { colourOf, Font, Interior } from './paint.ts';
-export { areaOf } from './references.ts';
 
 /** What happens to a sheet that its workbook's own code can wait for. */
 export type SheetEvent = 'Change' | 'Calculate' | 'SelectionChange' | 'Activate' | 'Deactivate';
 
 /** The run that a world belongs to. */
-export type RunSide = {
+type RunSide = {
   readonly budget: Budget;
   /** The statement being carried out. */
   readonly place: () => MacroPlace;
@@ -47,7 +42,7 @@ export type RunSide = {
 };
 
 /** What a name means without an object before it: a member of the application, or a value. */
-export type GlobalName = { readonly member: true } | { readonly member: false; readonly value: MacroValue };
+type GlobalName = { readonly member: true } | { readonly member: false; readonly value: MacroValue };
 
 type Colour = 'color' | 'fill';
 type Painted = { readonly sheet: number; readonly area: Area; readonly isNone: boolean };

@@ -5,7 +5,7 @@
 
 export type ObjectKind = 'application' | 'workbook' | 'sheets' | 'sheet' | 'cells' | 'lines' | 'font' | 'interior';
 
-export type Members = {
+type Members = {
   /** What refusals call the object. */
   readonly words: string;
   readonly reads: ReadonlyMap<string, ObjectKind | 'value'>;

@@ -17,9 +17,9 @@ export function shownCode(source: string): string {
 export const isAttribute = (line: string): boolean => /^Attribute\s/i.test(line);
 
 /** A line as VBA reads it, its comment cut, with the first and last line of the code it spans, from 0. */
-export type LogicalLine = { readonly text: string; readonly at: number; readonly to: number };
+type LogicalLine = { readonly text: string; readonly at: number; readonly to: number };
 
-export function logicalLines(code: string): LogicalLine[] {
+function logicalLines(code: string): LogicalLine[] {
   const lines = code.split(BREAK);
   const logical: LogicalLine[] = [];
   let carried: string[] = [];

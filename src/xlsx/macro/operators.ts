@@ -7,7 +7,7 @@ import type { MacroNumber, MacroValue } from './types.ts';
 import { arith, asKind, compareValues, EMPTY, isNum, NOTHING, num, plain, Refused, toNum, toStr } from './values.ts';
 
 /** A value with the expression it came from. */
-export type Side = { readonly value: MacroValue; readonly e: Expr };
+type Side = { readonly value: MacroValue; readonly e: Expr };
 
 /** Whether an expression's answer is a Variant, whatever it holds now. */
 export type IsVariant = (e: Expr) => boolean;

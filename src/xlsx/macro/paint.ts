@@ -5,7 +5,7 @@ import type { HostState, MacroValue } from './types.ts';
 import { toBool, toNum } from './values.ts';
 
 /** VBA's number for a colour as "RRGGBB": its lowest byte is the red. */
-export function colourOf(x: MacroValue): string {
+function colourOf(x: MacroValue): string {
   const { v } = toNum(x);
   const n = ((Math.trunc(v) % 0x1000000) + 0x1000000) % 0x1000000;
   const [blue, green, red] = [n >> 16, (n >> 8) & 0xff, n & 0xff];

@@ -17,7 +17,7 @@ export { compress, decompress } from './container.ts';
 export { proceduresOf, shownCode } from './modulecode.ts';
 
 /** Bytes of all modules and of their list, unpacked. */
-export const MOST_CODE = 4 * 1024 * 1024;
+const MOST_CODE = 4 * 1024 * 1024;
 
 const STORAGE = 1;
 const STREAM = 2;

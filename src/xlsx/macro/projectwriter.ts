@@ -13,7 +13,7 @@ import type { MacroModule, MacroProject, MacroRefusal, ModuleCode } from './type
 /** The stream of compiled state of a project that was never compiled: no version's own. */
 export const STUB: Uint8Array = Uint8Array.of(0xcc, 0x61, 0xff, 0xff, 0x00, 0x00, 0x00);
 
-export type WrittenProject = { readonly ok: true; readonly bytes: Uint8Array } | MacroRefusal;
+type WrittenProject = { readonly ok: true; readonly bytes: Uint8Array } | MacroRefusal;
 
 const STORAGE = 1;
 const STREAM = 2;

@@ -47,7 +47,7 @@ export function* statementsIn(body: Body): Generator<Statement> {
   }
 }
 
-export function bodiesOf(statement: Statement): readonly Body[] {
+function bodiesOf(statement: Statement): readonly Body[] {
   switch (statement.k) {
     case 'if':
       return [...statement.branches.map(({ body }) => body), ...(statement.else ? [statement.else] : [])];
@@ -64,7 +64,7 @@ export function bodiesOf(statement: Statement): readonly Body[] {
 }
 
 /** A variable as it is made again at each call. */
-export type Local = Variable & { readonly key: string; readonly kind: VariableKind };
+type Local = Variable & { readonly key: string; readonly kind: VariableKind };
 
 const localOf = (variable: Variable): Local => ({
   ...variable,
@@ -73,7 +73,7 @@ const localOf = (variable: Variable): Local => ({
 });
 
 /** What a procedure declares in its body. */
-export type Locals = {
+type Locals = {
   readonly vars: readonly Local[];
   /** Those of Static lines, which last from call to call. */
   readonly kept: readonly Local[];

@@ -15,7 +15,7 @@ export type Expr =
   | { readonly k: 'un'; readonly op: '-' | '+' | 'not'; readonly e: Expr }
   | { readonly k: 'bin'; readonly op: string; readonly a: Expr; readonly b: Expr };
 
-export type NameExpr = { readonly k: 'name'; readonly name: string };
+type NameExpr = { readonly k: 'name'; readonly name: string };
 
 /** Without `of` it belongs to the object of the innermost With. */
 export type MemberExpr = { readonly k: 'member'; readonly of?: Expr; readonly name: string };

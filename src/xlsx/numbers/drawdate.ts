@@ -12,7 +12,7 @@ const DAY_MS = 86_400_000;
 const LAST_DAY_1900 = 2_958_465;
 const LAST_DAY_1904 = 2_957_003;
 
-export type DayParts = {
+type DayParts = {
   readonly y: number;
   /** From 1. */
   readonly m: number;
@@ -25,7 +25,7 @@ export type DayParts = {
  * The calendar day of a whole serial. The 1900 system has a day 0, "January 0", and a 29 February 1900 that never was,
  * which also puts every weekday before March 1900 one off.
  */
-export function dayParts(day: number, date1904 = false): DayParts {
+function dayParts(day: number, date1904 = false): DayParts {
   if (date1904) return { ...calendarDay(Date.UTC(1904, 0, 1), day), wd: (day + 5) % 7 };
   const wd = (day + 6) % 7;
   if (day === 0) return { y: 1900, m: 1, d: 0, wd };

@@ -15,7 +15,7 @@ const MAX_NUMERATOR = 32_767n;
  * Numerator and denominator: the last convergent of x whose denominator is at most `max`, never one between two
  * convergents, even where it lies closer.
  */
-export function bestFraction(x: number, max: number): [number, number] {
+function bestFraction(x: number, max: number): [number, number] {
   if (x === 0) return [0, 1];
   let [beforeNum, beforeDen, num, den] = [0, 1, 1, 0];
   let r = x;

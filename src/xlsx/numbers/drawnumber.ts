@@ -21,7 +21,7 @@ import type {
 /** The longest text a format draws. */
 export const MAX_SHOWN = 255;
 
-export type Drawn = { readonly text: string; readonly fill: ShownFill | null };
+type Drawn = { readonly text: string; readonly fill: ShownFill | null };
 
 /**
  * A section's tokens in order: literals as written, a pad as one space, the first fill noted, and for everything else
@@ -86,7 +86,7 @@ export function placeInteger(
 }
 
 /** White space and digits with a separator every three digits; any other text unchanged. */
-export function group(text: string, separator: string): string {
+function group(text: string, separator: string): string {
   const digits = /^\s*(\d{4,})$/.exec(text)?.[1];
   if (digits === undefined) return text;
   const head = digits.length % 3;
@@ -230,7 +230,7 @@ function magnitudeInGeneral(d: Decimal, locale: Locale, room: number): string | 
 }
 
 /** General's scientific form of a magnitude, "1.23457E+11", in so many characters; null when it has no such form. */
-export function generalScientific(d: Decimal, locale: Locale, room: number = GENERAL_ROOM): string | null {
+function generalScientific(d: Decimal, locale: Locale, room: number = GENERAL_ROOM): string | null {
   let power = exponent(d);
   let sig = significant(power, room);
   if (sig === 0) return null;

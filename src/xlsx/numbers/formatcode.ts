@@ -52,7 +52,7 @@ function past(text: string, mark: string, from: number): number {
 
 // ---------------------------------------------------------------- tokens
 
-export const NAMED_COLORS: ReadonlyMap<string, string> = new Map([
+const NAMED_COLORS: ReadonlyMap<string, string> = new Map([
   ['black', '#000000'],
   ['blue', '#0000FF'],
   ['cyan', '#00FFFF'],
@@ -64,7 +64,7 @@ export const NAMED_COLORS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** A condition, matched against a bracket's text without its white space. */
-export const COND = /^(<=|>=|<>|<|>|=)([+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?)$/;
+const COND = /^(<=|>=|<>|<|>|=)([+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?)$/;
 
 const WORDS = /General|AM\/PM|A\/P/iy;
 const DATE_RUN = /y+|m+|d+|h+|s+/iy;

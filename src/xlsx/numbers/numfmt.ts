@@ -22,8 +22,7 @@ import type {
   SystemSettings,
 } from './types.ts';
 
-export { bestFraction } from './drawfraction.ts';
-export { general, MAX_SHOWN } from './drawnumber.ts';
+export { general } from './drawnumber.ts';
 
 // ---------------------------------------------------------------- built-in formats
 

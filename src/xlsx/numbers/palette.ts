@@ -1,7 +1,7 @@
 /** The old indexed colours: what "[Color5]" in a format code and `indexed="12"` in a stylesheet mean. */
 
 /** Entries 0 to 7, which 8 to 15 repeat. */
-export const BASE: readonly string[] = ['000000', 'FFFFFF', 'FF0000', '00FF00', '0000FF', 'FFFF00', 'FF00FF', '00FFFF'];
+const BASE: readonly string[] = ['000000', 'FFFFFF', 'FF0000', '00FF00', '0000FF', 'FFFF00', 'FF00FF', '00FFFF'];
 
 /** The 56 colours a person could once choose: "[Color1]" is the first. */
 export const PALETTE_56: readonly string[] = [

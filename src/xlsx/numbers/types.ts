@@ -126,7 +126,7 @@ export type DateSection = AnalysedSection & {
   readonly signedSeconds: boolean;
 };
 
-export type PlainSection = AnalysedSection & { readonly kind: 'general' | 'text' | 'literal' };
+type PlainSection = AnalysedSection & { readonly kind: 'general' | 'text' | 'literal' };
 
 export type FormatSection = NumberSection | ScientificSection | FractionSection | DateSection | PlainSection;
 
@@ -257,7 +257,7 @@ export type TypedContent = PlainCellValue & {
   readonly refused?: undefined;
 };
 
-export type TypedRefusal = {
+type TypedRefusal = {
   /** One sentence, shown unchanged. */
   readonly refused: string;
   readonly kind?: undefined;

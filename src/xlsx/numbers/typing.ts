@@ -64,7 +64,7 @@ type Family =
   | 'number';
 
 /** The only formats that typing changes, each with its family. A cell in any other keeps it, whatever is typed. */
-export const CHANGEABLE: ReadonlyMap<number, Family> = new Map(
+const CHANGEABLE: ReadonlyMap<number, Family> = new Map(
   (
     [
       ['general', [0]],
@@ -260,7 +260,7 @@ const TAKEN = {
 } as const;
 
 /** A text read as a number, or null when it is none. */
-export function numberOf(
+function numberOf(
   text: string,
   locale?: Partial<TypingLocale> | null,
   { csv = false }: { readonly csv?: boolean | undefined } = {},

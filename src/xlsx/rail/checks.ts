@@ -40,7 +40,7 @@ export type CellQuestion = {
 };
 
 export const NO_SUCH_SHEET = 'That sheet is not in this workbook.';
-export const SUMMARY_HELD =
+const SUMMARY_HELD =
   'This sheet holds a summary table made since the workbook was opened, which lays out its own cells. Close the workbook and open it again to change what is on it.';
 export const NOT_WRITTEN_BACK =
   'This sheet is stored in a way this app cannot write back exactly as it was, so it is shown but not changed.';
@@ -175,7 +175,7 @@ function formulaStands(rail: RailState, { sheet, ref, row, col }: Reader): boole
 
 // ---- The sheet ----------------------------------------------------------------------------------------------------------
 
-export type SheetFacts = {
+type SheetFacts = {
   /** Why no cell of the sheet can be written. */
   readonly problem: string | null;
   readonly protected: boolean;

@@ -22,7 +22,7 @@ const placeAt = ({ area }: FilledCells, { row, col }: CellPlace): number =>
   (row - area.top) * (area.right - area.left + 1) + col - area.left;
 
 /** What a block puts into a cell; null for its formula's own, for one that stays as it is, and outside it. */
-export function filledAt(block: FilledCells, cell: CellPlace): FormulaAnswer | null {
+function filledAt(block: FilledCells, cell: CellPlace): FormulaAnswer | null {
   if (!inArea(cell, block.area)) return null;
   const place = placeAt(block, cell);
   return place === 0 || block.left.has(place) ? null : answerAt(block, place);

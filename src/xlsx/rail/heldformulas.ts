@@ -79,7 +79,7 @@ function controlLinks(pkg: PackageView, part: string): HeldFormula[] {
   );
 }
 
-export type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly text: string };
+type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly text: string };
 
 /** Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. */
 export function ruleFormulas(rail: RailState): readonly RuleFormula[] {

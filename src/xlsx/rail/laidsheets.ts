@@ -84,7 +84,7 @@ const laidFormats = kept<LaidFormats | null>(['sheets'], rail => {
 export const stylesWithLooks = (rail: RailState): string | null => laidFormats(rail)?.styles ?? null;
 
 /** The cell format that each look of the standing tables is written with. */
-export const summaryLooks = (rail: RailState): ReadonlyMap<string, number> => laidFormats(rail)?.numbers ?? new Map();
+const summaryLooks = (rail: RailState): ReadonlyMap<string, number> => laidFormats(rail)?.numbers ?? new Map();
 
 const SET_IN: ReadonlyMap<string, StyleNeed['align']> = new Map([
   ['label', { horizontal: 'left' }],

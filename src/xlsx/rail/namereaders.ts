@@ -13,10 +13,10 @@ import { inOrder } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 
 /** Names by their small letters: a formula may write them in any. */
-export type LowerNames = ReadonlySet<string>;
+type LowerNames = ReadonlySet<string>;
 
 /** Whether a formula calls one of some names, or cannot be read and may. */
-export function callsName(text: string, names: LowerNames): boolean {
+function callsName(text: string, names: LowerNames): boolean {
   const { bad, names: called } = parseFormula(text);
   return bad || called.some(({ name }) => names.has(name.toLowerCase()));
 }

@@ -260,7 +260,7 @@ const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; re
  * A formula whose answer a row, column or name change can move is worked out whatever it stores. That is only sound
  * where it comes to its stored value on the file as opened: the first that does not refuses.
  */
-export const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'], rail => {
+const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'], rail => {
   const { proofs } = frame(rail);
   if (proofs.length === 0) return null;
   for (const { sheet, row, col } of proofs) {
@@ -314,7 +314,7 @@ export function formulaTyped(rail: RailState): boolean {
   return valuesOfGround(ground).formulas.some(({ part, row, col }) => !over.has(placeKey(part, row, col)));
 }
 
-export type StandingSpill = SheetCell & {
+type StandingSpill = SheetCell & {
   /** Its formula's cell. */
   readonly ref: string;
   readonly area: Area;
@@ -478,7 +478,7 @@ export function removedFormulas(
 
 // ---- What-if tables made here -----------------------------------------------------------------------------------------------------
 
-export type MadeTableCell = {
+type MadeTableCell = {
   readonly result: AnswerValue | null;
   /** At the table's first cell. */
   readonly table: Pick<WhatIfEntry, 'body' | 'dt'> | null;

@@ -72,7 +72,7 @@ export const rowNow = (rail: RailState, part: string, row: number): RowState =>
 
 // ---- Columns ----------------------------------------------------------------------------------------------------------------
 
-export type ColState = {
+type ColState = {
   /** As stored, in maximum digit widths; null where the file gives none. */
   readonly width: number | null;
   readonly custom: boolean;

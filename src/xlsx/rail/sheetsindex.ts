@@ -138,8 +138,7 @@ export function whereOf(rail: RailState, { where }: BookFormula): string {
 // ---- Who names a sheet ----------------------------------------------------------------------------------------------------
 
 /** Whether a formula's text names a sheet, by itself or as an end of a run. */
-export const namesSheet = (text: string, name: string): boolean =>
-  text.includes('!') && scanNames(parseFormula(text), name);
+const namesSheet = (text: string, name: string): boolean => text.includes('!') && scanNames(parseFormula(text), name);
 
 /** The same for a formula that may have been read already. */
 export const formulaNames = (formula: BookFormula, name: string): boolean =>

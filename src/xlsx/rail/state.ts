@@ -220,7 +220,7 @@ export function layersOf<K extends RailKind>(rail: RailState, kind: K): Layers<E
 
 const NONE: ReadonlyMap<EntryKey, never> = new Map<EntryKey, never>();
 
-export type Layers<E> = {
+type Layers<E> = {
   readonly ground: ReadonlyMap<EntryKey, E>;
   readonly over: ReadonlyMap<EntryKey, E>;
 };
@@ -463,5 +463,3 @@ export const refuse = (why: string): Refusal => ({ ok: false, why });
 /** Why the workbook cannot be changed at all, or null. */
 export const readOnlyProblem = (rail: RailState): string | null =>
   rail.book.readOnly ? (rail.book.why ?? 'This workbook is open to read only.') : null;
-
-export { KINDS, keyOfEntry };

@@ -376,7 +376,7 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly named: Area | null;
 };
 
-export type RulesEntry = OnSheet<'rules'> & {
+type RulesEntry = OnSheet<'rules'> & {
   /** The sheet's whole list of rules now. */
   readonly rules: readonly EntryRule[];
   readonly area: Area;
@@ -420,8 +420,8 @@ export type MovedEntry = {
   readonly other: MovedEntry | null;
 };
 
-export type SheetOrderEntry = OnBook<'sheet-order'> & { readonly order: readonly SheetKey[] };
-export type SheetNameEntry = OnSheet<'sheet-name'> & { readonly from: string; readonly to: string };
+type SheetOrderEntry = OnBook<'sheet-order'> & { readonly order: readonly SheetKey[] };
+type SheetNameEntry = OnSheet<'sheet-name'> & { readonly from: string; readonly to: string };
 
 export type SheetAddEntry = OnSheet<'sheet-add'> & {
   readonly name: string;
@@ -446,7 +446,7 @@ export type SheetDeleteEntry = Omit<OnSheet<'sheet-delete'>, 'part'> & {
   readonly part: string | null;
   readonly name: string;
 };
-export type SheetStateEntry = Omit<OnSheet<'sheet-state'>, 'part'> & {
+type SheetStateEntry = Omit<OnSheet<'sheet-state'>, 'part'> & {
   readonly part: string | null;
   readonly state: 'visible' | 'hidden';
 };
@@ -465,13 +465,13 @@ export type VbaEntry = OnBook<'vba'> & {
   readonly words: string;
 };
 
-export type DetailsEntry = OnBook<'details'> & {
+type DetailsEntry = OnBook<'details'> & {
   readonly field: DetailKey;
   readonly value: string;
   readonly was: string;
 };
 
-export type NameEntry = OnBook<'name'> & {
+type NameEntry = OnBook<'name'> & {
   readonly key: EntryKey;
   readonly was: NameChange['was'];
   readonly now: {
@@ -483,7 +483,7 @@ export type NameEntry = OnBook<'name'> & {
   readonly hidden: boolean;
 };
 
-export type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };
+type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };
 
 export type WhatIfEntry = OnSheet<'whatif'> & {
   /** The whole block as chosen, and the cells the table fills. */
@@ -496,7 +496,7 @@ export type ScenariosEntry = OnSheet<'scenarios'> & { readonly now: ScenarioSet 
 /** The case whose figures were last put into their cells. */
 export type ScenariosShownEntry = OnSheet<'scenarios-shown'> & { readonly name: string };
 
-export type LinkEntry = OnSheet<'link'> & {
+type LinkEntry = OnSheet<'link'> & {
   readonly area: Area;
   /** Null: taken away. */
   readonly now: LinkTarget | null;
@@ -538,8 +538,8 @@ export type ThingEntry = OnSheet<'thing'> & {
     | { readonly made: false; readonly now: FileThingChange | null }
   );
 
-export type LockEntry = OnSheet<'lock'> & { readonly now: SheetLock };
-export type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
+type LockEntry = OnSheet<'lock'> & { readonly now: SheetLock };
+type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
 
 export type SummaryEntry = OnSheet<'summary'> & {
   readonly list: SummaryList;
@@ -1020,7 +1020,7 @@ export type LinesDraft = {
 };
 
 /** Content types gathered while the parts are written: a `TypesChange` open to the steps that fill it. */
-export type TypesDraft = {
+type TypesDraft = {
   readonly defaults: { readonly ext: string; readonly type: string }[];
   readonly overrides: { readonly part: string; readonly type: string }[];
   readonly gone: string[];

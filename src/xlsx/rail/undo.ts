@@ -68,7 +68,7 @@ export function undoAll(rail: RailState): number {
   return size;
 }
 
-export function takeBack(rail: RailState, entry: RailEntry): void {
+function takeBack(rail: RailState, entry: RailEntry): void {
   noteTakenBack(rail, entry.id);
   switch (factsOf(entry).undo) {
     case 'under':
@@ -150,7 +150,7 @@ function takeAwayAdded(rail: RailState, entry: SheetAddEntry): void {
  * Every entry on a part goes, the one that added the sheet with them. Cells that were moved onto it from another sheet go
  * back there: emptied for good, by a change that no list shows any more, they would be lost.
  */
-export function removeSheetAdded(rail: RailState, part: string): void {
+function removeSheetAdded(rail: RailState, part: string): void {
   const movedHere = inOrder(rail, 'paste').filter(one => one.part === part && one.fromSheet !== undefined);
   for (const leader of movedHere) takeBackMembers(rail, leader);
   for (const [key, one] of [...rail.entries]) if (one.part === part) drop(rail, key);

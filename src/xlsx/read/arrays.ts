@@ -46,7 +46,7 @@ const typeXml = (name: string, more = ''): string =>
   `<metadataType name="${name}" minSupportedVersion="120000" copy="1" pasteAll="1" pasteValues="1" merge="1" ` +
   `splitFirst="1" rowColShift="1" clearFormats="1" clearComments="1" assign="1" coerce="1"${more}/>`;
 
-export type MetadataWanted = {
+type MetadataWanted = {
   /** The workbook keeps dynamic arrays. */
   readonly dynamic: boolean;
   /** How many rich values it keeps. */

@@ -2,7 +2,7 @@
  * The corners of what lies on a sheet, where they are written as Excel writes them: the four numbers and nothing else. A
  * drawing may hold tens of thousands of things, whose corners are read at each row put in.
  */
-export type PlainCorner = {
+type PlainCorner = {
   readonly col: number;
   readonly colOff: number;
   readonly row: number;

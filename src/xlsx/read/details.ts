@@ -80,7 +80,7 @@ const CORE_PREFIXES: readonly string[] = [
 ];
 
 /** The longest detail written, in UTF-16 units. */
-export const MAX_LENGTH = 2000;
+const MAX_LENGTH = 2000;
 
 // ---- A detail's text ------------------------------------------------------------------------------------------------
 

@@ -44,7 +44,7 @@ import { extensionOf, type PartSource, readRels, relatedPart } from './workbook.
 export const MAX_PICTURE = 15 * 1024 * 1024;
 
 /** The images handed to the page, by their part's extension. */
-export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
+const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
@@ -319,7 +319,7 @@ function boxIn(text: string, { start, end }: Region, offset: string, extent: str
 
 // ---- Pictures and charts asked for ----------------------------------------------------------------------------------
 
-export type PictureAnswer =
+type PictureAnswer =
   | { readonly ok: true; readonly type: string; readonly bytes: Uint8Array }
   | { readonly ok: false; readonly why: string };
 

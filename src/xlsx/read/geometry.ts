@@ -119,7 +119,7 @@ export function extent(
   return { maxRow, maxCol };
 }
 
-export type LayoutOptions = {
+type LayoutOptions = {
   readonly parseRange: typeof ParseRange;
   readonly dpr?: number | undefined;
   /** The standard font's widest digit in CSS pixels. */

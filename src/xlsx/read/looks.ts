@@ -20,8 +20,6 @@ import type {
 } from './types.ts';
 import { keptTint } from './view.ts';
 
-export { keptTint } from './view.ts';
-
 /** The slot a cell's `theme` number names. The theme itself lists dark before light; for cells it is the other way. */
 export const THEME_ORDER: readonly string[] = [
   'lt1',
@@ -161,7 +159,7 @@ export const blend = (foreground: string, background: string, amount: number): s
   return rgbToHex([mixed(r, backR), mixed(g, backG), mixed(b, backB)]);
 };
 
-export type ColourContext<F extends string | null = string | null> = {
+type ColourContext<F extends string | null = string | null> = {
   readonly theme?: ThemeFacts | null | undefined;
   /** The file's own palette. */
   readonly indexed?: readonly string[] | null | undefined;

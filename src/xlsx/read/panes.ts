@@ -9,13 +9,13 @@
 import type { CellPlace, LineSizes, Pane, PaneSetting, Selection, ViewFacts } from './types.ts';
 import { cellOf, cellRef, headings, ZOOM_MAX, ZOOM_MIN, zoomed } from './view.ts';
 
-export type Axis = 'x' | 'y';
+type Axis = 'x' | 'y';
 
 /** Rows and columns held by a window's first parts, or showing in the whole window. */
-export type LineCounts = { readonly rows: number; readonly cols: number };
+type LineCounts = { readonly rows: number; readonly cols: number };
 
 /** What is chosen: one cell, and every chosen cell as a list of references. */
-export type Choice = { readonly active: CellPlace; readonly sqref: string };
+type Choice = { readonly active: CellPlace; readonly sqref: string };
 
 /** Where the window stands: the first row and column on screen of its first part. */
 type Corner = { readonly top: number; readonly left: number };
@@ -54,7 +54,7 @@ function heldAt({ top, left }: Corner, { row, col }: CellPlace, visible: LineCou
 
 // ---- Pins -----------------------------------------------------------------------------------------------------------
 
-export type PinRequest = Corner & Choice & { readonly how: 'here' | 'row' | 'col'; readonly visible: LineCounts };
+type PinRequest = Corner & Choice & { readonly how: 'here' | 'row' | 'col'; readonly visible: LineCounts };
 
 /** Rows and columns pinned, or null when nothing would be. */
 export function pin({ how, top, left, active, sqref, visible }: PinRequest): PaneSetting | null {
@@ -132,7 +132,7 @@ export function single({ active, sqref, topLeft = null }: Choice & { readonly to
 // ---- Splits ---------------------------------------------------------------------------------------------------------
 
 /** Per axis, how far from the first part's start a bar was let go part way into a line; null on a line. */
-export type PartWay = { readonly x: number | null; readonly y: number | null };
+type PartWay = { readonly x: number | null; readonly y: number | null };
 
 export type SplitRequest = Corner &
   Choice & {
@@ -204,7 +204,7 @@ function shareOf(into: number, line: number, from: number, to: number): number {
 }
 
 /** Where a split that falls part way into a line stands at a zoom, in pixels from the first part's start. */
-export function splitPixels(setting: PaneSetting, axis: Axis, zoom: number): number {
+function splitPixels(setting: PaneSetting, axis: Axis, zoom: number): number {
   const at = partWay(setting, axis) ?? 0;
   const from = setting.zoom ?? 100;
   if (zoom === from) return at;
@@ -225,7 +225,7 @@ export function rescaleSplit(setting: PaneSetting, zoom: number): PaneSetting {
 }
 
 /** Where a split after these lines is saved, in twips. */
-export const splitTwips = (lines: readonly number[], zoom: number, digits: number, dpi: number, axis: Axis): number =>
+const splitTwips = (lines: readonly number[], zoom: number, digits: number, dpi: number, axis: Axis): number =>
   ((headingOn(axis, zoom, digits, dpi) + sumAt(lines, zoom)) * TWIPS_PER_INCH) / dpi;
 
 /** Twips as they are written: whole where they are but for the last bits, else the shortest digits of the double. */
@@ -307,7 +307,7 @@ export function placed(setting: PaneSetting, place: WindowPlace): PaneSetting {
 // ---- A split the file had -------------------------------------------------------------------------------------------
 
 /** After how many lines a saved split falls, and the row-number digits that put it there; null part way into a line. */
-export function linesOfSplit(
+function linesOfSplit(
   twips: number,
   zoom: number,
   dpi: number,
@@ -394,7 +394,7 @@ export function panesXml(setting: PaneSetting | null, zoom: number, prefix: stri
 
 // ---- Zoom to a block ------------------------------------------------------------------------------------------------
 
-export type FitRequest = LineSizes & {
+type FitRequest = LineSizes & {
   readonly width: number;
   readonly height: number;
   /** The headings' size at a zoom. */

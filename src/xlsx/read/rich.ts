@@ -11,7 +11,7 @@ import type { PartSource } from './workbook.ts';
 
 export { metadataText, REL } from './arrays.ts';
 
-export type RichKind = 'value' | 'structure' | 'types';
+type RichKind = 'value' | 'structure' | 'types';
 
 export const KINDS: readonly RichKind[] = ['value', 'structure', 'types'];
 
@@ -74,7 +74,7 @@ export function keyOf(value: RichError | null | undefined): string {
   return `${value.err}|${value.sub}`;
 }
 
-export type RichTexts = {
+type RichTexts = {
   readonly metadata: string | null;
   readonly value: string | null;
   readonly structure: string | null;
@@ -180,7 +180,7 @@ export function fromPackage(pkg: PartSource, relationships: Relationships, metad
 
 // ---- Written ----------------------------------------------------------------------------------------------------------
 
-export type CanonicalValues = {
+type CanonicalValues = {
   /** Each distinct value at its first place. */
   readonly list: readonly RichError[];
   /** From a value's identity to its number, from 1: what a cell's `vm` says. */
@@ -199,7 +199,7 @@ export function canonical(values: readonly RichError[]): CanonicalValues {
 }
 
 /** One value of the rich-value part; `s` is the place of its structure. */
-export function richValueRecord(s: number, fields: readonly (string | number)[]): string {
+function richValueRecord(s: number, fields: readonly (string | number)[]): string {
   return `<rv s="${s}">${fields.map(field => `<v>${field}</v>`).join('')}</rv>`;
 }
 
@@ -239,7 +239,7 @@ const typeKey = (name: string, ...flags: readonly string[]): string =>
 const COMPARED = 'ExcludeFromCalcComparison';
 
 /** The types part, the same in every workbook. */
-export const TYPES_XML =
+const TYPES_XML =
   `${DECLARATION}<rvTypesInfo xmlns="${RICH_DATA}2" ` +
   `xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" mc:Ignorable="x" xmlns:x="${MAIN}">` +
   `<global><keyFlags>${typeKey('_Self', 'ExcludeFromFile', COMPARED)}` +

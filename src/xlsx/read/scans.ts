@@ -25,7 +25,7 @@ type AroundScan = {
 };
 
 /** A sheet as it reads now. The offsets of its rows count in `text`, where only the cells are to be looked for. */
-export type SheetNow = { readonly text: string; readonly around: string; readonly scan: ScannedSheet };
+type SheetNow = { readonly text: string; readonly around: string; readonly scan: ScannedSheet };
 
 export class SheetScans {
   /** By part: the scan that a sheet with changed cells is worked out from. Valid while its text is the change's base. */

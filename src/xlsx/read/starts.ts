@@ -3,7 +3,7 @@ import { sumBefore } from './ordered.ts';
 import type { LayoutFacts } from './types.ts';
 
 /** The lines of a sheet, as `sheetLayout` gives them. */
-export type Lines = Pick<LayoutFacts, 'cols' | 'rows' | 'defaultColPx' | 'defaultRowPx' | 'zeroHeight' | 'formulas'>;
+type Lines = Pick<LayoutFacts, 'cols' | 'rows' | 'defaultColPx' | 'defaultRowPx' | 'zeroHeight' | 'formulas'>;
 
 /** In CSS pixels from the sheet's corner, for columns and rows counted from 1. */
 export type Starts = { readonly col: (col: number) => number; readonly row: (row: number) => number };

@@ -17,8 +17,6 @@ import type {
   TagRecord,
 } from './types.ts';
 
-export { elements, region } from './tags.ts';
-
 /** More formats, fonts, fills or borders than any workbook of Excel's has. A file that lists more is made to hurt. */
 const MOST = 65_536;
 
@@ -109,7 +107,7 @@ const FONT_NAMES: ReadonlySet<string> = new Set([
   'color',
 ]);
 
-export function readFont(text: string, element: Region): FontFacts {
+function readFont(text: string, element: Region): FontFacts {
   const children = childrenOf(text, element, FONT_NAMES);
   const child = (name: string): TagRecord | null => children.get(name) ?? null;
   const underline = child('u');
@@ -129,7 +127,7 @@ export function readFont(text: string, element: Region): FontFacts {
 
 const FILL_NAMES: ReadonlySet<string> = new Set(['patternFill', 'gradientFill', 'fgColor', 'bgColor']);
 
-export function readFill(text: string, element: Region): FillFacts {
+function readFill(text: string, element: Region): FillFacts {
   const children = childrenOf(text, element, FILL_NAMES);
   const pattern = children.get('patternFill');
   if (pattern === undefined) return { type: children.has('gradientFill') ? 'gradient' : 'none', fg: null, bg: null };
@@ -140,7 +138,7 @@ export function readFill(text: string, element: Region): FillFacts {
   };
 }
 
-export function readBorder(text: string, element: Region): BorderFacts {
+function readBorder(text: string, element: Region): BorderFacts {
   const side = (name: string): BorderSide | null => {
     const found = element.start === element.end ? null : region(text, name, element.start, element.end);
     const style = attr(found?.tag ?? null, 'style');
@@ -157,7 +155,7 @@ export function readBorder(text: string, element: Region): BorderFacts {
 
 const XF_NAMES: ReadonlySet<string> = new Set(['alignment', 'protection', 'xfComplement']);
 
-export function readXf(text: string, element: Region): CellFormat {
+function readXf(text: string, element: Region): CellFormat {
   const { tag } = element;
   const children = childrenOf(text, element, XF_NAMES);
   const alignment = children.get('alignment');

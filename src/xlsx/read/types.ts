@@ -454,7 +454,7 @@ export type CellFormat = {
   readonly alignment: AlignmentFacts | null;
 };
 
-export type CellStyle = { readonly name: string; readonly xfId: number; readonly builtinId: number | null };
+type CellStyle = { readonly name: string; readonly xfId: number; readonly builtinId: number | null };
 
 export type StyleFacts = {
   readonly numFmts: ReadonlyMap<number, string>;

@@ -35,7 +35,7 @@ export const SHEET_VIEW_ORDER: readonly string[] = [
 ];
 
 /** Per zoom from 10 on: the row-number column at three digits, each further digit, the letter row; at 144 dpi. */
-export const HEADINGS = headingsTable;
+const HEADINGS = headingsTable;
 
 // ---- References -----------------------------------------------------------------------------------------------------
 
@@ -97,7 +97,7 @@ export const zoomed = (px: number, zoom: number): number => halfUp((px * zoom) /
 // ---- A view read back -----------------------------------------------------------------------------------------------
 
 /** The tag scanner, as the callers hand it in. */
-export type TagScanner = {
+type TagScanner = {
   readonly readTag: typeof readTag;
   readonly findTag: typeof findTag;
   readonly findTags: typeof findTags;

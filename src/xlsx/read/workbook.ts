@@ -28,7 +28,7 @@ export type PartSource = Pick<PackageView, 'has' | 'read' | 'changed'> & Partial
 type MainType = { readonly kind: BookKind; readonly readOnly: boolean; readonly why: string | null };
 
 /** The main part's content type to the kind of workbook. */
-export const MAIN_TYPES: ReadonlyMap<string, MainType> = new Map<string, MainType>([
+const MAIN_TYPES: ReadonlyMap<string, MainType> = new Map<string, MainType>([
   [
     'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml',
     { kind: 'xlsx', readOnly: false, why: null },
@@ -256,7 +256,7 @@ export function relatedPart(pkg: PartSource, rels: Relationships, typeEnd: strin
 }
 
 /** An entry's declared content type: its own, else its extension's, else null. */
-export const contentTypeOf = (pkg: PartSource, entry: string): string | null => contentTypesOf(pkg)(entry);
+const contentTypeOf = (pkg: PartSource, entry: string): string | null => contentTypesOf(pkg)(entry);
 
 /** The same for many entries, the declarations read once. */
 export function contentTypesOf(pkg: PartSource): (entry: string) => string | null {

@@ -14,10 +14,10 @@ import type { BookCheck, ReadBack, Side } from './types.ts';
 
 // ---- The calculation chain ------------------------------------------------------------------------------------------------
 
-export type Chain = { readonly part: string; readonly type: string };
+type Chain = { readonly part: string; readonly type: string };
 
 /** The calculation chain that the workbook names. */
-export function chainOf(side: Side): Chain | null {
+function chainOf(side: Side): Chain | null {
   for (const { type, target, external } of readRels(side.book.pkg, side.book.workbookPart).values()) {
     if (type.endsWith('/calcChain') && !external) return { part: target, type };
   }

@@ -29,7 +29,7 @@ import {
 } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
 
-export function sheetsProblems(check: BookCheck): string[] {
+function sheetsProblems(check: BookCheck): string[] {
   if (!check.structural) return [];
   const standsWrong = standingProblems(check);
   if (standsWrong.length > 0) return standsWrong;

@@ -37,7 +37,7 @@ import type {
   WhatIfCell,
 } from './types.ts';
 
-export type CellsContext = {
+type CellsContext = {
   /** The sheet's name now. */
   readonly name: string;
   readonly was: string;

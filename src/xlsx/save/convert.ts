@@ -60,8 +60,7 @@ const REFUSALS = {
     'This workbook has function groups of its own. Saving it without its macros was not asked of Excel for those yet.',
 };
 
-export type WithoutMacros =
-  { readonly ok: true; readonly bytes: Uint8Array } | { readonly ok: false; readonly why: string };
+type WithoutMacros = { readonly ok: true; readonly bytes: Uint8Array } | { readonly ok: false; readonly why: string };
 
 /** Whether a workbook has macro code. One of the kind that can hold it may have none. */
 export const hasMacros = (pkg: PartSource, workbookPart: string): boolean =>

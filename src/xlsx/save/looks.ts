@@ -18,7 +18,7 @@ import type { LookRequest, Looks, SheetWants, SideLooks } from './types.ts';
 // ---- The stylesheet, only appended to -----------------------------------------------------------------------------------
 
 /** The stylesheet's lists in the order they are checked. */
-export const STYLE_LISTS: readonly { readonly list: string; readonly item: string; readonly mayBeNew: boolean }[] = [
+const STYLE_LISTS: readonly { readonly list: string; readonly item: string; readonly mayBeNew: boolean }[] = [
   { list: 'numFmts', item: 'numFmt', mayBeNew: true },
   { list: 'fonts', item: 'font', mayBeNew: false },
   { list: 'fills', item: 'fill', mayBeNew: false },
@@ -28,7 +28,7 @@ export const STYLE_LISTS: readonly { readonly list: string; readonly item: strin
   { list: 'dxfs', item: 'dxf', mayBeNew: true },
 ];
 
-export type ListTexts = {
+type ListTexts = {
   readonly tag: TagRecord;
   /** Just past its close tag. */
   readonly end: number;
@@ -150,10 +150,10 @@ export function bothLooks(was: string, now: string, ticks: ReadonlySet<number>):
   return { before, after: was === now ? before : looksOf(now), ticks, answers: new Map() };
 }
 
-export type Child = { readonly local: string; readonly text: string };
+type Child = { readonly local: string; readonly text: string };
 
 /** An element's child elements in order; none for an empty element. */
-export function childrenOf(element: string): Child[] {
+function childrenOf(element: string): Child[] {
   const tag = readTag(element, element.indexOf('<'));
   if (tag === null || tag.empty) return [];
   return childrenIn(element, tag.end, tag.end + innerOf(element, tag).length).map(child => ({
@@ -409,10 +409,10 @@ function fillProblem(fill: string | null | undefined, now: CellFormat, after: Si
 
 // ---- Columns ------------------------------------------------------------------------------------------------------------------
 
-export type ColumnRead = { readonly min: number; readonly max: number; readonly attrs: ReadonlyMap<string, string> };
+type ColumnRead = { readonly min: number; readonly max: number; readonly attrs: ReadonlyMap<string, string> };
 
 /** The columns that a sheet's text describes, in the order written. */
-export function colTags(text: string): ColumnRead[] {
+function colTags(text: string): ColumnRead[] {
   const table = findTag(text, 'sheetData');
   return findTags(text, 'col', 0, table?.start ?? text.length).map(tag => {
     const min = numberAttr(tag, 'min') ?? 1;
@@ -420,7 +420,7 @@ export function colTags(text: string): ColumnRead[] {
   });
 }
 
-export type ColumnWants = Pick<SheetWants, 'widths' | 'colLooks' | 'shownCols' | 'colOutline' | 'defaultWidth'>;
+type ColumnWants = Pick<SheetWants, 'widths' | 'colLooks' | 'shownCols' | 'colOutline' | 'defaultWidth'>;
 
 /** What is wrong with a sheet's columns; columns are compared where a change stands and at the edges of every span. */
 export function columnsProblem(was: string, now: string, wants: ColumnWants, looks: Looks): string | null {

@@ -17,7 +17,7 @@ import { SharedFormulas } from './shiftshared.ts';
 import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span, without } from './text.ts';
 import type { BookCheck } from './types.ts';
 
-export type SheetCopy = {
+type SheetCopy = {
   /** The copied sheet's name as opened, which its formulas write. */
   readonly written: string;
   /** The copy's first name. */

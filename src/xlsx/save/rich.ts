@@ -65,7 +65,7 @@ export const richReadBack: ReadBack = {
   parts: check => (check.rich.touched ? richProblems(check) : []),
 };
 
-export function richProblems({ rail, now, after, rich }: BookCheck): string[] {
+function richProblems({ rail, now, after, rich }: BookCheck): string[] {
   const values: RichError[] = [];
   const cells: { readonly where: string; readonly vm: string; readonly key: string }[] = [];
   const unread: string[] = [];

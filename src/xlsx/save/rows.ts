@@ -9,7 +9,7 @@ import { lineAt, lookProblem } from './looks.ts';
 import { cellRef } from './text.ts';
 import type { CellReading, FittedRow, Looks, SheetReading, SheetWants } from './types.ts';
 
-export type RowsContext = {
+type RowsContext = {
   /** The sheet's name now. */
   readonly name: string;
   readonly wasScan: ScannedSheet;

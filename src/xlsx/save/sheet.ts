@@ -85,7 +85,7 @@ const asks = (wants: SheetWants): boolean =>
 
 // ---- A sheet that it wrote ---------------------------------------------------------------------------------------------------
 
-export type WrittenSheet = {
+type WrittenSheet = {
   readonly check: Pick<BookCheck, 'map' | 'rich' | 'front'>;
   readonly sheet: Pick<SheetInfo, 'name'>;
   readonly part: string;

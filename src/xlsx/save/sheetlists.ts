@@ -9,7 +9,7 @@ import { cutOut, elementsOf, type Found, formulaTexts, innerOf, without } from '
 
 // ---- Relationships and content types ------------------------------------------------------------------------------------------
 
-export type ListEntries = {
+type ListEntries = {
   /** The entries' element: `Relationship` or `Override`. */
   readonly local: string;
   /** Whether an entry had to go. */
@@ -35,7 +35,7 @@ export function listProblem(was: string, now: string, { local, isGone, newPart, 
 
 // ---- docProps/app.xml ---------------------------------------------------------------------------------------------------------------
 
-export type Titles = {
+type Titles = {
   readonly groups: readonly { readonly label: string; readonly items: readonly string[] }[];
   /** How many titles the list says it holds; null when it does not say. */
   readonly size: number | null;
@@ -68,7 +68,7 @@ export function titlesOf(text: string): Titles | null {
   return { groups, size, count: items.length };
 }
 
-export type TitleOwner = { readonly sheet: string; readonly rest: string };
+type TitleOwner = { readonly sheet: string; readonly rest: string };
 
 /** The sheet whose named range a title is; null for a title of the whole workbook. */
 export function ownerOf(title: string): TitleOwner | null {

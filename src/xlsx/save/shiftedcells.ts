@@ -12,7 +12,7 @@ import { SharedFormulas } from './shiftshared.ts';
 import { cellRef, spanAt } from './text.ts';
 
 /** A sheet before and after the changes. */
-export type ShiftedSheet = {
+type ShiftedSheet = {
   readonly was: ReadSheet;
   readonly now: ReadSheet;
   /** What was done to its own lines. */

@@ -13,7 +13,7 @@ import { childrenIn, endOf, type Found, formulaTexts, SHEET_FORMULAS } from './t
 export type Child = Found & { readonly tag: TagRecord };
 
 /** What the places of a sheet are worked out from. */
-export type ListContext = {
+type ListContext = {
   readonly text: string;
   readonly lines: SheetLines;
   readonly reads: Reads;

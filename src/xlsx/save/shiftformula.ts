@@ -14,7 +14,7 @@ import type { Place } from './shiftread.ts';
 import { formulaTexts } from './text.ts';
 
 /** So many rows and columns from the cell that a formula is written for. */
-export type Away = { readonly down: number; readonly across: number };
+type Away = { readonly down: number; readonly across: number };
 
 /** A formula's text as a cell reads it that stands elsewhere. */
 export type Reading = Away & { readonly text: string };
@@ -141,9 +141,9 @@ export const formulaPlaces = (
 // ---- Texts held for many cells ----------------------------------------------------------------------------------------
 
 /** What rules and dropdowns name, and formulas written as the first of those cells reads them. */
-export type Anchored = { readonly areas: readonly Area[]; readonly formulas: readonly string[] };
+type Anchored = { readonly areas: readonly Area[]; readonly formulas: readonly string[] };
 
-export type AnchoredNow = {
+type AnchoredNow = {
   readonly areas: readonly Area[];
   /** Whether a text is what a formula has become. */
   readonly says: (n: number, now: string) => boolean;

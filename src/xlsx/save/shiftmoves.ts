@@ -67,7 +67,7 @@ export function frozenAfter(lines: number, { at, count, insert }: LineChange): n
 // ---- All changes of one sheet -----------------------------------------------------------------------------------------
 
 /** One axis of a sheet under all the changes made to it. */
-export class Lines {
+class Lines {
   readonly #changes: readonly LineChange[];
   readonly #last: number;
   /** The lines that were inserted and are left, each with the opened line that it takes its format from; 0 for none. */

@@ -18,7 +18,7 @@ import {
 } from './text.ts';
 import type { SkeletonCuts } from './types.ts';
 
-export type Skeleton = {
+type Skeleton = {
   readonly text: string;
   /** The formulas of its rules and dropdowns, decoded, in order. */
   readonly formulas: readonly string[];

@@ -160,7 +160,7 @@ export type SkeletonCuts = {
   readonly papered: boolean;
 };
 
-export type TidyCuts = {
+type TidyCuts = {
   readonly rules: boolean;
   readonly sift: boolean;
   readonly sort: boolean;

@@ -10,7 +10,7 @@ import { richTitle } from './charttitle.ts';
 import { filled } from './filled.ts';
 import type { ChartBlock, ChartIds, ChartSeriesCells } from './types.ts';
 
-export type ChartKind = keyof typeof makes.kinds;
+type ChartKind = keyof typeof makes.kinds;
 
 /** What each kind is called, and whether it is drawn round, each point in a colour of its own. */
 export const KINDS: ReadonlyMap<string, { readonly words: string; readonly pie: boolean }> = new Map<
@@ -132,9 +132,9 @@ export type ChartCell = {
   readonly code: string;
 };
 
-export type MadePoint = { readonly v: string; readonly code: string };
+type MadePoint = { readonly v: string; readonly code: string };
 
-export type MadeSeries = {
+type MadeSeries = {
   readonly name: { readonly ref: string; readonly text: string | null } | null;
   readonly labels: { readonly ref: string; readonly texts: readonly (string | null)[] } | null;
   readonly values: {
@@ -212,7 +212,7 @@ export function colourOf(k: number): string {
   return mods === '' ? `<a:schemeClr val="${accent}"/>` : `<a:schemeClr val="${accent}">${mods}</a:schemeClr>`;
 }
 
-export type ChartAsked = {
+type ChartAsked = {
   readonly kind: string;
   readonly lang: string;
   /** Its own words; null for Excel's automatic title. */
@@ -278,7 +278,7 @@ export const colorsPart = (): string => makes.colors;
 /** A chart's relationships to its look and its colours, which have its number. */
 export const relsPart = (n: number): string => filled(makes.rels, { n: String(n) });
 
-export type Random = {
+type Random = {
   /** A whole number, at least the low one and below the high one. */
   readonly int: (low: number, high: number) => number;
   readonly uuid: () => string;

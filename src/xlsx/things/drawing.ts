@@ -116,7 +116,7 @@ export function ridsIn(text: string, start = 0, end = text.length): ReadonlySet<
   return named;
 }
 
-export type ThingSays = { readonly words: string | null; readonly fill: string | null; readonly rid: string | null };
+type ThingSays = { readonly words: string | null; readonly fill: string | null; readonly rid: string | null };
 
 /** What a thing says of itself: its words, a line for each paragraph, and its own colour, null for the theme's. */
 export function readThing(text: string, { start, end, rid }: Thing): ThingSays {

@@ -106,7 +106,7 @@ const shapeXml = (thing: WrittenThing, place: ThingPlace): string =>
   `${paragraphs(thing.words, thing.lang, 'ctr')}</xdr:txBody></xdr:sp>`;
 
 /** A thing's words: each line is a paragraph. */
-export function paragraphs(words: string | null, lang: string, algn: string | null = null): string {
+function paragraphs(words: string | null, lang: string, algn: string | null = null): string {
   const aligned = algn === null ? '' : `<a:pPr algn="${algn}"/>`;
   const look = `lang="${escapeAttr(lang)}" sz="1100"`;
   return (words ?? '')
@@ -125,7 +125,7 @@ export const drawingPart = (anchors: readonly string[]): string =>
 
 // ---- A drawing changed ----------------------------------------------------------------------------------------------
 
-export type DrawingChange = {
+type DrawingChange = {
   /** By their numbers. */
   readonly gone?: ReadonlySet<number>;
   readonly moved?: ReadonlyMap<number, ThingPlace>;

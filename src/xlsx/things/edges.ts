@@ -9,7 +9,6 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { Corner, ThingAnchor, ThingPlace } from './types.ts';
 
 export const EMU_PER_PT = 12_700;
-export { EMU_PER_PX };
 
 /** The left edge of a column and the top edge of a row, counted from 1, in whole EMU from the sheet's corner. */
 export type Edges = { readonly col: (col: number) => number; readonly row: (row: number) => number };

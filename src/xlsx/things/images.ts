@@ -10,9 +10,9 @@ export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
   ['jpeg', 'image/jpeg'],
 ]);
 
-export type ImageKind = 'png' | 'jpeg';
+type ImageKind = 'png' | 'jpeg';
 
-export type ImageInfo =
+type ImageInfo =
   | {
       readonly ok: true;
       readonly kind: ImageKind;

@@ -11,7 +11,7 @@ import type { SummaryCell, SummaryField, SummaryRequest, SummaryTable } from './
 // ---- The list -----------------------------------------------------------------------------------------------------------
 
 /** A refusal names the cell that is in the way, where there is one. */
-export type FieldsRead =
+type FieldsRead =
   | { readonly ok: true; readonly fields: readonly SummaryField[] }
   | { readonly ok: false; readonly why: string; readonly cell?: string };
 
@@ -100,7 +100,7 @@ function orderOf(words: readonly string[]): readonly number[] {
 // ---- The layout ---------------------------------------------------------------------------------------------------------
 
 /** What a table writes of its own. */
-export const WORDS = {
+const WORDS = {
   rows: 'Row Labels',
   cols: 'Column Labels',
   total: 'Grand Total',
@@ -217,7 +217,7 @@ const MEASURED_SCALE = 1.5;
 /** How far an inner item is set in, in digits. */
 const INDENT = 3;
 
-export type TextWidths = {
+type TextWidths = {
   /** A column fitted to a text, in device pixels; null where a character of it was not measured. */
   readonly px: (text: string, bold: boolean) => number | null;
   /** The same for a total as its number format shows it. */

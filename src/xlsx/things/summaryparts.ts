@@ -38,7 +38,7 @@ type Axes = SummaryTable['shared'];
 
 // ---- The cache ----------------------------------------------------------------------------------------------------------
 
-export type CacheFacts = {
+type CacheFacts = {
   readonly source: { readonly sheet: string; readonly ref: string };
   readonly fields: readonly SummaryField[];
   readonly axes: Axes;
@@ -105,7 +105,7 @@ export function recordsPart(fields: readonly SummaryField[], axes: Axes): string
 
 // ---- The table ----------------------------------------------------------------------------------------------------------
 
-export type TableFacts = {
+type TableFacts = {
   readonly name: string;
   readonly cacheId: number;
   readonly uid: string;

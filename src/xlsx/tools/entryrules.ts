@@ -133,7 +133,7 @@ function linesNamed(piece: string): Area | null {
 
 // ---- The rule of one cell ---------------------------------------------------------------------------------------------
 
-export function checked(rule: EntryRule): CellRule {
+function checked(rule: EntryRule): CellRule {
   const { type, operator, formula1, formula2, errorStyle, showError, allowBlank } = rule;
   const { errorTitle, error, showInput, promptTitle, prompt, showDropDown } = rule;
   const [first] = rule.areas;
@@ -231,7 +231,7 @@ export function inList(value: CellValue, typed: string, list: ListItems): boolea
   });
 }
 
-export function within(n: number, operator: RuleOperator, b1: number, b2: number): boolean {
+function within(n: number, operator: RuleOperator, b1: number, b2: number): boolean {
   switch (operator) {
     case 'between':
       return n >= b1 && n <= b2;
@@ -254,7 +254,7 @@ export function within(n: number, operator: RuleOperator, b1: number, b2: number
 
 export type Bounds = { readonly b1: number; readonly b2: number };
 
-export type RuleMeasures = {
+type RuleMeasures = {
   /** Worked out at the cell. */
   readonly bounds?: Bounds | null;
   readonly lengthOf: (value: CellValue) => number;
@@ -296,7 +296,7 @@ export function meetsRule(
 // ---- Writing ------------------------------------------------------------------------------------------------------------
 
 /** One rule as Excel writes it; `prefix` with its colon, or empty. */
-export function ruleXml(rule: EntryRule, prefix = ''): string {
+function ruleXml(rule: EntryRule, prefix = ''): string {
   const { type, operator, errorStyle, imeMode, formula1, formula2 } = rule;
   const numeric = NUMERIC.has(type);
   const attrs: readonly (readonly [string, string | false | null])[] = [
@@ -339,7 +339,7 @@ export function rulesXml(rules: readonly EntryRule[], prefix = '', head: string 
 // ---- Cells taken out of rules ---------------------------------------------------------------------------------------------
 
 /** What is left of a block without another, in the pieces and the order that Excel leaves. */
-export function without(a: Area, b: Area): readonly Area[] {
+function without(a: Area, b: Area): readonly Area[] {
   const top = Math.max(a.top, b.top);
   const bottom = Math.min(a.bottom, b.bottom);
   if (top > bottom || b.left > a.right || a.left > b.right) return [a];

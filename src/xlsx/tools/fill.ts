@@ -17,7 +17,7 @@ export type FillStart = CellPlace & {
   readonly time: boolean;
 };
 
-export type FilledCell = {
+type FilledCell = {
   readonly value: FillValue;
   /** The starting cell whose look it takes. */
   readonly from: number;
@@ -31,7 +31,7 @@ export type Lone = 'copy' | 'step' | 'same';
 
 // ---- One line ---------------------------------------------------------------------------------------------------------------
 
-export type FillOptions = {
+type FillOptions = {
   readonly lone?: Lone;
   /** The workbook counts its days from 1904. */
   readonly date1904?: boolean;
@@ -113,7 +113,7 @@ function numberSeries(
 }
 
 /** The best-fit line through the values at 0, 1, 2 … */
-export function line(ys: readonly number[]): { readonly a: number; readonly b: number } {
+function line(ys: readonly number[]): { readonly a: number; readonly b: number } {
   const middle = (ys.length - 1) / 2;
   const mean = ys.reduce((sum, y) => sum + y, 0) / ys.length;
   let across = 0;
@@ -160,7 +160,7 @@ function serialOf({ y, m, d }: DateParts): number {
 }
 
 /** The same day some months later, or the month's last day where it is shorter. */
-export function addMonths(serial: number, months: number): number {
+function addMonths(serial: number, months: number): number {
   const { y, m, d } = dateOf(serial);
   const month = y * 12 + (m - 1) + months;
   const [year, of] = [Math.floor(month / 12), (((month % 12) + 12) % 12) + 1];

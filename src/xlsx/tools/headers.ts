@@ -6,7 +6,7 @@ import { counted } from '../numbers/drawnumber.ts';
 import type { HeaderRun } from './types.ts';
 
 /** The left, the middle and the right of a header or footer, each with its codes. */
-export type Parts = { readonly left: string; readonly centre: string; readonly right: string };
+type Parts = { readonly left: string; readonly centre: string; readonly right: string };
 
 const PART_OF: ReadonlyMap<string, keyof Parts> = new Map([
   ['L', 'left'],

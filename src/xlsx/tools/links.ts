@@ -27,7 +27,7 @@ export type LinkWanted = {
   readonly single: boolean;
 };
 
-export type LinkSpec = Omit<LinkTarget, 'tooltip'> & {
+type LinkSpec = Omit<LinkTarget, 'tooltip'> & {
   /** What the first cell is given; null leaves it as it is. */
   readonly words: string | null;
 };
@@ -101,7 +101,7 @@ export function linkRef(ref: string): string {
 type Written = LinkTarget & { readonly ref: string; readonly rid: string | null };
 
 /** A `hyperlink`, its attributes in Excel's order. */
-export function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string): string {
+function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string): string {
   const all = [
     ['ref', ref],
     ['r:id', rid],
@@ -113,7 +113,7 @@ export function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, 
   return `<${withColon(prefix)}hyperlink${attrsMarkup(attributes)}/>`;
 }
 
-export type LinkChanges = {
+type LinkChanges = {
   /** By their references, in the order in which new ones stand; null for one taken away. */
   readonly links: ReadonlyMap<string, LinkTarget | null>;
   /** Those that were taken away before: they stand after the others. */

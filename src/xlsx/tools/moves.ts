@@ -9,8 +9,6 @@ import { cellsOf, parseRef } from '../read/sheet.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 
-export { MAX_COL, MAX_ROW };
-
 export type Direction = 'up' | 'down' | 'left' | 'right';
 
 /** Asked of every line passed over, so a sheet whose unnamed rows are all hidden needs no list of them. */

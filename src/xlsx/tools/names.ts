@@ -60,7 +60,7 @@ export function readsAsCell(name: string): 'a1' | 'r1c1' | null {
 
 // ---- What one stands for ----------------------------------------------------------------------------------------------------
 
-export type StandsFor = { readonly ok: true; readonly text: string } | { readonly ok: false; readonly why: string };
+type StandsFor = { readonly ok: true; readonly text: string } | { readonly ok: false; readonly why: string };
 
 /** What was typed for a name to stand for, "=" and all, as the file writes it. */
 export function standsFor(typed: string, context: FormulaContext): StandsFor {
@@ -144,7 +144,7 @@ function namesRead(text: string): readonly NameElement[] {
 type Written = NonNullable<NameChange['now']>;
 
 /** A `definedName`. `others` are attributes that this app does not know, which stay on a name of the file. */
-export function nameXml(
+function nameXml(
   prefix: string,
   { name, scope, text, comment, hidden }: Written,
   others: readonly Attribute[] = [],

@@ -70,7 +70,7 @@ export function shapeXml(id: number, z: number, box: NoteBox, row: number, col: 
 }
 
 /** A box's markup, shown all the time or only when its cell is pointed at. */
-export function shownShape(text: string, shown: boolean): string {
+function shownShape(text: string, shown: boolean): string {
   const now = text.replace(/visibility:(?:visible|hidden)/, `visibility:${shown ? 'visible' : 'hidden'}`);
   if (!shown) return now.replace(/(?:\r\n|\r|\n)?[ \t]*<x:Visible\s*\/>/, '');
   if (/<x:Visible\s*\/>/.test(now)) return now;

@@ -16,9 +16,9 @@ export type LineState = {
 
 export type LineReader = (line: number) => LineState;
 export type ChangedLines = ReadonlyMap<number, LineState>;
-export type Detail = { readonly lo: number; readonly hi: number; readonly level: number };
-export type OutlineGroup = Detail & { readonly summary: number | null };
-export type Shown = { readonly lines: ChangedLines; readonly summary: number; readonly detail: Detail };
+type Detail = { readonly lo: number; readonly hi: number; readonly level: number };
+type OutlineGroup = Detail & { readonly summary: number | null };
+type Shown = { readonly lines: ChangedLines; readonly summary: number; readonly detail: Detail };
 
 export const MAX_LEVEL = 7;
 
@@ -78,7 +78,7 @@ export function ungroup(
 // ---- Which group ----------------------------------------------------------------------------------------------------
 
 /** The lines summed up at a line. */
-export function detailOf(at: LineReader, summary: number, below: boolean, last: number): Detail | null {
+function detailOf(at: LineReader, summary: number, below: boolean, last: number): Detail | null {
   const { level } = at(summary);
   const step = below ? -1 : 1;
   const deeper = (line: number): boolean => line >= 1 && line <= last && at(line).level > level;
@@ -90,7 +90,7 @@ export function detailOf(at: LineReader, summary: number, below: boolean, last: 
 }
 
 /** The line that sums up the group a line is in at its own level. */
-export function summaryOf(at: LineReader, line: number, below: boolean, last: number): number | null {
+function summaryOf(at: LineReader, line: number, below: boolean, last: number): number | null {
   const { level } = at(line);
   if (level === 0) return null;
   const step = below ? 1 : -1;

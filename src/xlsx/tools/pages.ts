@@ -17,7 +17,7 @@ import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts
 
 // ---- The printer --------------------------------------------------------------------------------------------------------
 
-export type MeasuredPrinter = {
+type MeasuredPrinter = {
   /** Dots to the inch. All that follows is in dots, but for `screenRow`. */
   readonly dpi: number;
   /** A standard row of the workbook's standard font, and the same row on the screen in points. */
@@ -102,7 +102,7 @@ export const colDots = (width: number | null, { digit, defaultColumn }: Measured
 export const scaled = (dots: number, scale: number): number => Math.floor((dots * scale) / 100 + 0.5);
 
 /** The paper as it lies before the reader; null for a size that is not known. */
-export function paperDots(
+function paperDots(
   page: Pick<PageSetting, 'paperSize' | 'orientation'>,
   { dpi }: MeasuredPrinter,
 ): { readonly width: number; readonly height: number } | null {
@@ -195,7 +195,7 @@ type Titles = { readonly last: number; readonly dots: number };
  * The spans that lines are cut into. A page takes at least one line that shows, however high; hidden lines go where they
  * fall. `most` is how many pages there may be: past them the rest is not looked at.
  */
-export function breakLines(
+function breakLines(
   lines: readonly Run<number>[],
   scale: number,
   room: number,
@@ -242,8 +242,8 @@ export function breakLines(
 
 // ---- The layout ---------------------------------------------------------------------------------------------------------------------
 
-export const SCALE_MIN = 10;
-export const SCALE_MAX = 400;
+const SCALE_MIN = 10;
+const SCALE_MAX = 400;
 
 /** Excel numbers pages no further. */
 const MOST_PAGES = 32_767;
@@ -362,7 +362,7 @@ export function breaksOf(
 export type ShapePaper = Pick<PrintSheet, 'page' | 'margins' | 'options' | 'areas' | 'titles' | 'manual'>;
 
 /** What a sheet's part does not say. */
-export type ShapeFacts = {
+type ShapeFacts = {
   /** How far the sheet goes. */
   readonly extent: PrintSheet['extent'];
   readonly font: StandardFont;

@@ -15,7 +15,7 @@ import type { HeaderFooter, Margins, Orientation, PageSetting, PrintOptions } fr
 
 // ---- Papers -----------------------------------------------------------------------------------------------------------
 
-export type Paper = {
+type Paper = {
   /** Excel's number for it. */
   readonly id: number;
   readonly words: string;
@@ -90,9 +90,9 @@ export const HF_TEXTS = ['oddHeader', 'oddFooter', 'evenHeader', 'evenFooter', '
 // ---- Read ------------------------------------------------------------------------------------------------------------------
 
 /** The attributes of a `pageSetup`, in the file's order. */
-export type PageSetup = ReadonlyMap<string, string>;
+type PageSetup = ReadonlyMap<string, string>;
 
-export type FileBreak = {
+type FileBreak = {
   /** The row or column that a page ends after. */
   readonly id: number;
   /** Put in by hand. */

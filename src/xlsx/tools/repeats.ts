@@ -10,7 +10,7 @@ import type { PlainCellValue } from '../numbers/types.ts';
 export type ComparedCell = { readonly value: PlainCellValue; readonly shown: string };
 
 /** Two cells are the same exactly when their keys are. TRUE and FALSE are their words. */
-export function cellKey(cell: ComparedCell | undefined): string {
+function cellKey(cell: ComparedCell | undefined): string {
   const value = cell?.value;
   if (!value || value.kind === 'blank' || value.v === '') return 'blank';
   switch (value.kind) {

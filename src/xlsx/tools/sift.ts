@@ -25,7 +25,7 @@ const DATES_URI = '{1AD28BCE-077C-4C59-8B6E-1921CE8616D4}';
 const SIFTS = ['filters', 'customFilters', 'top10', 'dynamicFilter', 'colorFilter', 'iconFilter'];
 
 /** One `filterColumn`, given its start tag. */
-export function readColumn(text: string, tag: TagRecord): SiftColumn {
+function readColumn(text: string, tag: TagRecord): SiftColumn {
   const xml = text.slice(tag.start, endOf(text, tag));
   const inner = innerOf(text, tag);
   return { colId: numberAttr(tag, 'colId') ?? 0, xml, ...keptBack(inner) };
@@ -191,7 +191,7 @@ export const refOf = ({ top, left, bottom, right }: Area): string => {
   return `${corner(top, left)}:${corner(bottom, right)}`;
 };
 
-export type SiftWritten = {
+type SiftWritten = {
   readonly p: string;
   /** The start tag that it had. */
   readonly head: string | null;

@@ -19,7 +19,7 @@ export type SiftCell = {
 };
 
 /** The colour that a format of the stylesheet holds. */
-export type ColourOf = (dxfId: number | null) => string | null;
+type ColourOf = (dxfId: number | null) => string | null;
 
 const EMPTY: SiftCell = { value: { kind: 'blank', v: null }, shown: '', date: null, fill: null, font: null };
 
@@ -85,7 +85,7 @@ function conditionTest({ op, val }: SiftCondition): Meets {
 export const meetsCondition = (cell: SiftCell, condition: SiftCondition): boolean => conditionTest(condition)(cell);
 
 /** Whether one of the dates picked takes in a day. */
-export const coversDay = ({ year, month, day, group }: SiftDate, { y, m, d }: Today): boolean =>
+const coversDay = ({ year, month, day, group }: SiftDate, { y, m, d }: Today): boolean =>
   year === y && (group === 'year' || (month === m && (group === 'month' || day === d)));
 
 /** Thousands of values may be picked, and as many cells held to them: each is looked up, and only then compared. */
@@ -108,7 +108,7 @@ function valuesTest({ values, blank, dates }: Extract<SiftColumn, { readonly kin
 }
 
 /** What a settled column asks of each of its cells. */
-export function columnTest(column: SiftColumn, colours: ColourOf): Meets {
+function columnTest(column: SiftColumn, colours: ColourOf): Meets {
   switch (column.kind) {
     case 'none':
       return () => true;

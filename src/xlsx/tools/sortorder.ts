@@ -10,13 +10,13 @@ const RANK = { n: 0, s: 1, b: 2, e: 3 } as const;
 
 type Filled = Exclude<PlainCellValue, { readonly kind: 'blank' }>;
 
-export type OrderOptions = { readonly matchCase?: boolean };
-export type OrderKey = { readonly descending: boolean };
+type OrderOptions = { readonly matchCase?: boolean };
+type OrderKey = { readonly descending: boolean };
 
 const isSmall = (char: string): boolean => char.toUpperCase() !== char;
 
 /** Two texts that differ in nothing but capitals: the one whose letter is small at the first such place comes first. */
-export function caseOrder(a: string, b: string): -1 | 0 | 1 {
+function caseOrder(a: string, b: string): -1 | 0 | 1 {
   const others = [...b];
   for (const [at, char] of [...a].entries()) {
     const other = others[at];
@@ -41,7 +41,7 @@ function textOrder(a: string, b: string, matchCase: boolean): -1 | 0 | 1 {
 }
 
 /** Two cells that hold something, A to Z. */
-export function compareValues(a: Filled, b: Filled, { matchCase = false }: OrderOptions = {}): number {
+function compareValues(a: Filled, b: Filled, { matchCase = false }: OrderOptions = {}): number {
   if (a.kind === 's' && b.kind === 's') return textOrder(a.v, b.v, matchCase);
   if (a.kind !== b.kind) return RANK[a.kind] < RANK[b.kind] ? -1 : 1;
   if (a.kind === 'e') return 0;

@@ -70,7 +70,7 @@ function cutAtSeparators(text: string, options: CutOptions): readonly string[] {
 export const ORDERS: readonly string[] = ['dmy', 'mdy', 'ymd', 'myd', 'dym', 'ydm'];
 
 /** A year written with so many figures: 29 is 2029, 30 is 1930. */
-export const fullYear = (y: number, digits: number): number => (digits > 2 ? y : y < 30 ? 2000 + y : 1900 + y);
+const fullYear = (y: number, digits: number): number => (digits > 2 ? y : y < 30 ? 2000 + y : 1900 + y);
 
 const isLeap = (y: number): boolean => (y % 4 === 0 && y % 100 !== 0) || y % 400 === 0;
 const daysIn = (y: number, m: number): number =>
@@ -98,7 +98,7 @@ export function trailingMinus(piece: string): number | null {
   return found ? -Number(found[1]!.replaceAll(',', '')) : null;
 }
 
-export type OwnMarks = { readonly decimal?: string; readonly thousands?: string };
+type OwnMarks = { readonly decimal?: string; readonly thousands?: string };
 
 /** The piece with "." for its point and "," between its thousands; one that is no number so stays as it is. */
 export function withOwnSeparators(piece: string, { decimal = '.', thousands = ',' }: OwnMarks): string {

@@ -48,7 +48,7 @@ export type ListRow = {
   readonly key: GroupKey;
 };
 
-export type TotalledGroup = { readonly first: number; readonly last: number; readonly text: string };
+type TotalledGroup = { readonly first: number; readonly last: number; readonly text: string };
 
 type Refused = { readonly why: string };
 

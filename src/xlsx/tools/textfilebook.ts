@@ -30,7 +30,7 @@ export type TextFormula = {
   readonly field: string;
 };
 
-export type WorkbookOptions = {
+type WorkbookOptions = {
   /** The sheet's name. */
   readonly name: string;
   readonly ctx: FieldContext;
@@ -41,7 +41,7 @@ export type WorkbookOptions = {
   readonly id?: (() => string) | undefined;
 };
 
-export type TextWorkbook = {
+type TextWorkbook = {
   readonly ok: true;
   readonly bytes: Uint8Array;
   /** The text of the sheet's part, which is large. */

@@ -7,7 +7,7 @@ import { interpret, MAX_TEXT, REFUSE_SIGN_FORMULA } from '../numbers/typing.ts';
 
 export type FieldContext = { readonly locale: Partial<TypingLocale>; readonly today: Today };
 
-export type FieldFormula = {
+type FieldFormula = {
   /** With its "=". */
   readonly formula: string;
   /** What the field is where that cannot be read as a formula. */
@@ -23,7 +23,7 @@ export type FieldCell = PlainCellValue & {
   readonly unlike?: string;
 };
 
-export type FieldRefusal = { readonly refused: string };
+type FieldRefusal = { readonly refused: string };
 
 /** The errors Excel keeps as rich values, and #GETTING_DATA, which it keeps as another error. */
 const RICH_ERRORS: ReadonlySet<string> = new Set([
@@ -63,7 +63,7 @@ export function fieldValue(field: string, ctx: FieldContext): FieldFormula | Fie
 }
 
 /** The formula Excel makes of a field led by +, - or @; null for text. */
-export function signFormula(field: string): string | null {
+function signFormula(field: string): string | null {
   if (field.startsWith('@')) return /^@[\p{L}_][\p{L}\p{N}_.]*\(/u.test(field) ? `=${field.slice(1)}` : null;
   let formula = '=';
   let quoted = false;

@@ -23,21 +23,21 @@ import {
 } from './textfile.ts';
 import { fieldOf, newLine, readLine, separated, type TextLine, writtenField } from './textfilelines.ts';
 
-export type OpenedText = {
+type OpenedText = {
   /** The file's own bytes. */
   readonly disk: Uint8Array;
   /** What its lines were read as. */
   readonly readAs: TextKindKey;
 };
 
-export type SheetSides = {
+type SheetSides = {
   readonly opened: SheetSide;
   readonly now: SheetSide;
   /** The rows and columns put in and taken out between the two, in order. */
   readonly changes: readonly LineChange[];
 };
 
-export type SheetSide = { readonly reader: Reader; readonly sheet: ReaderSheet };
+type SheetSide = { readonly reader: Reader; readonly sheet: ReaderSheet };
 
 export function keptText({ disk, readAs }: OpenedText, kind: TextKindKey, sides: SheetSides): WrittenText {
   const same = kindOf(kind).code === kindOf(readAs).code && kindOf(kind).mark === kindOf(readAs).mark;

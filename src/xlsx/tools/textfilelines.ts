@@ -19,7 +19,7 @@ export type TextLine = {
   open: boolean;
 };
 
-export type Separated = {
+type Separated = {
   /** What stands between two fields: one character. */
   readonly sep: string;
   /** Where the first line begins. */

@@ -50,7 +50,7 @@ function markupIn(text: string): ReadonlyMap<string, string> {
 }
 
 /** What a part of conversations is written over: its text, and what it says. */
-export type KnownThreads = { readonly text: string; readonly threads: readonly Thread[] };
+type KnownThreads = { readonly text: string; readonly threads: readonly Thread[] };
 
 /** The part of a sheet's conversations, in the order given; null for none. */
 export function threadsPart(threads: readonly Talk[], known: KnownThreads | null = null): string | null {

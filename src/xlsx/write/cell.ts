@@ -39,8 +39,6 @@ import type {
   WrittenValue,
 } from './types.ts';
 
-export { richValueRecord } from '../read/rich.ts';
-
 // ---- Cells written new ----
 
 /** A cell's markup, or "" when nothing needs to be written. `keep` holds the attributes of the cell it replaces. */
@@ -75,7 +73,7 @@ export function emptyCell(ref: string, s: number, keep: readonly Attribute[]): s
   return `<c${startAttrs(ref, s, [], keep)}/>`;
 }
 
-export function typedFormulaMarkup(ref: string, s: number, value: TypedFormula, keep: readonly Attribute[]): string {
+function typedFormulaMarkup(ref: string, s: number, value: TypedFormula, keep: readonly Attribute[]): string {
   const answer = value.result;
   if (!answer) throw new Error(`edit: ${ref}'s formula has no answer to write`);
   const rich = answer.rich ?? null;
@@ -104,7 +102,7 @@ export function spilledMarkup(ref: string, s: number, value: SpilledValue, keep:
   return cell(ref, s, typeMark(value.result), keep, valueTag(answerText(value.result)));
 }
 
-export function whatIfMarkup(ref: string, s: number, value: WhatIfValue, keep: readonly Attribute[]): string {
+function whatIfMarkup(ref: string, s: number, value: WhatIfValue, keep: readonly Attribute[]): string {
   const answer = value.result;
   if (!answer || answer.kind === 's' || (answer.kind as string) === 'blank') {
     throw new Error(`edit: ${ref}'s what-if answer cannot be written`);
@@ -227,12 +225,12 @@ export function withStyle(tag: string, s: number): string {
 }
 
 /** A cell's start tag with its rich value's mark or number, or with none. */
-export function withVm(tag: string, vm: string | number | null): string {
+function withVm(tag: string, vm: string | number | null): string {
   return tagWithAttr(tag, 'vm', vm === null ? null : String(vm), ['cm', 't', 's', 'r']);
 }
 
 /** Attributes of a formula's start tag: a missing one stays as it was, null takes one away. */
-export type FormulaAttrs = {
+type FormulaAttrs = {
   readonly aca?: string | null | undefined;
   readonly ref?: string | null | undefined;
   readonly ca?: string | null | undefined;
@@ -261,7 +259,7 @@ function withFormulaAttr(tag: string, name: string, value: string | null, after:
 // ---- The marks of rich values ----
 
 /** What a cell's `vm` holds until its rich value has a number. */
-export function placedMark(rich: RichError): string {
+function placedMark(rich: RichError): string {
   return PLACED + keyOf(rich);
 }
 

@@ -28,7 +28,7 @@ export function colsProblem(text: string): string | null {
 }
 
 /** The column elements of a column list, in the order written. */
-export function colsOf(text: string, list: TagRecord): ColumnElement[] {
+function colsOf(text: string, list: TagRecord): ColumnElement[] {
   if (list.empty) return [];
   return findTags(text, 'col', list.end, closeOf(text, list)?.at).map(tag => {
     const min = Number(tag.attrs.get('min')) || 1;
@@ -162,7 +162,7 @@ export function colsSplice(
 }
 
 /** One column element, from the attributes it had, those that are set and those that go. */
-export function colTag(own: Iterable<Attribute>, set: ReadonlyMap<string, string>, drop: ReadonlySet<string>): string {
+function colTag(own: Iterable<Attribute>, set: ReadonlyMap<string, string>, drop: ReadonlySet<string>): string {
   const attrs: Attribute[] = [...own]
     .filter(([name]) => !drop.has(name))
     .map(([name, value]) => [name, set.get(name) ?? value]);

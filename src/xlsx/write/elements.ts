@@ -7,7 +7,7 @@ import { findTag, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 
 /** An element's end tag; both positions are the start tag's end for an element that closes on itself. */
-export type Close = { readonly at: number; readonly end: number };
+type Close = { readonly at: number; readonly end: number };
 
 /** The end tag that belongs to a start tag, or null when the element is never closed. */
 export function closeOf(text: string, tag: TagRecord): Close | null {
@@ -51,7 +51,7 @@ export function innerOf(text: string, tag: TagRecord): string {
 }
 
 /** A sheet's cell table: its start tag, and the end tag that is the first after it, since cells hold no other. */
-export type CellTable = { readonly tag: TagRecord; readonly close: Close };
+type CellTable = { readonly tag: TagRecord; readonly close: Close };
 
 /**
  * Finds the cell table. `from` may name a place known to lie inside it (the end of the last row), which saves walking

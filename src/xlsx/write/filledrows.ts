@@ -13,7 +13,7 @@ import type { FilledColumn, FilledRun } from './types.ts';
 const CLOSE = '</row>';
 
 /** Neighbouring rows as one text, and the number of the first. */
-export type FilledSpan = { readonly first: number; readonly insert: string; readonly rows: readonly RowEntry[] };
+type FilledSpan = { readonly first: number; readonly insert: string; readonly rows: readonly RowEntry[] };
 
 export function* filledSpans({ top, bottom, columns }: FilledRun): Generator<FilledSpan> {
   const cells = columns.map(cellsOfColumn);

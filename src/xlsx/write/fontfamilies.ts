@@ -46,7 +46,7 @@ const FACES: readonly (readonly [family: number, faces: readonly string[]])[] = 
 ];
 
 /** Face, by its exact name, to its family: 1 roman, 2 swiss, 3 modern, 4 script. */
-export const FAMILIES: ReadonlyMap<string, number> = new Map(
+const FAMILIES: ReadonlyMap<string, number> = new Map(
   FACES.flatMap(([family, faces]) => faces.map(face => [face, family] as const)),
 );
 

@@ -14,7 +14,7 @@ import { sameName } from './sheetnames.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 
 /** One place of a standing change, with the sheet it is on: lines inserted or deleted side by side. */
-export type LineStep = { readonly c: LineChange; readonly target: ShiftTarget };
+type LineStep = { readonly c: LineChange; readonly target: ShiftTarget };
 
 /** Lines that were inserted side by side and are left, with the opened line they are like; 0 for none. */
 export type MadeLines = { readonly at: number; readonly count: number; readonly like: number };

@@ -21,7 +21,7 @@ import { applySplices, opened, tagWithAttr } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
 /** A sheet's formulas, how its own cells moved, and how those did that the formulas read. */
-export type MovingFormulas = {
+type MovingFormulas = {
   readonly text: string;
   readonly formulas: readonly FormulaInPart[];
   readonly own: SheetMoves;
@@ -32,7 +32,7 @@ export type MovingFormulas = {
 export const movedFormula = (text: string, reads: MovesRead): FormulaRewrite =>
   plainMoved(text, reads) ?? movedReferences(text, (sheet, ref) => reads(sheet).area(ref));
 
-export type MovedFormulas = {
+type MovedFormulas = {
   /** The spans to replace, in the order of the part. Formulas whose cells are gone are left out. */
   readonly splices: readonly Splice[];
   /** The formulas as they are now; null where one is of a kind that has to be read again. */

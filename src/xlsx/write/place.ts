@@ -148,7 +148,7 @@ export function noteText(words: string, rPr: string = NOTE_RPR, pre = ''): strin
 // ---- A new sheet ----
 
 /** The page margins of Excel's blank sheet. */
-export const BLANK_MARGINS = '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>';
+const BLANK_MARGINS = '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>';
 
 /**
  * A blank sheet in the form of another sheet of the same workbook; null when that sheet has sizes of its own, which a

@@ -315,7 +315,7 @@ export function moveFormula(text: string, move: BlockMove, onSheet: OnSheet): Fo
   });
 }
 
-export type AcrossContext = {
+type AcrossContext = {
   /** Which of the two sheets a prefix (null for none) means, seen from where the formula was. */
   readonly at: (sheet: SheetSpan | null) => 'src' | 'dst' | null;
   /** The formula is one of the block's own and went with it. */

@@ -572,7 +572,7 @@ function changedCell(text: string, cell: CellRecord, edit: ReplayEdit): string {
 }
 
 /** The text of a cell written new, or kept though it holds nothing; "" for one that goes. */
-export function markupOf(edit: ReplayEdit, ref: string, kept: readonly Attribute[]): string {
+function markupOf(edit: ReplayEdit, ref: string, kept: readonly Attribute[]): string {
   if (edit.drop) return '';
   if (edit.styleOnly || edit.emptied) return emptyCell(ref, edit.s ?? 0, kept);
   return cellMarkup(ref, edit.s ?? 0, edit.value as WrittenValue, kept);
@@ -585,7 +585,7 @@ function withSpans(tag: string, left: number, right: number): string {
 }
 
 /** A row's start tag with a format of its own; format 0 is written too. */
-export function rowStyled(rowTag: string, s: number): string {
+function rowStyled(rowTag: string, s: number): string {
   const spans = attributeSpans(rowTag, 0, rowTag.length);
   const place = spans.find(span => span.name === 'spans') ?? spans.find(span => span.name === 'r');
   const styled = spans.some(span => span.name === 's')
@@ -595,7 +595,7 @@ export function rowStyled(rowTag: string, s: number): string {
 }
 
 /** A row's start tag with attributes of its own changed, added, or taken away for null. */
-export function rowWith(rowTag: string, set: RowAttributes): string {
+function rowWith(rowTag: string, set: RowAttributes): string {
   if (!readTag(rowTag, 0)) throw new Error('edit: a row tag that does not read');
   const changes = [...set].map(([name, value]) => {
     return [name, typeof value === 'number' ? numberText(value) : value] as const;

@@ -21,8 +21,6 @@ import {
   withColon,
 } from './splice.ts';
 
-export { endOf };
-
 /** The elements after the cell table, in the order of the file format. */
 export const AFTER_DATA: readonly string[] = [
   'sheetCalcPr',
@@ -87,7 +85,7 @@ export type TopElement = {
 export type Markup = string | ((prefix: string) => string);
 
 /** Attributes to set; null takes one away. */
-export type AttrChanges = ReadonlyMap<string, string | null>;
+type AttrChanges = ReadonlyMap<string, string | null>;
 
 /** The elements after the cell table, in the order they stand. */
 export function topLevel(text: string): TopElement[] {

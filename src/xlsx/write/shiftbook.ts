@@ -34,21 +34,21 @@ import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
 import { contentTypes, workbookRels } from './structure.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 
-export { changeWords, MAX_INSERT, naming, shiftProblem } from './shiftgate.ts';
+export { changeWords, naming, shiftProblem } from './shiftgate.ts';
 
 const NAMES: ReadonlySet<string> = new Set(['definedName']);
 const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 
 /** The workbook as it was opened, with the sheets copied since, and how its sheets' parts are moved. */
-export type MovingBook = {
+type MovingBook = {
   readonly book: ShiftBook;
   readonly moves: BookMoves;
   /** A sheet's part as the changes leave it; null for one that reads as it did. */
   readonly sheet: (part: string) => MovedSheet | null;
 };
 
-export type MovedBook = {
+type MovedBook = {
   /** Every part that changes: its name to its new text, or to null for a part that goes. */
   readonly texts: ReadonlyMap<string, string | null>;
   /** The sheets among them. */
@@ -266,7 +266,7 @@ const TELL_PLACES = [...functionsThat(({ tells }) => tells === 'place')];
 const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
 /** One more change of a sheet's lines, at however many places, and how all sheets had moved before it. */
-export type NextChange = {
+type NextChange = {
   readonly target: SheetKey;
   readonly lines: AxisMoves;
   readonly before: (sheet: SheetKey) => SheetMoves;

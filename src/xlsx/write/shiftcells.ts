@@ -8,7 +8,7 @@ import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { attrValueSpan } from './splice.ts';
 
 /** A cell's start, and where its address lies: letters, digits, and the quote that ends it. */
-export type CellSpot = {
+type CellSpot = {
   readonly start: number;
   /** It has an address. The places below count only then. */
   readonly named: boolean;

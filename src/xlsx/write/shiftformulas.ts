@@ -28,7 +28,7 @@ import type { LineChange } from './types.ts';
 // ---- Formula elements ----
 
 /** An element that holds a formula's text: its start tag, where its raw text lies, its end, and the text decoded. */
-export type FormulaElement = {
+type FormulaElement = {
   readonly tag: TagRecord;
   readonly from: number;
   readonly to: number;

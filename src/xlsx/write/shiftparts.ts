@@ -58,7 +58,7 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
 /** A text inside a note's shape. */
 type Piece = { readonly from: number; readonly to: number };
 
-export type NoteShape = {
+type NoteShape = {
   /** Its cell, counted from 0. */
   readonly row: number;
   readonly col: number;
@@ -109,7 +109,7 @@ export function vmlShapes(text: string): { readonly notes: readonly NoteShape[];
 
 // ---- Formulas and blocks in any part ----
 
-export type ShiftedElements = {
+type ShiftedElements = {
   readonly text: string;
   /** A reference became #REF!. */
   readonly lost: boolean;

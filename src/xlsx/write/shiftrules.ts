@@ -53,7 +53,7 @@ export function movedSqref(
 /** A piece of text in a part; `quoted` for an attribute's value. */
 type Held = { readonly from: number; readonly to: number; readonly text: string; readonly quoted: boolean };
 
-export type AnchoredItem = {
+type AnchoredItem = {
   readonly what: 'rule' | 'dropdown';
   readonly tag: TagRecord;
   readonly end: number;
@@ -186,7 +186,7 @@ const spliceOf = (text: string, { from, to, quoted }: Held, now: string): Splice
   insert: quoted ? valueAt(text, from, now) : encodeFormula(now),
 });
 
-export type AnchoredProblem = {
+type AnchoredProblem = {
   readonly what: AnchoredItem['what'];
   /** Its cells as written. */
   readonly sqref: string;

@@ -10,25 +10,15 @@ import { colName, parseRange, parseRef } from '../read/sheet.ts';
 import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
-import {
-  axisEnd,
-  lastLine,
-  moveArea,
-  moveIndex,
-  growArea as moveRuleArea,
-  moveSpan,
-  type OnSheet,
-  shiftFormula,
-} from './refshift.ts';
+import { axisEnd, lastLine, moveArea, moveIndex, moveSpan, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { type TopElement, topLevelFrom } from './sheetxml.ts';
 import { formulaElements, mayNameSheets } from './shiftformulas.ts';
-import { anchoredItem, anchoredSplices, areasOf, movedSqref, sqrefOf } from './shiftrules.ts';
+import { anchoredItem, anchoredSplices, areasOf, movedSqref } from './shiftrules.ts';
 import { applySplices, attrValueSpan, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
-export { anchoredProblem } from './shiftrules.ts';
-export { areasOf, movedSqref, moveRuleArea, sqrefOf };
+export { areasOf, movedSqref };
 
 /**
  * Where everything after the cells begins; 0 for a sheet without any. `inCells` may name a place known to lie among them.

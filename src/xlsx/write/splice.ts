@@ -33,7 +33,7 @@ export function spliced(text: string, splices: readonly Splice[], overlap: strin
 // ---- Attributes in place ----
 
 /** Where an attribute lies in its start tag. */
-export type AttributeSpan = {
+type AttributeSpan = {
   readonly name: string;
   /** The white space before its name. */
   readonly space: number;
@@ -167,7 +167,7 @@ export const escapeTextAttr = (s: string): string => escapeAttr(spelt(s));
 const spelt = (s: string): string => s.replace(SPELT_LIKE, '_x005F_').replace(UNWRITABLE_UNIT, hex4);
 
 /** One 16-bit unit spelt out, as Excel spells what XML cannot carry. */
-export function hex4(ch: string): string {
+function hex4(ch: string): string {
   return `_x${ch.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}_`;
 }
 

@@ -23,8 +23,8 @@ import {
 import type { Attribute, ListedSheet, PartRename, RenameMap, SheetListPlan, Splice } from './types.ts';
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
-export const WORKSHEET_REL = `${RELATIONSHIPS}/worksheet`;
-export const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
+const WORKSHEET_REL = `${RELATIONSHIPS}/worksheet`;
+const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
 
 function splice(text: string, splices: readonly Splice[]): string {
   return spliced(text, splices, 'structure: two splices overlap — refusing to write a part');
@@ -169,7 +169,7 @@ function viewSplices(
 
 // ---- Relationships and content types ----
 
-export type NewSheetRel = { readonly rid: string; readonly target: string };
+type NewSheetRel = { readonly rid: string; readonly target: string };
 
 /** A relationships part with worksheets added, and any relationships taken away by id. */
 export function workbookRels(text: string, add: readonly NewSheetRel[], remove: readonly string[]): string {
@@ -214,7 +214,7 @@ function listSplices(text: string, list: Holder, gone: readonly TagRecord[], mad
 
 // ---- docProps/app.xml ----
 
-export type SheetTitles = {
+type SheetTitles = {
   /** The names of the worksheets now, in order. */
   readonly worksheets: readonly string[];
   /** The names of the chart sheets now, in order. */

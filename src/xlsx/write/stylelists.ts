@@ -16,9 +16,9 @@ export const NO_LIST =
 const NO_CELL_STYLES =
   'This workbook keeps no cell styles, so a link cannot be given its look here. Nothing has been changed.';
 
-export type StyleItem = { readonly start: number; readonly end: number; readonly text: string };
+type StyleItem = { readonly start: number; readonly end: number; readonly text: string };
 
-export type StyleList = {
+type StyleList = {
   readonly tag: TagRecord;
   /** The offset of the list's end tag. */
   readonly close: number;
@@ -26,7 +26,7 @@ export type StyleList = {
 };
 
 /** The first list of that name with its items as written; null when it is missing, closes on itself or never closes. */
-export function listOf(text: string, local: string, item: string): StyleList | null {
+function listOf(text: string, local: string, item: string): StyleList | null {
   const tag = findTag(text, local);
   const close = tag && !tag.empty ? closeOf(text, tag) : null;
   if (!tag || !close) return null;
@@ -37,7 +37,7 @@ export function listOf(text: string, local: string, item: string): StyleList | n
   return { tag, close: close.at, items };
 }
 
-export type FormatItem = {
+type FormatItem = {
   readonly start: number;
   readonly end: number;
   readonly tag: TagRecord;
@@ -66,7 +66,7 @@ export const xfTexts = (text: string | null): readonly string[] =>
   cellXfsOf(text ?? '')?.items.map(({ start, end }) => (text ?? '').slice(start, end)) ?? [];
 
 /** What a stylesheet has, read once for all the replays that begin with its text. */
-export type Stylesheet = {
+type Stylesheet = {
   readonly text: string;
   readonly formats: NonNullable<ReturnType<typeof cellXfsOf>>;
   /** The first cell format of each signature. */

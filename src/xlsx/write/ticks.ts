@@ -27,7 +27,7 @@ export const FIRST_BAGS = [
 
 // ---- Which complements are tick boxes -------------------------------------------------------------------------------
 
-export type Bag = {
+type Bag = {
   readonly type: string;
   /** The other bags it names, by key. */
   readonly refs: ReadonlyMap<string, number>;
@@ -39,7 +39,7 @@ const BAG_ID = /<(?:[\w.-]+:)?bagId(?: k="([^"]*)")?>\s*(\d+)\s*<\//g;
 const MAPPED = /<((?:[\w.-]+:)?a) k="MappedFeaturePropertyBags">([\s\S]*?)<\/\1>/g;
 
 /** The bags of a part; each is known by its place. */
-export function bagsIn(text: string): readonly Bag[] {
+function bagsIn(text: string): readonly Bag[] {
   return findTags(text, 'bag').map(tag => {
     const end = tag.empty ? tag.end : text.indexOf(`</${tag.name}>`, tag.end);
     const inner = end < 0 ? '' : text.slice(tag.end, end);

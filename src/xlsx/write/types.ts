@@ -23,13 +23,13 @@ export type { Splice };
 export type CellValue = PlainCellValue | SpeltNumber;
 
 /** A number as a macro put it in, spelt as Excel spells it. */
-export type SpeltNumber = { readonly kind: 'n'; readonly v: number; readonly spelt?: string | null };
+type SpeltNumber = { readonly kind: 'n'; readonly v: number; readonly spelt?: string | null };
 
 /** What a formula came to. */
 export type FormulaAnswer = Exclude<PlainCellValue, { readonly kind: 'blank' }>;
 
 /** The extra facts of an answer: the rich error Excel keeps for it, and whether the formula reads a #SPILL!. */
-export type AnswerMarks = { readonly rich?: RichError | null; readonly ca?: boolean };
+type AnswerMarks = { readonly rich?: RichError | null; readonly ca?: boolean };
 
 /** A formula typed here. */
 export type TypedFormula = {

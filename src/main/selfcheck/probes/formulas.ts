@@ -4,7 +4,7 @@ import { type Hands, handsOn } from '../hands.ts';
 import type { FamilyKit } from '../types.ts';
 import { type DrawnTexts, probe } from './index.ts';
 
-export type ArrayReading = {
+type ArrayReading = {
   readonly drawn: DrawnTexts;
   readonly bar: string;
   /** The bar shows a formula that stands in another cell, and the colour it is in. */
@@ -20,7 +20,7 @@ export type ArrayReading = {
   readonly offered: readonly string[];
 };
 
-export const READ_ARRAY = probe(`
+const READ_ARRAY = probe(`
   const bar = $('cellbar-text');
   return {
     drawn: drawn(),
@@ -36,7 +36,7 @@ export const READ_ARRAY = probe(`
   };
 `);
 
-export type FormulaHands = Hands & {
+type FormulaHands = Hands & {
   readonly reads: (passes: (reading: ArrayReading) => boolean, patience?: number) => Promise<ArrayReading>;
   /** Waits until the cells show these texts, "" for none, and answers what they show. */
   readonly shows: (texts: DrawnTexts) => Promise<readonly [same: boolean, shown: string]>;

@@ -2,7 +2,7 @@
 import { probe } from './index.ts';
 
 /** The mark in the corner of B2: its colour, and how far it is from the corner. */
-export type CornerReading = { readonly colour: string; readonly right: number; readonly top: number } | null;
+type CornerReading = { readonly colour: string; readonly right: number; readonly top: number } | null;
 
 type CellReading = {
   /** Newest first, each with its sheet. */

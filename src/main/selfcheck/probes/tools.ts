@@ -7,7 +7,7 @@ import { type Hands, handsOn } from '../hands.ts';
 import type { FamilyKit } from '../types.ts';
 import { type DrawnTexts, probe } from './index.ts';
 
-export type ToolReading = {
+type ToolReading = {
   /** The changes' own words, the newest first. */
   readonly changes: readonly string[];
   readonly note: string;
@@ -28,7 +28,7 @@ export type ToolReading = {
   } | null;
 };
 
-export const READ_TOOL = probe(`
+const READ_TOOL = probe(`
   const rows = all('.cv-format').filter(row => row.getBoundingClientRect().height > 0 && row.id.startsWith('ribbon-'));
   const [row] = rows;
   const buttons = row ? all(':scope > button', row) : [];
@@ -60,7 +60,7 @@ export const READ_TOOL = probe(`
   };
 `);
 
-export type ToolHands = Hands & {
+type ToolHands = Hands & {
   readonly reads: (passes: (reading: ToolReading) => boolean) => Promise<ToolReading>;
   /** Fills the boxes of the box that is open; with a press of Enter in the last of them where `enter` is asked. */
   readonly fill: (values: Readonly<Record<string, string>>, enter?: boolean) => Promise<void>;

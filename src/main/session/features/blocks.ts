@@ -34,7 +34,7 @@ export function lockedFor(session: SessionState, index: number, act: LockedAct):
   return key === null ? null : railOf(session).lockStops(key, act, null);
 }
 
-export type ListBlock = {
+type ListBlock = {
   readonly area: Area;
   /** The table that it is all of, or all of under the headings. */
   readonly table: SheetTable | null;
@@ -71,7 +71,7 @@ function allCapitals(cells: readonly (BlockCell | undefined)[]): boolean {
 }
 
 /** Whether a block's first row is headings. */
-export function guessHeadings({ prep }: SessionState, index: number, area: Area): boolean {
+function guessHeadings({ prep }: SessionState, index: number, area: Area): boolean {
   const { top, left, right, bottom } = area;
   if (top === bottom) return false;
   const cells = blockCells(prep, index, { ...area, bottom: top + 1 });

@@ -18,7 +18,7 @@ const MONEY_FORMATS: ReadonlySet<number> = new Set([5, 6, 7, 8, 37, 38, 39, 40, 
 
 const MOST_LINES = 4_000;
 
-export type ChartPlace = { readonly x: number; readonly y: number };
+type ChartPlace = { readonly x: number; readonly y: number };
 
 const isWhole = ({ top, left, bottom, right }: Area): boolean =>
   (top === 1 && bottom === MAX_ROW) || (left === 1 && right === MAX_COL);

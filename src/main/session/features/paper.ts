@@ -19,7 +19,7 @@ type Sent = Readonly<Record<string, unknown>>;
 const recordOf = (value: unknown): Sent => (typeof value === 'object' && value !== null ? (value as Sent) : {});
 const textOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? `${value}` : '');
 
-export type PaperPlace = { readonly ok: true; readonly key: SheetKey; readonly part: string; readonly now: PaperNow };
+type PaperPlace = { readonly ok: true; readonly key: SheetKey; readonly part: string; readonly now: PaperNow };
 
 export function paperAt(session: SessionState, index: number): PaperPlace | Refusal {
   const key = keyAt(session, index);

@@ -14,12 +14,12 @@ import { lockedFor, usedBlock } from './blocks.ts';
 
 type Removed = { readonly removed: number; readonly left: number; readonly said: string };
 
-export type RepeatsAnswer = SessionAnswer<Removed> | (Removed & { readonly ok: true });
+type RepeatsAnswer = SessionAnswer<Removed> | (Removed & { readonly ok: true });
 
 const saidOf = (removed: number, left: number): string =>
   `${removed} repeated ${removed === 1 ? 'row' : 'rows'} removed; ${left} ${left === 1 ? 'row is' : 'rows are'} left.`;
 
-export function removeRepeats(
+function removeRepeats(
   session: SessionState,
   index: number,
   range: string,

@@ -104,7 +104,7 @@ function changing(session: SessionState, index: number, ref: string, act: Locked
 
 // ---- Changing one ---------------------------------------------------------------------------------------------------------------
 
-export type SiftAnswer = SessionAnswer<{ readonly sifted: true; readonly hidden: number }>;
+type SiftAnswer = SessionAnswer<{ readonly sifted: true; readonly hidden: number }>;
 
 function applySift(
   session: SessionState,

@@ -19,7 +19,7 @@ type Answered = {
   readonly textAsNumbers?: boolean;
 };
 
-export type SortAnswer = SessionAnswer<{ readonly sorted: string; readonly recalculated: number }> | Question;
+type SortAnswer = SessionAnswer<{ readonly sorted: string; readonly recalculated: number }> | Question;
 
 const TEXT_NUMBERS: Question = {
   ok: false,

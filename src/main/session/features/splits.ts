@@ -24,7 +24,7 @@ import { type Question, readTyped } from './sorts.ts';
 type Answered = { readonly replace?: boolean };
 type Options = SplitOptions & Answered;
 
-export type SplitAnswer = SessionAnswer<{ readonly split: string }> | Question;
+type SplitAnswer = SessionAnswer<{ readonly split: string }> | Question;
 
 const REPLACE: Question = {
   ok: false,

@@ -68,7 +68,7 @@ function groupKeys(
 
 // ---- Putting them in -------------------------------------------------------------------------------------------------------------
 
-export type SubtotalsAnswer = SessionAnswer<{ readonly totalled: string; readonly groups: number }>;
+type SubtotalsAnswer = SessionAnswer<{ readonly totalled: string; readonly groups: number }>;
 
 function subtotals(session: SessionState, index: number, range: string, options: SubtotalOptions): SubtotalsAnswer {
   const block = blockOn(session, index, range);

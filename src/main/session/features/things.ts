@@ -38,7 +38,7 @@ const NO_PLACE = refused('That is not a place on the sheet.');
 // ---- Where things go ------------------------------------------------------------------------------------------------
 
 /** A sheet's lines as the grid draws them now; null where it cannot be laid out. */
-export type DrawnLines = {
+type DrawnLines = {
   readonly edges: Edges;
   /** A thing's own size from a corner on, with the rows that the screen draws higher than the file says. */
   readonly sized: (from: Corner, size: { readonly cx: number; readonly cy: number }) => ThingAnchor;
@@ -68,11 +68,7 @@ export function linesNow(session: SessionState, key: SheetKey): DrawnLines | nul
 }
 
 /** The two corners of a box of a size, the first of them given. */
-export function spanFrom(
-  from: Corner,
-  { cx, cy }: { readonly cx: number; readonly cy: number },
-  edges: Edges,
-): ThingAnchor {
+function spanFrom(from: Corner, { cx, cy }: { readonly cx: number; readonly cy: number }, edges: Edges): ThingAnchor {
   const { x, y } = placeOfCorner(from, edges);
   return { from, to: markerAt(x + cx, y + cy, edges) };
 }
@@ -90,7 +86,7 @@ export const readyWords = (words: string | null | undefined): string =>
 const wordsLang = ({ options: { locale } }: SessionState): string =>
   /^[a-z]{2,3}-[A-Z]{2}$/.test(locale.name) ? locale.name : 'en-US';
 
-export const newUuid = (session: SessionState): string => fromOutside(session, () => randomUUID().toUpperCase());
+const newUuid = (session: SessionState): string => fromOutside(session, () => randomUUID().toUpperCase());
 
 // ---- Putting things on ------------------------------------------------------------------------------------------------
 
@@ -130,7 +126,7 @@ function atCell(
   return 'why' in made ? refused(made.why) : putOn(session, on.key, made);
 }
 
-export type PictureFile = { readonly name?: string; readonly data?: string };
+type PictureFile = { readonly name?: string; readonly data?: string };
 
 /** Its bytes travel in the call, so that the journal brings it back when its file is gone. */
 const picture = (session: SessionState, index: number, ref: string, { name = '', data = '' }: PictureFile) =>
@@ -163,7 +159,7 @@ const wordBox = (session: SessionState, index: number, ref: string, given: strin
 
 // ---- Changing them ------------------------------------------------------------------------------------------------------
 
-export type Changed = {
+type Changed = {
   readonly key: SheetKey;
   readonly thing: ThingNow;
   /** Of one made here. */
@@ -190,7 +186,7 @@ function changing(session: SessionState, index: number, id: number, make: (chang
   return done(session, { relayout: true });
 }
 
-export type ThingBox = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+type ThingBox = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
 
 const thingPlace = (session: SessionState, index: number, id: number, { x, y, w, h }: ThingBox) =>
   changing(session, index, id, ({ key, thing, own, change }) => {

@@ -20,7 +20,7 @@ import { openSiftAtCell } from './sifts.ts';
 /** From the window's edges. */
 const EDGE = 8;
 
-export function closeLinesMenu(): void {
+function closeLinesMenu(): void {
   const menu = $('lines-menu');
   if (menu.contains(document.activeElement)) focusGrid();
   menu.hidden = true;

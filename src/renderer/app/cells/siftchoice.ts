@@ -28,7 +28,7 @@ export const SIFT_CONDITIONS: readonly (readonly [key: string, words: string, se
 export const SECOND = SIFT_CONDITIONS.slice(0, 10);
 
 /** The boxes of the menu's conditions. */
-export type Conditions = {
+type Conditions = {
   readonly op: string;
   readonly val: string;
   readonly and: boolean;

@@ -25,7 +25,7 @@ const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 // ---- The buttons ----------------------------------------------------------------------------------------------------------------
 
-export async function refreshSifts(): Promise<void> {
+async function refreshSifts(): Promise<void> {
   const { book, sheet, sheetView } = state;
   const still = shownNow('sheet');
   const isAsked = book !== null && sheet !== null && sheetView !== null;
@@ -89,7 +89,7 @@ export function openSiftAtCell(): boolean {
 
 // ---- The menu ---------------------------------------------------------------------------------------------------------------------
 
-export function closeSiftMenu(): void {
+function closeSiftMenu(): void {
   const menu = $('sift-menu');
   if (menu.contains(document.activeElement)) focusGrid();
   state.siftMenu = null;

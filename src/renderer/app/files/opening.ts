@@ -40,7 +40,7 @@ const GENERICS = ['monospace', 'serif', 'sans-serif'];
  * Which typefaces this computer has: a text set in one that is missing is as wide as in the family behind it. Three
  * families, because a face can be as wide as one of them by coincidence.
  */
-export function probeFonts(names: readonly string[]): Record<string, boolean> {
+function probeFonts(names: readonly string[]): Record<string, boolean> {
   const pen = document.createElement('canvas').getContext('2d');
   const width = (font: string): number => {
     pen!.font = font;
@@ -80,7 +80,7 @@ export function relabel(view: BookView): void {
   tell('tabsChanged');
 }
 
-export async function showBook(book: ShownBook): Promise<void> {
+async function showBook(book: ShownBook): Promise<void> {
   tell('bookLeft');
   note(null);
   Object.assign(state, {

@@ -68,7 +68,7 @@ function redraw(list: 'recent' | 'waiting-list', rows: readonly HTMLElement[]): 
   (same ?? alike[Math.min(at, rows.length - 1)] ?? $('open-workbook')).focus();
 }
 
-export function renderWaiting(rows: readonly WaitingRow[]): void {
+function renderWaiting(rows: readonly WaitingRow[]): void {
   $('waiting').hidden = rows.length === 0;
   redraw(
     'waiting-list',
@@ -99,7 +99,7 @@ function recentRow({ handle, label, folder, openedAt, pinned, available, reason,
   return row;
 }
 
-export function renderRecents(rows: readonly StartRow[]): void {
+function renderRecents(rows: readonly StartRow[]): void {
   const none = $('recent-empty');
   none.hidden = rows.length > 0;
   none.replaceChildren();

@@ -25,7 +25,7 @@ function fillList(
   $(id).replaceChildren(...options.map(([words, value]) => new Option(words, String(value))), other);
 }
 
-export function showFormatBar({ formats, readOnly }: Pick<ShownBook, 'formats' | 'readOnly'>): void {
+function showFormatBar({ formats, readOnly }: Pick<ShownBook, 'formats' | 'readOnly'>): void {
   const { numbers = [], fonts = [], sizes = [], colours = [], fills = [] } = formats ?? {};
   state.formats = { numbers, fonts, sizes, colours, fills };
   fillList(
@@ -104,7 +104,7 @@ async function formatOf({ book, sheet, active }: Chosen): Promise<CellFormat | n
 }
 
 /** Sets one property of the chosen cells, to a value or to what follows from the active cell's own format. */
-export async function formatSelection(
+async function formatSelection(
   attr: FormatProperty,
   wanted: Wanted,
   already = 'The chosen cells are so already.',

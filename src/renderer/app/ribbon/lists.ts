@@ -14,7 +14,7 @@ export type ListKey =
   | 'brackets'
   | 'text-how';
 
-export type ItemList = { readonly title: string; readonly items: readonly (readonly [string, ActionName])[] };
+type ItemList = { readonly title: string; readonly items: readonly (readonly [string, ActionName])[] };
 
 export const LISTS: Readonly<Record<ListKey, ItemList>> = {
   'paste-as': {

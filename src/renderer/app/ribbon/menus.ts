@@ -35,7 +35,7 @@ function boxOf({ id, kind, start, choices }: Pick<Field, 'id' | 'kind' | 'start'
   return box;
 }
 
-export function todayTyped(now = new Date()): string {
+function todayTyped(now = new Date()): string {
   const two = (part: number) => String(part).padStart(2, '0');
   return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
 }
@@ -179,7 +179,7 @@ function openerOf(which: string): HTMLElement | null {
 }
 
 /** Under its button; without one on screen, under the start of the row showing, or of the tabs when the rows are tucked. */
-export function placeMenu(menu: HTMLElement, opener: HTMLElement | null): void {
+function placeMenu(menu: HTMLElement, opener: HTMLElement | null): void {
   const bars = $('cv-bars');
   const frame = bars.getBoundingClientRect();
   const by = onScreen(opener) ? opener : null;

@@ -17,16 +17,16 @@ const ribbon: { chosen: TabKey; editable: boolean; tucked: boolean } = {
   tucked: false,
 };
 
-export const panelOf = (key: TabKey): ElementId => (key === 'cells' ? 'format-bar' : `ribbon-${key}`);
+const panelOf = (key: TabKey): ElementId => (key === 'cells' ? 'format-bar' : `ribbon-${key}`);
 
 /** A tab whose every control could only refuse is not there. */
 const isThere = (edits: boolean): boolean => ribbon.editable || !edits;
 
 /** The chosen tab comes back when its row can be used again. */
-export const shownTab = (): TabKey =>
+const shownTab = (): TabKey =>
   isThere(TABS.find(({ key }) => key === ribbon.chosen)!.edits) ? ribbon.chosen : 'screen';
 
-export function drawRibbon(): void {
+function drawRibbon(): void {
   const shown = shownTab();
   for (const { key, edits } of TABS) {
     const tab = $(`tab-${key}`);
@@ -43,7 +43,7 @@ export function drawRibbon(): void {
   tuck.ariaPressed = String(ribbon.tucked);
 }
 
-export function showRibbon(key: string): void {
+function showRibbon(key: string): void {
   const tab = TABS.find(one => one.key === key);
   if (!tab) return;
   closeMenu();
@@ -54,7 +54,7 @@ export function showRibbon(key: string): void {
   showEnds($(panelOf(tab.key)));
 }
 
-export function setTucked(on: boolean): void {
+function setTucked(on: boolean): void {
   if (on) closeMenu();
   ribbon.tucked = on;
   remember(TUCKED, on ? 'on' : '');

@@ -29,7 +29,7 @@ export type Control = {
 };
 
 /** A list of the format bar that changes what it shows. */
-export type Choice = { readonly select: ElementId; readonly tip: string };
+type Choice = { readonly select: ElementId; readonly tip: string };
 
 export type RowItem = Control | Choice | '|';
 
@@ -43,7 +43,7 @@ const control = (words: string, tip: string, action: ActionName, more: Partial<C
 const list = (words: string, tip: string, key: ListKey, id: ElementId, more: Partial<Control> = {}): Control =>
   control(words, tip, 'ribbon-list', { id, list: key, ...more });
 
-export type Tab = {
+type Tab = {
   readonly key: TabKey;
   readonly words: string;
   /** Everything on it changes the workbook: hidden where nothing may be changed. */

@@ -13,7 +13,7 @@ import { state } from '../state.ts';
 import type { Carried, Feature } from '../types.ts';
 import { closeMenu, openMenu, VAT_RATE, vatRate } from './menus.ts';
 
-export const runBooks = (tool: string, figures: ToolFigures = {}) =>
+const runBooks = (tool: string, figures: ToolFigures = {}) =>
   change(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
 
 /** What a box holds; a menu that has closed since holds nothing. */
@@ -85,7 +85,7 @@ async function whatIf(): Promise<void> {
 }
 
 /** A calculation command: what it changes is the answers, and how they are come by. */
-export async function calcChange(ask: Parameters<typeof applied>[0]): Promise<void> {
+async function calcChange(ask: Parameters<typeof applied>[0]): Promise<void> {
   if (state.book !== null && (await applied(ask))) showState();
 }
 

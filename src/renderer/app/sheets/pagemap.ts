@@ -10,7 +10,7 @@ import type { Feature } from '../types.ts';
 /** What is changed while the pages are being worked out asks for them once more, however many changes there are. */
 let waits: 'no' | 'asked' | 'again' = 'no';
 
-export async function refreshPageMap(): Promise<void> {
+async function refreshPageMap(): Promise<void> {
   const grid = gridNow();
   if (state.book === null || state.sheetView === null || grid === null) return;
   if (state.sheetView.layout.mode !== 'pageBreakPreview') {

@@ -137,7 +137,7 @@ function drawTabs(): void {
 
 // --- Renaming ------------------------------------------------------------------------------------------------------
 
-export async function startRename(index: number): Promise<void> {
+async function startRename(index: number): Promise<void> {
   const { book } = state;
   if (!book?.sheets[index] || !changeable()) return;
   closeTabMenu();

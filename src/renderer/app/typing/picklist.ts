@@ -13,7 +13,7 @@ import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 import { holdKeys } from './typeahead.ts';
 
-export function closePickMenu(): void {
+function closePickMenu(): void {
   $('pick-menu').hidden = true;
   $('pick-menu').replaceChildren();
 }

@@ -48,7 +48,7 @@ function putPointed(block: PointedBlock): void {
 }
 
 /** Whole lines from a heading, cells from a cell. */
-export function blockOf(a: Spot, b: Place): PointedBlock {
+function blockOf(a: Spot, b: Place): PointedBlock {
   const [top, bottom] = [Math.min(a.row, b.row), Math.max(a.row, b.row)];
   const [left, right] = [Math.min(a.col, b.col), Math.max(a.col, b.col)];
   if (a.on === 'col') return { whole: 'cols', left, right };

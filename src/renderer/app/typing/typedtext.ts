@@ -16,7 +16,7 @@ const SLACK = 4;
 type Coloured = readonly (TypedRef & { readonly colour: string })[];
 
 /** A text with its references in their colours. */
-export function painted(text: string, refs: Coloured): readonly (string | HTMLElement)[] {
+function painted(text: string, refs: Coloured): readonly (string | HTMLElement)[] {
   let at = 0;
   const pieces: (string | HTMLElement)[] = [];
   for (const ref of refs) {

@@ -34,7 +34,7 @@ import {
 import { inBar, isTypingBox, overCell, typeInto, typingBox } from './typingbox.ts';
 
 /** How an editor opens, besides its text. */
-export type Opening = {
+type Opening = {
   readonly inBar?: boolean;
   /** What of the text is chosen; the caret stands at its end without it. */
   readonly selection?: readonly [start: number, end: number];
@@ -46,7 +46,7 @@ export type Opening = {
 
 // --- Opening -------------------------------------------------------------------------------------------------------
 
-export function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): void {
+function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): void {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
   showWords(null);
@@ -189,7 +189,7 @@ export async function editRequested(request: Asked): Promise<void> {
 // --- Closing -------------------------------------------------------------------------------------------------------
 
 /** Ends the typing without putting anything in. */
-export function closeEditor(): void {
+function closeEditor(): void {
   if (state.editing === null) return;
   state.editing = null;
   clearTyping();
@@ -221,7 +221,7 @@ const keyboardIsHere = (): boolean => {
   return activeElement === document.body || isTypingBox(activeElement) || $('grid').contains(activeElement);
 };
 
-export async function cancelEdit(): Promise<void> {
+async function cancelEdit(): Promise<void> {
   const { editing } = state;
   if (editing === null) return;
   closeEditor();
@@ -289,7 +289,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
  * Puts in what is being typed, then moves on. False when it was refused, and for a second Enter while the first is on its
  * way.
  */
-export async function commitEdit(dr = 0, dc = 0, how: Move = {}): Promise<boolean> {
+async function commitEdit(dr = 0, dc = 0, how: Move = {}): Promise<boolean> {
   const { editing, book } = state;
   if (editing === null || book === null) return true;
   if (editing.committing) return false;

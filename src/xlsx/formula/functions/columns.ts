@@ -139,7 +139,7 @@ type Places = {
 };
 
 /** Ascending places: those of a key, and those that are in every answer. */
-export type PlacesFound = { readonly found: readonly number[]; readonly always: readonly number[] };
+type PlacesFound = { readonly found: readonly number[]; readonly always: readonly number[] };
 
 const NOWHERE: readonly number[] = [];
 

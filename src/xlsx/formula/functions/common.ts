@@ -36,8 +36,6 @@ import {
 } from '../values.ts';
 import { type ColumnPart, keptColumn } from './columns.ts';
 
-export { MISSING };
-
 /** The longest text a cell holds, in UTF-16 code units. */
 export const MAX_TEXT = 32767;
 
@@ -413,7 +411,7 @@ export function whole(n: number): number {
 }
 
 /** `half`: half away from zero; `up`: away from zero; `none`: toward zero. */
-export type Rounding = 'half' | 'up' | 'none';
+type Rounding = 'half' | 'up' | 'none';
 
 /** Rounds a number's fifteen-digit decimal form to so many decimals (negative: tens, hundreds …). */
 export function roundDecimal(n: number, places: number, mode: Rounding = 'half'): number {

@@ -25,7 +25,7 @@ export type List = {
   readonly column: Column | null;
 };
 
-export type Table = {
+type Table = {
   readonly height: number;
   readonly width: number;
   /** Rows and columns from 0. */
@@ -250,7 +250,7 @@ export function order(a: PlainValue, b: PlainValue, h: FunctionHelper): number {
   return h.compare(a, b) as number;
 }
 
-export type Direction = 'ascending' | 'descending';
+type Direction = 'ascending' | 'descending';
 
 const GAPS = 'an approximate lookup over a list with gaps or errors in it';
 

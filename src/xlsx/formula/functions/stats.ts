@@ -264,7 +264,7 @@ const mode: WorksheetFunction = (args, h) => {
 };
 
 /** The number met most often, among equals the one met first. */
-export function pickMode(list: readonly number[]): number | ErrorValue {
+function pickMode(list: readonly number[]): number | ErrorValue {
   spend(6 * list.length);
   // A map keeps its keys in the order they were first met.
   const counts = new Map<number, number>();

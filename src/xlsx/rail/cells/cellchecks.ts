@@ -13,7 +13,7 @@ import { sheetInfo } from '../identity.ts';
 import type { EntryValue, PlaceKey, RailState, Refusal, SheetKey } from '../types.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
 
-export type CellWanted = {
+type CellWanted = {
   /** Text, read as typing reads it. */
   readonly input?: string | undefined;
   /** Put in as it is. */

@@ -30,7 +30,7 @@ import type {
 import { firstCount, firstReached } from './cellchecks.ts';
 import { type MadeEntry, settleWraps, typedEntry } from './typing.ts';
 
-export type GatherOptions = { readonly today: Today | null; readonly locale: Partial<TypingLocale> };
+type GatherOptions = { readonly today: Today | null; readonly locale: Partial<TypingLocale> };
 
 /** A text is read as typing reads it; a copied value is put in as it is. */
 export type GivenValue = { readonly input?: string; readonly copied?: EntryValue };

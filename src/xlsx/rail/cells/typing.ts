@@ -32,7 +32,7 @@ import type {
 import { counted } from '../words.ts';
 
 /** The most cells an array formula of the older kind may be put over at once. */
-export const MAX_ARRAY_CELLS = 10_000;
+const MAX_ARRAY_CELLS = 10_000;
 
 export type TypeOptions = {
   readonly today?: Today | null;
@@ -101,7 +101,7 @@ function backToFile(rail: RailState, key: EntryKey, ref: string): RailResult {
 
 // ---- The entry --------------------------------------------------------------------------------------------------------------
 
-export type EntryOptions = Omit<TypeOptions, 'array'> & {
+type EntryOptions = Omit<TypeOptions, 'array'> & {
   /** Make the entry even when the cell would be as the file has it. */
   readonly keep?: boolean;
   /** The block an array formula of the older kind is entered over. */
@@ -325,7 +325,7 @@ function formatBrought(rail: RailState, sheet: SheetKey, text: string): number |
 export const originalValue = (rail: RailState, part: string, cell: CellRecord | null): CellValue =>
   cell ? fileValue(rail.reader, cell, cell.own ?? base(rail, part)) : { kind: 'blank', v: null };
 
-export const sameValue = (a: EntryValue, b: EntryValue): boolean =>
+const sameValue = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind && a.kind !== 'f' && b.kind !== 'f' && (a.v === b.v || (Number.isNaN(a.v) && Number.isNaN(b.v)));
 
 /** The file's cell has the very formula, entered in the same way. */
@@ -349,7 +349,7 @@ function shownInFile(rail: RailState, part: string, cell: CellRecord | null): st
 }
 
 /** Whether a cell holds anything now. */
-export function holdsNow(rail: RailState, part: string, row: number, col: number): boolean {
+function holdsNow(rail: RailState, part: string, row: number, col: number): boolean {
   const key = placeKey(part, row, col);
   const typed = entryAt(rail, 'value', key);
   if (typed) return typed.value.kind !== 'blank';
@@ -360,7 +360,7 @@ export function holdsNow(rail: RailState, part: string, row: number, col: number
 
 // ---- Where an array formula of the older kind goes --------------------------------------------------------------------------------
 
-export function arrayPlace(
+function arrayPlace(
   rail: RailState,
   sheet: SheetKey,
   row: number,

@@ -38,7 +38,7 @@ const isSigned = (rail: RailState, part: string): boolean =>
   [...readRels(rail.book.pkg, part).values()].some(({ type }) => /signature/i.test(type));
 
 /** Why no module can be put in at all, whatever is in it; null when one can. */
-export function codeProblem(rail: RailState): string | null {
+function codeProblem(rail: RailState): string | null {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return readOnly;
   const part = projectPart(rail);
@@ -51,7 +51,7 @@ export function codeProblem(rail: RailState): string | null {
 }
 
 /** Puts a module's code in the project, in place of what the module had; `words` say it in the list of changes. */
-export function changeCode(rail: RailState, { name, code }: ModuleCode, words: string): RailResult {
+function changeCode(rail: RailState, { name, code }: ModuleCode, words: string): RailResult {
   const problem = codeProblem(rail);
   if (problem) return refuse(problem);
   const written = withModule(projectNow(rail)!, { name, code });

@@ -57,7 +57,7 @@ class Cannot extends Error {}
 type Typed = ValueInput | FormulaInput;
 
 /** Everything typed and emptied, with one cell held at something else. */
-export function standingTyped(rail: RailState, extra: Typed): readonly Typed[] {
+function standingTyped(rail: RailState, extra: Typed): readonly Typed[] {
   const held = cellKey(extra.sheet, extra.row, extra.col);
   const typed: Typed[] = [];
   for (const { sheet, row, col, value } of inOrder(rail, 'value')) {
@@ -152,7 +152,7 @@ const COMPARED: { readonly [O in RuleOperator]: (bounds: Bounds) => string } = {
 };
 
 /** "whole numbers between 1 and 10", "text whose length is at most 5". */
-export function ruleWords({ type, operator }: Pick<CellRule, 'type' | 'operator'>, bounds: Bounds | null): string {
+function ruleWords({ type, operator }: Pick<CellRule, 'type' | 'operator'>, bounds: Bounds | null): string {
   const taken = TAKEN[type];
   if (!taken || !bounds) return 'entries that meet its rule';
   return `${taken}${type === 'textLength' ? ' whose length is ' : ' '}${COMPARED[operator](bounds)}`;

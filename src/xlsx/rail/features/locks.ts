@@ -72,7 +72,7 @@ export const formulaHidden = (ref: string): string =>
   `The formula in ${ref} is hidden while the sheet is locked. Unlock the sheet first (Save tab).`;
 
 /** Whether any cell of a block is locked, those that no element stands for included. */
-export function lockedIn(rail: RailState, part: string, area: Area): boolean {
+function lockedIn(rail: RailState, part: string, area: Area): boolean {
   const { top, left, bottom, right } = area;
   // Most sheets have hardly a free cell, and a block of a million rows need not be gone through to say so.
   if (lockedCell(rail, part, top, left)) return true;

@@ -77,7 +77,7 @@ export const namesNow = kept<readonly NameNow[]>(['frame', 'sheets'], rail => {
 });
 
 /** What a name stands for as a person writes it now, without its "=". */
-export const nameShown = (rail: RailState, text: string): string =>
+const nameShown = (rail: RailState, text: string): string =>
   shownFormula(renameInFormula(text, renamesNow(rail)).text).slice(1);
 
 /** What the entries change in the list: renamed and taken away first, then made. */
@@ -109,7 +109,7 @@ export function namesChanged(
 // ---- Whether one can be changed -----------------------------------------------------------------------------------------
 
 /** Why no name can be changed, or null. */
-export const namesProblem = (rail: RailState): string | null =>
+const namesProblem = (rail: RailState): string | null =>
   readOnlyProblem(rail) ??
   (original(rail, rail.book.workbookPart).roundTrips
     ? null
@@ -144,7 +144,7 @@ export type NameWanted = {
   readonly comment: string;
 };
 
-export type NameAnswer = (Accepted & { readonly key: EntryKey }) | Refusal;
+type NameAnswer = (Accepted & { readonly key: EntryKey }) | Refusal;
 
 /** The name under a key, or why it is left. */
 function standingName(rail: RailState, key: EntryKey): { readonly ok: true; readonly name: NameNow } | Refusal {
@@ -158,7 +158,7 @@ function standingName(rail: RailState, key: EntryKey): { readonly ok: true; read
 // ---- Changing one -------------------------------------------------------------------------------------------------------
 
 /** Changes the name under a key; makes one for none. */
-export function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): NameAnswer {
+function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): NameAnswer {
   const early = namesProblem(rail);
   if (early) return refuse(early);
   const found = key === null ? null : standingName(rail, key);
@@ -198,7 +198,7 @@ export function setName(rail: RailState, key: EntryKey | null, wanted: NameWante
 }
 
 /** Takes a name away. The formulas that read it come to what one comes to that names none. */
-export function removeName(rail: RailState, key: EntryKey): NameAnswer {
+function removeName(rail: RailState, key: EntryKey): NameAnswer {
   const early = namesProblem(rail);
   if (early) return refuse(early);
   const found = standingName(rail, key);

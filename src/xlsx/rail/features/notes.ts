@@ -39,7 +39,7 @@ export type NoteNow = {
   readonly made: boolean;
 };
 
-export type FileNotes = NoteParts & {
+type FileNotes = NoteParts & {
   readonly list: readonly NoteNow[];
   /** The cells of the notes that Excel keeps beside conversations. */
   readonly placeholders: readonly string[];

@@ -45,7 +45,7 @@ import { counted } from '../words.ts';
 
 // ---- The lines as they stand ------------------------------------------------------------------------------------------------
 
-export type OutlineLines = {
+type OutlineLines = {
   readonly at: (line: number) => LineState;
   /** In some group, and carrying the mark of a closed one; both in their order. */
   readonly grouped: readonly number[];

@@ -139,7 +139,7 @@ export const printNamed = (rail: RailState): readonly Extract<PaperEntry, { aspe
 // ---- Changing it --------------------------------------------------------------------------------------------------------------
 
 /** Sets one aspect; the file's own value shows the file's own again. */
-export function paperChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): Accepted | Refusal {
+function paperChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): Accepted | Refusal {
   const info = sheetInfo(rail, sheet);
   if (!info?.part) return refuse(NO_SUCH_SHEET);
   const { part, name, type, added } = info;

@@ -35,7 +35,7 @@ export function scenariosNow(rail: RailState, sheet: SheetKey): ScenarioSet | nu
 }
 
 /** Why a sheet's cases cannot be changed, in one sentence, or null. */
-export function scenariosProblem(rail: RailState, sheet: SheetKey): string | null {
+function scenariosProblem(rail: RailState, sheet: SheetKey): string | null {
   return writablePart(rail, sheet, ', so it keeps no saved cases.').why;
 }
 
@@ -44,7 +44,7 @@ export function scenariosProblem(rail: RailState, sheet: SheetKey): string | nul
 const same = (a: ScenarioSet | null, b: ScenarioSet | null): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 /** Sets a sheet's cases; null, or a set without any, for none. */
-export function setScenarios(rail: RailState, sheet: SheetKey, wanted: ScenarioSet | null, words: string): RailResult {
+function setScenarios(rail: RailState, sheet: SheetKey, wanted: ScenarioSet | null, words: string): RailResult {
   const problem = scenariosProblem(rail, sheet);
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -62,7 +62,7 @@ export function setScenarios(rail: RailState, sheet: SheetKey, wanted: ScenarioS
 }
 
 /** Marks a case as the one shown, as a member of the change that put its figures into their cells. */
-export function scenarioShown(rail: RailState, sheet: SheetKey, name: string, group: number): RailResult {
+function scenarioShown(rail: RailState, sheet: SheetKey, name: string, group: number): RailResult {
   const problem = scenariosProblem(rail, sheet);
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;

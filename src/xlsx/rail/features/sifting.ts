@@ -29,13 +29,13 @@ export type SiftWanted = {
   readonly off?: boolean;
 };
 
-export type Sifted = Accepted & { readonly hidden: number };
+type Sifted = Accepted & { readonly hidden: number };
 
 const UNKNOWN =
   'A column of this sift keeps something this app cannot work out yet (dates of a period, icons). Change it in Excel.';
 
 /** Why a block cannot have sift buttons, or null. */
-export function siftProblem(rail: RailState, sheet: SheetKey, target: string | null, area: Area): string | null {
+function siftProblem(rail: RailState, sheet: SheetKey, target: string | null, area: Area): string | null {
   const problem = sheetOfCellsProblem(rail, sheet, 'it has no sift buttons');
   if (problem) return problem;
   if (target !== null) {

@@ -75,7 +75,7 @@ function siftIn(
 }
 
 /** The data rows of a sift that keeps something back. */
-export type SiftedBlock = { readonly top: number; readonly bottom: number };
+type SiftedBlock = { readonly top: number; readonly bottom: number };
 
 /** The sheet's sifted blocks: as the standing entries leave them, or as the parts say, read through `textOf`. */
 export function siftedBlocks(

@@ -27,7 +27,7 @@ import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } f
 import { formulaHidden, formulaHiddenAt } from './locks.ts';
 import { lessTotals, siftNow, tablesOn } from './sifts.ts';
 
-export type SortKey = {
+type SortKey = {
   /** The key's column as the sheet numbers it; its row, sorting across. */
   readonly at: number;
   readonly descending: boolean;
@@ -77,7 +77,7 @@ function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | n
 }
 
 /** Why a block cannot be sorted for what is on it besides its cells, or null. */
-export function sortBlocked(rail: RailState, part: string, block: Area): string | null {
+function sortBlocked(rail: RailState, part: string, block: Area): string | null {
   const hits = (area: Area | null): area is Area => area !== null && meets(area, block);
   const merged = rail.ask.mergesNow(rail, part).find(hits);
   if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet.`;
@@ -142,7 +142,7 @@ const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   (a.kind === 'f' && b.kind === 'f' ? a.text === b.text : a.kind === 'f' || b.kind === 'f' || a.v === b.v);
 
 /** `moved` says where each row went; empty where columns were sorted. */
-export type Sorted = (Pasted & { readonly moved: ReadonlyMap<number, number> }) | Refusal;
+type Sorted = (Pasted & { readonly moved: ReadonlyMap<number, number> }) | Refusal;
 
 export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;

@@ -42,7 +42,7 @@ import type { PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey, Sum
 
 // ---- What the file has ------------------------------------------------------------------------------------------------------
 
-export type FileCache = {
+type FileCache = {
   readonly id: number;
   readonly rid: string | null;
   /** Its part, where the workbook keeps it. */
@@ -92,7 +92,7 @@ export type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
   readonly tableUid: string;
 };
 
-export type SummaryMade = { readonly ok: true; readonly key: SheetKey; readonly name: string };
+type SummaryMade = { readonly ok: true; readonly key: SheetKey; readonly name: string };
 
 export function putSummary(
   rail: RailState,
@@ -183,7 +183,7 @@ function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] | n
 type Named = { readonly entry: SummaryEntry; readonly cache: string; readonly records: string; readonly table: string };
 
 /** What each standing table's parts are called, the oldest first: the lowest numbers that the package leaves free. */
-export const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
+const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
   const taken = new Set(rail.book.pkg.names().map(name => name.toLowerCase()));
   const free = (namesOf: (n: number) => readonly string[]): readonly string[] => {
     let n = 1;

@@ -37,7 +37,7 @@ import { notesOfFile } from './notes.ts';
 // ---- The conversations and people now -------------------------------------------------------------------------------
 
 /** The file's conversations on a part, in its order. */
-export const threadsOfFile: (rail: RailState, part: string) => readonly Thread[] = keptFor(
+const threadsOfFile: (rail: RailState, part: string) => readonly Thread[] = keptFor(
   ['frame', 'sheets'],
   (rail, part) => {
     const { threads } = notePartsOf(rail, part);
@@ -51,7 +51,7 @@ export const fileThreads: (rail: RailState, part: string) => ReadonlyMap<string,
   (rail, part) => new Map(threadsOfFile(rail, part).map(thread => [thread.ref, thread])),
 );
 
-export type ThreadNow = Thread & { /** Changed, or begun, here. */ readonly made: boolean };
+type ThreadNow = Thread & { /** Changed, or begun, here. */ readonly made: boolean };
 
 /** A sheet's conversations by row and column. */
 export const threadsNow: (rail: RailState, sheet: SheetKey) => readonly ThreadNow[] = keptFor(
@@ -72,7 +72,7 @@ export const threadsNow: (rail: RailState, sheet: SheetKey) => readonly ThreadNo
 );
 
 /** The entries on a part in the order they were made. */
-export const threadsSet = (rail: RailState, part: string): readonly ThreadEntry[] => entriesOn(rail, 'thread', part);
+const threadsSet = (rail: RailState, part: string): readonly ThreadEntry[] => entriesOn(rail, 'thread', part);
 
 /** The cells of conversations that were taken away here. */
 export const threadsGone = (rail: RailState, part: string): ReadonlySet<string> =>

@@ -53,7 +53,7 @@ export const ticksFeature: RailFeature = { steps: { ticks: writeBags } };
 // ---- Putting them on --------------------------------------------------------------------------------------------------------
 
 /** Why no cell of the workbook can be given a tick box, or null. */
-export function ticksProblem(rail: RailState): string | null {
+function ticksProblem(rail: RailState): string | null {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return readOnly;
   if (fileBags(rail) !== null && fileTicks(rail).size === 0) {

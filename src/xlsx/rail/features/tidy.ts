@@ -45,7 +45,7 @@ export const siftOf = (rail: RailState, part: string, target: string | null = nu
 
 export const rulesChanged = (rail: RailState, part: string): boolean => entryAt(rail, 'rules', `ru:${part}`) !== null;
 
-export type TidyPlan = {
+type TidyPlan = {
   readonly sheets: ReadonlySet<string>;
   /** Tables by their part, with the part of their sheet. */
   readonly tables: ReadonlyMap<string, string>;

@@ -34,7 +34,7 @@ import { printer } from './paper.ts';
 export type ViewAspect = keyof ViewValues;
 
 /** The page map's zoom on a sheet that was never shown in it. */
-export const MAP_ZOOM = 60;
+const MAP_ZOOM = 60;
 
 // ---- The view now -----------------------------------------------------------------------------------------------------------
 
@@ -74,7 +74,7 @@ export const viewed = (rail: RailState, part: string): boolean => standsOn(rail,
 
 // ---- Changing it --------------------------------------------------------------------------------------------------------------
 
-export type ViewAnswer = (Accepted & { /** An entry stood, and went. */ readonly back?: boolean }) | Refusal;
+type ViewAnswer = (Accepted & { /** An entry stood, and went. */ readonly back?: boolean }) | Refusal;
 
 const keyOf = (part: string, aspect: ViewAspect): EntryKey => KINDS.view.key({ part, aspect } as ViewEntry);
 

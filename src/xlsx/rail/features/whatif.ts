@@ -85,7 +85,7 @@ function bodyProblem(rail: RailState, sheet: SheetKey, body: Area): string | nul
   return checks.reached();
 }
 
-export type FigureFound = SeekAnswer | Refusal;
+type FigureFound = SeekAnswer | Refusal;
 
 /** The figure a cell must hold for the formula at another to come to `goal`, looked for from the one it holds. */
 export function figureFor(

@@ -21,7 +21,7 @@ export function leftBeside(was: RailEntry, now: RailEntry | null, change: LineCh
 }
 
 /** What stands for it once everything else is in its place: itself, another entry in a new form, or nothing. */
-export type Settled = { readonly entry: RailEntry; readonly for: RailEntry } | null;
+type Settled = { readonly entry: RailEntry; readonly for: RailEntry } | null;
 
 export const settleBeside = (rail: RailState, left: LeftBeside): Settled =>
   left.now.kind === 'value' ? settledLook(rail, left.was, left.now) : settledWidth(rail, left.was, left.now);

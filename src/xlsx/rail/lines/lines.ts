@@ -64,7 +64,7 @@ function leftAs([change, ...more]: readonly LineChange[]): string {
 
 // ---- The change -------------------------------------------------------------------------------------------------------------
 
-export type LinesAsked = {
+type LinesAsked = {
   readonly axis: string;
   readonly at: unknown;
   readonly count: unknown;
@@ -72,7 +72,7 @@ export type LinesAsked = {
 };
 
 /** At one place, or at many as one change, told as the sheet stands now. */
-export function shiftLines(
+function shiftLines(
   rail: RailState,
   key: SheetKey,
   asked: LinesAsked | readonly LinesAsked[],
@@ -106,7 +106,7 @@ export function shiftLines(
 
 // ---- Whether it can be made ---------------------------------------------------------------------------------------------------
 
-export type ShiftOptions = {
+type ShiftOptions = {
   /** Check that every part the change writes can be written back; a batch asks it once. */
   readonly parts?: boolean;
   /** Things that stay where they begin, as large as they are. */
@@ -359,7 +359,7 @@ function takeBackShift(rail: RailState, entry: ShiftEntry): void {
 }
 
 /** A change of many totals, with the rows it put in or took out. */
-export function takeBackGroup(rail: RailState, leader: SubtotalsEntry): void {
+function takeBackGroup(rail: RailState, leader: SubtotalsEntry): void {
   const members = membersOf(rail, leader.id);
   for (const member of members) if (member.kind !== 'shift') takeBackMember(rail, member);
   for (const member of members) if (member.kind === 'shift') takeBackShift(rail, member);

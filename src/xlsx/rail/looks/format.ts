@@ -41,16 +41,16 @@ import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';
 import { columnNeeds, commonColumns, gapsBetween, needAt, rowNeeds } from './styled.ts';
 
-export type Attribute = FormatAttribute | 'numFmtCode';
+type Attribute = FormatAttribute | 'numFmtCode';
 export type FormatValue = string | number | boolean;
 
-export const H_ALIGN = ['general', 'left', 'center', 'right', 'fill', 'justify', 'centerContinuous', 'distributed'];
-export const V_ALIGN = ['top', 'center', 'bottom', 'justify', 'distributed'];
+const H_ALIGN = ['general', 'left', 'center', 'right', 'fill', 'justify', 'centerContinuous', 'distributed'];
+const V_ALIGN = ['top', 'center', 'bottom', 'justify', 'distributed'];
 
 const STYLES =
   'thin|medium|thick|double|dashed|dotted|hair|mediumDashed|dashDot|mediumDashDot|dashDotDot|mediumDashDotDot|slantDashDot';
 /** "<which>:<style>:<colour>". */
-export const BORDER_TO = new RegExp(
+const BORDER_TO = new RegExp(
   `^(?:left|right|top|bottom|all|outline|inside|none):(?:${STYLES})?:(?:auto|[0-9A-F]{6})?$`,
 );
 
@@ -88,8 +88,6 @@ const TAKES: { readonly [A in Attribute]: (to: FormatValue, rail: RailState) => 
   locked: isFlag,
   hidden: isFlag,
 };
-
-export const ATTRS = Object.keys(TAKES) as readonly Attribute[];
 
 export const validFormat = (rail: RailState, attribute: string, to: FormatValue): attribute is Attribute =>
   Object.hasOwn(TAKES, attribute) && TAKES[attribute as Attribute](to, rail);
@@ -293,7 +291,7 @@ function crossingsProblem(rail: RailState, part: string, area: Area): string | n
 }
 
 /** Whether setting a property over whole lines would change anything. */
-export function wholeDiffers(
+function wholeDiffers(
   rail: RailState,
   state: Styled,
   part: string,
@@ -330,7 +328,7 @@ export function wholeDiffers(
 
 // ---- Several properties ---------------------------------------------------------------------------------------------------------
 
-export type FormattedMany = {
+type FormattedMany = {
   readonly ok: true;
   readonly entry: PasteEntry | null;
   readonly area: Area;

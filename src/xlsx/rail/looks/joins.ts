@@ -79,7 +79,7 @@ const areasJoined = (area: Area, across: boolean): readonly Area[] =>
       }))
     : [area];
 
-export type JoinLoss = {
+type JoinLoss = {
   /** How many cells besides each area's first hold something. */
   readonly count: number;
   /** The cell, or cells, that keep their values, in words. */
@@ -113,7 +113,7 @@ export function joinLoses(
   return { count, keep };
 }
 
-export type Joined = Accepted & {
+type Joined = Accepted & {
   readonly area: Area;
   /** How many cells were emptied. */
   readonly emptied: number;

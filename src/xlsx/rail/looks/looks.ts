@@ -8,7 +8,7 @@ import type { BorderChange, BorderLine, FontChange } from '../../write/types.ts'
 import type { FormatAttribute, RailState, StyleNeed } from '../types.ts';
 
 /** The look of a format attribute's entry is a need; every other attribute has one of these. */
-export type Shown = string | number | boolean | null;
+type Shown = string | number | boolean | null;
 
 /** A cell with no format of its own. */
 export const PLAIN: StyleNeed = { base: 0 };
@@ -56,7 +56,7 @@ function plainColour(colour: FileColour | null): string | null {
 }
 
 /** What a cell format shows for an attribute, as a format entry would say it. */
-export function propertyOf(rail: RailState, s: number, attribute: string): Shown {
+function propertyOf(rail: RailState, s: number, attribute: string): Shown {
   const format = formatAt(rail, s);
   const { alignment } = format;
   const { fonts, fills } = rail.reader.styles;

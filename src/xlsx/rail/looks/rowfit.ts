@@ -470,7 +470,7 @@ export const heightsProblem = (rail: RailState): string | null =>
 /** Whether nothing can be said of any row's height. */
 export const heightUnknown = (): boolean => TABLE === null;
 
-export type FittedRow =
+type FittedRow =
   | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
   | { readonly descentOnly: true; readonly dyText: string | null };
 

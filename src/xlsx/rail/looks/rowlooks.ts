@@ -78,7 +78,7 @@ export function fontWords({ name, size, bold, italic, vertAlign }: TextFont): st
 
 // ---- What stands on a row ---------------------------------------------------------------------------------------------------
 
-export type RowLook = {
+type RowLook = {
   readonly look: HeightLook;
   readonly col: number;
   readonly joined: boolean;
@@ -229,7 +229,7 @@ export function heldValue(
 }
 
 /** The lines along a row that count for its own height and its neighbours'. */
-export type Edges = {
+type Edges = {
   readonly thickTop: boolean;
   readonly thickBottom: boolean;
   readonly heavyTop: boolean;

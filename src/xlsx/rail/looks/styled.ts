@@ -220,7 +220,7 @@ function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): bo
 }
 
 /** What the formats alone make of one part's cells, and every look among all of them that needs a cell format. */
-export type FormattedCells = {
+type FormattedCells = {
   readonly byPart: ReadonlyMap<string, readonly StyledCell[]>;
   readonly needs: ReadonlySet<StyleNeed>;
 };

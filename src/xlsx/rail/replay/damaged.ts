@@ -56,7 +56,7 @@ const sheetDamaged = (name: string): string =>
   `"${name}" is damaged in the file, so it is shown but not changed. Excel may repair it: open the workbook there, save it, and open it here again.`;
 
 /** What is damaged of a sheet as it was opened. */
-export const sheetDamage: (rail: RailState, part: string) => SheetDamage = keptFor([], (rail, part) =>
+const sheetDamage: (rail: RailState, part: string) => SheetDamage = keptFor([], (rail, part) =>
   damageOf(
     original(rail, part).text,
     openedScan(rail, part),

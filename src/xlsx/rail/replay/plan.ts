@@ -104,7 +104,7 @@ type Gone = {
   readonly chain: string | null | undefined;
 };
 
-export type ChainRel = { readonly rid: string; readonly target: string };
+type ChainRel = { readonly rid: string; readonly target: string };
 
 /** The workbook's relationship to its calculation chain. */
 export function chainRelOf(rail: RailState): ChainRel | null {

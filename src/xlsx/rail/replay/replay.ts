@@ -31,7 +31,7 @@ import { writeArrays } from './richparts.ts';
 import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
 
 /** The steps in their order, with what each writes. */
-export const STEPS: readonly StepName[] = [
+const STEPS: readonly StepName[] = [
   'summary-looks', // the formats of summary tables' cells, which have the first new numbers
   'stylesheet', // the formats that cells, columns and rows need
   'lines', // whole rows and columns, joined areas

@@ -6,7 +6,7 @@ import { base, dyDescentName, scanOf } from '../frame.ts';
 import { inOrder, keptFor, partsWith } from '../state.ts';
 import type { AutoRow, LinesDraft, RailState, Replay, RowState } from '../types.ts';
 
-export function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
+function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
   const known = replay.lines.get(part);
   if (known) return known;
   const defaultWidth = rail.ask.defaultWidthOf(rail, part);

@@ -20,7 +20,7 @@ import { renameSheet } from './sheetnaming.ts';
 
 // ---- Hidden and shown -------------------------------------------------------------------------------------------------------
 
-export function sheetState(rail: RailState, key: SheetKey, state: string): RailResult {
+function sheetState(rail: RailState, key: SheetKey, state: string): RailResult {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return refuse(readOnly);
   const info = sheetInfo(rail, key);
@@ -50,7 +50,7 @@ export function sheetState(rail: RailState, key: SheetKey, state: string): RailR
 
 // ---- Moved ------------------------------------------------------------------------------------------------------------------
 
-export function moveSheet(rail: RailState, key: SheetKey, to: number): RailResult {
+function moveSheet(rail: RailState, key: SheetKey, to: number): RailResult {
   const early = sheetsProblem(rail);
   if (early) return refuse(early);
   const others = orderNow(rail).filter(other => other !== key);

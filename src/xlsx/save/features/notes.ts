@@ -19,7 +19,7 @@ import { isToTable } from './summaries.ts';
 
 const OWN_RELS: ReadonlySet<string> = new Set([COMMENTS_REL, THREAD_REL]);
 
-export type SheetNotes = {
+type SheetNotes = {
   readonly notes: string | null;
   readonly threads: string | null;
   readonly drawing: string | null;

@@ -68,13 +68,13 @@ function countsItself(element: string | undefined, breaks: SheetPaper['breaks'][
   return breaks.length > 0 && Object.entries(counts).every(([name, count]) => says?.get(name) === String(count));
 }
 
-export type PaperWanted = PaperValues & {
+type PaperWanted = PaperValues & {
   readonly changed: ReadonlySet<keyof PaperValues>;
   /** The sheet was first put in the page map, which gives it a page too. */
   readonly mapped: boolean;
 };
 
-export function paperProblems(
+function paperProblems(
   name: string,
   was: string,
   now: string,

@@ -103,7 +103,7 @@ function withoutTitle(text: string): string {
 
 // ---- What a chart says ----------------------------------------------------------------------------------------------------
 
-export type ChartSays = {
+type ChartSays = {
   readonly kind: string | null;
   /** For each series the cells of its name, its labels and its numbers. */
   readonly series: readonly (readonly (string | null)[])[];

@@ -36,7 +36,7 @@ function viewIn(text: string): string | null {
 
 const viewWords = (view: string): string => (view === 'pageBreakPreview' ? 'page map' : `${view} view`);
 
-export function viewProblems(name: string, was: string, now: string, wanted: ViewNow): string[] {
+function viewProblems(name: string, was: string, now: string, wanted: ViewNow): string[] {
   const [before, after] = [viewIn(was), viewIn(now)];
   if (before === null || after === null) {
     return before === after ? [] : [`${name}: its view is ${before === null ? 'new' : 'gone'}`];
@@ -103,7 +103,7 @@ function* paneProblems(old: SavedView, got: SavedView, { changed, panes, zoom }:
 }
 
 /** The paper of a sheet put in the page map, which Excel gives this computer's page where it had none. */
-export function mappedPageProblems(name: string, was: string, now: string, printer: PrinterPaper): string[] {
+function mappedPageProblems(name: string, was: string, now: string, printer: PrinterPaper): string[] {
   const paperOf = (text: string): ReadonlyMap<string, string> => {
     const setUp = tags.findTag(text, 'pageSetUpPr', 0, tags.findTag(text, 'sheetData')?.start);
     const own = readPaper(text).elements;

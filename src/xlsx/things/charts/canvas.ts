@@ -11,9 +11,9 @@ export type Place = readonly [x: number, y: number];
 
 const NO_STROKE: Stroke = { stroke: null, sw: 0.75 };
 
-export type Pen = Stroke & { readonly join?: 'round' | 'miter'; readonly cap?: 'round' };
+type Pen = Stroke & { readonly join?: 'round' | 'miter'; readonly cap?: 'round' };
 
-export type Words = Pick<ChartText, 'anchor'> & { readonly base?: ChartText['base']; readonly rot?: number };
+type Words = Pick<ChartText, 'anchor'> & { readonly base?: ChartText['base']; readonly rot?: number };
 
 export type Canvas = ReturnType<typeof canvasOn>;
 

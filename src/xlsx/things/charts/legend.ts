@@ -25,7 +25,7 @@ type Entry = {
 /** What a chart's area still has free for its plot. */
 export type Room = { readonly top: number; readonly right: number; readonly bottom: number; readonly left: number };
 
-export type LegendLaid = {
+type LegendLaid = {
   readonly room: Room;
   /** Where it lies; beside a plot it is put level with it. */
   readonly box: (outer: Box) => Box;

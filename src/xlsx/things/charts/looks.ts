@@ -9,7 +9,7 @@ const EMU = 12_700;
 /** The widest line Excel takes, in points. */
 const WIDEST = 1584;
 
-export const NO_LOOK: ChartLook = { fill: null, line: null };
+const NO_LOOK: ChartLook = { fill: null, line: null };
 
 /** An element's own child of a local name. */
 export const childOf = (text: string, parent: Pick<Region, 'start' | 'end'> | null, local: string): Region | null =>

@@ -66,7 +66,7 @@ function slice(ring: Ring, from: number, to: number): string {
 }
 
 /** The box round a slice's corners, as Excel tells it: how far its rim reaches between them does not count. */
-export function sectorBox(cx: number, cy: number, r: number, hole: number, from: number, to: number): Box {
+function sectorBox(cx: number, cy: number, r: number, hole: number, from: number, to: number): Box {
   const ring = { cx, cy, r, hole };
   const corners = [onRing(ring, r, from), onRing(ring, r, to)];
   if (hole > 0) corners.push(onRing(ring, hole, from), onRing(ring, hole, to));

@@ -3,7 +3,7 @@ import { lineOf } from './text.ts';
 import type { AxisScale, ChartTextLook } from './types.ts';
 
 /** What the file fixes of a scale. */
-export type Fixed = { readonly min: number | null; readonly max: number | null; readonly major: number | null };
+type Fixed = { readonly min: number | null; readonly max: number | null; readonly major: number | null };
 
 /** A step and an end that fall short by so little are taken as reached. */
 const CLOSE = 1e-9;

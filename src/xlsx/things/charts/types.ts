@@ -37,7 +37,7 @@ export type SeriesSource = {
   readonly format: string | null;
 };
 
-export type SeriesMarker = ChartLook & { readonly symbol: string | null; readonly size: number };
+type SeriesMarker = ChartLook & { readonly symbol: string | null; readonly size: number };
 
 export type SeriesLabels = {
   readonly value: boolean;

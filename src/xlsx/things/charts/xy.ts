@@ -181,7 +181,7 @@ function valuedAxis(
 }
 
 /** The lowest and highest value of groups on one axis. */
-export function rangeOf(groups: readonly GroupNow[], count: number): readonly [number, number] {
+function rangeOf(groups: readonly GroupNow[], count: number): readonly [number, number] {
   let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   const take = (value: number): void => {
     low = Math.min(low, value);

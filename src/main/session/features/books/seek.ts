@@ -12,7 +12,7 @@ import { written } from './job.ts';
 
 const said = (figure: number): string => written(Number(figure.toPrecision(15)));
 
-export type Found = { readonly ok: true; readonly cell: CellPlace; readonly figure: number; readonly words: string };
+type Found = { readonly ok: true; readonly cell: CellPlace; readonly figure: number; readonly words: string };
 
 /** Looks for the figure; nothing is written. */
 export function sought(

@@ -50,7 +50,7 @@ function macros(session: SessionState): MacrosView | Refusal {
 }
 
 /** The mark that trust is kept by: another for every change of the code. */
-export function macroProjectId(session: Pick<SessionState, 'prep'>): string | null {
+function macroProjectId(session: Pick<SessionState, 'prep'>): string | null {
   const bytes = projectIn(session);
   return typeof bytes === 'string' ? null : fingerprintOf(bytes);
 }
@@ -73,7 +73,7 @@ function changeCode(session: SessionState, module: unknown, words?: unknown): Se
 // ---- A run --------------------------------------------------------------------------------------------------------------
 
 /** Where a macro left the chosen cells. */
-export type MacroEnd = { readonly sheet: number; readonly ref: string; readonly active: string };
+type MacroEnd = { readonly sheet: number; readonly ref: string; readonly active: string };
 
 function startOf({ prep }: SessionState, given: unknown): MacroStart {
   const { sheet, ref, active } = (typeof given === 'object' && given !== null ? given : {}) as Record<string, unknown>;
