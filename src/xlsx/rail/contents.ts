@@ -33,7 +33,7 @@ const BLANK: CellValue = { kind: 'blank', v: null };
 const EMPTY: CellContent = { value: BLANK, shown: BLANK };
 
 /** The first cell of each run of formulas that Excel keeps as one, by the run's number. */
-export type SharedFormulas = ReadonlyMap<string, CellPlace & { readonly text: string }>;
+type SharedFormulas = ReadonlyMap<string, CellPlace & { readonly text: string }>;
 
 /** The formulas of a sheet's cells in the frame. */
 export const formulasOf: (rail: RailState, part: string) => readonly FormulaRecord[] = keptFor(
@@ -59,13 +59,7 @@ export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
 );
 
 /** What a copy takes of a cell. A formula that its locked sheet hides goes as its answer: elsewhere everybody would see it. */
-export function copiedAt(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  shared?: SharedFormulas,
-): CellContent {
+function copiedAt(rail: RailState, sheet: SheetKey, row: number, col: number, shared?: SharedFormulas): CellContent {
   const held = contentAt(rail, sheet, row, col, shared);
   if (held.why !== undefined || held.value.kind !== 'f' || !formulaHiddenAt(rail, sheet, row, col)) return held;
   return { value: held.shown, shown: held.shown };
@@ -174,3 +168,10 @@ function lookCopied(need: StyleNeed): StyleNeed {
     cellStyle: cellStyle ?? null,
   };
 }
+
+export const contentsMembers = (rail: RailState) => ({
+  contentAt: (sheet: SheetKey, row: number, col: number, shared?: SharedFormulas) =>
+    copiedAt(rail, sheet, row, col, shared),
+  lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
+  sharedFormulas: (part: string) => sharedFormulas(rail, part),
+});

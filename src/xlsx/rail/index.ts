@@ -8,12 +8,14 @@
 import type { SheetCell } from '../calc/types.ts';
 import type { Area, OpenedBook } from '../read/types.ts';
 import { ANSWERS } from './answers.ts';
-import { type TypeOptions, type } from './cells/typing.ts';
+import { cellsMembers } from './cells/index.ts';
 import { check } from './checks.ts';
-import { formattingFeatures, formattingMembers } from './formatting.ts';
+import { contentsMembers } from './contents.ts';
+import { featureMembers, features } from './features/index.ts';
 import { base, frame, readAhead, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
 import { linesFeature, linesMembers } from './lines/lines.ts';
+import { looksMembers } from './looks/index.ts';
 import {
   answersBeside,
   arraysUsed,
@@ -31,6 +33,7 @@ import {
 } from './recalc.ts';
 import { lookedOver } from './replay/damaged.ts';
 import { parts, replayFeature } from './replay/replay.ts';
+import { rowsNowMembers } from './rowsnow.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
 import { keep, newState, original, putBack } from './state.ts';
 import type {
@@ -59,13 +62,7 @@ import {
 export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
 
 /** What makes up the rail. Features write and answer in this order. */
-const FEATURES: readonly RailFeature[] = [
-  replayFeature,
-  undoFeature,
-  sheetsFeature,
-  linesFeature,
-  ...formattingFeatures,
-];
+const FEATURES: readonly RailFeature[] = [replayFeature, undoFeature, sheetsFeature, linesFeature, ...features];
 
 export type Rail = ReturnType<typeof membersOf>;
 
@@ -77,7 +74,11 @@ const membersOf = (rail: RailState) => ({
   ...railMembers(rail),
   ...sheetsMembers(rail),
   ...linesMembers(rail),
-  ...formattingMembers(rail),
+  ...cellsMembers(rail),
+  ...looksMembers(rail),
+  ...featureMembers(rail),
+  ...contentsMembers(rail),
+  ...rowsNowMembers(rail),
 });
 
 const railMembers = (rail: RailState) => ({
@@ -85,8 +86,6 @@ const railMembers = (rail: RailState) => ({
   state: rail,
   check: (sheet: SheetKey, row: number, col: number, options?: { readonly opening?: boolean }) =>
     check(rail, sheet, row, col, options),
-  type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
-    type(rail, sheet, row, col, input, options),
   undo: (id: number) => undo(rail, id),
   undoOrWhy: (id: number) => undoOrWhy(rail, id),
   undoAll: () => undoAll(rail),

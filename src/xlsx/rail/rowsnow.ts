@@ -169,3 +169,9 @@ function defaultPx(rail: RailState, part: string): number {
     ? defaultColPx(baseColWidth, rail.dpr, digit)
     : colPx(defaultColWidth, rail.dpr, digit);
 }
+
+export const rowsNowMembers = (rail: RailState) => ({
+  rowsOf: (part: string) => rowsNow(rail, part),
+  colsOf: (part: string) => colsNow(rail, part).touched,
+  rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,
+});

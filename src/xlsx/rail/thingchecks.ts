@@ -11,7 +11,7 @@ import type { RailState, SheetKey } from './types.ts';
 /** How a sentence begins that is about a thing. */
 export const calledThing = ({ name }: Pick<ThingNow, 'name'>): string => name || 'That';
 
-export function moveProblem(thing: ThingNow): string | null {
+function moveProblem(thing: ThingNow): string | null {
   const name = calledThing(thing);
   if (thing.local !== 'twoCellAnchor' || thing.anchor === null || thing.tied) {
     return `${name} is kept in a way this app does not move yet.`;
@@ -25,7 +25,7 @@ const holdsMore = (name: string): string =>
 /** What a chart may relate to and still be taken away with all that is its own. */
 const LOOKS: ReadonlySet<string> = new Set([STYLE_REL, COLORS_REL]);
 
-export function removeProblem(rail: RailState, key: SheetKey, thing: ThingNow): string | null {
+function removeProblem(rail: RailState, key: SheetKey, thing: ThingNow): string | null {
   if (thing.made) return null;
   const name = calledThing(thing);
   if (thing.kind === 'chart' && fileChartOf(rail, key, thing.id) === null) {
@@ -49,9 +49,15 @@ export function removeProblem(rail: RailState, key: SheetKey, thing: ThingNow): 
 }
 
 /** Why a chart of the file's cannot be given a title. */
-export function retitleProblem(rail: RailState, key: SheetKey, thing: ThingNow): string | null {
+function retitleProblem(rail: RailState, key: SheetKey, thing: ThingNow): string | null {
   const chart = fileChartOf(rail, key, thing.id);
   return chart === null
     ? `${calledThing(thing)} could not be found in the workbook, so its title is left as it is.`
     : titleProblem(inEnglish(chart.text));
 }
+
+export const thingChecksMembers = (rail: RailState) => ({
+  moveProblem,
+  removeProblem: (sheet: SheetKey, thing: ThingNow) => removeProblem(rail, sheet, thing),
+  retitleProblem: (sheet: SheetKey, thing: ThingNow) => retitleProblem(rail, sheet, thing),
+});

@@ -10,6 +10,7 @@ import { afterCells, areasOf } from '../../write/shiftsheet.ts';
 import { areaRef, meets, oneCell } from '../areas.ts';
 import { rulesNow } from '../features/entryrules.ts';
 import { base, frame, scanOf } from '../frame.ts';
+import { partOfSheet } from '../identity.ts';
 import { entryAt, inOrder } from '../state.ts';
 import type { RailState, SheetKey } from '../types.ts';
 
@@ -101,3 +102,10 @@ function madeProblem(rail: RailState, part: string, inWay: (area: Area) => boole
   const thread = inOrder(rail, 'thread').find(stands);
   return thread ? `${thread.ref} has a comment. Moving cells with comments is not built yet.` : null;
 }
+
+export const besideMembers = (rail: RailState) => ({
+  besideCells: (sheet: SheetKey, areas: readonly Area[]) => {
+    const part = partOfSheet(rail, sheet);
+    return part === null ? null : besideCells(rail, sheet, part, areas);
+  },
+});

@@ -85,7 +85,7 @@ export const clearedNow = kept<ReadonlyMap<PlaceKey, ClearedCell>>(['values', 'f
   return all.size === 0 || !typed?.size ? all : new Without(all, typed);
 });
 
-export const clearedCells = (rail: RailState): readonly ClearedCell[] => [...clearedNow(rail).values()];
+const clearedCells = (rail: RailState): readonly ClearedCell[] => [...clearedNow(rail).values()];
 
 // ---- Emptying ---------------------------------------------------------------------------------------------------------------
 
@@ -100,7 +100,7 @@ export type Cleared = {
   readonly recalculated?: number;
 };
 
-export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal {
+function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal {
   const early = sheetClearProblem(rail, sheet);
   if (early) return refuse(early);
   const chosen = blockOf(block);
@@ -239,3 +239,8 @@ function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly V
   }
   putValues(rail, values);
 }
+
+export const clearMembers = (rail: RailState) => ({
+  clear: (sheet: SheetKey, block: Area) => clear(rail, sheet, block),
+  clearedCells: () => clearedCells(rail),
+});

@@ -20,11 +20,11 @@ import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
 import { allOrNothing, MAX_PASTE_CELLS, Members, type Pasted, saysNothing, sheetOfCellsProblem } from './paste.ts';
 
-export type MoveOptions = { readonly today?: Today | null };
+type MoveOptions = { readonly today?: Today | null };
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
-export const move = (
+const move = (
   rail: RailState,
   sheet: SheetKey,
   src: Area,
@@ -33,7 +33,7 @@ export const move = (
   options: MoveOptions = {},
 ): Pasted | Refusal => moveCells(rail, sheet, src, sheet, top, left, options);
 
-export const moveAcross = (
+const moveAcross = (
   rail: RailState,
   srcSheet: SheetKey,
   src: Area,
@@ -203,3 +203,10 @@ function leave(
   }
   return checks.reached();
 }
+
+export const moveMembers = (rail: RailState) => ({
+  move: (sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
+    move(rail, sheet, src, top, left, options),
+  moveAcross: (from: SheetKey, src: Area, to: SheetKey, top: number, left: number, options?: MoveOptions) =>
+    moveAcross(rail, from, src, to, top, left, options),
+});

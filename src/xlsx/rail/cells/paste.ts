@@ -57,7 +57,7 @@ export type CopiedLine = {
   readonly like: LineSize;
 };
 
-export type PasteOptions = {
+type PasteOptions = {
   readonly how?: PasteHow;
   readonly today?: Today | null;
   /** What the leader says besides. */
@@ -387,3 +387,15 @@ export function allOrNothing(
     if (!stands) putBack(rail, before);
   }
 }
+
+export const pasteMembers = (rail: RailState) => ({
+  paste: (
+    sheet: SheetKey,
+    top: number,
+    left: number,
+    cells: readonly (readonly (PasteItem | null)[])[],
+    options?: PasteOptions,
+  ) => paste(rail, sheet, top, left, cells, options),
+  pasteProblem: (sheet: SheetKey, top: number, left: number, height: number, width: number) =>
+    pasteProblem(rail, sheet, top, left, height, width),
+});

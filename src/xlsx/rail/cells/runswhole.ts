@@ -49,3 +49,7 @@ export function withRuns(
   }
   return items;
 }
+
+export const runsMembers = (rail: RailState) => ({
+  withRuns: (sheet: SheetKey, area: Area, items: (PasteItem | null)[][]) => withRuns(rail, sheet, area, items),
+});

@@ -33,7 +33,7 @@ export const maySetAtOnce = (changes: readonly (readonly [string, FormatValue])[
   changes.every(([attribute]) => !BY_PIECE.has(attribute));
 
 /** Sets properties on the cells in sight; `words` say what, for the list of changes. */
-export function formatPieces(
+function formatPieces(
   rail: RailState,
   sheet: SheetKey,
   area: Area,
@@ -71,7 +71,7 @@ export function formatPieces(
 }
 
 /** Empties the cells in sight; they keep their looks. */
-export function clearPieces(
+function clearPieces(
   rail: RailState,
   sheet: SheetKey,
   area: Area,
@@ -89,3 +89,15 @@ export function clearPieces(
   });
   return paste(rail, sheet, top, left, items, { how: 'values', extra: { words } });
 }
+
+export const piecesMembers = (rail: RailState) => ({
+  formatPieces: (
+    sheet: SheetKey,
+    area: Area,
+    pieces: readonly Area[],
+    changes: readonly (readonly [string, FormatValue])[],
+    words: string,
+  ) => formatPieces(rail, sheet, area, pieces, changes, words),
+  clearPieces: (sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
+    clearPieces(rail, sheet, area, pieces, words),
+});

@@ -34,7 +34,7 @@ import { counted } from '../words.ts';
 /** The most cells an array formula of the older kind may be put over at once. */
 const MAX_ARRAY_CELLS = 10_000;
 
-export type TypeOptions = {
+type TypeOptions = {
   readonly today?: Today | null;
   /** The person, asked by the cell's entry rule, chose to keep the entry. */
   readonly keepList?: boolean;
@@ -48,7 +48,7 @@ export type TypeOptions = {
   readonly locale?: Partial<TypingLocale> | null;
 };
 
-export function type(
+function type(
   rail: RailState,
   sheet: SheetKey,
   row: number,
@@ -446,3 +446,8 @@ function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number
   const { cell } = cellOf(rail, part, row, col);
   return cell?.attrs.has('cm') ? (calcNow(rail).calc.formulaAt(sheet, row, col)?.area ?? null) : null;
 }
+
+export const typingMembers = (rail: RailState) => ({
+  type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
+    type(rail, sheet, row, col, input, options),
+});

@@ -8,12 +8,12 @@ const KEY = 'cm';
 
 const fileMode = kept<CalcMode>([], rail => modeOf(original(rail, rail.book.workbookPart).text));
 
-export const calcModeNow = (rail: RailState): CalcMode => entryAt(rail, 'calcmode', KEY)?.value ?? fileMode(rail);
+const calcModeNow = (rail: RailState): CalcMode => entryAt(rail, 'calcmode', KEY)?.value ?? fileMode(rail);
 
-export const calcModeChanged = (rail: RailState): boolean => entryAt(rail, 'calcmode', KEY) !== null;
+const calcModeChanged = (rail: RailState): boolean => entryAt(rail, 'calcmode', KEY) !== null;
 
 /** By hand, or as one goes again: a file that leaves what-if tables out keeps leaving them out. */
-export function setCalcMode(rail: RailState, manual: boolean): RailResult {
+function setCalcMode(rail: RailState, manual: boolean): RailResult {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return refuse(readOnly);
   if (!original(rail, rail.book.workbookPart).roundTrips) {
@@ -39,3 +39,9 @@ export const calcModeFeature: RailFeature = {
     },
   },
 };
+
+export const calcModeMembers = (rail: RailState) => ({
+  calcModeNow: () => calcModeNow(rail),
+  setCalcMode: (manual: boolean) => setCalcMode(rail, manual),
+  calcModeChanged: () => calcModeChanged(rail),
+});

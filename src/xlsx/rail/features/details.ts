@@ -21,7 +21,7 @@ const fileTexts = kept<readonly (string | null)[]>([], rail =>
   PARTS.map(part => (rail.book.pkg.has(part) ? original(rail, part).text : null)),
 );
 
-export function setDetail(rail: RailState, field: string, value: unknown): RailResult {
+function setDetail(rail: RailState, field: string, value: unknown): RailResult {
   const [core = null, app = null] = fileTexts(rail);
   const problem = valueProblem(field, value) ?? partsProblem(core, app, [field as DetailKey]);
   if (problem) return refuse(problem);
@@ -59,3 +59,7 @@ function writeDetails(rail: RailState, replay: Replay): void {
 }
 
 export const detailsFeature: RailFeature = { steps: { details: writeDetails } };
+
+export const detailsMembers = (rail: RailState) => ({
+  setDetail: (field: string, value: unknown) => setDetail(rail, field, value),
+});

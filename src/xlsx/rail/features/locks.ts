@@ -43,7 +43,7 @@ const fileBookLock: (rail: RailState, part: string) => BookLock = keptFor([], (r
 export const lockOfPart = (rail: RailState, part: string): SheetLock | null =>
   stands(rail, 'lock') ? (inOrder(rail, 'lock').find(entry => entry.part === part)?.now ?? null) : null;
 
-export function lockNow(rail: RailState, sheet: SheetKey): SheetLock {
+function lockNow(rail: RailState, sheet: SheetKey): SheetLock {
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (part === null) return NO_LOCK;
   return entryAt(rail, 'lock', `lk:${sheet}`)?.now ?? fileLock(rail, part);
@@ -182,7 +182,7 @@ export const TABS_LOCKED = "This workbook's tabs are locked. Unlock them first (
 // ---- Locks put on and taken off ---------------------------------------------------------------------------------------------------
 
 /** Why a sheet's lock cannot be changed, or null. */
-export function lockProblem(rail: RailState, sheet: SheetKey): string | null {
+function lockProblem(rail: RailState, sheet: SheetKey): string | null {
   const { why } = writablePart(rail, sheet, '. Locking it is not built yet.');
   if (why) return why;
   return lockNow(rail, sheet).other
@@ -191,7 +191,7 @@ export function lockProblem(rail: RailState, sheet: SheetKey): string | null {
 }
 
 /** The same for the lock on the workbook's tabs. */
-export function bookLockProblem(rail: RailState): string | null {
+function bookLockProblem(rail: RailState): string | null {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return readOnly;
   if (!original(rail, rail.book.workbookPart).roundTrips) {
@@ -213,7 +213,7 @@ export type SheetLockChange = {
 
 const SELECTS: readonly string[] = ['all', 'unlocked', 'none'] satisfies readonly SheetLock['select'][];
 
-export function lockSheet(
+function lockSheet(
   rail: RailState,
   sheet: SheetKey,
   { hash = null, allow = [], select = 'all' }: SheetLockChange,
@@ -228,7 +228,7 @@ export function lockSheet(
   return sheetLocked(rail, sheet, { ...NO_LOCK, on: true, hash, allow: allowed, select: chosen });
 }
 
-export function unlockSheet(rail: RailState, sheet: SheetKey): RailResult {
+function unlockSheet(rail: RailState, sheet: SheetKey): RailResult {
   const problem = lockProblem(rail, sheet);
   if (problem) return refuse(problem);
   const lock = lockNow(rail, sheet);
@@ -247,7 +247,7 @@ function sheetLocked(rail: RailState, sheet: SheetKey, now: SheetLock): RailResu
   return { ok: true, entry };
 }
 
-export function lockBook(rail: RailState, { hash = null }: { readonly hash?: LockHash | null }): RailResult {
+function lockBook(rail: RailState, { hash = null }: { readonly hash?: LockHash | null }): RailResult {
   const problem = bookLockProblem(rail);
   if (problem) return refuse(problem);
   return bookLockNow(rail).on
@@ -255,7 +255,7 @@ export function lockBook(rail: RailState, { hash = null }: { readonly hash?: Loc
     : bookLocked(rail, { ...NO_BOOK_LOCK, on: true, hash });
 }
 
-export function unlockBook(rail: RailState): RailResult {
+function unlockBook(rail: RailState): RailResult {
   const problem = bookLockProblem(rail);
   if (problem) return refuse(problem);
   const lock = bookLockNow(rail);
@@ -294,3 +294,15 @@ export const locksFeature: RailFeature = {
     },
   },
 };
+
+export const locksMembers = (rail: RailState) => ({
+  lockNow: (sheet: SheetKey) => lockNow(rail, sheet),
+  bookLockNow: () => bookLockNow(rail),
+  lockStops: (sheet: SheetKey, what: LockedAct, area: Area | null) => lockStops(rail, sheet, what, area),
+  lockProblem: (sheet: SheetKey) => lockProblem(rail, sheet),
+  bookLockProblem: () => bookLockProblem(rail),
+  lockSheet: (sheet: SheetKey, change: SheetLockChange) => lockSheet(rail, sheet, change),
+  unlockSheet: (sheet: SheetKey) => unlockSheet(rail, sheet),
+  lockBook: (change: Parameters<typeof lockBook>[1]) => lockBook(rail, change),
+  unlockBook: () => unlockBook(rail),
+});

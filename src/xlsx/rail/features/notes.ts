@@ -63,7 +63,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
 });
 
 /** The same by their cells. */
-export const fileNotes: (rail: RailState, part: string) => ReadonlyMap<string, NoteNow> = keptFor(
+const fileNotes: (rail: RailState, part: string) => ReadonlyMap<string, NoteNow> = keptFor(
   ['frame', 'sheets'],
   (rail, part) => new Map(notesOfFile(rail, part).list.map(note => [note.ref, note])),
 );
@@ -84,7 +84,7 @@ export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] 
 );
 
 /** The note at a cell: on a sheet with thousands, it alone is looked for. */
-export function noteNow(rail: RailState, sheet: SheetKey, ref: string): NoteNow | null {
+function noteNow(rail: RailState, sheet: SheetKey, ref: string): NoteNow | null {
   const info = sheetInfo(rail, sheet);
   if (!info?.part || info.type !== 'worksheet') return null;
   const inFile = fileNotes(rail, info.part).get(ref) ?? null;
@@ -119,7 +119,7 @@ export const notesGone = (rail: RailState, part: string): ReadonlySet<string> =>
 // ---- Changing them --------------------------------------------------------------------------------------------------
 
 /** Why notes cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
-export function notesProblem(rail: RailState, sheet: SheetKey): string | null {
+function notesProblem(rail: RailState, sheet: SheetKey): string | null {
   const early = sheetNotesProblem(rail, sheet, 'notes');
   if (early) return early;
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -248,3 +248,12 @@ export const notesFeature: RailFeature = {
     },
   },
 };
+
+export const notesMembers = (rail: RailState) => ({
+  notesNow: (sheet: SheetKey) => notesNow(rail, sheet),
+  noteNow: (sheet: SheetKey, ref: string) => noteNow(rail, sheet, ref),
+  fileNotes: (part: string) => fileNotes(rail, part),
+  notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
+  setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>
+    setNote(rail, sheet, row, col, now, group),
+});

@@ -139,7 +139,7 @@ export const noRowHeight = (rail: RailState, part: string, done: string): string
 
 type Changed = { readonly lines: ChangedLines; readonly lo: number; readonly hi: number };
 
-export function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): RailResult {
+function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): RailResult {
   const { axis, how } = asked;
   const problem =
     sheetOfCellsProblem(rail, sheet, 'it has no rows or columns to group') ??
@@ -314,3 +314,8 @@ export const outlineFeature: RailFeature = {
   },
   sheetSteps: { outline: writeDepth, 'summary-below': writeSummaries },
 };
+
+export const outlineMembers = (rail: RailState) => ({
+  outlineChange: (sheet: SheetKey, asked: OutlineAsked) => outlineChange(rail, sheet, asked),
+  summariesOf: (part: string) => summariesOf(rail, part),
+});

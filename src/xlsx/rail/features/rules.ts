@@ -59,7 +59,7 @@ const made = (area: Area, wanted: RuleWanted): EntryRule => ({
 });
 
 /** `wanted` null takes the block's rules away. */
-export function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWanted | null): RailResult {
+function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWanted | null): RailResult {
   const problem =
     sheetOfCellsProblem(rail, sheet, 'its cells have no entry rules') ?? rail.ask.lockStops(rail, sheet, 'rules', null);
   if (problem) return refuse(problem);
@@ -80,3 +80,8 @@ export function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: R
   put(rail, entry);
   return { ok: true, entry };
 }
+
+export const rulesMembers = (rail: RailState) => ({
+  setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
+  rulesNow: (part: string) => rulesNow(rail, part),
+});

@@ -14,9 +14,9 @@ import { linesProblem } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { nextId, original, put, refuse, restore } from '../state.ts';
 import type { Accepted, RailState, Refusal, SheetKey, SiftEntry } from '../types.ts';
-import { lessTotals, type SiftState, siftNow, tablesOn } from './sifts.ts';
+import { lessTotals, type SiftState, shownPieces, siftNow, tablesOn } from './sifts.ts';
 
-export type SiftWanted = {
+type SiftWanted = {
   /** The table's part; null for the sheet's own sift. */
   readonly target?: string | null;
   /** Heading row first. */
@@ -49,7 +49,7 @@ function siftProblem(rail: RailState, sheet: SheetKey, target: string | null, ar
   return linesProblem(rail, sheet, area.top + 1, area.bottom, 'row', { showing: true, asks: null });
 }
 
-export function sift(
+function sift(
   rail: RailState,
   sheet: SheetKey,
   { target = null, area: asked, columns = [], hidden = new Set(), off = false }: SiftWanted,
@@ -95,3 +95,10 @@ export function sift(
 /** Excel keeps its own name for a sift when the buttons go. */
 const namedBy = (now: SiftState | null, area: Area | null): Area | null =>
   area ?? (now?.off ? (now.entry?.named ?? null) : (now?.area ?? null));
+
+export const siftMembers = (rail: RailState) => ({
+  sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
+  siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
+  tablesOn: (part: string) => tablesOn(rail, part),
+  shownPieces: (sheet: SheetKey, area: Area) => shownPieces(rail, sheet, area),
+});

@@ -33,7 +33,7 @@ type SortKey = {
   readonly descending: boolean;
 };
 
-export type SortWanted = {
+type SortWanted = {
   readonly keys: readonly SortKey[];
   /** The block's first line is headings and stays. */
   readonly header?: boolean;
@@ -144,7 +144,7 @@ const sameContent = (a: EntryValue, b: EntryValue): boolean =>
 /** `moved` says where each row went; empty where columns were sorted. */
 type Sorted = (Pasted & { readonly moved: ReadonlyMap<number, number> }) | Refusal;
 
-export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
+function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
   const early = sheetOfCellsProblem(rail, sheet, 'nothing can be sorted on it');
   if (early) return refuse(early);
@@ -257,3 +257,7 @@ function placedCells(
   }
   return grid;
 }
+
+export const sortMembers = (rail: RailState) => ({
+  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) => sort(rail, sheet, block, wanted),
+});

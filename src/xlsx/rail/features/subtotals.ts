@@ -36,7 +36,7 @@ import { drop, inOrder, keep, nextId, put, putBack, refuse } from '../state.ts';
 import type { EntryKey, EntryValue, RailEntry, RailState, Refusal, SheetKey, SubtotalsEntry } from '../types.ts';
 import { counted } from '../words.ts';
 import { linesOutline, runsOf, runsProblem, summariesOf } from './outline.ts';
-import { foldsGroupOf, rowsAt, subtotalsHere, subtotalsProblem, totalRows } from './totalled.ts';
+import { foldsGroupOf, rowsAt, subtotalsHere, subtotalsProblem, totalRows, totalsProblem } from './totalled.ts';
 
 export type SubtotalsAsked = {
   /** The column grouped by, and those totalled. */
@@ -371,3 +371,11 @@ export function removeSubtotals(rail: RailState, sheet: SheetKey, asked: Area): 
     return { ok: true, entry, area: list, removed: rows.size, recalculated };
   });
 }
+
+export const subtotalsMembers = (rail: RailState) => ({
+  subtotals: (sheet: SheetKey, list: Area, wanted: SubtotalsAsked) => subtotals(rail, sheet, list, wanted),
+  removeSubtotals: (sheet: SheetKey, list: Area) => removeSubtotals(rail, sheet, list),
+  subtotalsHere: (sheet: SheetKey, list: Area) => subtotalsHere(rail, sheet, list),
+  totalRows: (sheet: SheetKey, list: Area) => totalRows(rail, sheet, list),
+  totalsProblem: (sheet: SheetKey, list: Area) => totalsProblem(rail, sheet, list),
+});

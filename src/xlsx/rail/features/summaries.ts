@@ -78,7 +78,7 @@ function freeName(rail: RailState): string {
 
 // ---- Making one -------------------------------------------------------------------------------------------------------------
 
-export type SummaryAsked = {
+type SummaryAsked = {
   readonly sheet: SheetKey;
   readonly area: Area;
   /** The list with its headings: "A1:D20". */
@@ -87,14 +87,14 @@ export type SummaryAsked = {
 };
 
 /** Who makes it and when, and the ids it is to have. */
-export type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
+type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
   readonly cacheUid: string;
   readonly tableUid: string;
 };
 
 type SummaryMade = { readonly ok: true; readonly key: SheetKey; readonly name: string };
 
-export function putSummary(
+function putSummary(
   rail: RailState,
   { sheet, area, ref, fields }: SummaryAsked,
   layout: SummaryRequest,
@@ -286,3 +286,7 @@ export const summariesFeature: RailFeature = {
     },
   },
 };
+
+export const summariesMembers = (rail: RailState) => ({
+  putSummary: (list: SummaryAsked, layout: SummaryRequest, made: SummaryMaking) => putSummary(rail, list, layout, made),
+});

@@ -311,3 +311,19 @@ export function thingBackProblem(rail: RailState, { id, sheet, made, now, under 
   const moved = inOrder(rail, 'shift').some(one => one.sheet === sheet && one.id > id);
   return moved ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }
+
+export const thingsMembers = (rail: RailState) => ({
+  thingsNow: (sheet: SheetKey) => thingsNow(rail, sheet),
+  thingNow: (sheet: SheetKey, oid: number) => thingNow(rail, sheet, oid),
+  fileThingNow: (sheet: SheetKey, oid: number) => fileThingNow(rail, sheet, oid),
+  thingsSet: (part?: string) => thingsSet(rail, part),
+  thingsOfFile: (part: string) => thingsOfFile(rail, part),
+  thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
+  putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
+  setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>
+    setThing(rail, sheet, oid, now, group),
+  mayLieAcross: (sheet: SheetKey, axis: 'row' | 'col', line: number) => mayLieAcross(rail, sheet, axis, line),
+  imageOf: (hash: string) => imageOf(rail, hash),
+  titledCharts: () => titledCharts(rail),
+  fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
+});

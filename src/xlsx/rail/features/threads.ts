@@ -46,7 +46,7 @@ const threadsOfFile: (rail: RailState, part: string) => readonly Thread[] = kept
 );
 
 /** The same by their cells. */
-export const fileThreads: (rail: RailState, part: string) => ReadonlyMap<string, Thread> = keptFor(
+const fileThreads: (rail: RailState, part: string) => ReadonlyMap<string, Thread> = keptFor(
   ['frame', 'sheets'],
   (rail, part) => new Map(threadsOfFile(rail, part).map(thread => [thread.ref, thread])),
 );
@@ -107,7 +107,7 @@ export const personsNow = kept<ReadonlyMap<string, Person>>(['rest', 'sheets'], 
 // ---- Changing them --------------------------------------------------------------------------------------------------
 
 /** Why conversations cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
-export function threadsProblem(rail: RailState, sheet: SheetKey): string | null {
+function threadsProblem(rail: RailState, sheet: SheetKey): string | null {
   const early = sheetNotesProblem(rail, sheet, 'comments');
   if (early) return early;
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -130,7 +130,7 @@ export function threadsProblem(rail: RailState, sheet: SheetKey): string | null 
 }
 
 /** Sets a cell's conversation, or takes it away for null. A new one comes with its box; `person` wrote what is new. */
-export function setThread(
+function setThread(
   rail: RailState,
   sheet: SheetKey,
   row: number,
@@ -228,3 +228,12 @@ export const threadsFeature: RailFeature = {
     },
   },
 };
+
+export const threadsMembers = (rail: RailState) => ({
+  threadsNow: (sheet: SheetKey) => threadsNow(rail, sheet),
+  fileThreads: (part: string) => fileThreads(rail, part),
+  threadsProblem: (sheet: SheetKey) => threadsProblem(rail, sheet),
+  setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
+    setThread(rail, sheet, row, col, now, person),
+  personsNow: () => personsNow(rail),
+});

@@ -65,12 +65,7 @@ function ticksProblem(rail: RailState): string | null {
 const FALSE: CellValue = { kind: 'b', v: false };
 
 /** Puts them on the cells of a block, or of the pieces of it that show. */
-export function ticks(
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-  shown: readonly Area[] = [block],
-): Pasted | Refusal {
+function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Area[] = [block]): Pasted | Refusal {
   const problem = ticksProblem(rail);
   if (problem) return refuse(problem);
   const area = blockOf(block);
@@ -146,3 +141,7 @@ function ruleProblem(rail: RailState, sheet: SheetKey, row: number, col: number)
       : rail.ask.ruleProblem(rail, sheet, row, col, rule, FALSE, false);
   return typeof said === 'string' ? said : (said?.why ?? null);
 }
+
+export const ticksMembers = (rail: RailState) => ({
+  ticks: (sheet: SheetKey, block: Area, shown?: readonly Area[]) => ticks(rail, sheet, block, shown),
+});

@@ -85,7 +85,7 @@ const isZoom = (value: unknown): boolean =>
   Number.isInteger(value) && Number(value) >= ZOOM_MIN && Number(value) <= ZOOM_MAX;
 
 /** Sets one aspect. The file's own value, null for its own panes, takes the entry away. */
-export function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): ViewAnswer {
+function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): ViewAnswer {
   const problem = viewProblem(rail, sheet, aspect, value);
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -133,7 +133,7 @@ function carrySplit(rail: RailState, part: string, zoom: number): void {
 }
 
 /** Keeps where the window stands on a sheet pinned or split here. It is no change of its own. */
-export function viewPlaced(rail: RailState, sheet: SheetKey, place: WindowPlace): boolean {
+function viewPlaced(rail: RailState, sheet: SheetKey, place: WindowPlace): boolean {
   const part = sheetInfo(rail, sheet)?.part;
   const entry = part ? standingOf(rail, part, 'panes') : null;
   if (entry?.aspect !== 'panes' || !entry.value.pane) return false;
@@ -240,3 +240,10 @@ export const viewFeature: RailFeature = {
   },
   sheetSteps: { view: (rail, _replay, sheet) => writeView(rail, sheet) },
 };
+
+export const viewMembers = (rail: RailState) => ({
+  viewNow: (part: string) => viewNow(rail, part),
+  viewChange: (sheet: SheetKey, aspect: string, value: unknown) => viewChange(rail, sheet, aspect, value),
+  viewPlaced: (sheet: SheetKey, place: WindowPlace) => viewPlaced(rail, sheet, place),
+  viewed: (part: string) => viewed(rail, part),
+});

@@ -18,9 +18,9 @@ import type { RailResult, RailState, Refusal, SheetKey, WhatIfEntry } from '../t
 import { counted } from '../words.ts';
 
 /** Where the figures along the table's top go, and those down its side; null for none. */
-export type WhatIfInputs = { readonly rowInput: CellPlace | null; readonly colInput: CellPlace | null };
+type WhatIfInputs = { readonly rowInput: CellPlace | null; readonly colInput: CellPlace | null };
 
-export function makeWhatIf(rail: RailState, sheet: SheetKey, block: Area, inputs: WhatIfInputs): RailResult {
+function makeWhatIf(rail: RailState, sheet: SheetKey, block: Area, inputs: WhatIfInputs): RailResult {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return refuse(readOnly);
   const info = sheetInfo(rail, sheet);
@@ -88,7 +88,7 @@ function bodyProblem(rail: RailState, sheet: SheetKey, body: Area): string | nul
 type FigureFound = SeekAnswer | Refusal;
 
 /** The figure a cell must hold for the formula at another to come to `goal`, looked for from the one it holds. */
-export function figureFor(
+function figureFor(
   rail: RailState,
   cell: SheetCell,
   at: SheetCell,
@@ -109,3 +109,9 @@ export function figureFor(
   const reached = found.ok || (found.kind === undefined && found.best !== undefined);
   return reached ? found : (refused ?? found);
 }
+
+export const whatIfMembers = (rail: RailState) => ({
+  makeWhatIf: (sheet: SheetKey, block: Area, inputs: WhatIfInputs) => makeWhatIf(rail, sheet, block, inputs),
+  figureFor: (cell: SheetCell, at: SheetCell, search: Parameters<typeof figureFor>[3]) =>
+    figureFor(rail, cell, at, search),
+});

@@ -18,13 +18,7 @@ import { codeMade, codesHere, FIRST_OWN, numberFormatNow } from './numfmt.ts';
 import { heightLookOf } from './rowlooks.ts';
 import { needAt } from './styled.ts';
 
-export function decimals(
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-  active: CellPlace,
-  way: 1 | -1,
-): Formatted | Refusal {
+function decimals(rail: RailState, sheet: SheetKey, block: Area, active: CellPlace, way: 1 | -1): Formatted | Refusal {
   const area = blockOf(block);
   if (!area) return refuse('That is not a block of cells on this sheet.');
   if (!inArea(active, area)) return refuse('The active cell is not among the chosen cells.');
@@ -73,3 +67,7 @@ function generalStep(rail: RailState, sheet: SheetKey, { row, col }: CellPlace, 
   }
   return stepGeneral(value, way, locale);
 }
+
+export const decimalsMembers = (rail: RailState) => ({
+  decimals: (sheet: SheetKey, block: Area, active: CellPlace, way: 1 | -1) => decimals(rail, sheet, block, active, way),
+});

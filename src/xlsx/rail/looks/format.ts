@@ -104,7 +104,7 @@ export type Formatted = {
 
 // ---- One property -----------------------------------------------------------------------------------------------------------
 
-export const format = (
+const format = (
   rail: RailState,
   sheet: SheetKey,
   block: Area,
@@ -335,7 +335,7 @@ type FormattedMany = {
 };
 
 /** Several properties as one change; one refused refuses them all. */
-export function formatMany(
+function formatMany(
   rail: RailState,
   sheet: SheetKey,
   block: Area,
@@ -373,3 +373,10 @@ export function formatMany(
   drop(rail, `p:${id}`);
   return { ok: true, entry: null, area };
 }
+
+export const formatMembers = (rail: RailState) => ({
+  format: (sheet: SheetKey, block: Area, attribute: string, to: FormatValue) =>
+    format(rail, sheet, block, attribute, to),
+  formatMany: (sheet: SheetKey, block: Area, changes: Parameters<typeof formatMany>[3]) =>
+    formatMany(rail, sheet, block, changes),
+});

@@ -58,12 +58,12 @@ const areasOf =
   (rail: RailState, part: string): readonly Area[] =>
     standing(rail, kind).flatMap(entry => (entry.part === part ? entry.areas : []));
 
-export const joinedAreas = areasOf('merge');
-export const separatedAreas = areasOf('unmerge');
+const joinedAreas = areasOf('merge');
+const separatedAreas = areasOf('unmerge');
 
 // ---- Joining ----------------------------------------------------------------------------------------------------------------
 
-export type JoinOptions = {
+type JoinOptions = {
   /** Row by row. */
   readonly across?: boolean;
   readonly centre?: boolean;
@@ -89,12 +89,7 @@ type JoinLoss = {
 const MAX_COUNTED = 10_000;
 
 /** What joining would empty, for the question a person is asked first. */
-export function joinLoses(
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-  { across = false }: JoinOptions = {},
-): JoinLoss {
+function joinLoses(rail: RailState, sheet: SheetKey, block: Area, { across = false }: JoinOptions = {}): JoinLoss {
   const chosen = blockOf(block);
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (!chosen || part === null || wholeKind(chosen)) return { count: 0, keep: '' };
@@ -119,7 +114,7 @@ type Joined = Accepted & {
   readonly emptied: number;
 };
 
-export function join(
+function join(
   rail: RailState,
   sheet: SheetKey,
   block: Area,
@@ -215,11 +210,7 @@ function emptiedBy(rail: RailState, sheet: SheetKey, part: string, areas: readon
 
 // ---- Separating -----------------------------------------------------------------------------------------------------------------
 
-export function separate(
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-): (Accepted & { readonly area: Area }) | Refusal {
+function separate(rail: RailState, sheet: SheetKey, block: Area): (Accepted & { readonly area: Area }) | Refusal {
   const problem = sheetFormatProblem(rail, sheet, 'join');
   if (problem) return refuse(problem);
   const area = blockOf(block);
@@ -238,3 +229,12 @@ export function separate(
   }
   return { ok: true, entry, area };
 }
+
+export const joinsMembers = (rail: RailState) => ({
+  join: (sheet: SheetKey, block: Area, options?: JoinOptions) => join(rail, sheet, block, options),
+  joinLoses: (sheet: SheetKey, block: Area, options?: JoinOptions) => joinLoses(rail, sheet, block, options),
+  separate: (sheet: SheetKey, block: Area) => separate(rail, sheet, block),
+  mergesOf: (part: string) => rail.ask.mergesNow(rail, part),
+  joinedAreas: (part: string) => joinedAreas(rail, part),
+  separatedAreas: (part: string) => separatedAreas(rail, part),
+});

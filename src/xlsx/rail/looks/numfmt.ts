@@ -67,3 +67,9 @@ export function formatOfNeed(rail: RailState, { base, numFmtId }: StyleNeed): Nu
   const code = rail.reader.styles.numFmts.get(numFmtId) ?? codeMade(rail, numFmtId);
   return { id: numFmtId, code: code ?? builtinCode(numFmtId, rail.reader.locale) };
 }
+
+export const numberFormatMembers = (rail: RailState) => ({
+  numberFormatAt: (sheet: SheetKey, row: number, col: number) => numberFormatNow(rail, sheet, row, col),
+  codeMadeFor: (id: number) => codeMadeFor(rail, id),
+  spellsFormat: (id: number) => spelledCode(rail, id) !== null,
+});

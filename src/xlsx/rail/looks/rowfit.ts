@@ -475,9 +475,15 @@ type FittedRow =
   | { readonly descentOnly: true; readonly dyText: string | null };
 
 /** The same for the check of a saved workbook. */
-export const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
+const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
   new Map(
     [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>
       fit ? [[row, fit]] : descent !== undefined ? [[row, { descentOnly: true, dyText: descent }]] : [],
     ),
   );
+
+export const rowFitMembers = (rail: RailState) => ({
+  fittedRows: (part: string) => fittedRows(rail, part),
+  /** Whether the standing changes make the row another height, or leave its height to Excel. */
+  isFitted: (part: string, row: number) => autoRows(rail, part).has(row),
+});

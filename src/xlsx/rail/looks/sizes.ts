@@ -213,3 +213,12 @@ export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: num
   const made = (state.cols.get(part) ?? []).some(({ first, last }) => first <= n && n <= last);
   return { size: custom ? width : null, own: made || colNeed(rail, state, part, n).base !== 0 };
 }
+
+export const sizesMembers = (rail: RailState) => ({
+  rowsChange: (sheet: SheetKey, top: number, bottom: number, change: RowsChange) =>
+    rowsChange(rail, sheet, top, bottom, change),
+  colsChange: (sheet: SheetKey, left: number, right: number, change: { readonly hidden: boolean }) =>
+    colsChange(rail, sheet, left, right, change),
+  colsFit: (sheet: SheetKey, left: number, right: number) => colsFit(rail, sheet, left, right),
+  lineNow: (sheet: SheetKey, axis: LineAxis, line: number) => lineNow(rail, sheet, axis, line),
+});

@@ -311,9 +311,9 @@ export const commonColumns = (rail: RailState, state: Styled, part: string): Com
 
 // ---- For the checks that read what was written --------------------------------------------------------------------------------
 
-export const styledCells = (rail: RailState): readonly StyledCell[] => [...styled(rail).cells.values()];
+const styledCells = (rail: RailState): readonly StyledCell[] => [...styled(rail).cells.values()];
 
-export function styledLines(rail: RailState): {
+function styledLines(rail: RailState): {
   readonly cols: readonly StyledLines[];
   readonly rows: readonly StyledLines[];
   readonly defaultWidth: (part: string) => number | null;
@@ -322,3 +322,8 @@ export function styledLines(rail: RailState): {
   const all = (lines: Styled['cols']): readonly StyledLines[] => [...lines.values()].flat();
   return { cols: all(cols), rows: all(rows), defaultWidth: part => rail.ask.defaultWidthOf(rail, part) };
 }
+
+export const styledMembers = (rail: RailState) => ({
+  styledCells: () => styledCells(rail),
+  styledLines: () => styledLines(rail),
+});

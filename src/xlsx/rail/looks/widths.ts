@@ -10,7 +10,7 @@ import type { RailResult, RailState, SheetKey, WidthEntry } from '../types.ts';
 import { sheetFormatProblem, standardFont } from './formatchecks.ts';
 
 /** Why a column's width cannot be set, or null. */
-export function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number): string | null {
+function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number): string | null {
   const problem = sheetFormatProblem(rail, sheet, 'columns');
   if (problem) return problem;
   if (!Number.isInteger(col) || col < 1 || col > MAX_COL) return 'That is not a column on this sheet.';
@@ -27,9 +27,9 @@ export function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars:
 }
 
 /** With `fit`, the column needed the width for what it holds: the file says that nobody gave it. */
-export type WidthHow = { readonly fit?: boolean };
+type WidthHow = { readonly fit?: boolean };
 
-export function width(
+function width(
   rail: RailState,
   sheet: SheetKey,
   col: number,
@@ -66,3 +66,8 @@ export function copiesLeft(rail: RailState, sheet: SheetKey, col: number): Pick<
   });
   return copies.length > 0 ? { copies } : {};
 }
+
+export const widthsMembers = (rail: RailState) => ({
+  width: (sheet: SheetKey, col: number, chars: number, how?: WidthHow) => width(rail, sheet, col, chars, how),
+  checkWidth: (sheet: SheetKey, col: number, chars: number) => checkWidth(rail, sheet, col, chars),
+});

@@ -1,12 +1,12 @@
 /** Formatting, emptying, joining, sizing and viewing, as a person meets them on a small workbook. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertFormatting } from '../../../test/formattingread.ts';
-import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
-import { parseRange } from '../read/sheet.ts';
-import type { Area } from '../read/types.ts';
-import type { Rail } from './index.ts';
-import type { RailResult, Refusal } from './types.ts';
+import { assertFormatting } from '../../../../test/formattingread.ts';
+import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
+import { parseRange } from '../../read/sheet.ts';
+import type { Area } from '../../read/types.ts';
+import type { Rail } from '../index.ts';
+import type { RailResult, Refusal } from '../types.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const MAX_ROW = 1_048_576;

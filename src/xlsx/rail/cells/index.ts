@@ -1,0 +1,19 @@
+/** What the room of cells adds to the rail. */
+import type { RailState } from '../types.ts';
+import { besideMembers } from './beside.ts';
+import { clearMembers } from './clear.ts';
+import { moveMembers } from './move.ts';
+import { pasteMembers } from './paste.ts';
+import { runsMembers } from './runswhole.ts';
+import { piecesMembers } from './shownpieces.ts';
+import { typingMembers } from './typing.ts';
+
+export const cellsMembers = (rail: RailState) => ({
+  ...typingMembers(rail),
+  ...clearMembers(rail),
+  ...pasteMembers(rail),
+  ...moveMembers(rail),
+  ...piecesMembers(rail),
+  ...runsMembers(rail),
+  ...besideMembers(rail),
+});

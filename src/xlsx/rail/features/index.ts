@@ -1,0 +1,69 @@
+/** The features of the rail: what each writes and answers, and the members it brings. */
+import { thingsFeature } from '../replay/thingparts.ts';
+import { thingChecksMembers } from '../thingchecks.ts';
+import type { RailFeature, RailState } from '../types.ts';
+import { calcModeFeature, calcModeMembers } from './calcmode.ts';
+import { codeFeature, codeMembers } from './code.ts';
+import { detailsFeature, detailsMembers } from './details.ts';
+import { linksFeature, linksMembers } from './links.ts';
+import { locksFeature, locksMembers } from './locks.ts';
+import { namesFeature, namesMembers } from './names.ts';
+import { notesFeature, notesMembers } from './notes.ts';
+import { outlineFeature, outlineMembers } from './outline.ts';
+import { paperFeature, paperMembers } from './paper.ts';
+import { rulesMembers } from './rules.ts';
+import { scenariosFeature, scenariosMembers } from './scenarios.ts';
+import { siftMembers } from './sifting.ts';
+import { sortMembers } from './sort.ts';
+import { subtotalsMembers } from './subtotals.ts';
+import { summariesFeature, summariesMembers } from './summaries.ts';
+import { thingsMembers } from './things.ts';
+import { threadsFeature, threadsMembers } from './threads.ts';
+import { ticksFeature, ticksMembers } from './ticks.ts';
+import { tidyFeature } from './tidy.ts';
+import { viewFeature, viewMembers } from './view.ts';
+import { whatIfMembers } from './whatif.ts';
+
+/** Features write and answer in this order. */
+export const features: readonly RailFeature[] = [
+  calcModeFeature,
+  viewFeature,
+  paperFeature,
+  locksFeature,
+  tidyFeature,
+  outlineFeature,
+  namesFeature,
+  detailsFeature,
+  codeFeature,
+  linksFeature,
+  notesFeature,
+  threadsFeature,
+  thingsFeature,
+  ticksFeature,
+  scenariosFeature,
+  summariesFeature,
+];
+
+export const featureMembers = (rail: RailState) => ({
+  ...calcModeMembers(rail),
+  ...viewMembers(rail),
+  ...paperMembers(rail),
+  ...locksMembers(rail),
+  ...siftMembers(rail),
+  ...sortMembers(rail),
+  ...rulesMembers(rail),
+  ...outlineMembers(rail),
+  ...subtotalsMembers(rail),
+  ...namesMembers(rail),
+  ...detailsMembers(rail),
+  ...codeMembers(rail),
+  ...linksMembers(rail),
+  ...notesMembers(rail),
+  ...threadsMembers(rail),
+  ...thingsMembers(rail),
+  ...thingChecksMembers(rail),
+  ...ticksMembers(rail),
+  ...scenariosMembers(rail),
+  ...summariesMembers(rail),
+  ...whatIfMembers(rail),
+});
