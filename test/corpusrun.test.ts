@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { CALLS } from '../scripts/corpus/changes.ts';
 import { knownDifferences } from '../scripts/corpus/known.ts';
-import { CHANGE_CALLS } from '../src/main/session/calls.ts';
+import { CALL_NAMES, isChange } from '../src/main/session/calls.ts';
 import { type MadeSheet, sheetXml } from './book.ts';
 import { bytesOf, folderFor, type MadeSession } from './session.ts';
 
@@ -50,7 +50,7 @@ test('a workbook goes from opening to undone; one that differs, one that is none
 });
 
 test('every change that a session can make is made', () => {
-  assert.deepEqual([...CALLS].sort(), [...CHANGE_CALLS].sort());
+  assert.deepEqual([...CALLS].sort(), CALL_NAMES.filter(isChange).sort());
 });
 
 test('a difference counts unless the file says that its results are not final', t => {

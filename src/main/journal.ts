@@ -11,6 +11,7 @@ import fs from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
 import { type Fingerprint, flushFolder, writeAll } from './disk.ts';
+import { madeBy } from './session/calls.ts';
 
 /** The folder of journals inside the data folder, and the file that is there while a run goes on. */
 export const FOLDER = 'unsaved';
@@ -287,9 +288,6 @@ export function settle(dir: string, { stopped }: { readonly stopped: boolean }):
 
 // ---- Work that waits ----------------------------------------------------------------------------------------------------------
 
-/** Calls that change nothing by themselves. */
-const NO_STEP: ReadonlySet<string> = new Set(['copy', 'endCopy', 'viewPlace']);
-
 const isSaved = (line: JournalLine): line is SavedLine => 'saved' in line && typeof line.saved === 'string';
 
 /** How many steps were made after the last save. */
@@ -297,7 +295,7 @@ export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
   for (const line of lines) {
     if (isSaved(line)) steps = 0;
-    else if ('call' in line && typeof line.call === 'string' && !NO_STEP.has(line.call)) steps++;
+    else if ('call' in line && typeof line.call === 'string' && madeBy(line.call) !== 'nothing') steps++;
   }
   return steps;
 }

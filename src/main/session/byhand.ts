@@ -18,6 +18,7 @@ import { holds } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
 import { moveIndex } from '../../xlsx/write/refshift.ts';
+import { CALLS, type CallName, isChange } from './calls.ts';
 import { reachOf } from './pastes.ts';
 import type { ByHand, HandNote, HandState, Made, Refusal, SessionState } from './types.ts';
 
@@ -235,15 +236,6 @@ export function handMove(
 
 // ---- Round every change -----------------------------------------------------------------------------------------------------------
 
-/** Changes that move cells about in ways the answers held cannot follow, with the words their refusal opens with. */
-const NOT_BY_HAND: ReadonlyMap<string, string> = new Map([
-  ['sort', 'A sort'],
-  ['quickSort', 'A sort'],
-  ['removeRepeats', 'Removing repeats'],
-  ['subtotals', 'Totals for each group'],
-  ['removeSubtotals', 'Taking totals away'],
-]);
-
 const LOOK_KINDS: ReadonlySet<string> = new Set([
   'format',
   'width',
@@ -268,9 +260,9 @@ function isLook(entry: RailEntry): boolean {
   return false;
 }
 
-function stopped(hand: HandState, name: string): string | null {
-  const words = NOT_BY_HAND.get(name);
-  if (words === undefined) return null;
+function stopped(hand: HandState, name: CallName): string | null {
+  const words = isChange(name) ? CALLS[name].scatters : null;
+  if (words === null) return null;
   if (hand.mode === 'manual') {
     return `${words} moves cells round, which is not built yet while things are worked out by hand. Work things out as you go (Checks) to do it, then by hand again.`;
   }
@@ -298,7 +290,7 @@ function noteUndo(note: HandNote, hand: HandState, rail: Rail, id: number): void
 /** Makes a change, and keeps what the screen shows true to Excel's way of working by hand. */
 export function withHand<Answer extends Made | Refusal>(
   session: SessionState,
-  name: string,
+  name: CallName,
   given: readonly unknown[],
   change: () => Answer,
 ): Answer | Refusal {

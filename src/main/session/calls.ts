@@ -1,38 +1,175 @@
 /**
- * The changes of a session as calls: their names, and a call as a line that JSON carries exactly or not at all. The
- * journal, Redo and working by hand all stand round these names.
+ * The calls of a session that the journal writes down: what is true of each, and a call as a line that JSON carries exactly
+ * or not at all. The journal, Redo, the recording of a macro and working by hand all go by this table. Its names stand in
+ * journals on people's disks.
  */
 import { isRecord } from '../../xlsx/rail/samevalue.ts';
-import type { CallLine, Given, SessionState } from './types.ts';
+import type { Session } from './index.ts';
+import type { CallLine, Given, Made, SessionState } from './types.ts';
 
-/** Every member that puts a change on the list. */
-export const CHANGE_CALLS: readonly string[] = [
-  ...['type', 'format', 'clear', 'width', 'renameSheet', 'addSheet', 'copySheet', 'moveSheet', 'deleteSheet'],
-  ...['shiftLines', 'paste', 'fill', 'autofill', 'drag', 'copyLook', 'clearLooks', 'join', 'separate', 'rows', 'cols'],
-  ...['fitCols', 'sheetState', 'formatMany', 'decimals', 'sort', 'quickSort', 'siftButtons', 'siftColumn', 'siftClear'],
-  ...['setEntryRule', 'removeRepeats', 'splitText', 'outline', 'subtotals', 'removeSubtotals', 'view', 'setDetails'],
-  ...['setPaper', 'pageBreak', 'books', 'setName', 'removeName', 'setCalcMode', 'whatIfTable', 'keepCase'],
-  ...['removeCase', 'showCase', 'link', 'unlink', 'note', 'unnote', 'comment', 'commentEdit', 'commentDelete'],
-  ...['commentResolve', 'picture', 'shape', 'wordBox', 'thingPlace', 'thingWords', 'thingFill', 'thingRemove', 'ticks'],
-  ...['makeChart', 'makeSummary', 'lockSheet', 'unlockSheet', 'lockBook', 'unlockBook', 'runMacro', 'changeCode'],
-];
+type Members = Omit<Session, keyof SessionState>;
 
-/** Every member that the journal writes down. */
-export const RECORDED_CALLS: readonly string[] = [
-  ...CHANGE_CALLS,
-  ...['undo', 'undoAll', 'redo', 'copy', 'endCopy', 'viewPlace', 'workOutNow'],
-];
+/** The members that answer as a change does. A new one without a row in `CALLS` does not compile. */
+type Answering = {
+  [Name in keyof Members]: Members[Name] extends (...given: never) => infer Answer
+    ? [Extract<Answer, Made>] extends [never]
+      ? never
+      : Name
+    : never;
+}[keyof Members];
 
-const RECORDED: ReadonlySet<unknown> = new Set(RECORDED_CALLS);
+type Stepping = 'undo' | 'undoAll' | 'redo';
 
-/** The calls that may change what stands. */
-const CHANGING: ReadonlySet<string | null> = new Set([...CHANGE_CALLS, 'undo', 'undoAll', 'redo']);
+/** The members that put a change on the list. The end of a recording does so through another of them. */
+export type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;
+
+export type CallName = ChangeName | Stepping | 'workOutNow' | 'copy' | 'endCopy' | 'viewPlace';
+
+type ChangeFacts = {
+  readonly makes: 'change';
+  /** What its arguments name that may stand elsewhere, or be called otherwise, when it is made again. */
+  readonly names: {
+    /** Where among them a sheet is named by its tab. */
+    readonly tabs: readonly Path[];
+    /** Whether the second names a thing of that sheet. */
+    readonly thing: boolean;
+  };
+  /** Whether its arguments name cells, rows or columns: it is not made again where these may have moved. */
+  readonly cells: boolean;
+  /** For one that moves cells about in ways that answers held by hand cannot follow, how its refusal begins. */
+  readonly scatters: string | null;
+  /** Whether a line of a macro can do the same, so that it is recorded. */
+  readonly macro: boolean;
+};
+
+type Path = readonly (number | string)[];
+
+/** What a call does to the changes: puts one on the list, takes some back, makes one again; or it is no change. */
+type OtherFacts = {
+  /** `screen` alters what cells show and `nothing` not even that. */
+  readonly makes: 'undo' | 'redo' | 'screen' | 'nothing';
+};
+
+const SHEET: ChangeFacts['names'] = { tabs: [[0]], thing: false };
+const THING: ChangeFacts['names'] = { tabs: [[0]], thing: true };
+const BOOK: ChangeFacts['names'] = { tabs: [], thing: false };
+
+export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? ChangeFacts : OtherFacts } = {
+  type: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
+  format: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
+  clear: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
+  formatMany: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  decimals: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  clearLooks: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  copyLook: { makes: 'change', names: { tabs: [[0], [2]], thing: false }, cells: true, scatters: null, macro: false },
+  join: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  separate: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  paste: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  fill: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  autofill: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  drag: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  splitText: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  link: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  unlink: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  ticks: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  books: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+
+  width: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
+  fitCols: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  rows: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  cols: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  shiftLines: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  outline: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+
+  sort: { makes: 'change', names: SHEET, cells: true, scatters: 'A sort', macro: false },
+  quickSort: { makes: 'change', names: SHEET, cells: true, scatters: 'A sort', macro: false },
+  removeRepeats: { makes: 'change', names: SHEET, cells: true, scatters: 'Removing repeats', macro: false },
+  subtotals: { makes: 'change', names: SHEET, cells: true, scatters: 'Totals for each group', macro: false },
+  removeSubtotals: { makes: 'change', names: SHEET, cells: true, scatters: 'Taking totals away', macro: false },
+  siftButtons: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  siftColumn: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  siftClear: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  setEntryRule: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  makeSummary: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  whatIfTable: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  keepCase: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  removeCase: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  showCase: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+
+  note: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  unnote: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  comment: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  commentEdit: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  commentDelete: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  commentResolve: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  picture: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  shape: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  wordBox: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  makeChart: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  thingPlace: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
+  thingWords: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
+  thingFill: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
+  thingRemove: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
+
+  addSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  copySheet: {
+    makes: 'change',
+    names: { tabs: [[0], [1, 'after']], thing: false },
+    cells: false,
+    scatters: null,
+    macro: false,
+  },
+  moveSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  renameSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  deleteSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  sheetState: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  lockSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  unlockSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  view: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  setPaper: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  pageBreak: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+
+  setDetails: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
+  setName: { makes: 'change', names: BOOK, cells: true, scatters: null, macro: false },
+  removeName: { makes: 'change', names: BOOK, cells: true, scatters: null, macro: false },
+  setCalcMode: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
+  lockBook: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
+  unlockBook: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
+  runMacro: {
+    makes: 'change',
+    names: { tabs: [[1, 'sheet']], thing: false },
+    cells: true,
+    scatters: null,
+    macro: false,
+  },
+  changeCode: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
+
+  undo: { makes: 'undo' },
+  undoAll: { makes: 'undo' },
+  redo: { makes: 'redo' },
+  workOutNow: { makes: 'screen' },
+  copy: { makes: 'nothing' },
+  endCopy: { makes: 'nothing' },
+  viewPlace: { makes: 'nothing' },
+};
+
+export const CALL_NAMES = Object.keys(CALLS) as readonly CallName[];
+
+export const isChange = (name: CallName): name is ChangeName => CALLS[name].makes === 'change';
+
+type Makes = (ChangeFacts | OtherFacts)['makes'];
+
+const MAKES: ReadonlyMap<unknown, Makes> = new Map(CALL_NAMES.map(name => [name, CALLS[name].makes]));
+
+/** What a call makes, by a name that may come from a file; null for no call. */
+export const madeBy = (name: unknown): Makes | null => MAKES.get(name) ?? null;
 
 /** Throws where a change was made outside these calls: no journal, no Redo and no working by hand would know of it. */
 export function mustBeListed({ calling }: SessionState): void {
-  if (CHANGING.has(calling)) return;
+  const makes = madeBy(calling);
+  if (makes === 'change' || makes === 'undo' || makes === 'redo') return;
   const made = calling === null ? 'a member that is on no list' : `"${calling}"`;
-  throw new Error(`session: a change was made by ${made}. Name it in CHANGE_CALLS, or no crash brings it back`);
+  throw new Error(`session: a change was made by ${made}. Give it a row in CALLS, or no crash brings it back`);
 }
 
 // ---- Values as JSON carries them ------------------------------------------------------------------------------------------
@@ -46,7 +183,7 @@ function travels(value: unknown): boolean {
 }
 
 /** A call as a journal line; null when JSON would not bring its arguments back as they are. */
-export function lineOf(call: string, given: readonly unknown[]): CallLine | null {
+export function lineOf(call: CallName, given: readonly unknown[]): CallLine | null {
   const last = given.findLastIndex(argument => argument !== undefined);
   const args = given.slice(0, last + 1);
   const unset = args.flatMap((argument, at) => (argument === undefined ? at : []));
@@ -56,7 +193,7 @@ export function lineOf(call: string, given: readonly unknown[]): CallLine | null
 
 /** A line's arguments, ready to be given again; null for what is no call of the session's. */
 export function argsOf(line: unknown): unknown[] | null {
-  if (!isRecord(line) || !RECORDED.has(line.call) || !Array.isArray(line.args)) return null;
+  if (!isRecord(line) || madeBy(line.call) === null || !Array.isArray(line.args)) return null;
   const args = [...line.args];
   for (const at of Array.isArray(line.unset) ? line.unset : []) {
     if (Number.isInteger(at) && at >= 0 && at < args.length) args[at] = undefined;

@@ -12,7 +12,7 @@ import { listed, listedWith } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { handShows, shownOn, withHand } from './byhand.ts';
-import { supplied } from './calls.ts';
+import { CALLS, type ChangeName, supplied } from './calls.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
 import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState, TakenSheet } from './types.ts';
@@ -33,17 +33,7 @@ export function madeSince(session: SessionState, since: number): readonly RailEn
 
 // ---- What Redo remembers ----------------------------------------------------------------------------------------------------
 
-type Path = readonly (number | string)[];
-
-/** Where a change's arguments name a sheet by its tab. Every call not listed does so in its first. */
-const TABS: ReadonlyMap<string, readonly Path[]> = new Map<string, readonly Path[]>([
-  ['copyLook', [[0], [2]]],
-  ['copySheet', [[0], [1, 'after']]],
-  ['runMacro', [[1, 'sheet']]],
-  ...['setDetails', 'setName', 'removeName', 'setCalcMode', 'lockBook', 'unlockBook', 'changeCode'].map(
-    name => [name, []] as const,
-  ),
-]);
+type Path = RememberedCall['tabs'][number]['path'];
 
 const at = (value: unknown, [first, ...rest]: Path): unknown => {
   if (first === undefined) return value;
@@ -56,13 +46,6 @@ function put(value: unknown, [first, ...rest]: Path, to: unknown): unknown {
   (copy as Record<string, unknown>)[first] = put((value as Record<string, unknown>)[first], rest, to);
   return copy;
 }
-
-/** Changes of the sheets themselves: where rows and columns stand is nothing to them. */
-const NO_CELLS: ReadonlySet<string> = new Set(
-  'addSheet copySheet moveSheet renameSheet deleteSheet sheetState setCalcMode setDetails lockSheet unlockSheet lockBook unlockBook changeCode'.split(
-    ' ',
-  ),
-);
 
 /** Sheet by sheet: those of one sheet say nothing of when another's were made. */
 const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
@@ -83,14 +66,14 @@ const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
 export function remembered<Answer extends Made | Refusal>(
   session: SessionState,
   memory: Map<number, RememberedCall>,
-  name: string,
+  name: ChangeName,
   given: readonly unknown[],
   change: () => Answer,
 ): Answer {
   const since = newestId(session);
   const taken = session.outside.taken.length;
   const { copied } = session;
-  const tabs = (TABS.get(name) ?? [[0]]).flatMap(path => {
+  const tabs = CALLS[name].names.tabs.flatMap(path => {
     const key = keyAt(session, at(given, path));
     return key === null ? [] : [{ path, key }];
   });
@@ -147,13 +130,13 @@ const latest = <Name>(names: ReadonlyMap<Name, Name>, name: Name): Name => {
   return now;
 };
 
-const THING = /^thing/;
 const thingKey = (key: SheetKey, thing: unknown): string => `${key}:${thing}`;
 
 /** The call's arguments as they are to be given now, or why it cannot be made again. */
 function translated(session: SessionState, { name, given, tabs, ground }: RememberedCall): readonly unknown[] | string {
   const { again, rail } = session;
-  if (!NO_CELLS.has(name) && JSON.stringify(ground) !== JSON.stringify(shiftsOf(rail))) {
+  const { names, cells } = CALLS[name];
+  if (cells && JSON.stringify(ground) !== JSON.stringify(shiftsOf(rail))) {
     return 'Rows or columns were put in or taken out since, so its cells may stand elsewhere now.';
   }
   // A name made here is known by the change that made it.
@@ -165,7 +148,7 @@ function translated(session: SessionState, { name, given, tabs, ground }: Rememb
     const position = positionOf(session, key);
     if (position < 0) return 'The sheet it was made on is not in this workbook now.';
     args = put(args, path, position);
-    const thing = THING.test(name) ? again.things.get(thingKey(key, given[1])) : undefined;
+    const thing = names.thing ? again.things.get(thingKey(key, given[1])) : undefined;
     if (thing !== undefined) args = put(args, [1], thing);
   }
   return args as readonly unknown[];

@@ -2,7 +2,7 @@
  * One open workbook. The bytes it was opened from stay the model; every change is an entry on its rail; what the page is
  * shown is read from exactly the parts a save would write.
  *
- * `membersOf` lists what makes up a session. A change among them is put on the list by its name (`CHANGE_CALLS`), and
+ * `membersOf` lists what makes up a session. A change among them has its row in `CALLS`, and
  * passes, outermost first, the journal, the recording of a macro, Redo's memory and the working by hand before it reaches
  * its member.
  */
@@ -10,7 +10,7 @@ import { basename } from 'node:path';
 import { fingerprintOf } from '../disk.ts';
 import { prepare } from '../sheets/index.ts';
 import { handAtOpening, withHand } from './byhand.ts';
-import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
+import { CALL_NAMES, type CallName, isChange } from './calls.ts';
 import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
 import { today } from './clock.ts';
@@ -174,24 +174,20 @@ type Member = (...given: readonly unknown[]) => Made | Refusal;
  * it passes the same way; each of the four knows an inner call from an outer one.
  */
 function wrap(session: Session, memory: Map<number, RememberedCall>): void {
-  const members = session as unknown as Record<string, Member | undefined>;
-  const put = (
-    names: readonly string[],
-    round: (name: string, given: readonly unknown[], inner: () => Made | Refusal) => Made | Refusal,
+  const members = session as unknown as Record<CallName, Member>;
+  const put = <Name extends CallName>(
+    names: readonly Name[],
+    round: (name: Name, given: readonly unknown[], inner: () => Made | Refusal) => Made | Refusal,
   ) => {
     for (const name of names) {
       const inner = members[name];
-      if (inner !== undefined) members[name] = (...given) => round(name, given, () => inner(...given));
+      members[name] = (...given) => round(name, given, () => inner(...given));
     }
   };
-  put([...CHANGE_CALLS, 'undo', 'undoAll'], (name, given, inner) => withHand(session, name, given, inner));
-  put(CHANGE_CALLS, (name, given, inner) => remembered(session, memory, name, given, inner));
-  put([...CHANGE_CALLS, 'undo', 'undoAll', 'redo'], (name, given, inner) => recorded(session, name, given, inner));
-  put(RECORDED_CALLS, (name, given, inner) => journalled(session, name, given, inner));
-  session.call = (name, ...given) => {
-    const member = members[name];
-    return member === undefined || !RECORDED_CALLS.includes(name)
-      ? { ok: false, why: `There is no change called “${name}”.` }
-      : member(...given);
-  };
+  const changes = CALL_NAMES.filter(isChange);
+  put([...changes, 'undo', 'undoAll'], (name, given, inner) => withHand(session, name, given, inner));
+  put(changes, (name, given, inner) => remembered(session, memory, name, given, inner));
+  put([...changes, 'undo', 'undoAll', 'redo'], (name, given, inner) => recorded(session, name, given, inner));
+  put(CALL_NAMES, (name, given, inner) => journalled(session, name, given, inner));
+  session.call = (name, ...given) => members[name](...given);
 }

@@ -9,7 +9,7 @@ import { isAbsolute } from 'node:path';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
-import { argsOf, lineOf, supplied } from './calls.ts';
+import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
 import { redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { madeSince, newestId, takenSheet } from './history.ts';
@@ -24,7 +24,7 @@ import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionSt
  */
 export function journalled<Answer extends { readonly ok: boolean }>(
   session: SessionState,
-  name: string,
+  name: CallName,
   given: readonly unknown[],
   call: () => Answer,
 ): Answer | Refusal {
@@ -142,7 +142,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   const since = newestId(session);
   const key = call === 'deleteSheet' && made.length === 0 ? keyAt(session, given[0]) : null;
   const taken = key === null ? null : takenSheet(session, key);
-  const callAgain = (name: string, ...values: readonly unknown[]): CallLine | null => {
+  const callAgain = (name: CallName, ...values: readonly unknown[]): CallLine | null => {
     const before = newestId(session);
     const answer: SessionAnswer = supplied(session, outside, () => session.call(name, ...values));
     const written = answer.ok ? lineOf(name, values) : null;

@@ -13,6 +13,7 @@ import { interpret, meantInPercent } from '../../xlsx/numbers/typing.ts';
 import { codesHere, FIRST_OWN } from '../../xlsx/rail/looks/numfmt.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
+import { CALLS, type CallName, isChange } from './calls.ts';
 import { asOwnMoney, US_TYPING } from './features/macros/host.ts';
 import { projectIn } from './features/macros/index.ts';
 import { outOfSight } from './shownrows.ts';
@@ -107,11 +108,11 @@ function codeOf(session: SessionState, attribute: unknown, to: unknown): string 
 }
 
 /** Records a change that worked; answers why it is not recorded, or null. */
-function note(session: SessionState, name: string, given: readonly unknown[]): string | null {
+function note(session: SessionState, name: CallName, given: readonly unknown[]): string | null {
   const { recording: under } = session;
   const [index, ref, third, fourth] = given;
   const key = keyAt(session, index);
-  if (under === null || !['type', 'format', 'clear', 'width'].includes(name)) return NOT_YET;
+  if (under === null || !isChange(name) || !CALLS[name].macro) return NOT_YET;
   if (key !== under.sheet) return 'What is done on another sheet is not recorded yet';
   const step = name === 'width' ? widthStep(given) : stepOn(session, name, String(ref), third, fourth);
   return typeof step === 'string' ? step : under.steps.add(step);
@@ -154,7 +155,7 @@ function stepOn(
 /** Stands round every change: writes it down, or says that the recording ended before it. */
 export function recorded<Answer extends Made | Refusal>(
   session: SessionState,
-  name: string,
+  name: CallName,
   given: readonly unknown[],
   change: () => Answer,
 ): Answer {

@@ -87,7 +87,7 @@ export type Ending = {
 
 /**
  * The common ending of every change that stood: the view follows, and the answer says what the page must ask for anew. A
- * member that ends so has its name in `CHANGE_CALLS`.
+ * member that ends so has its row in `CALLS`.
  */
 export function done<Extra extends object>(
   session: SessionState,

@@ -16,6 +16,7 @@ import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
+import type { CallName, ChangeName } from './calls.ts';
 
 export type { Copying, Refusal, SaveAnswer, SheetKey, TextKindKey };
 
@@ -96,7 +97,7 @@ export type SessionState = {
   /** A journal is being made again. */
   replaying: boolean;
   /** The call under way that the journal writes; the calls it makes inside itself are not written. */
-  calling: string | null;
+  calling: CallName | null;
   readonly today: Today;
   /** The password the workbook is locked with when it is written. In memory only. */
   lock: { readonly password: string } | null;
@@ -140,7 +141,7 @@ export type SessionState = {
   shownSheet: SheetKey | null;
 
   /** Calls a change of the session through everything that stands round it: the journal, Redo's memory, by hand. */
-  call: (name: string, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
+  call: (name: CallName, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
   /** What the change under way takes in from outside. */
   readonly outside: Outside;
   /** What Redo made again under another name. */
@@ -219,7 +220,7 @@ export type TakenSheet = {
 
 /** A change as it was asked for, to be made again after Undo. */
 export type RememberedCall = {
-  readonly name: string;
+  readonly name: ChangeName;
   readonly given: readonly unknown[];
   readonly outside: readonly Given[];
   /** The block being copied then. */
@@ -280,6 +281,7 @@ export type JournalLine = CallLine | SaveLine;
 
 /** A change as it was asked for, in the order of asking. */
 export type CallLine = JournalCall & {
+  readonly call: CallName;
   /** What it took from outside: new ids, the time. */
   readonly outside?: readonly Given[];
   /** An Undo or a Redo of one change and not of what it lay on (`earlierundo.ts`). */
