@@ -116,20 +116,20 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
   };
   const strips = claims.flatMap(one => one.strip ?? []);
   const stripped = (text: string): string => strips.reduce((left, strip) => strip(left), text);
-  const skeleton = (text: string, scan: ScannedSheet): ReturnType<typeof skeletonOf> =>
-    strips.length === 0 ? skeletonOf(text, all, scan) : skeletonOf(stripped(text), all);
-  const before = skeleton(was, wasScan);
-  const after = skeleton(now, nowScan);
+  const wasLeft = stripped(was);
+  const nowLeft = stripped(now);
+  const before = skeletonOf(wasLeft, all, strips.length === 0 ? wasScan : undefined);
+  const after = skeletonOf(nowLeft, all, strips.length === 0 ? nowScan : undefined);
   if (before.text !== after.text) say('something besides its cells and columns changed');
 
   if (summary || tabbed) {
     const fit = claims.find(one => one.fitToPage !== undefined)?.fitToPage;
     const below = wants.summaryBelow ?? wasScan.outline.summaryBelow;
-    let meant = was;
+    let meant = wasLeft;
     if (summary) meant = withOutlinePr(meant, 'summaryBelow', below ? null : '0');
     if (tabbed) meant = withTabColor(meant, prefix => tabColorXml(tabbed.tab ?? null, prefix));
     if (fit !== undefined) meant = withPageSetUpPr(meant, 'fitToPage', fit ? '1' : null);
-    const same = propertiesOf(now) === propertiesOf(meant);
+    const same = propertiesOf(nowLeft, all) === propertiesOf(meant, all);
     if (!same && summary) {
       say(`it does not say its groups' summaries go ${below ? 'below' : 'above'} them, as the totals put in here do`);
     } else if (!same) say("its tab's colour is not the one given it here");

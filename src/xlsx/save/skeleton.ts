@@ -117,12 +117,16 @@ function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readon
   return spans;
 }
 
-/** The sheet's properties as written, less the mark that it is sifted; '' for none. */
-export function propertiesOf(text: string): string {
+/** What the sheet's properties say, less the mark that it is sifted where that is read back by itself; '' for nothing. */
+export function propertiesOf(text: string, { tidy }: Pick<SkeletonCuts, 'tidy'>): string {
   const head = findTag(text, 'sheetData')?.start ?? text.length;
   const tag = findTag(text, 'sheetPr', 0, head);
   if (tag === null) return '';
-  const mark = attributeSpan(text, tag, 'filterMode');
-  const end = endOf(text, tag);
-  return mark === null ? text.slice(tag.start, end) : text.slice(tag.start, mark[0]) + text.slice(mark[1], end);
+  const mark = tidy?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
+  const inner = innerOf(text, tag);
+  if (inner.trim() === '' && tag.attrs.size === (mark === null ? 0 : 1)) return '';
+  // However it closes: what was the only thing in it may have been taken out.
+  const close = tag.end - (tag.empty ? 2 : 1);
+  const [from, to] = mark ?? [close, close];
+  return `${text.slice(tag.start, from)}${text.slice(to, close)}>${inner}`;
 }

@@ -1,0 +1,63 @@
+/** What several changes say in one sheet's properties: each is held to its own, and what none of them claims is named. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeRail } from '../../../test/rail.ts';
+import { newArchive } from '../../hearthkit/package.ts';
+import type { Rail } from '../rail/index.ts';
+import { textPart } from '../read/parts.ts';
+import { buildFile } from './build.ts';
+import { READ_BACKS } from './readbacks.ts';
+import type { ReadBack } from './types.ts';
+import { verify } from './verify.ts';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+const CELLS = '<sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="2"><c r="A2"><v>2</v></c></row></sheetData>';
+const AREA = { top: 1, left: 1, bottom: 2, right: 1 };
+
+const railWith = (properties: string): Rail => madeRail({ One: `<worksheet>${properties}${CELLS}</worksheet>` });
+
+function problemsOf(rail: Rail, turn = (text: string) => text, readBacks: readonly ReadBack[] = READ_BACKS) {
+  const { pkg } = rail.state.book;
+  const original = newArchive(pkg.names().map(name => ({ name, bytes: pkg.read(name) })));
+  const parts = new Map(rail.parts());
+  const written = parts.get(SHEET)!.text();
+  parts.set(SHEET, textPart(turn(written)));
+  return verify(original, buildFile(original, parts, pkg), rail, parts, readBacks).problems;
+}
+
+test("a tab's colour stands beside whatever else is claimed of the sheet's properties", () => {
+  const claimed: ReadBack = {
+    kinds: [],
+    sheet: () => ({ strip: text => text.replace(' published="0"', '').replace('<outlinePr applyStyles="1"/>', '') }),
+  };
+  for (const [properties, from, to] of [
+    ['', '<sheetPr>', '<sheetPr published="0">'],
+    ['<sheetPr codeName="One"/>', '</sheetPr>', '<outlinePr applyStyles="1"/></sheetPr>'],
+  ] as const) {
+    const rail = railWith(properties);
+    assert.ok(rail.viewChange(0, 'tab', { rgb: '70AD47' }).ok);
+    const turn = (text: string): string => text.replace(from, to);
+    assert.deepEqual(problemsOf(rail, turn, [...READ_BACKS, claimed]), []);
+    assert.deepEqual(problemsOf(rail, turn), ["One: its tab's colour is not the one given it here"]);
+  }
+});
+
+test("a list is sifted, or shown whole again, as its sheet's tab loses its colour", () => {
+  const colour = '<tabColor rgb="FF70AD47"/>';
+  const picked = { colId: 0, xml: null, kind: 'values', values: ['1'], blank: false, dates: [] } as const;
+  const sifted = railWith(`<sheetPr>${colour}</sheetPr>`);
+  assert.ok(sifted.sift(0, { area: AREA, columns: [picked], hidden: new Set([2]) }).ok);
+  const whole = railWith(`<sheetPr filterMode="1">${colour}</sheetPr>`);
+  assert.ok(whole.sift(0, { area: AREA }).ok);
+  for (const rail of [sifted, whole]) {
+    assert.ok(rail.viewChange(0, 'tab', null).ok);
+    assert.deepEqual(problemsOf(rail), []);
+  }
+  // A mark that no sift claims is none of the colour's.
+  const plain = railWith(`<sheetPr codeName="One">${colour}</sheetPr>`);
+  assert.ok(plain.viewChange(0, 'tab', null).ok);
+  assert.deepEqual(
+    problemsOf(plain, text => text.replace('<sheetPr ', '<sheetPr filterMode="1" ')),
+    ["One: its tab's colour is not the one given it here"],
+  );
+});
