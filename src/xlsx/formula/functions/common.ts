@@ -253,6 +253,34 @@ export function eachItem<T>(list: ArrayValue, visit: (value: PlainValue) => T | 
   return null;
 }
 
+/** Goes through two lists in pairs, place by place, where both hold a number; an error it meets is the answer. */
+export function eachPair(
+  first: FormulaNode,
+  second: FormulaNode,
+  helper: FunctionHelper,
+  visit: (u: number, v: number) => void,
+): ErrorValue | null {
+  const left = helper.evArray(first);
+  const right = helper.evArray(second);
+  if (isError(left)) return left;
+  if (isError(right)) return right;
+  const a = helper.toArray(left).rows;
+  const b = helper.toArray(right).rows;
+  if (a.length * a[0]!.length !== b.length * b[0]!.length) return NA;
+  if (a.length !== b.length) refuse('two lists of the same size but not the same shape');
+  for (let i = 0; i < a.length; i++) {
+    helper.spend(a[i]!.length);
+    for (let j = 0; j < a[i]!.length; j++) {
+      const u = a[i]![j]!;
+      const v = b[i]![j]!;
+      if (isError(u)) return u;
+      if (isError(v)) return v;
+      if (typeof u === 'number' && typeof v === 'number') visit(u, v);
+    }
+  }
+  return null;
+}
+
 // ---------------------------------------------------------------- functions of plain values
 
 /** One argument as a function of plain values sees it. */

@@ -13,8 +13,8 @@ import type {
   SheetArea,
   WorksheetFunction,
 } from '../types.ts';
-import { DIV0, isError, isRef, NA, num, tallOf, Unsupported, VALUE } from '../values.ts';
-import { eachCell, finished, gather, gathered, oneArea, plainSum, sumOf, totals, whole } from './common.ts';
+import { DIV0, isError, isRef, num, tallOf, VALUE } from '../values.ts';
+import { eachCell, eachPair, finished, gather, gathered, oneArea, plainSum, sumOf, totals, whole } from './common.ts';
 import { average, populationVar, sampleVar } from './stats.ts';
 
 export const sums = (): FunctionFamily => ({
@@ -160,32 +160,16 @@ function sumProductOfCells(areas: readonly SheetArea[], h: FunctionHelper): Plai
   return num(sum);
 }
 
-/** The sum of a term over the places where both lists hold a number. */
-function pairedSum(term: (u: number, v: number) => number): WorksheetFunction {
-  return ([x, y], h) => {
-    const left = h.evArray(x!);
-    const right = h.evArray(y!);
-    if (isError(left)) return left;
-    if (isError(right)) return right;
-    const a = h.toArray(left).rows;
-    const b = h.toArray(right).rows;
-    if (a.length * a[0]!.length !== b.length * b[0]!.length) return NA;
-    if (a.length !== b.length)
-      throw new Unsupported('two lists of the same size but not the same shape, which Excel was not asked about');
+/** The sum of a term over the pairs of two lists. */
+const pairedSum =
+  (term: (u: number, v: number) => number): WorksheetFunction =>
+  ([x, y], h) => {
     let sum = 0;
-    for (let i = 0; i < a.length; i++) {
-      h.spend(a[i]!.length);
-      for (let j = 0; j < a[i]!.length; j++) {
-        const u = a[i]![j]!;
-        const v = b[i]![j]!;
-        if (isError(u)) return u;
-        if (isError(v)) return v;
-        if (typeof u === 'number' && typeof v === 'number') sum += term(u, v);
-      }
-    }
-    return num(sum);
+    const wrong = eachPair(x!, y!, h, (u, v) => {
+      sum += term(u, v);
+    });
+    return wrong ?? num(sum);
   };
-}
 
 // ---------------------------------------------------------------- SUBTOTAL
 
