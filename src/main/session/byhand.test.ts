@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { macroSession } from '../../../test/macrobook.ts';
 import { madeSession, shown } from '../../../test/session.ts';
+import type { WantedRule } from '../../bridge/types.ts';
 import type { Session } from './index.ts';
 
 const book = {
@@ -64,6 +66,47 @@ test('a change is not made again where rows were put in at other places since', 
   rail.undo(first.entry!.id);
   assert.ok(rows(2, 9).ok);
   assert.match(String((session.redo() as { readonly why?: string }).why), /Rows or columns were put in/);
+});
+
+const RULE: WantedRule = {
+  ...{ type: 'whole', operator: 'between', value1: '1', value2: '10', allowBlank: true, showDropDown: false },
+  ...{ showInput: true, promptTitle: '', prompt: '', showError: true, errorStyle: 'stop', errorTitle: '', error: '' },
+};
+const START = { sheet: 0, ref: 'A1', active: 'A1' };
+
+/** Changes of a workbook worked out by hand, and whether answers wait after them. */
+const WAITS: readonly (readonly [what: string, change: (session: Session) => unknown, waits: boolean])[] = [
+  ['cells made bold', session => session.format(0, 'A1', 'bold', true), false],
+  ['a column hidden', session => session.cols(0, 'B1', { hidden: true }), false],
+  ['two columns made wider', session => session.width(0, 1, 2, 20), false],
+  ['a row made higher', session => session.rows(0, 'A2', { height: 40 }), false],
+  ['a row hidden', session => session.rows(0, 'A3', { hidden: true }), true],
+  ['columns bundled', session => session.outline(0, 'A1:B1', { axis: 'col', how: 'group' }), false],
+  ['rows bundled', session => session.outline(0, 'A1:A2', { axis: 'row', how: 'group' }), false],
+  ['a sheet locked', session => session.lockSheet(0, {}), false],
+  ['the tabs locked', session => session.lockBook({}), false],
+  ['a sheet renamed', session => session.renameSheet(1, 'Deux'), false],
+  ['a sheet hidden', session => session.sheetState(1, 'hidden'), false],
+  ['an entry rule made', session => session.setEntryRule(0, 'A1', RULE), false],
+  ['buttons to sift by', session => session.siftButtons(0, 'A1:A3'), false],
+  ['a macro that paints', session => session.runMacro('Paints', START), false],
+  ['a macro that types', session => session.runMacro('Types', START), true],
+  ['a row put in', session => session.shiftLines(0, 'row', 1, 1, true), true],
+];
+
+test('by hand, answers wait after what can alter one, and after nothing else', t => {
+  const code = 'Sub Paints()\nRange("A1").Font.Bold = True\nEnd Sub\nSub Types()\nRange("A1").Value = 3\nEnd Sub';
+  for (const [what, change, waits] of WAITS) {
+    const session = macroSession(t, code, book);
+    session.setCalcMode(true);
+    assert.partialDeepStrictEqual(change(session), { ok: true, byHand: { waiting: waits } }, what);
+    session.workOutNow();
+    assert.partialDeepStrictEqual(
+      session.undo(newest(session)),
+      { ok: true, byHand: { waiting: waits } },
+      `${what}, undone`,
+    );
+  }
 });
 
 test('by hand, an undo brings back what the screen showed, and a save works everything out', t => {

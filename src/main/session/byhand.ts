@@ -11,7 +11,7 @@ import { modeOf } from '../../xlsx/calc/calcmode.ts';
 import { calcNow } from '../../xlsx/rail/frame.ts';
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { cellKey } from '../../xlsx/rail/kinds.ts';
+import { cellKey, factsOf } from '../../xlsx/rail/kinds.ts';
 import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import type { AnswerValue, CellKey, LineChange, RailEntry } from '../../xlsx/rail/types.ts';
 import { holds } from '../../xlsx/read/areas.ts';
@@ -236,28 +236,29 @@ export function handMove(
 
 // ---- Round every change -----------------------------------------------------------------------------------------------------------
 
-const LOOK_KINDS: ReadonlySet<string> = new Set([
-  'format',
-  'width',
-  'view',
-  'paper',
-  'details',
-  'calcmode',
-  'scenarios',
-  'scenarios-shown',
-  'note',
-  'thread',
-  'thing',
-  'vba',
-]);
-
-/** A change of look leaves nothing waiting. */
-function isLook(entry: RailEntry): boolean {
-  if (LOOK_KINDS.has(entry.kind)) return true;
-  if (entry.kind === 'back') return isLook(entry.under);
-  if (entry.kind === 'rows') return entry.height !== undefined || entry.fit === true;
-  if (entry.kind === 'paste') return reachOf(entry) === 'looks';
-  return false;
+/** Whether a change can alter what a formula comes to. */
+function altersAnswers(rail: Rail, entry: RailEntry): boolean {
+  switch (entry.kind) {
+    case 'back':
+      return altersAnswers(rail, entry.under);
+    case 'together':
+    case 'subtotals':
+      return rail.membersOf(entry.id).some(member => altersAnswers(rail, member));
+    case 'paste':
+      return reachOf(entry) !== 'looks';
+    // Some formulas leave hidden rows out.
+    case 'rows':
+      return entry.hidden !== undefined;
+    case 'outline':
+      return entry.axis === 'row' && entry.runs.some(({ says }) => says.hidden !== undefined);
+    case 'sift':
+      return entry.rowsHidden.size > 0;
+    default: {
+      // Not by 'sheets' alone: a new name or order of the tabs that alters an answer is refused.
+      const { feeds } = factsOf(entry);
+      return feeds.includes('values') || feeds.includes('frame');
+    }
+  }
 }
 
 function stopped(hand: HandState, name: CallName): string | null {
@@ -301,7 +302,8 @@ export function withHand<Answer extends Made | Refusal>(
   const why = stopped(hand, name);
   if (why) return { ok: false, why };
 
-  const since = session.rail?.list()[0]?.id ?? 0;
+  const standing = session.rail?.list() ?? [];
+  const since = standing[0]?.id ?? 0;
   const note: HandNote = {
     since,
     copied: new Map(),
@@ -311,6 +313,9 @@ export function withHand<Answer extends Made | Refusal>(
     restore: null,
   };
   const undoing = name === 'undo' || name === 'undoAll';
+  const alters = (entry: RailEntry): boolean => session.rail !== null && altersAnswers(session.rail, entry);
+  const undone = name === 'undo' ? standing.filter(({ id }) => id === Number(given[0])) : undoing ? standing : [];
+  const undoAlters = undone.some(alters);
   if (name === 'undo' && session.rail) noteUndo(note, hand, session.rail, Number(given[0]));
   if (name === 'undoAll') note.restore = hand.history[0]?.held ?? NOTHING;
   const { held, history } = hand;
@@ -323,7 +328,7 @@ export function withHand<Answer extends Made | Refusal>(
       else if (undoing) hand.history = [];
       else if (made.length > 0) hand.history = [...history, { ids: new Set(made.map(({ id }) => id)), held }];
       if (hand.mode === 'autoNoTable') hand.pending = hand.held.size > 0;
-      else if (undoing || made.some(entry => !isLook(entry))) hand.pending = true;
+      else if (undoAlters || made.some(alters)) hand.pending = true;
     }
     return said(answer);
   } finally {
