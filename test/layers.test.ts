@@ -136,8 +136,8 @@ const EXPORT_LIST = /^export (?:type )?\{([^}]*)\}/gm;
 const TAKEN = /^(?:import|export)\s([^'";]*?)\bfrom\s*['"](\.[^'"]+)['"]/gm;
 const TAKEN_LATER = /\bimport\(\s*['"](\.[^'"]+)['"]\s*\)(?:\.(\w+))?/g;
 
-/** Called by its name in the text that a window begins with. */
-const CALLED_IN_TEXT: ReadonlySet<string> = new Set(['src/bridge/page.ts install']);
+/** Called by their names in programs kept as text: the one that a window begins with, and those that a test runs apart. */
+const CALLED_IN_TEXT: ReadonlySet<string> = new Set(['src/bridge/page.ts install', 'src/main/disk.ts writeAtomically']);
 
 /** The names in "A, type B as C": those they have where they come from, or those they are given. */
 const namesIn = (list: string, given: boolean): string[] =>

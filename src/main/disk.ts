@@ -125,7 +125,7 @@ type Written =
  * Puts bytes in a file's place, whole or not at all. Only the temporary file made here is ever removed. `stillMay` is asked
  * last, when all that is left to do is the rename.
  */
-function writeAtomically(
+export function writeAtomically(
   filePath: string,
   bytes: Uint8Array,
   stillMay: () => DiskRefusal | null = () => null,
