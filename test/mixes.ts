@@ -4,7 +4,7 @@
  */
 
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
-import type { RuleWanted } from '../src/xlsx/rail/features/rules.ts';
+import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';

@@ -4,7 +4,7 @@
  * nothing of how the rail keeps its changes.
  */
 import assert from 'node:assert/strict';
-import { refOf } from '../src/xlsx/rail/areas.ts';
+import { cellRef } from '../src/xlsx/rail/areas.ts';
 import { openRail, type Rail } from '../src/xlsx/rail/index.ts';
 import { shownBy } from '../src/xlsx/rail/looks/looks.ts';
 import type { RailEntry, RailOptions, SheetKey } from '../src/xlsx/rail/types.ts';
@@ -157,7 +157,7 @@ class WhoWroteWhat {
     if (what !== 'value') return shownBy(rail.state, rail.lookOf(sheet, r, c), what);
     const part = rail.sheetInfo(sheet)?.part ?? '';
     // What a formula elsewhere fills in, or filled in the file, nobody wrote.
-    if (rail.spilledCells(part).has(refOf(r, c)) || rail.unspilledCells(part).has(refOf(r, c))) return FILLED;
+    if (rail.spilledCells(part).has(cellRef(r, c)) || rail.unspilledCells(part).has(cellRef(r, c))) return FILLED;
     const held = rail.contentAt(sheet, r, c);
     if (held.why !== undefined) return held.why;
     return held.value.kind === 'f' ? `=${held.value.text}` : [held.value.kind, held.value.v];

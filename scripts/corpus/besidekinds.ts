@@ -1,6 +1,6 @@
 /** Changes of sheets, of what lies on them or belongs to them, and of the workbook as a whole. */
 import type { Session } from '../../src/main/session/index.ts';
-import { heldObjects, notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
+import { notesOf, sheetThings, threadsOf } from '../../src/xlsx/read/drawings.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import {
   type Answer,
@@ -149,7 +149,7 @@ const unlink: Make = (session, at) =>
 /** The names of what lies on a sheet, as the screen has them. */
 function thingsOn({ prep }: Session, sheet: number): readonly (string | null)[] {
   const read = prep.reader.sheet(sheet);
-  return read?.info.part ? heldObjects(prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name) : [];
+  return read?.info.part ? sheetThings(prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name) : [];
 }
 
 const putOn = (session: Session, { sheet }: Place, answer: ReturnType<Session['shape']>): Answer =>

@@ -5,7 +5,7 @@
 import { chartValues, drawnChart, MOST_CELLS, type PreparedView, sheetView } from '../../src/main/sheets/index.ts';
 import { anchorBox } from '../../src/renderer/grid/cellgeometry.ts';
 import { partText } from '../../src/xlsx/read/parts.ts';
-import type { HeldObject, LayoutFacts } from '../../src/xlsx/read/types.ts';
+import type { LayoutFacts, SheetThing } from '../../src/xlsx/read/types.ts';
 import { readRels } from '../../src/xlsx/read/workbook.ts';
 import { categoriesAsked, readChart } from '../../src/xlsx/things/charts/index.ts';
 import type { CellsAsked, ChartItem, ChartModel, PointValue } from '../../src/xlsx/things/charts/types.ts';
@@ -57,7 +57,7 @@ export function sizesOf(prep: PreparedView): ReadonlyMap<string, Size> {
   return sizes;
 }
 
-function sizeOf(thing: HeldObject, layout: LayoutFacts): Size {
+function sizeOf(thing: SheetThing, layout: LayoutFacts): Size {
   const before = (lines: readonly (readonly [number, number, number])[], usual: number) => (place: number) =>
     lines.reduce(
       (sum, [first, last, px]) => sum + Math.max(0, Math.min(last, place - 1) - first + 1) * (px - usual),

@@ -63,7 +63,6 @@ import type {
   FormatProperty,
   FormatValue,
   FunctionHelp,
-  HeldObject,
   JournalId,
   LinkView,
   ListInfo,
@@ -98,6 +97,7 @@ import type {
   SheetLockOptions,
   SheetRefusal,
   SheetSift,
+  SheetThing,
   SiftChoice,
   SiftMenuView,
   SortOptions,
@@ -202,7 +202,7 @@ export const OPERATIONS = {
     short: { packed: packedSheet, opened: openedSheet },
   },
   /** Things of a sheet that has very many, by their places in its list: all that is drawn of them. */
-  things: asks<[...OnSheet, list: readonly number[]], readonly (HeldObject | null)[]>('things', id, index, flat),
+  things: asks<[...OnSheet, list: readonly number[]], readonly (SheetThing | null)[]>('things', id, index, flat),
   rows: {
     ...asks<[...OnSheet, first: number, last: number], RowCells>('rows', id, index, numberOr1, numberOr1),
     short: { packed: packedRows, opened: openedRows },

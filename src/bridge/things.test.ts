@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openedSheet, packedSheet } from './things.ts';
-import type { HeldObject, SheetLayout } from './types.ts';
+import type { SheetLayout, SheetThing } from './types.ts';
 
 test('very many things cross as numbers, and the page has them all', () => {
   const brief = { kind: 'object', name: null, hidden: false, brief: true } as const;
@@ -9,7 +9,7 @@ test('very many things cross as numbers, and the page has them all', () => {
     { col: 1, colOff: 2.5, row: 3, rowOff: 4 },
     { col: 5, colOff: 6, row: 7, rowOff: 8 },
   ];
-  const held: readonly HeldObject[] = [
+  const held: readonly SheetThing[] = [
     { ...brief, id: 4, from, to, size: null },
     { ...brief, id: null, from, to, size: null },
     { ...brief, id: 5, hidden: true, from, to, size: null },

@@ -2,7 +2,7 @@
  * A sheet's things on their way to the page. Of very many only their numbers and places cross, and nearly all of them lie
  * between two corners: each of those is a list of nine numbers.
  */
-import type { HeldObject, SheetLayout, SheetRefusal } from './types.ts';
+import type { SheetLayout, SheetRefusal, SheetThing } from './types.ts';
 
 type Short = readonly [
   id: number | null,
@@ -16,13 +16,13 @@ type Short = readonly [
   toRowOff: number,
 ];
 
-function packed(thing: HeldObject): HeldObject | Short {
+function packed(thing: SheetThing): SheetThing | Short {
   const { brief, id = null, hidden, from, to } = thing;
   if (!brief || hidden || !from || !to) return thing;
   return [id, from.col, from.colOff, from.row, from.rowOff, to.col, to.colOff, to.row, to.rowOff];
 }
 
-function opened(thing: HeldObject | Short): HeldObject {
+function opened(thing: SheetThing | Short): SheetThing {
   if (!isShort(thing)) return thing;
   const [id, col, colOff, row, rowOff, toCol, toColOff, toRow, toRowOff] = thing;
   return {
@@ -37,14 +37,14 @@ function opened(thing: HeldObject | Short): HeldObject {
   };
 }
 
-const isShort = (thing: HeldObject | Short): thing is Short => Array.isArray(thing);
+const isShort = (thing: SheetThing | Short): thing is Short => Array.isArray(thing);
 
 type Sheet = SheetLayout | SheetRefusal;
 
 const withThings =
-  (turn: (thing: HeldObject) => HeldObject | Short) =>
+  (turn: (thing: SheetThing) => SheetThing | Short) =>
   (sheet: Sheet): Sheet =>
-    sheet.ok && sheet.drawing !== undefined ? { ...sheet, held: sheet.held.map(turn) as readonly HeldObject[] } : sheet;
+    sheet.ok && sheet.drawing !== undefined ? { ...sheet, held: sheet.held.map(turn) as readonly SheetThing[] } : sheet;
 
 export const packedSheet = withThings(packed);
 export const openedSheet = withThings(opened);

@@ -13,13 +13,13 @@ import type {
   Area,
   BookKind,
   GroupMember,
-  HeldGroup,
-  HeldObject,
   LayoutFacts,
   Look,
   CellPlace as Place,
   SheetNote,
+  SheetThing,
   TabColour,
+  ThingGroup,
   ThreadHead,
 } from '../xlsx/read/types.ts';
 import type { ChartItem } from '../xlsx/things/charts/types.ts';
@@ -37,14 +37,14 @@ export type {
   FunctionHelp,
   GroupMember,
   HeaderRun,
-  HeldGroup,
-  HeldObject,
   LayoutFacts,
   Look,
   Place,
   SheetNote,
+  SheetThing,
   SparkDraw,
   TextKindKey,
+  ThingGroup,
   ThreadHead,
 };
 
@@ -272,7 +272,7 @@ export type SheetLayout = {
    * The n-th of these is what the requests for a picture and a chart name. What groups hold is counted on after them: the
    * first thing of the n-th, were it a group, is n + the number of all these, the second that number further on.
    */
-  readonly held: readonly HeldObject[];
+  readonly held: readonly SheetThing[];
   /**
    * There for a sheet with so many things that each is `brief`, and asked for when it comes near the screen. Another number
    * says that the drawing has changed.

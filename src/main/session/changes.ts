@@ -4,7 +4,7 @@
  */
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
-import { areaRef, refOf } from '../../xlsx/rail/areas.ts';
+import { areaRef, cellRef } from '../../xlsx/rail/areas.ts';
 import { whatWent } from '../../xlsx/rail/kinds.ts';
 import { listed, standing } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
@@ -164,7 +164,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       };
     case 'thing': {
       const { name, corner } = thingOf(session, entry);
-      return { ...at(corner), ref: refOf(corner.top, corner.left), what: thingWords(entry, name), placed: true };
+      return { ...at(corner), ref: cellRef(corner.top, corner.left), what: thingWords(entry, name), placed: true };
     }
     case 'lock':
       return { ...at({ top: 1, left: 1 }), ref: 'A1', what: lockWords('Sheet', entry.now) };

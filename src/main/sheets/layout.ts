@@ -3,7 +3,7 @@ import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts
 import { digitWidth } from '../../xlsx/display/digits.ts';
 import { tableFor } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
-import { type HeldThings, heldThings, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
+import { notesOf, type ThingsOnSheet, thingsOnSheet, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
@@ -108,7 +108,7 @@ function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['ch
   return { block, active: { row, col } };
 }
 
-type Drawn = HeldThings & {
+type Drawn = ThingsOnSheet & {
   /** Another number for each time that the drawing was read. */
   readonly stamp: number;
 };
@@ -131,7 +131,7 @@ export function heldOn({ book, theme, lookTexts }: PreparedView, { info: { part 
   let found = known.get(key);
   if (found?.theme !== lookTexts.theme) {
     const read = keptReading(book.pkg, pkg => ({
-      ...heldThings(pkg, part, drawing, theme),
+      ...thingsOnSheet(pkg, part, drawing, theme),
       stamp: ++drawingsRead,
     }));
     known.set(key, (found = { theme: lookTexts.theme, read }));

@@ -4,7 +4,7 @@ import { extent, rowPx } from '../../xlsx/read/geometry.ts';
 import { lastWhere } from '../../xlsx/read/ordered.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { lineStarts, type Starts } from '../../xlsx/read/starts.ts';
-import type { Area, HeldObject, LayoutFacts, ReaderSheet, StandardFont } from '../../xlsx/read/types.ts';
+import type { Area, LayoutFacts, ReaderSheet, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { lastCell } from '../../xlsx/tools/moves.ts';
 import {
@@ -83,7 +83,7 @@ function heightsOn(
 type Extent = PrintSheet['extent'];
 
 /** Excel prints what is drawn on a sheet also where it stands past the last cell. `lines` is asked only where it has to be. */
-function withThings(used: Extent, things: readonly HeldObject[], lines: () => LayoutFacts | null): Extent {
+function withThings(used: Extent, things: readonly SheetThing[], lines: () => LayoutFacts | null): Extent {
   let starts: Starts | null = null;
   let { maxRow, maxCol } = used;
   for (const { from, to, at, size } of things) {

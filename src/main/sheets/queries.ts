@@ -14,11 +14,11 @@ import { applySplices, textOf } from '../../xlsx/read/parts.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { decodedSheets } from '../../xlsx/read/reader.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
-import { cellsOf, colName } from '../../xlsx/read/sheet.ts';
+import { cellsOf } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { decodeText, findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
-import { MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
+import { cellRef, MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { ruledLook, rulesOf } from './overlays.ts';
@@ -290,7 +290,7 @@ export function* find(
         if (!text.toLowerCase().includes(wanted)) continue;
         if (hits.length >= limit) return { hits, more: true };
         const { row, col } = cell;
-        hits.push({ sheet: index, sheetName: name, ref: cell.ref || `${colName(col)}${row}`, row, col, text });
+        hits.push({ sheet: index, sheetName: name, ref: cell.ref || cellRef(row, col), row, col, text });
       }
     }
   }

@@ -5,7 +5,7 @@ import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
-import type { GroupMember, HeldObject, ReaderSheet } from '../../xlsx/read/types.ts';
+import type { GroupMember, ReaderSheet, SheetThing } from '../../xlsx/read/types.ts';
 import { chartDrawing, readable, readChart } from '../../xlsx/things/charts/index.ts';
 import type { ChartModel, ChartRefusal } from '../../xlsx/things/charts/types.ts';
 import { imageInfo } from '../../xlsx/things/images.ts';
@@ -120,7 +120,7 @@ export function drawnChart(
 }
 
 type Found = {
-  readonly thing: HeldObject | GroupMember | undefined;
+  readonly thing: SheetThing | GroupMember | undefined;
   readonly sheet: ReaderSheet;
   readonly part: string;
 };
@@ -140,14 +140,14 @@ function thingAt(prep: PreparedView, index: number, n: number): Found | null {
 const MOST_THINGS = 2_000;
 
 /** Things of a sheet by their places in its list, with all that is drawn of them; null for one that is not there. */
-export function thingsAt(prep: PreparedView, index: number, list: readonly unknown[]): readonly (HeldObject | null)[] {
+export function thingsAt(prep: PreparedView, index: number, list: readonly unknown[]): readonly (SheetThing | null)[] {
   const sheet = prep.reader.sheet(index);
   const drawn = sheet && heldOn(prep, sheet);
   return list.slice(0, MOST_THINGS).map(n => (typeof n === 'number' && drawn?.whole(n)) || null);
 }
 
 /** All things of a sheet with all that is drawn of them. */
-export function everyThing(prep: PreparedView, index: number): readonly HeldObject[] {
+export function everyThing(prep: PreparedView, index: number): readonly SheetThing[] {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return [];
   const { things, whole } = heldOn(prep, sheet);

@@ -1,6 +1,6 @@
 /** How the page writes sheets, columns and blocks. */
 import type { Area } from '../../bridge/types.ts';
-import { colName } from '../grid/geometry.ts';
+import { cellRef, colName } from '../grid/geometry.ts';
 
 /**
  * A sheet's name before "!" as the list of changes writes it. A formula being typed has a stricter writing of its own,
@@ -11,7 +11,7 @@ export const sheetRef = (name: string): string =>
 
 /** Corner to corner, both always written. */
 export const blockRefOf = ({ top, left, bottom, right }: Area): string =>
-  `${colName(left)}${top}:${colName(right)}${bottom}`;
+  `${cellRef(top, left)}:${cellRef(bottom, right)}`;
 
 /** The cells of a reference as `blockRefOf` and the main process write it; null for anything else. */
 export function areaOf(ref: string): Area | null {

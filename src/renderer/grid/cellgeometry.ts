@@ -3,7 +3,7 @@
  * drawing's anchor. Arithmetic alone; the margins are those of Excel's printed cells. `z` turns a length at 100% into
  * one at the zoom drawn.
  */
-import type { BarDrawing, HeldObject, SparkDraw } from '../../bridge/types.ts';
+import type { BarDrawing, SheetThing, SparkDraw } from '../../bridge/types.ts';
 import type { Box } from './types.ts';
 
 type Scale = (length: number) => number;
@@ -141,7 +141,7 @@ export function pictureFrame(rotation: number, box: Box): Box {
 /** What an object without a size of its own is taken to be, at 100%. */
 export const USUAL_SIZE = { w: 200, h: 120 };
 
-type Anchored = Pick<HeldObject, 'from' | 'to' | 'size'>;
+type Anchored = Pick<SheetThing, 'from' | 'to' | 'size'>;
 
 /** The box an anchor gives; `colAt` and `rowAt` say where a line starts from the sheet's corner. */
 export function anchorBox(

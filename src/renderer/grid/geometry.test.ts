@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { gridState, viewOf } from '../../../test/gridstate.ts';
 import { colName, MAX_ROW, mergeIndex } from './geometry.ts';
-import type { HeldObject } from './types.ts';
+import type { SheetThing } from './types.ts';
 
 test('columns have the letters Excel gives them', () => {
   assert.deepEqual([1, 26, 27, 702, 703, 16_384].map(colName), ['A', 'Z', 'AA', 'ZZ', 'AAA', 'XFD']);
 });
 
 test('the sheet is drawn past its cells, its objects, its saved place and the window, and no further', () => {
-  const picture: HeldObject = {
+  const picture: SheetThing = {
     kind: 'picture',
     name: null,
     size: { w: 100, h: 120 },

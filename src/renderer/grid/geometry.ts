@@ -3,7 +3,7 @@
  * sums cover only what is drawn: the used cells and a screenful past them.
  */
 import { anchorBox, USUAL_SIZE } from './cellgeometry.ts';
-import type { Area, Box, GridState, GridView, HeldObject, LayoutFacts, Split } from './types.ts';
+import type { Area, Box, GridState, GridView, LayoutFacts, SheetThing, Split } from './types.ts';
 
 export const MAX_ROW = 1_048_576;
 export const MAX_COL = 16_384;
@@ -44,6 +44,8 @@ export function colName(n: number): string {
   }
   return name;
 }
+
+export const cellRef = (row: number, col: number): string => `${colName(col)}${row}`;
 
 const letters: string[] = [];
 export const refAt = (row: number, col: number): string => (letters[col] ??= colName(col)) + row;
@@ -135,8 +137,8 @@ export function makeGeometry(state: GridState, screen: Screen) {
     state.drawn++;
   }
 
-  /** How far a held object reaches, as a row and a column. */
-  function reachOf(object: HeldObject, view: GridView): readonly [row: number, col: number] {
+  /** How far a thing reaches, as a row and a column. */
+  function reachOf(object: SheetThing, view: GridView): readonly [row: number, col: number] {
     if (object.to) return [object.to.row + 1, object.to.col + 1];
     if (!object.from) return [0, 0];
     const size = object.size ?? USUAL_SIZE;
@@ -298,7 +300,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const colAtScreen = (x: number): number => colAt(x < leadW() ? leadX() + x : mainX() + x - leadW());
   const rowAtScreen = (y: number): number => rowAt(y < leadH() ? leadY() + y : mainY() + y - leadH());
 
-  const thingBox = (object: HeldObject): Box =>
+  const thingBox = (object: SheetThing): Box =>
     object.at
       ? {
           left: scaled(object.at.x),

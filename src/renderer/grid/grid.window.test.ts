@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { type GridPage, openGridPage } from '../../../test/gridpage.ts';
 import { filledSheet, type MadeSheet } from '../../../test/gridsheets.ts';
-import type { Cell, HeldObject, Look } from './types.ts';
+import type { Cell, Look, SheetThing } from './types.ts';
 
 const LAST_ROW = 1_048_576;
 
@@ -24,7 +24,7 @@ const CELLS = new Map<string, Cell>([
   ['3:2', cell(2, 3, 'TRUE', 'bool')],
   [`${LAST_ROW}:1`, cell(1, 0, 'the end', 'text')],
 ]);
-const shape: HeldObject = {
+const shape: SheetThing = {
   kind: 'shape',
   id: 4,
   name: 'Box 4',
@@ -434,7 +434,7 @@ test('words that have no room on a thing stay whole, or leave the sheet alone', 
   const say = { anchor: 'ctr', algn: 'ctr', size: 14, colour: '#000000', bold: true, italic: false } as const;
   const small = { size: { w: 36, h: 36 }, from: { col: 1, colOff: 0, row: 4, rowOff: 0 } };
   const ellipse = { prst: 'ellipse', box: false, fill: null, line: null, words: '2' } as const;
-  const held: readonly HeldObject[] = [
+  const held: readonly SheetThing[] = [
     { ...shape, ...small, shape: { ...ellipse, say: { ...say, insets: [91440, 45720, 91440, 45720], wrap: true } } },
     { ...shape, ...small, id: 5, kind: 'connector', name: 'Line 5', shape: undefined },
     { ...shape, id: 6, kind: 'group', name: 'Group 6', shape: undefined, size: { w: 200, h: 60 } },
@@ -459,7 +459,7 @@ test('words that have no room on a thing stay whole, or leave the sheet alone', 
 test('a thing over pinned rows shows in each part it reaches into, and a group its own things in their places', async () => {
   const rect = { prst: 'rect', box: false, fill: '#4472C4', line: null, words: null, say: null } as const;
   const box = { x: 0.5, y: 0, w: 0.5, h: 0.25 };
-  const held: readonly HeldObject[] = [
+  const held: readonly SheetThing[] = [
     { ...shape, size: { w: 64, h: 60 }, from: { col: 1, colOff: 0, row: 1, rowOff: 0 } },
     {
       ...shape,
@@ -776,14 +776,14 @@ test('thousands of arrows are one picture that scrolling moves, each at its own 
 test('of very many things those near are asked for, drawn, and kept while the sheet is laid out anew', async () => {
   const asked: number[][] = [];
   let gone = 0;
-  const whole = (n: number): HeldObject => ({
+  const whole = (n: number): SheetThing => ({
     ...shape,
     id: n + 1,
     name: `Box ${n}`,
     size: { w: 30, h: 10 },
     from: { col: 1, colOff: 0, row: 2 * n, rowOff: 0 },
   });
-  const held = Array.from({ length: 1500 }, (_, n): HeldObject => {
+  const held = Array.from({ length: 1500 }, (_, n): SheetThing => {
     const { id = null, size, from } = whole(n);
     return { kind: 'object', id, name: null, hidden: false, brief: true, size, from };
   });

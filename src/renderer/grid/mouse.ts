@@ -82,7 +82,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
   const { host } = elements;
   const takeFocus = (): void => host.focus({ preventScroll: true });
 
-  /** A held thing under the pointer, as the sheet lists it. */
+  /** A thing under the pointer, as the sheet lists it. */
   function thingUnder(event: MouseEvent): { readonly n: number; readonly node: HTMLElement } | null {
     if (state.page !== null || !options.onThing) return null;
     const node = (event.target as Element).closest<HTMLElement>('.g-thing, .g-thing-frame');

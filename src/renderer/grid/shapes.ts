@@ -2,9 +2,9 @@
 import { el, place, px, svg } from './elements.ts';
 import type { Geometry } from './geometry.ts';
 import { familiesFor } from './text.ts';
-import type { Box, GridState, HeldObject } from './types.ts';
+import type { Box, GridState, SheetThing } from './types.ts';
 
-type Shape = NonNullable<HeldObject['shape']>;
+type Shape = NonNullable<SheetThing['shape']>;
 type Say = NonNullable<Shape['say']>;
 type Run = NonNullable<Shape['lines']>[number]['runs'][number];
 

@@ -15,15 +15,15 @@ import type {
   GridState,
   GridView,
   GroupMember,
-  HeldGroup,
-  HeldObject,
+  SheetThing,
+  ThingGroup,
   ThingHandle,
   Typefaces,
 } from './types.ts';
 
 const HANDLES: readonly ThingHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
-const WORDS: Readonly<Record<HeldObject['kind'], string>> = {
+const WORDS: Readonly<Record<SheetThing['kind'], string>> = {
   chart: 'Chart',
   picture: 'Picture',
   shape: 'Shape',
@@ -132,7 +132,7 @@ function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typefaces)
 // --- The sheet's things ---------------------------------------------------------------------------------------------
 
 /** A thing of the sheet, or one that a group of them holds. */
-type Thing = HeldObject | GroupMember;
+type Thing = SheetThing | GroupMember;
 
 /** A pane, and where the sheet stands in it. */
 type ThingPane = {
@@ -356,7 +356,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
   }
 
   /** A group's things, each in its place. */
-  function groupBox({ thing, n, frame, pane, isNear }: Shown, { rot, members }: HeldGroup): HTMLElement {
+  function groupBox({ thing, n, frame, pane, isNear }: Shown, { rot, members }: ThingGroup): HTMLElement {
     const box = pictureFrame(rot, frame);
     const node = keep({ thing, n, frame: { ...frame, width: 0, height: 0 }, pane, isNear }, thing, 'group', () =>
       el('div', 'g-group'),
@@ -376,13 +376,13 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
   }
 
   /** Where a thing is now: where a drag has taken it, or left it. */
-  function boxNow(object: HeldObject): Box {
+  function boxNow(object: SheetThing): Box {
     const going = [state.thingDrag, state.thingDropped].find(drag => drag?.id === object.id);
     return going?.now ?? thingBox(object);
   }
 
   /** The chosen thing's frame. */
-  function thingFrame(object: HeldObject, n: number, box: Box, ox: number, oy: number): HTMLElement {
+  function thingFrame(object: SheetThing, n: number, box: Box, ox: number, oy: number): HTMLElement {
     const drag = state.thingDrag?.id === object.id ? state.thingDrag : null;
     const frame = el('div', 'g-thing-frame');
     place(frame, { ...box, left: box.left + X(1) - ox, top: box.top + Y(1) - oy });
@@ -472,7 +472,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const old = drawn.get(thing.id);
       if (old === undefined || !thing.brief) return thing;
       const { from, to, at, size, hidden } = thing;
-      return { ...old, from, to, at, size, hidden } as HeldObject;
+      return { ...old, from, to, at, size, hidden } as SheetThing;
     });
     state.thingsAsked = new Set();
   }
@@ -497,7 +497,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
   }
 
   /** Another picture may get the number of one that went. */
-  function forgetGone(held: readonly HeldObject[]): void {
+  function forgetGone(held: readonly SheetThing[]): void {
     const there = new Set(held.map(({ id }) => String(id)));
     const isGone = (image: string): boolean => !there.has(image.split(':')[1]!);
     for (const object of state.held) {

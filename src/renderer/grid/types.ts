@@ -12,8 +12,6 @@ import type {
   DrawnLook,
   FontAnswer,
   GroupMember,
-  HeldGroup,
-  HeldObject,
   LayoutFacts,
   Look,
   OutlineSide,
@@ -26,10 +24,12 @@ import type {
   SheetLayout,
   SheetLink,
   SheetNote,
+  SheetThing,
+  ThingGroup,
   ThreadHead,
 } from '../../bridge/types.ts';
 
-export type { Area, Cell, Direction, DrawnLook, GroupMember, HeldGroup, HeldObject, LayoutFacts, Look, Place };
+export type { Area, Cell, Direction, DrawnLook, GroupMember, LayoutFacts, Look, Place, SheetThing, ThingGroup };
 
 // --- What a grid is made with --------------------------------------------------------------------------------------
 
@@ -167,11 +167,11 @@ export type GridSources = {
   readonly loader?: ((first: number, last: number) => Promise<RowCells | null>) | null;
   /** The cells of a block that an error check warns about. */
   readonly warnings?: ((area: Area) => Promise<readonly (readonly [row: number, col: number])[]>) | null;
-  /** Held objects of a layout that has very many, by their places among them. */
-  readonly things?: (list: readonly number[]) => Promise<readonly (HeldObject | null)[]>;
-  /** The n-th of the layout's held objects; those that groups hold are counted after them all. */
+  /** Things of a layout that has very many, by their places among them. */
+  readonly things?: (list: readonly number[]) => Promise<readonly (SheetThing | null)[]>;
+  /** The n-th of the layout's things; those that groups hold are counted after them all. */
   readonly picture?: ((n: number) => Promise<PictureAnswer>) | null;
-  /** The n-th held object at so many points. */
+  /** The n-th thing at so many points. */
   readonly chart?: ((n: number, w: number, h: number) => Promise<ChartAnswer>) | null;
 };
 
@@ -350,7 +350,7 @@ type Dragging = false | 'cells' | 'cols' | 'rows' | 'fill' | 'move' | 'point' | 
 export type ThingHandle = 'nw' | 'n' | 'ne' | 'e' | 'se' | 's' | 'sw' | 'w';
 
 export type ThingDrag = {
-  /** Its place among the held objects. */
+  /** Its place among the things. */
   readonly n: number;
   readonly id: number;
   readonly kind: string;
@@ -410,7 +410,7 @@ export type GridState = {
   noteBoxes: readonly SheetNote[];
   threads: Map<string, ThreadHead>;
   /** Those of very many are `brief` until they have been near the screen. */
-  held: HeldObject[];
+  held: SheetThing[];
   thingLoader: NonNullable<GridSources['things']> | null;
   /** The places of those asked for since the sheet was last laid out. */
   thingsAsked: Set<number>;

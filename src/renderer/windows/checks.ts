@@ -9,7 +9,7 @@ import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
 import { goTo } from '../app/undo.ts';
 import { plural } from '../app/words.ts';
-import { colName } from '../grid/geometry.ts';
+import { cellRef } from '../grid/geometry.ts';
 import { type RowList, rowList } from './list.ts';
 import { press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
@@ -18,7 +18,7 @@ type Held = { readonly sheet: number; readonly list: readonly ErrorCheck[] };
 
 let list: RowList<ErrorCheck>;
 
-const refOf = ({ row, col }: ErrorCheck): string => `${colName(col)}${row}`;
+const refOf = ({ row, col }: ErrorCheck): string => cellRef(row, col);
 
 function saidOf(count: number): string {
   if (count === 0) return 'Nothing on this sheet that Excel would mark with its green triangle.';

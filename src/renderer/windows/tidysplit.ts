@@ -2,7 +2,7 @@
 import type { ElementId } from '../../bridge/names.ts';
 import type { BlockInfo, SplitColumn, SplitOptions } from '../../bridge/types.ts';
 import { el } from '../app/elements.ts';
-import { colName } from '../grid/geometry.ts';
+import { cellRef } from '../grid/geometry.ts';
 import { choice, tick, typed } from './controls.ts';
 import { field } from './parts.ts';
 
@@ -27,10 +27,10 @@ export type Split = {
 } & { [S in Separator]: boolean };
 
 export function splitOf({ top, left, bottom }: BlockInfo): Split {
-  const first = `${colName(left)}${top}`;
+  const first = cellRef(top, left);
   return {
     kind: 'split',
-    column: top === bottom ? first : `${first}:${colName(left)}${bottom}`,
+    column: top === bottom ? first : `${first}:${cellRef(bottom, left)}`,
     by: 'separators',
     ...{ tab: false, semicolon: false, comma: true, space: false, other: '', runs: false, quote: '"', widths: '' },
     kinds: [],

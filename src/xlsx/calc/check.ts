@@ -11,8 +11,8 @@ import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/
 import { BLANK, isError } from '../formula/values.ts';
 import { severalCells } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
-import { colName } from '../read/sheet.ts';
 import type { Area, RichError } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { wasAnswered } from './filedday.ts';
 import {
   areaText,
@@ -244,7 +244,7 @@ function spillCheck(state: CalcState, formula: CalcFormula, outcome: Outcome): s
     const stored = values?.at(row, col) ?? BLANK;
     if (at === 0 || sameAnswer(value, stored)) continue;
     const { here, filed } = comparison(value, stored);
-    return `${dynamic ? 'spills' : 'fills'} ${here} into ${colName(col)}${row} here, but the file says ${filed}`;
+    return `${dynamic ? 'spills' : 'fills'} ${here} into ${cellRef(row, col)} here, but the file says ${filed}`;
   }
   return null;
 }

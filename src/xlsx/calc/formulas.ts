@@ -7,9 +7,8 @@ import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
 import { sameArea as isSameArea, severalCells } from '../read/areas.ts';
-import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
-import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { CalcFormula, CalcState, FormulaMemo, TextMemo } from './types.ts';
 
 export const newTextMemo = (): TextMemo => ({
@@ -95,9 +94,9 @@ export function olderBlock(formula: CalcFormula): Area | null {
 
 /** "C3" for one cell, "C3:E7" for several; never past the sheet's last row and column. */
 export function areaText(area: Area): string {
-  const first = colName(area.left) + area.top;
+  const first = cellRef(area.top, area.left);
   if (!severalCells(area)) return first;
-  return `${first}:${colName(Math.min(area.right, MAX_COL))}${Math.min(area.bottom, MAX_ROW)}`;
+  return `${first}:${cellRef(Math.min(area.bottom, MAX_ROW), Math.min(area.right, MAX_COL))}`;
 }
 
 export const sameArea = (a: Area | null, b: Area | null): boolean =>

@@ -2,13 +2,14 @@
  * One working out of everything that some cells reach, laid over the file: what they came to, how far the answers spilled,
  * and what the file must be written with.
  */
+
 import { walk as walkTree } from '../formula/parser.ts';
 import type { PlainValue, SheetArea, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
-import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
@@ -185,7 +186,7 @@ export class Pass {
     for (const formula of passedBy) {
       const within = formula.t === 'dataTable' && formula.area !== null && holds(formula.area, row, col);
       if (formula.sheet !== sheet || !(within || (formula.row === row && formula.col === col))) continue;
-      const place = placeOf(this.#state, { sheet, ref: refOf(row, col) });
+      const place = placeOf(this.#state, { sheet, ref: cellRef(row, col) });
       throw new WholeRefusal(`${place} reads the what-if table it is part of`);
     }
     return this.#state.model.cell(sheet, row, col);
@@ -243,7 +244,7 @@ export class Pass {
       state.laid.values.set(sheet, row, col, value);
       const was = this.#stored(sheet, row, col);
       if (typed || !asFiled(value, was)) {
-        this.results.push({ sheet, row, col, ref: refOf(row, col), value, was, typed, table: true });
+        this.results.push({ sheet, row, col, ref: cellRef(row, col), value, was, typed, table: true });
       }
     }
   }
@@ -328,7 +329,7 @@ export class Pass {
   #empty(sheet: SheetKey, row: number, col: number): void {
     this.#state.laid.values.set(sheet, row, col, BLANK);
     const was = this.#stored(sheet, row, col);
-    this.results.push({ sheet, row, col, ref: refOf(row, col), value: BLANK, was, typed: true, unspilled: true });
+    this.results.push({ sheet, row, col, ref: cellRef(row, col), value: BLANK, was, typed: true, unspilled: true });
   }
 
   /** Compares how far the answer spilled with how far it was known to, and keeps what is new. */
@@ -426,10 +427,6 @@ function markedForSpillAlone(state: CalcState, formula: CalcFormula): boolean {
 /** The same value as the one stored, a cell with nothing stored counting as 0. */
 function asFiled(value: PlainValue, was: StoredValue): boolean {
   return sameAnswer(value, was === BLANK ? 0 : was);
-}
-
-export function refOf(row: number, col: number): string {
-  return colName(col) + row;
 }
 
 /** Row by row, left to right. */

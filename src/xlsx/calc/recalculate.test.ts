@@ -5,7 +5,7 @@ import { type CalculatorOptions, cell, type MadeSheets, madeCalc, madeState } fr
 import type { PlainValue } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { textOf } from '../read/parts.ts';
-import { refOf } from './pass.ts';
+import { cellRef } from '../read/view.ts';
 import { recalculateOnce } from './recalculate.ts';
 import { FILE_ALONE } from './state.ts';
 import { show } from './stored.ts';
@@ -25,7 +25,7 @@ const told = (answer: RecalcAnswer): string => {
 const tellFilled = ({ ref }: CalcResult, { area, values, left }: FilledCells): string[] => {
   const width = area.right - area.left + 1;
   return values.flatMap((each, at) => {
-    const place = refOf(area.top + Math.floor(at / width), area.left + (at % width));
+    const place = cellRef(area.top + Math.floor(at / width), area.left + (at % width));
     return at === 0 || left.has(at) ? [] : `${place}=${show(each)}(from ${ref})`;
   });
 };

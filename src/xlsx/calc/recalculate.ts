@@ -5,11 +5,12 @@
  */
 
 import { BLANK } from '../formula/values.ts';
+import { cellRef } from '../read/view.ts';
 import { provenOf } from './check.ts';
 import { filedSpill } from './formulas.ts';
 import { SheetGrids } from './grid.ts';
 import { withOutdated } from './outdated.ts';
-import { eachCell, Pass, refOf, type TypedOver, type Under } from './pass.ts';
+import { eachCell, Pass, type TypedOver, type Under } from './pass.ts';
 import { readersOf } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { laidOver, laidWith, refusalOf } from './state.ts';
@@ -194,7 +195,7 @@ function layTyped(
   const formulas: CalcFormula[] = [];
   for (const input of typed) {
     if ('value' in input) values.push(input);
-    else formulas.push(typedFormula(state, input, refOf(input.row, input.col)));
+    else formulas.push(typedFormula(state, input, cellRef(input.row, input.col)));
   }
   const own = laidWith({ typed: formulas, rows, joinsNow: true });
   const laid: Laid =

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, madeCalc } from '../../../test/calculator.ts';
 import { together } from '../formula/budget.ts';
+import { bothCorners } from '../read/areas.ts';
 import type { Calculator, RecalcAnswer } from './types.ts';
-import { areaRef, barText } from './whatif.ts';
+import { barText } from './whatif.ts';
 
 const body = (ref: string, attrs: string, value: number) => ({
   xml: `<c r="${ref}"><f t="dataTable" ${attrs}/><v>${value}</v></c>`,
@@ -76,7 +77,7 @@ test('a table made here is worked out beside everything typed, and may not read 
   const own = { ...cell('D2'), formula: 'B1+SUM(D3:D4)' };
   assert.equal(told(calc.recalculate([own, table])), 'S!D2 is part of a loop of formulas that depend on each other');
   const bar = barText({ ...dt, r2: { row: 2, col: 2 }, twoWay: true });
-  assert.deepEqual([barText(dt), bar, areaRef(table.whatIf.area)], ['=TABLE(,B1)', '=TABLE(B1,B2)', 'D3:D4']);
+  assert.deepEqual([barText(dt), bar, bothCorners(table.whatIf.area)], ['=TABLE(,B1)', '=TABLE(B1,B2)', 'D3:D4']);
 });
 
 test('a table that stands through other changes says what one worked out anew would', () => {

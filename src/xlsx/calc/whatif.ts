@@ -3,11 +3,11 @@
  * given that row's or column's figure. The file keeps only the answers; to work one out, the figure is put into the
  * input cell, what lies between that and the formula at the edge is worked out again, and the formula is read.
  */
+
 import type { CellPlace, PlainValue, SheetKey, WhatIfSettings } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { counted } from '../numbers/drawnumber.ts';
-import { colName } from '../read/sheet.ts';
-import type { Area } from '../read/types.ts';
+import { cellRef, placeRef } from '../read/view.ts';
 import { provenOf } from './check.ts';
 import { recalculate } from './recalculate.ts';
 import { sheetOf } from './scan.ts';
@@ -19,20 +19,10 @@ import type { CalcFormula, CalcState, Path, ValueInput, WhatIfAnswer, WhatIfTabl
 /** The largest table worked out, in cells of its body. */
 export const MAX_WHAT_IF = 4_000;
 
-/** The cell as "B1". */
-function refOf(cell: CellPlace): string {
-  return colName(cell.col) + cell.row;
-}
-
-/** Always both corners: "D3:E6", and "D3:D3" for one cell. */
-export function areaRef(area: Area): string {
-  return `${colName(area.left)}${area.top}:${colName(area.right)}${area.bottom}`;
-}
-
 /** What the formula bar shows in every cell of a table. */
 export function barText(dt: Pick<WhatIfSettings, 'twoWay' | 'row' | 'r1' | 'r2'>): string {
-  const r1 = dt.r1 === null ? '' : refOf(dt.r1);
-  const r2 = dt.r2 === null ? '' : refOf(dt.r2);
+  const r1 = dt.r1 === null ? '' : placeRef(dt.r1);
+  const r2 = dt.r2 === null ? '' : placeRef(dt.r2);
   if (dt.twoWay) return `=TABLE(${r1},${r2})`;
   return dt.row ? `=TABLE(${r1},)` : `=TABLE(,${r1})`;
 }
@@ -98,7 +88,7 @@ const heldAt = (sheet: SheetKey, { row, col }: CellPlace, value: PlainValue): Va
 function whatIfPath(state: CalcState, table: CalcFormula): Path {
   const { sheet, area, dt } = table;
   const inputs = [dt!.r1, dt!.twoWay ? dt!.r2 : null].flatMap(cell => (cell === null ? [] : { sheet, ...cell }));
-  const edges = new Map(trialsOf(table).flatMap(({ cells }) => cells.map(({ edge }) => [refOf(edge), edge])));
+  const edges = new Map(trialsOf(table).flatMap(({ cells }) => cells.map(({ edge }) => [placeRef(edge), edge])));
   return area === null
     ? null
     : pathBetween(
@@ -166,7 +156,7 @@ function whatIfCheck(state: CalcState, table: CalcFormula): string | null {
   const stored = sheetOf(state, table.sheet)?.values;
   for (const { row, col, value } of answers) {
     const was = stored?.at(row, col);
-    const ref = refOf({ row, col });
+    const ref = cellRef(row, col);
     if (was === undefined) {
       return `has no stored result at ${ref} to check against (the file was saved without calculating it)`;
     }

@@ -4,7 +4,7 @@
  */
 import { packedNumbers, unpackedNumbers } from '../read/packednumbers.ts';
 import { decodeText } from '../read/tags.ts';
-import { colName } from '../read/view.ts';
+import { cellRef } from '../read/view.ts';
 import { apart, Recent } from './recent.ts';
 import type { FormulaInPart, FormulaRecord } from './types.ts';
 
@@ -26,7 +26,7 @@ class Formula implements FormulaRecord {
   }
 
   get ref(): string {
-    return `${colName(this.col)}${this.row}`;
+    return cellRef(this.row, this.col);
   }
 
   get t(): string {

@@ -5,11 +5,11 @@
  */
 import { withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './cells/clear.ts';
-import { listProblem, ruleAtNow, ruleProblem } from './features/entryrules.ts';
+import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.ts';
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
-import { rowsOverlay, siftedBlocks, tablesOn } from './features/sifts.ts';
+import { rowsOverlay, siftedBlocks, tablesOn } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
 import { summaryOn } from './laidsheets.ts';
 import { defaultWidthOf } from './looks/formatchecks.ts';

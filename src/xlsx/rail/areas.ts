@@ -1,10 +1,10 @@
 /** Blocks of cells as a person chooses them: single cells, blocks, whole columns, whole rows, the whole sheet. */
 import { areaText, covers, holds, meets, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { colName, MAX_COL, MAX_ROW, cellRef as refOf } from '../read/view.ts';
+import { cellRef, colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { Block } from './types.ts';
 
-export { covers, MAX_COL, MAX_ROW, meets, refOf, sameArea };
+export { cellRef, covers, MAX_COL, MAX_ROW, meets, sameArea };
 
 export const oneCell = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
 

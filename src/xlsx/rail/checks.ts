@@ -9,7 +9,7 @@ import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/t
 import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { editable } from '../write/place.ts';
-import { areaRef, covers, inArea, MAX_COL, MAX_ROW, refOf } from './areas.ts';
+import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW } from './areas.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -95,7 +95,7 @@ export function cellProblem(
   const lies = Number.isInteger(row) && Number.isInteger(col);
   if (!(lies && row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL)) return 'That is not a cell on this sheet.';
 
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   if (rail.ask.whatIfMadeAt(rail, sheet, row, col)) return inWhatIf(ref);
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const facts = sheetFacts(rail, part);
@@ -105,7 +105,7 @@ export function cellProblem(
   if (asked.merged) {
     const joined = rail.ask.mergesNow(rail, part).find(area => inArea({ row, col }, area));
     if (joined && (joined.top !== row || joined.left !== col)) {
-      const anchor = refOf(joined.top, joined.left);
+      const anchor = cellRef(joined.top, joined.left);
       return `${ref} is covered by the merged cell ${anchor}. Type into ${anchor} instead.`;
     }
   }
@@ -227,7 +227,7 @@ function formulaProblem(
     const { row, col } = area.by;
     const cm = cellOf(rail, part, row, col).cell?.attrs.get('cm');
     if (cm !== undefined && Number(cm) !== arraysOfFile(rail).fileCm) {
-      return `${ref} is filled in by the formula in ${refOf(row, col)}. Changing part of what one formula fills is not built yet.`;
+      return `${ref} is filled in by the formula in ${cellRef(row, col)}. Changing part of what one formula fills is not built yet.`;
     }
   }
   return null;
@@ -243,7 +243,7 @@ const wholly = ({ area }: OlderBlock, { opening, array, arrayWhole }: CellQuesti
   opening === true || (!!array && covers(array, area)) || (!!arrayWhole && covers(arrayWhole, area));
 
 export function cutsBlock(ref: string, { row, col, area }: OlderBlock): string {
-  const first = refOf(row, col);
+  const first = cellRef(row, col);
   const block = areaRef(area);
   const is =
     ref === first
@@ -261,7 +261,7 @@ const ownFormulas: (rail: RailState, part: string) => OwnFormulas = keptFor(['fr
   const own = formulas.filter(
     one => one.t !== 'normal' || one.text !== '' || !filled.some(({ area }) => area && inArea(one, area)),
   );
-  return { at: new Map(own.map(one => [refOf(one.row, one.col), one])), filled };
+  return { at: new Map(own.map(one => [cellRef(one.row, one.col), one])), filled };
 });
 
 const hasFormulas = (rail: RailState, part: string): boolean => ownFormulas(rail, part).at.size > 0;
@@ -272,7 +272,7 @@ function ownFormula(rail: RailState, part: string, row: number, col: number): At
   const area = by?.area
     ? { ...by.area, kind: by.t === 'array' ? ('array' as const) : ('dataTable' as const), by }
     : null;
-  return { formula: at.get(refOf(row, col)) ?? null, area };
+  return { formula: at.get(cellRef(row, col)) ?? null, area };
 }
 
 /** Whether a cell shows what a formula comes to: its own, or one that fills it. */

@@ -5,7 +5,7 @@
 import type { FormulaRecord } from '../formula/types.ts';
 import type { CellPlace, CellRecord } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
-import { refOf } from './areas.ts';
+import { cellRef } from './areas.ts';
 import { richText } from './cellindex.ts';
 import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
@@ -74,7 +74,7 @@ export function contentAt(
 ): CellContent {
   const part = partOfSheet(rail, sheet);
   if (part === null) return EMPTY;
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   const key = cellKey(sheet, row, col);
   // An answer that a formula elsewhere spills into the cell is copied as the plain value it shows.
   const spilled = rail.entries.size === 0 ? undefined : spilledCells(rail, part).get(ref);
@@ -83,7 +83,7 @@ export function contentAt(
   if (typed?.value.kind === 'f' && typed.value.block) return { why: arrayIn(ref) };
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
-    const first = refOf(block.row, block.col);
+    const first = cellRef(block.row, block.col);
     return { why: `${ref} is part of the array formula in ${first}. Copying array formulas is not built yet.` };
   }
   if (typed) {
@@ -124,7 +124,7 @@ function formulaOf(
   shown: CellValue,
   shared?: SharedFormulas,
 ): CellContent {
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
   // Excel marks the cells that a changing formula spills into with an empty formula.
   if (formula === null && f === '') return { value: shown, shown };

@@ -8,7 +8,7 @@ import type { CellPlace } from '../read/types.ts';
 import { cellOf as placeIn } from '../read/view.ts';
 import { rowAt } from '../write/place.ts';
 import type { FilledRun, FormulaAnswer, ReplayEdit } from '../write/types.ts';
-import { cellsIn, inArea, refOf } from './areas.ts';
+import { cellRef, cellsIn, inArea } from './areas.ts';
 import { scanOf } from './frame.ts';
 import { MapView } from './mapview.ts';
 import { emptyFormat } from './replay/replaylines.ts';
@@ -57,7 +57,7 @@ export class FilledByRef extends MapView<string, AnswerValue> {
     super();
     this.large = blocks.filter(isLarge);
     for (const block of blocks) {
-      if (!isLarge(block)) eachFilled(block, (row, col, answer) => this.others.set(refOf(row, col), answer));
+      if (!isLarge(block)) eachFilled(block, (row, col, answer) => this.others.set(cellRef(row, col), answer));
     }
   }
 
@@ -108,7 +108,7 @@ export class FilledByRef extends MapView<string, AnswerValue> {
         if (rows.has(row)) continue;
         let place = (row - area.top) * width;
         for (let col = area.left; col <= area.right; col++, place++) {
-          if (place > 0 && !left.has(place)) yield [refOf(row, col), answerAt(block, place)];
+          if (place > 0 && !left.has(place)) yield [cellRef(row, col), answerAt(block, place)];
         }
       }
     }

@@ -8,10 +8,10 @@
 import type { SheetCell } from '../calc/types.ts';
 import type { BookSheet, CellPlace } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
+import { mayNameSheets } from '../write/formulaelements.ts';
 import { AxisMoves, BookMoves, SheetMoves } from '../write/linemoves.ts';
 import { type MovedSheet, movedSheet } from '../write/movedsheet.ts';
 import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
-import { mayNameSheets } from '../write/shiftformulas.ts';
 import { addedEntries, targetOf } from './identity.ts';
 import { kept, original, standing } from './state.ts';
 import type {

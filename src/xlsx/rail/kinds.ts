@@ -2,6 +2,7 @@
  * The 37 kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
  * and what becomes of it with its cells. A new kind that leaves one of these out does not compile.
  */
+import type { NamePlace } from '../tools/types.ts';
 import * as beside from './lines/placedbeside.ts';
 import { apart, ofSheet } from './lines/placedbeside.ts';
 import * as cells from './lines/placedcells.ts';
@@ -38,6 +39,9 @@ export function placeKey(part: string, row: number, col: number): PlaceKey {
 
 /** A cell as the calculator names it: its sheet, row and column. */
 export const cellKey = (sheet: SheetKey, row: number, col: number): CellKey => `${sheet}:${row}:${col}`;
+
+/** Of a name that the file brought. */
+export const fileNameKey = ({ name, scope }: NamePlace): string => `nm:f:${name.toLowerCase()}|${scope}`;
 
 /** The aspects of a sheet's view and of its paper, each with what its key begins with. */
 export const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {

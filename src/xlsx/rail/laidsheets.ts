@@ -13,7 +13,7 @@ import { prefixOf, spliced, withColon } from '../write/splice.ts';
 import { cellXfsOf, listSplices, xfTexts } from '../write/stylelists.ts';
 import { PIVOT_XFS, summarySheet, totalsXf } from '../write/summarysheet.ts';
 import type { Attribute, SummaryRow } from '../write/types.ts';
-import { areaRef, refOf } from './areas.ts';
+import { areaRef, cellRef } from './areas.ts';
 import { kept, keptFor, original, standing } from './state.ts';
 import type { OpenedPart, RailState, StyleNeed, SummaryEntry } from './types.ts';
 
@@ -173,7 +173,7 @@ const laidText: (rail: RailState, part: string) => string | null = keptFor(['she
     rows.set(r, line);
     const value = typeof v === 'number' ? ({ kind: 'n', v } as const) : ({ kind: 's', v } as const);
     line.cells.push({
-      ref: refOf(r, CORNER.col + col),
+      ref: cellRef(r, CORNER.col + col),
       s: look === null ? 0 : (numbers.get(lookIn(laid, look)) ?? 0),
       value,
     });

@@ -7,8 +7,8 @@ import { parseFormula } from '../formula/references.ts';
 import { partText } from '../read/parts.ts';
 import { attr, findTagsAmong } from '../read/tags.ts';
 import { calculator, frame } from './frame.ts';
-import { HOLDERS, heldFormulas, ruleFormulas } from './heldformulas.ts';
 import { addedEntries } from './identity.ts';
+import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
 import { inOrder } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 
@@ -92,7 +92,7 @@ export function readBeside(rail: RailState, names: LowerNames): string | null {
   const wide = widened(rail, names);
   const rule = ruleFormulas(rail).find(({ text }) => callsName(text, wide));
   if (rule) return `a rule or dropdown on "${rule.name}"`;
-  for (const { where, text } of heldFormulas(rail)) {
+  for (const { where, text } of looseFormulas(rail)) {
     if (where !== 'name' && callsName(text, wide)) return HOLDERS[where];
   }
   const { pkg } = frame(rail).view;

@@ -3,7 +3,7 @@
  * without it: a formula would read the places that its cells have left, a value would lie under joined cells unseen.
  */
 import type { Area, CellPlace } from '../read/types.ts';
-import { areaRef, eachCellOf, inArea, refOf, sameArea } from './areas.ts';
+import { areaRef, cellRef, eachCellOf, inArea, sameArea } from './areas.ts';
 import { type CellMove, type RewrittenCell, rewritesFor } from './cells/moved.ts';
 import { contentAt } from './contents.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
@@ -29,7 +29,7 @@ export function broughtBackWrongly(rail: RailState, change: readonly RailEntry[]
       if (!rail.entries.has(keyOfEntry(entry))) continue;
       for (const [key, { sheet, row, col }] of readersOfLeft(rail, move)) {
         if (before.has(key)) continue;
-        const where = `${sheetRef(calcSheetName(rail, sheet))}!${refOf(row, col)}`;
+        const where = `${sheetRef(calcSheetName(rail, sheet))}!${cellRef(row, col)}`;
         return `The formula in ${where} would come back reading cells that were moved since. Take the move back first.`;
       }
     }
@@ -81,7 +81,7 @@ function heldUnder(rail: RailState, { sheet }: MergeEntry | UnmergeEntry, area: 
   eachCellOf(area, (row, col) => {
     if (covered !== null || isFirst({ row, col }, area)) return;
     const held = contentAt(rail, sheet, row, col);
-    if (held.why !== undefined || held.value.kind !== 'blank') covered = refOf(row, col);
+    if (held.why !== undefined || held.value.kind !== 'blank') covered = cellRef(row, col);
   });
   return covered;
 }

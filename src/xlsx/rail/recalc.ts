@@ -20,7 +20,7 @@ import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { inArea, refOf } from './areas.ts';
+import { cellRef, inArea } from './areas.ts';
 import { FilledByRef } from './filledcells.ts';
 import { calcNow, cellOf, frame, openedProblem } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
@@ -265,7 +265,7 @@ const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'],
   if (proofs.length === 0) return null;
   for (const { sheet, row, col } of proofs) {
     const problem = openedProblem(rail, { sheet, row, col });
-    if (problem) return { ok: false, why: `${whereIs(rail, { sheet, ref: refOf(row, col) })} ${problem}` };
+    if (problem) return { ok: false, why: `${whereIs(rail, { sheet, ref: cellRef(row, col) })} ${problem}` };
   }
   return null;
 });
@@ -473,7 +473,7 @@ export function removedFormulas(
   const cleared = [...rail.ask.clearedNow(rail).values()].filter(cell => cell.formula || cell.inArray);
   return [...typed, ...cleared]
     .filter(({ sheet }) => !isAdded(sheet))
-    .map(({ sheet, part, row, col }) => ({ sheet, part, ref: refOf(row, col) }));
+    .map(({ sheet, part, row, col }) => ({ sheet, part, ref: cellRef(row, col) }));
 }
 
 // ---- What-if tables made here -----------------------------------------------------------------------------------------------------
@@ -495,7 +495,7 @@ export function whatIfMade(rail: RailState, part: string): ReadonlyMap<string, M
       for (let col = body.left; col <= body.right; col++) {
         const first = row === body.top && col === body.left;
         const result = answers.get(cellKey(sheet, row, col)) ?? null;
-        cells.set(refOf(row, col), { result, table: first ? { body, dt } : null });
+        cells.set(cellRef(row, col), { result, table: first ? { body, dt } : null });
       }
     }
   }

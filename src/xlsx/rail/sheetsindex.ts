@@ -2,6 +2,7 @@
  * Every formula of the workbook as text, wherever it stands: what a change to the sheets themselves, or to whole rows and
  * columns, is held against before it is made.
  */
+
 import { FACTS } from '../formula/functions/index.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
@@ -12,15 +13,15 @@ import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { closeOf } from '../write/elements.ts';
+import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
 import { isFigure } from '../write/refshift.ts';
 import { decodeFormula, sameName } from '../write/sheetnames.ts';
-import { formulaElements, placedFormulas } from '../write/shiftformulas.ts';
+import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } from '../write/shiftgate.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
-import { afterCells } from '../write/shiftsheet.ts';
-import { fileNameKey } from './features/names.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
+import { fileNameKey } from './kinds.ts';
 import { inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';

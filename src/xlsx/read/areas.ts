@@ -38,6 +38,10 @@ export function blocksAround<Sheet, Block extends Area & { readonly sheet: Sheet
 export const severalCells = (area: Area | null): area is Area =>
   area !== null && (area.top !== area.bottom || area.left !== area.right);
 
+/** "B2:C3", and "B2:B2" for one cell. */
+export const bothCorners = ({ top, left, bottom, right }: Area): string =>
+  `${cellRef(top, left)}:${cellRef(bottom, right)}`;
+
 /** "B2" for one cell, "B2:C3" for several; whole rows and columns too are written by their corners. */
 export function areaText(area: Area): string {
   const first = cellRef(area.top, area.left);

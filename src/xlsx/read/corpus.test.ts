@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spreadTest } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
-import { chartPart, heldObjects, notesOf, pictureBytes, threadsOf } from './drawings.ts';
+import { chartPart, notesOf, pictureBytes, sheetThings, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
 import { looks, readTheme } from './looks.ts';
 import { decodePart, encodePart, partText } from './parts.ts';
@@ -35,7 +35,7 @@ function readWhole(name: string, book: OpenedBook): number {
     assert.ok(layout.defaultRowPx > 0 && layout.maxRow <= 1_048_576 && layout.maxCol <= 16_384, `${name} ${part}`);
     notesOf(book.pkg, part);
     threadsOf(book.pkg, part);
-    for (const object of heldObjects(book.pkg, part, sheet.drawing, theme)) {
+    for (const object of sheetThings(book.pkg, part, sheet.drawing, theme)) {
       if (object.chart) assert.notEqual(chartPart(book.pkg, part, sheet.drawing, object.chart), null, name);
       if (object.picture) {
         const answer = pictureBytes(book.pkg, part, sheet.drawing, object.picture);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
 import { readDetails } from './details.ts';
-import { heldObjects, notesOf, threadsOf } from './drawings.ts';
+import { notesOf, sheetThings, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
 import { looks, readTheme } from './looks.ts';
 import { textOf } from './parts.ts';
@@ -29,7 +29,7 @@ function readAsAnything(text: string): void {
     has: () => true,
     read: name => new TextEncoder().encode(name.endsWith('.rels') ? drawing : text),
   };
-  heldObjects(pkg, 'sheet', 'd');
+  sheetThings(pkg, 'sheet', 'd');
   notesOf(pkg, 'sheet');
   threadsOf(pkg, 'sheet');
 }

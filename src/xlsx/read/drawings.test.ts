@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
-import { chartPart, heldObjects, MAX_PICTURE, notesOf, pictureBytes, threadsOf } from './drawings.ts';
+import { chartPart, MAX_PICTURE, notesOf, pictureBytes, sheetThings, threadsOf } from './drawings.ts';
 import { readTheme } from './looks.ts';
 import type { PartSource } from './workbook.ts';
 
@@ -30,11 +30,11 @@ const from =
 const named = '<xdr:cNvPr id="4" name="It" descr="alt"/>';
 const two = (content: string): string => `<xdr:twoCellAnchor>${from}${content}</xdr:twoCellAnchor>`;
 const objectOf = (content: string, theme = '') =>
-  heldObjects(withDrawing(two(content)), sheet, 'd', readTheme(theme))[0];
+  sheetThings(withDrawing(two(content)), sheet, 'd', readTheme(theme))[0];
 
 describe("a sheet's objects", () => {
   test('are listed by kind of anchor, each where its anchor puts it', () => {
-    const objects = heldObjects(
+    const objects = sheetThings(
       withDrawing(
         `<xdr:oneCellAnchor>${from}<xdr:ext cx="9525" cy="19050"/><xdr:cxnSp>${named}</xdr:cxnSp></xdr:oneCellAnchor><xdr:absoluteAnchor><xdr:pos x="9525" y="0"/></xdr:absoluteAnchor><xdr:oneCellAnchor/>${two(`<xdr:grpSp>${named}<xdr:sp/></xdr:grpSp>`)}`,
       ),
@@ -48,8 +48,8 @@ describe("a sheet's objects", () => {
       { kind: 'connector', ...facts, from: marker, size: { w: 1, h: 2 } },
       { kind: 'object', name: null, at: { x: 1, y: 0 }, size: null },
     ]);
-    assert.deepEqual(heldObjects(packageOf({}), sheet, 'd'), []);
-    assert.deepEqual(heldObjects(packageOf({}), sheet, null), []);
+    assert.deepEqual(sheetThings(packageOf({}), sheet, 'd'), []);
+    assert.deepEqual(sheetThings(packageOf({}), sheet, null), []);
   });
 
   test('are charts, diagrams or something else by what their frame holds', () => {

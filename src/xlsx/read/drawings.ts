@@ -27,15 +27,15 @@ import { personsIn, threadsIn } from './threads.ts';
 import type {
   ChartFacts,
   GroupMember,
-  HeldGroup,
-  HeldKind,
-  HeldObject,
   Marker,
   PictureFacts,
   Region,
   SheetNote,
+  SheetThing,
+  SheetThingKind,
   TagRecord,
   ThemeFacts,
+  ThingGroup,
   ThreadHead,
 } from './types.ts';
 import { extensionOf, type PartSource, readRels, relatedPart } from './workbook.ts';
@@ -72,24 +72,24 @@ const px = (emu: number | null): number => (emu ?? 0) / EMU_PER_PX;
 /** Copying from web pages leaves sheets with tens of thousands of things: of more than so many only the places are read. */
 const MANY = 1_000;
 
-export type HeldThings = {
+export type ThingsOnSheet = {
   /** Two-cell anchors first, then one-cell, then absolute ones, each kind in file order. */
-  readonly things: readonly HeldObject[];
+  readonly things: readonly SheetThing[];
   /** The n-th with all that is drawn of it. */
-  readonly whole: (n: number) => HeldObject | undefined;
+  readonly whole: (n: number) => SheetThing | undefined;
 };
 
 /** A sheet's drawing objects; of very many each is `brief` until it is asked for. */
-export function heldThings(
+export function thingsOnSheet(
   pkg: PartSource,
   sheetEntry: string,
   drawingId: string | null,
   theme: ThemeFacts | null = null,
-): HeldThings {
+): ThingsOnSheet {
   const part = relationPart(pkg, sheetEntry, drawingId);
   const text = part === null ? '' : partText(pkg, part);
   const placed = part === null ? [] : placedIn(text);
-  const wholeOf = ({ anchor, place }: Placed): HeldObject => ({ ...objectIn(text, anchor, theme), ...place });
+  const wholeOf = ({ anchor, place }: Placed): SheetThing => ({ ...objectIn(text, anchor, theme), ...place });
   if (placed.length <= MANY) return allOf(placed.map(wholeOf));
   return {
     things: placed.map(({ anchor, place }) => {
@@ -102,15 +102,15 @@ export function heldThings(
 }
 
 /** Apart, so that it holds on to nothing of the drawing's text. */
-const allOf = (things: readonly HeldObject[]): HeldThings => ({ things, whole: n => things[n] });
+const allOf = (things: readonly SheetThing[]): ThingsOnSheet => ({ things, whole: n => things[n] });
 
 /** The same, every one of them whole. */
-export function heldObjects(...sheet: Parameters<typeof heldThings>): HeldObject[] {
-  const { things, whole } = heldThings(...sheet);
+export function sheetThings(...sheet: Parameters<typeof thingsOnSheet>): SheetThing[] {
+  const { things, whole } = thingsOnSheet(...sheet);
   return things.map((thing, n) => whole(n) ?? thing);
 }
 
-type Placed = { readonly anchor: Region; readonly place: Pick<HeldObject, 'from' | 'to' | 'at' | 'size'> };
+type Placed = { readonly anchor: Region; readonly place: Pick<SheetThing, 'from' | 'to' | 'at' | 'size'> };
 
 function placedIn(text: string): readonly Placed[] {
   const placed: Placed[] = [];
@@ -146,13 +146,13 @@ function markerIn(text: string, anchor: Region, local: string): Marker | null {
 const sizeTag = (text: string, local: string, from: number, to: number): TagRecord | undefined =>
   findTags(text, local, from, to).find(ext => attr(ext, 'cx') !== null);
 
-function sizeIn(text: string, anchor: Region): HeldObject['size'] {
+function sizeIn(text: string, anchor: Region): SheetThing['size'] {
   const tag = sizeTag(text, 'ext', anchor.start, anchor.end);
   return tag === undefined ? null : { w: px(numberAttr(tag, 'cx')), h: px(numberAttr(tag, 'cy')) };
 }
 
 /** In the order they are tried: a group that holds a picture reads as that picture. */
-const OBJECT_KINDS: readonly (readonly [local: string, kind: HeldKind])[] = [
+const OBJECT_KINDS: readonly (readonly [local: string, kind: SheetThingKind])[] = [
   ['graphicFrame', 'object'],
   ['pic', 'picture'],
   ['grpSp', 'group'],
@@ -160,7 +160,7 @@ const OBJECT_KINDS: readonly (readonly [local: string, kind: HeldKind])[] = [
   ['cxnSp', 'connector'],
 ];
 
-type ObjectFacts = Omit<HeldObject, 'from' | 'to' | 'at' | 'size'>;
+type ObjectFacts = Omit<SheetThing, 'from' | 'to' | 'at' | 'size'>;
 
 function objectIn(text: string, anchor: Region, theme: ThemeFacts | null): ObjectFacts {
   for (const [local, kind] of OBJECT_KINDS) {
@@ -174,7 +174,7 @@ function objectIn(text: string, anchor: Region, theme: ThemeFacts | null): Objec
   return { kind: 'object', name: null };
 }
 
-function namedIn(text: string, from: number, to: number): Pick<HeldObject, 'id' | 'name' | 'alt' | 'hidden'> {
+function namedIn(text: string, from: number, to: number): Pick<SheetThing, 'id' | 'name' | 'alt' | 'hidden'> {
   const named = findTag(text, 'cNvPr', from, to);
   const alt = attr(named, 'descr') || null;
   return {
@@ -185,7 +185,13 @@ function namedIn(text: string, from: number, to: number): Pick<HeldObject, 'id' 
   };
 }
 
-function factsOf(text: string, object: Region, kind: HeldKind, end: number, theme: ThemeFacts | null): ObjectFacts {
+function factsOf(
+  text: string,
+  object: Region,
+  kind: SheetThingKind,
+  end: number,
+  theme: ThemeFacts | null,
+): ObjectFacts {
   const facts = namedIn(text, object.start, end);
   if (kind === 'object') return { ...frameIn(text, object), ...facts };
   if (kind === 'picture') return { kind, ...facts, picture: pictureFacts(text, object) };
@@ -193,7 +199,7 @@ function factsOf(text: string, object: Region, kind: HeldKind, end: number, them
   return { kind, ...facts };
 }
 
-function frameIn(text: string, frame: Region): Pick<HeldObject, 'kind' | 'chart'> {
+function frameIn(text: string, frame: Region): Pick<SheetThing, 'kind' | 'chart'> {
   const data = findTag(text, 'graphicData', frame.start, frame.end);
   const uri = attr(data, 'uri') ?? '';
   if (uri.endsWith('/diagram')) return { kind: 'diagram' };
@@ -234,7 +240,7 @@ function pictureLine(text: string, from: number, to: number): PictureFacts['line
 
 // ---- Groups ---------------------------------------------------------------------------------------------------------
 
-const KIND_OF: ReadonlyMap<string, HeldKind> = new Map(OBJECT_KINDS);
+const KIND_OF: ReadonlyMap<string, SheetThingKind> = new Map(OBJECT_KINDS);
 /** What stands in a group, and what older programs are to show in its place. */
 const IN_GROUPS: ReadonlySet<string> = new Set([...KIND_OF.keys(), 'Fallback']);
 
@@ -247,7 +253,7 @@ type OpenGroup = { readonly end: number; readonly within: (box: Box) => Box };
  * The things of a group that is all an anchor holds, where the group says how it counts. Groups inside it are taken apart;
  * one that is mirrored is left whole.
  */
-function groupIn(text: string, anchor: Region, theme: ThemeFacts | null): HeldGroup | null {
+function groupIn(text: string, anchor: Region, theme: ThemeFacts | null): ThingGroup | null {
   if (findTag(text, 'grpSp', anchor.start, anchor.end) === null) return null;
   const tags = findTagsAmong(text, IN_GROUPS, anchor.start, anchor.end);
   if (tags[0]?.local !== 'grpSp') return null;

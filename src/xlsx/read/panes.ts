@@ -7,7 +7,7 @@
  * numbers on it are.
  */
 import type { CellPlace, LineSizes, Pane, PaneSetting, Selection, ViewFacts } from './types.ts';
-import { cellOf, cellRef, headings, ZOOM_MAX, ZOOM_MIN, zoomed } from './view.ts';
+import { cellOf, cellRef, headings, placeRef, ZOOM_MAX, ZOOM_MIN, zoomed } from './view.ts';
 
 type Axis = 'x' | 'y';
 
@@ -23,7 +23,6 @@ type Corner = { readonly top: number; readonly left: number };
 const TWIPS_PER_INCH = 1440;
 const FIRST: CellPlace = { row: 1, col: 1 };
 
-const refOf = ({ row, col }: CellPlace): string => cellRef(row, col);
 const unlessA1 = (ref: string): string | null => (ref === 'A1' ? null : ref);
 
 /** The part that scrolls both ways. */
@@ -36,9 +35,9 @@ const mainCorner = (held: LineCounts, { row, col }: CellPlace): CellPlace => ({
   col: held.cols > 0 ? col : 1,
 });
 
-const selectionAt = (pane: string | null, cell: CellPlace, sqref = refOf(cell)): Selection => ({
+const selectionAt = (pane: string | null, cell: CellPlace, sqref = placeRef(cell)): Selection => ({
   pane,
-  activeCell: unlessA1(refOf(cell)),
+  activeCell: unlessA1(placeRef(cell)),
   sqref: unlessA1(sqref),
 });
 
@@ -69,7 +68,7 @@ export function pin({ how, top, left, active, sqref, visible }: PinRequest): Pan
   const corner = { row: top, col: left };
   const main = { row: top + rows, col: left + cols };
   const selections: Selection[] = [];
-  if (refOf(corner) !== 'A1') selections.push(selectionAt(null, corner));
+  if (placeRef(corner) !== 'A1') selections.push(selectionAt(null, corner));
   if (rows > 0 && cols > 0) {
     selections.push(selectionAt('topRight', { row: top, col: main.col }));
     selections.push(selectionAt('bottomLeft', { row: main.row, col: left }));
@@ -79,8 +78,8 @@ export function pin({ how, top, left, active, sqref, visible }: PinRequest): Pan
     kind: 'pin',
     rows,
     cols,
-    pane: pinnedPane(held, refOf(mainCorner(held, main)), 'frozen'),
-    topLeft: unlessA1(refOf(corner)),
+    pane: pinnedPane(held, placeRef(mainCorner(held, main)), 'frozen'),
+    topLeft: unlessA1(placeRef(corner)),
     selections,
   };
 }
@@ -103,7 +102,7 @@ export function pinSplit(setting: PaneSetting, { active, sqref }: Choice): PaneS
   return {
     kind: 'pin',
     ...held,
-    pane: pinnedPane(held, moved ? refOf(main) : (setting.pane?.topLeftCell ?? null), 'frozenSplit'),
+    pane: pinnedPane(held, moved ? placeRef(main) : (setting.pane?.topLeftCell ?? null), 'frozenSplit'),
     topLeft: setting.topLeft,
     selections: [
       ...(setting.topLeft === null ? [] : [selectionAt(null, corner)]),
@@ -172,7 +171,13 @@ export function split(request: SplitRequest): PaneSetting | null {
     kind: 'split',
     rows,
     cols,
-    pane: { xSplit: null, ySplit: null, topLeftCell: refOf(mainCorner(held, main)), activePane: holder, state: null },
+    pane: {
+      xSplit: null,
+      ySplit: null,
+      topLeftCell: placeRef(mainCorner(held, main)),
+      activePane: holder,
+      state: null,
+    },
     topLeft: unlessA1(cellRef(top, left)),
     selections,
     lines: {
@@ -287,7 +292,7 @@ export function placed(setting: PaneSetting, place: WindowPlace): PaneSetting {
 
   const clicked = place.part === 'topLeft' ? null : (place.part ?? setting.pane.activePane);
   const holder = isPin ? mainPart(setting) : clicked;
-  const chosen = selectionAt(holder, active, place.sqref ?? refOf(active));
+  const chosen = selectionAt(holder, active, place.sqref ?? placeRef(active));
   const others = setting.selections.filter(({ pane }) => pane !== holder);
   const at = setting.selections.findIndex(({ pane }) => pane === holder);
   const index = at >= 0 ? at : holder === null ? 0 : others.length;
@@ -296,10 +301,10 @@ export function placed(setting: PaneSetting, place: WindowPlace): PaneSetting {
     ...setting,
     pane: {
       ...setting.pane,
-      topLeftCell: refOf(mainCorner(setting, main)),
+      topLeftCell: placeRef(mainCorner(setting, main)),
       activePane: isPin ? setting.pane.activePane : holder,
     },
-    topLeft: unlessA1(refOf(first)),
+    topLeft: unlessA1(placeRef(first)),
     selections: drop ? others : others.toSpliced(index, 0, chosen),
   };
 }

@@ -41,7 +41,7 @@ import type {
   TagRecord,
   ViewFacts,
 } from './types.ts';
-import { cellOf, colName, MAX_COL, MAX_ROW, paneOf, readTabColor, selectionOf } from './view.ts';
+import { cellOf, cellRef, MAX_COL, MAX_ROW, paneOf, readTabColor, selectionOf } from './view.ts';
 
 export { colName } from './view.ts';
 
@@ -610,7 +610,7 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
     const { v, f, is } = content;
     const explicit = ref !== null;
     cells.push({
-      ref: ref ?? `${colName(col)}${row.r}`,
+      ref: ref ?? cellRef(row.r, col),
       col,
       row: row.r,
       explicit,

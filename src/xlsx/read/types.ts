@@ -662,11 +662,11 @@ export type ShapeLine = {
   readonly runs: readonly ShapeRun[];
 };
 
-export type HeldKind = 'chart' | 'diagram' | 'object' | 'picture' | 'group' | 'shape' | 'connector';
+export type SheetThingKind = 'chart' | 'diagram' | 'object' | 'picture' | 'group' | 'shape' | 'connector';
 
 /** One object of a drawing part. `id`, `alt` and `hidden` are missing for an anchor that holds nothing known. */
-export type HeldObject = {
-  readonly kind: HeldKind;
+export type SheetThing = {
+  readonly kind: SheetThingKind;
   readonly id?: number | null;
   readonly name: string | null;
   readonly alt?: string | null;
@@ -677,7 +677,7 @@ export type HeldObject = {
   readonly picture?: PictureFacts;
   readonly shape?: ShapeFacts;
   /** What the anchor's group holds, each drawn in its own place; missing for anything but a group that says where. */
-  readonly group?: HeldGroup;
+  readonly group?: ThingGroup;
   /** Missing for an absolute anchor, which has `at`. */
   readonly from?: Marker;
   /** A two-cell anchor's only. */
@@ -687,7 +687,7 @@ export type HeldObject = {
   readonly size: { readonly w: number; readonly h: number } | null;
 };
 
-export type HeldGroup = {
+export type ThingGroup = {
   /** In degrees. */
   readonly rot: number;
   /** Back to front. */
@@ -695,7 +695,7 @@ export type HeldGroup = {
 };
 
 export type GroupMember = Pick<
-  HeldObject,
+  SheetThing,
   'kind' | 'id' | 'name' | 'alt' | 'hidden' | 'chart' | 'picture' | 'shape'
 > & {
   /** In shares of the group's own width and height. */

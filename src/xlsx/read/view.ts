@@ -55,7 +55,10 @@ export function colNumber(letters: string): number {
   return n;
 }
 
+/** "B3". */
 export const cellRef = (row: number, col: number): string => `${colName(col)}${row}`;
+
+export const placeRef = ({ row, col }: CellPlace): string => cellRef(row, col);
 
 /** One cell's place from a reference with or without "$"; no bounds are checked. */
 export function cellOf(ref: string | null): CellPlace | null {

@@ -2,17 +2,18 @@
 import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
 import { codeReadBack } from './features/code.ts';
+import { entryRulesReadBack } from './features/entryrules.ts';
 import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesListedReadBack, namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
 import { paperReadBack } from './features/paper.ts';
 import { scenariosReadBack } from './features/scenarios.ts';
+import { siftedTablesReadBack, siftNamesReadBack, siftsReadBack } from './features/sifts.ts';
 import { summariesReadBack } from './features/summaries.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { ticksReadBack } from './features/ticks.ts';
-import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
 import { linesReadBack } from './shiftcheck.ts';
@@ -64,7 +65,8 @@ export const READ_BACKS: readonly ReadBack[] = [
   scenariosReadBack,
   sheetLockReadBack,
   bookLockReadBack,
-  tidyReadBack,
-  tidiedTablesReadBack,
+  entryRulesReadBack,
+  siftsReadBack,
+  siftedTablesReadBack,
   siftNamesReadBack,
 ];

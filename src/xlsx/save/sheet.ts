@@ -172,7 +172,8 @@ function cutsOf(claims: readonly SheetClaims[]): SkeletonCuts {
     if (own === undefined) continue;
     cuts = {
       selected: cuts.selected || own.selected === true,
-      tidy: own.tidy ?? cuts.tidy,
+      ruled: cuts.ruled || own.ruled === true,
+      sifted: own.sifted ?? cuts.sifted,
       outlined: cuts.outlined || own.outlined === true,
       properties: cuts.properties || own.properties === true,
       viewed: cuts.viewed || own.viewed === true,

@@ -26,7 +26,8 @@ type Skeleton = {
 
 export const NO_CUTS: SkeletonCuts = {
   selected: false,
-  tidy: null,
+  ruled: false,
+  sifted: null,
   outlined: false,
   properties: false,
   viewed: false,
@@ -70,9 +71,9 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
     for (const name of ['outlineLevelRow', 'outlineLevelCol']) cut(attributeSpan(text, format, name));
 
   const aside = new Set<string>(cuts.papered ? PAPER_ELEMENTS : []);
-  if (cuts.tidy?.rules) aside.add('dataValidations');
-  if (cuts.tidy?.sift) aside.add('autoFilter');
-  if (cuts.tidy?.sort) aside.add('sortState');
+  if (cuts.ruled) aside.add('dataValidations');
+  if (cuts.sifted?.sift) aside.add('autoFilter');
+  if (cuts.sifted?.sort) aside.add('sortState');
   let merged = false;
   const gone: Found[] = [];
   for (const element of childrenIn(text, tableEnd, text.length)) {
@@ -103,11 +104,11 @@ function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readon
   const end = endOf(text, tag);
   const whole = [tag.start, end] as const;
   if (cuts.properties) return [whole];
-  if (!cuts.papered && !cuts.tidy?.filterMode) return [];
+  if (!cuts.papered && !cuts.sifted?.filterMode) return [];
   const setUp = cuts.papered ? findTag(text, 'pageSetUpPr', tag.end, end) : null;
   const inner = innerOf(text, tag);
   const left = setUp === null ? inner : inner.replace(text.slice(setUp.start, endOf(text, setUp)), '');
-  const mark = cuts.tidy?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
+  const mark = cuts.sifted?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
   const says = tag.attrs.size > (mark === null ? 0 : 1);
   if (left.trim() === '' && !says) return [whole];
   const spans: (readonly [number, number])[] = mark === null ? [] : [mark];
@@ -118,11 +119,11 @@ function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readon
 }
 
 /** What the sheet's properties say, less the mark that it is sifted where that is read back by itself; '' for nothing. */
-export function propertiesOf(text: string, { tidy }: Pick<SkeletonCuts, 'tidy'>): string {
+export function propertiesOf(text: string, { sifted }: Pick<SkeletonCuts, 'sifted'>): string {
   const head = findTag(text, 'sheetData')?.start ?? text.length;
   const tag = findTag(text, 'sheetPr', 0, head);
   if (tag === null) return '';
-  const mark = tidy?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
+  const mark = sifted?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
   const inner = innerOf(text, tag);
   if (inner.trim() === '' && tag.attrs.size === (mark === null ? 0 : 1)) return '';
   // However it closes: what was the only thing in it may have been taken out.

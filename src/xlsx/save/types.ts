@@ -148,8 +148,10 @@ export type AllClaims = {
 export type SkeletonCuts = {
   /** The mark of the selected tab. */
   readonly selected: boolean;
-  /** Which of its rules, sift, sort note and mark of being sifted a tidy tool wrote; null for none. */
-  readonly tidy: TidyCuts | null;
+  /** Its entry rules. */
+  readonly ruled: boolean;
+  /** Which of its sift, sort note and mark of being sifted a sift or a sort wrote; null for none. */
+  readonly sifted: SiftCuts | null;
   /** How deep its groups go. */
   readonly outlined: boolean;
   /** The whole of its properties, which are then held to what is meant. */
@@ -160,8 +162,7 @@ export type SkeletonCuts = {
   readonly papered: boolean;
 };
 
-type TidyCuts = {
-  readonly rules: boolean;
+type SiftCuts = {
   readonly sift: boolean;
   readonly sort: boolean;
   readonly filterMode: boolean;

@@ -7,14 +7,14 @@ import type { Area } from '../read/types.ts';
 import { openWorkbook, textOf } from '../read/workbook.ts';
 import {
   type ChartCell,
+  type ChartCellKind,
   chartPart,
   colourOf,
-  type HeldKind,
+  fixedRef,
   KINDS,
   layoutOf,
   MOST,
   newIds,
-  refOf,
   seriesData,
   stylePart,
 } from './chartmake.ts';
@@ -22,13 +22,13 @@ import { readChart } from './charts/index.ts';
 import { inEnglish, titleProblem, titleWords, withTitle } from './charttitle.ts';
 
 /** A block from A1 on: t words, n numbers, "-" nothing, x anything else. */
-const KIND: Readonly<Record<string, HeldKind>> = { t: 'text', n: 'number', '-': 'empty', x: 'other' };
+const KIND: Readonly<Record<string, ChartCellKind>> = { t: 'text', n: 'number', '-': 'empty', x: 'other' };
 
 function read(...rows: readonly string[]): string {
   const block: Area = { top: 1, left: 1, bottom: rows.length, right: rows[0]!.length };
   const layout = layoutOf(block, (row, col) => KIND[rows[row - 1]![col - 1]!]!);
   if (!layout.ok) return layout.why;
-  const place = (area: Area | null): string => (area ? refOf('', area).replaceAll('$', '') : '');
+  const place = (area: Area | null): string => (area ? fixedRef('', area).replaceAll('$', '') : '');
   return layout.series
     .map(({ name, labels, values }) =>
       [

@@ -2,8 +2,10 @@
  * Charts made of a block of cells, as Excel's Insert makes them. Which cells are headings, labels and numbers is read from
  * the block; the markup is Excel's own for each kind, with the series put in (`chartmakes.json`).
  */
+
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { escapeAttr, escapeContent } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { richTitle } from './charttitle.ts';
@@ -49,13 +51,13 @@ export const MOST = ACCENTS.length * VARIATIONS.length;
 // ---- How a block reads ----------------------------------------------------------------------------------------------
 
 /** What a cell holds: words, a number, nothing, or anything else. */
-export type HeldKind = 'text' | 'number' | 'empty' | 'other';
+export type ChartCellKind = 'text' | 'number' | 'empty' | 'other';
 
 const refused = (why: string): { readonly ok: false; readonly why: string } => ({ ok: false, why });
 
 export function layoutOf(
   block: Area,
-  at: (row: number, col: number) => HeldKind,
+  at: (row: number, col: number) => ChartCellKind,
 ): ChartBlock | { readonly ok: false; readonly why: string } {
   const { top, left, bottom, right } = block;
   const rows = bottom - top + 1;
@@ -80,7 +82,7 @@ export function layoutOf(
   return { ok: true, byRows, heads, labels, series: seriesOf(block, numbers, { byRows, heads, labels }) };
 }
 
-function numbersProblem(numbers: Area, at: (row: number, col: number) => HeldKind): string | null {
+function numbersProblem(numbers: Area, at: (row: number, col: number) => ChartCellKind): string | null {
   let count = 0;
   let words: string | null = null;
   let other: string | null = null;
@@ -88,8 +90,8 @@ function numbersProblem(numbers: Area, at: (row: number, col: number) => HeldKin
     for (let col = numbers.left; col <= numbers.right; col++) {
       const kind = at(row, col);
       if (kind === 'number') count++;
-      else if (kind === 'text') words ??= `${colName(col)}${row}`;
-      else if (kind === 'other') other ??= `${colName(col)}${row}`;
+      else if (kind === 'text') words ??= cellRef(row, col);
+      else if (kind === 'other') other ??= cellRef(row, col);
     }
   }
   if (count === 0) return 'Those cells hold no numbers to draw.';
@@ -159,7 +161,7 @@ export function seriesData(
   const first = start ? cell(start.values.top, start.values.left).code : GENERAL;
   const known = new Map<string, MadeSeries['labels']>();
   const labelsOf = (area: Area): MadeSeries['labels'] => {
-    const ref = refOf(prefix, area);
+    const ref = fixedRef(prefix, area);
     const labels = known.get(ref) ?? { ref, texts: cellsOf(area, cell).map(wordsOf) };
     known.set(ref, labels);
     return labels;
@@ -167,10 +169,10 @@ export function seriesData(
   return series.map(({ name, labels, values }) => {
     const points = cellsOf(values, cell).map(pointOf);
     return {
-      name: name && { ref: refOf(prefix, oneCell(name)), text: wordsOf(cell(name.row, name.col)) },
+      name: name && { ref: fixedRef(prefix, oneCell(name)), text: wordsOf(cell(name.row, name.col)) },
       labels: labels && labelsOf(labels),
       values: {
-        ref: refOf(prefix, values),
+        ref: fixedRef(prefix, values),
         code: points.find(point => point && point.code !== GENERAL)?.code ?? GENERAL,
         first,
         points,
@@ -198,7 +200,7 @@ function pointOf({ kind, v, code }: ChartCell): MadePoint | null {
 }
 
 /** A block's place as a chart's formulas write it. */
-export function refOf(prefix: string, { top, left, bottom, right }: Area): string {
+export function fixedRef(prefix: string, { top, left, bottom, right }: Area): string {
   const first = `${prefix}$${colName(left)}$${top}`;
   return top === bottom && left === right ? first : `${first}:$${colName(right)}$${bottom}`;
 }

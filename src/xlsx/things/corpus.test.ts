@@ -11,7 +11,7 @@ import { corpusTest } from '../../../test/shared.ts';
 import { between, chartHere, newPicture, newShape } from '../../../test/things.ts';
 import { openRail, type Rail } from '../rail/index.ts';
 import type { SheetInfo } from '../rail/types.ts';
-import { heldObjects } from '../read/drawings.ts';
+import { sheetThings } from '../read/drawings.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from '../save/build.ts';
@@ -37,7 +37,7 @@ function readBack(rail: Rail, original: Uint8Array, what: string): OpenedBook {
 /** The saved file shows the things that stand, by the screen's own reader. */
 function assertShown(rail: Rail, book: OpenedBook, { key, part }: SheetInfo, what: string): void {
   const { rid } = openRail(book).thingsOfFile(part!);
-  const held = heldObjects(book.pkg, part!, rid).map(({ id, name }) => `${id} ${name ?? ''}`);
+  const held = sheetThings(book.pkg, part!, rid).map(({ id, name }) => `${id} ${name ?? ''}`);
   const stands = rail.thingsNow(key).map(({ id, name }) => `${id} ${name}`);
   assert.deepEqual(held.sort(), stands.sort(), what);
 }

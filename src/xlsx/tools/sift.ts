@@ -1,11 +1,6 @@
-/**
- * A sift (Excel's filter buttons) as a sheet or a table keeps it: which columns keep something back, and what. Which rows
- * that leaves in sight is in `sifting.ts`.
- */
-import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { attr, findTag, findTags, flagAttr, isOn, numberAttr, readTag } from '../read/tags.ts';
-import type { Area, TagRecord } from '../read/types.ts';
+import type { TagRecord } from '../read/types.ts';
 import { endOf, innerOf } from '../write/elements.ts';
 import { attrsMarkup, escapeAttr, tagWithAttr, withColon } from '../write/splice.ts';
 import type { AutoFilter, SiftColumn, SiftDate, SiftOperator, SortNote } from './types.ts';
@@ -184,12 +179,6 @@ export function columnXml(column: SiftColumn, p = ''): string {
   if (column.xml === null) throw new Error(`sift: a column of the kind ${column.kind} without its markup`);
   return column.xml;
 }
-
-/** A block as a sift names it: with both corners, also for one cell. */
-export const refOf = ({ top, left, bottom, right }: Area): string => {
-  const corner = (row: number, col: number): string => areaText({ top: row, left: col, bottom: row, right: col });
-  return `${corner(top, left)}:${corner(bottom, right)}`;
-};
 
 type SiftWritten = {
   readonly p: string;

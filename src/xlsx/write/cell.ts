@@ -6,10 +6,11 @@
  * placed mark in the cell's `vm`, until every sheet is written and the values can be numbered.
  */
 
+import { bothCorners } from '../read/areas.ts';
 import { ERROR_TYPE, keyOf, PLACED } from '../read/rich.ts';
-import { colName } from '../read/sheet.ts';
 import { findTag, readTag } from '../read/tags.ts';
-import type { Area, CellRecord, RichError } from '../read/types.ts';
+import type { CellRecord, RichError } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { endOf } from './elements.ts';
 import {
   afterName,
@@ -120,13 +121,9 @@ export function whatIfF(table: WhatIfTable): string {
     ['dt2D', twoWay ? '1' : '0'],
     ['dtr', row ? '1' : '0'],
   ];
-  if (r1 !== null) attrs.push(['r1', colName(r1.col) + r1.row]);
-  if (twoWay && r2 !== null) attrs.push(['r2', colName(r2.col) + r2.row]);
+  if (r1 !== null) attrs.push(['r1', cellRef(r1.row, r1.col)]);
+  if (twoWay && r2 !== null) attrs.push(['r2', cellRef(r2.row, r2.col)]);
   return `<f${attrsMarkup(attrs)}/>`;
-}
-
-function bothCorners(area: Area): string {
-  return `${colName(area.left)}${area.top}:${colName(area.right)}${area.bottom}`;
 }
 
 function cell(ref: string, s: number, more: readonly Attribute[], keep: readonly Attribute[], inner: string): string {

@@ -2,7 +2,7 @@ import { joined } from '../read/parts.ts';
 import { colName } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { RowEntry, Splice } from '../read/types.ts';
-import { colNumber } from '../read/view.ts';
+import { cellRef, colNumber } from '../read/view.ts';
 import { closeOf } from './elements.ts';
 import { columnStyle, type MovedCells, type MovingCells, madeLike, RowMaker, rowEnd, spansNow } from './madelines.ts';
 import { rowsMoved } from './movedrows.ts';
@@ -77,7 +77,7 @@ function rowMoved(
     const s = Number(readTag(text, start)?.attrs.get('s') ?? 0);
     if (s === 0 || s === (row.style ?? columnStyle(scan, col))) continue;
     const end = cellEnd(text, start);
-    out.put(end, end, fresh.map(line => `<c r="${colName(line)}${r}" s="${s}"/>`).join(''));
+    out.put(end, end, fresh.map(line => `<c r="${cellRef(r, line)}" s="${s}"/>`).join(''));
   }
 }
 

@@ -11,12 +11,12 @@ import { joined } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { cellTableOf } from './elements.ts';
+import { mayNameSheets, placedFormulas } from './formulaelements.ts';
 import type { BookMoves } from './linemoves.ts';
 import { movedCells } from './movedcells.ts';
 import { movedFormulas } from './movedformulas.ts';
-import { mayNameSheets, placedFormulas } from './shiftformulas.ts';
+import { shiftAround, shiftReadsAround } from './shiftaround.ts';
 import { naming, ownOrNaming } from './shiftgate.ts';
-import { shiftAround, shiftReadsAround } from './shiftsheet.ts';
 import { applySplices } from './splice.ts';
 
 /** A sheet's part as it was opened. */

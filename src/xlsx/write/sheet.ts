@@ -8,9 +8,10 @@
 
 import { areaText, blockAround } from '../read/areas.ts';
 import { lastWhere } from '../read/ordered.ts';
-import { cellsOf, changedRows, colName, parseRange, rescanSheet, rowHead, wholeRows } from '../read/sheet.ts';
+import { cellsOf, changedRows, parseRange, rescanSheet, rowHead, wholeRows } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withStyle } from './cell.ts';
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
@@ -215,7 +216,7 @@ function* rowsOf(
     const first = at;
     for (; all[at]?.row === number; at++) {
       if (at > first && all[at]!.col === all[at - 1]!.col)
-        throw new Error(`edit: two edits for one cell (${colName(all[at]!.col)}${number})`);
+        throw new Error(`edit: two edits for one cell (${cellRef(number, all[at]!.col)})`);
     }
     while (rest[next] === number) next++;
     yield { number, edits: at === first ? NO_EDITS : all.slice(first, at) };
@@ -281,7 +282,7 @@ function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added
   const written: string[] = [];
   for (const edit of edits) {
     if (edit.formula) throw new Error(`edit: a recalculated formula in row ${number}, which has no cells`);
-    const markup = edit.used === 'alone' ? '' : markupOf(edit, colName(edit.col) + number, []);
+    const markup = edit.used === 'alone' ? '' : markupOf(edit, cellRef(number, edit.col), []);
     if (markup !== '' || edit.used) added.push(edit);
     if (markup !== '') written.push(markup);
   }
@@ -437,7 +438,7 @@ function restyledCells(text: string, row: RowEntry, edits: readonly ReplayEdit[]
   if (inside.includes('<!')) return null;
   const splices: Splice[] = [];
   for (const { col, s } of edits) {
-    const at = inside.indexOf(`<c r="${colName(col)}${row.r}"`);
+    const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
     if (at < 0) return null;
     const tag = inside.slice(at, inside.indexOf('>', at) + 1);
     const now = withStyle(tag, s ?? 0);
@@ -499,7 +500,7 @@ function changedRow(
       if (now !== text.slice(cell.start, cell.end)) inRow.push({ at: cell.start, end: cell.end, insert: now });
       continue;
     }
-    const ref = colName(edit.col) + row.r;
+    const ref = cellRef(row.r, edit.col);
     if (edit.formula) throw new Error(`edit: ${ref} was recalculated but holds no formula`);
     const now = markupOf(edit, ref, []);
     if (now !== '' || edit.used) reach.push(edit);

@@ -4,13 +4,15 @@
  *
  * What moves is what Excel moves. Where a link points inside the workbook is left as it is.
  */
+
 import type { CalcFormula, Calculator } from '../calc/types.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
-import { colName, parseRange, parseRef } from '../read/sheet.ts';
+import { parseRange, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { Splice } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
 import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
@@ -18,6 +20,7 @@ import { movedFormula } from './movedformulas.ts';
 import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
 import { axisEnd, linesOf } from './refshift.ts';
 import { movedAnchors } from './shiftanchors.ts';
+import { afterCells } from './shiftaround.ts';
 import type { ShiftBook } from './shiftgate.ts';
 import {
   CHART_TYPE,
@@ -29,7 +32,6 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
-import { afterCells } from './shiftsheet.ts';
 import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
 import { contentTypes, workbookRels } from './structure.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
@@ -245,7 +247,7 @@ export function chainMoved(text: string, sheets: ReadonlyMap<number, SheetMoves>
         splices.push({ at: tag.start, end: closeOf(text, tag)?.end ?? tag.end, insert: '' });
         continue;
       }
-      const ref = `${colName(to.col)}${to.row}`;
+      const ref = cellRef(to.row, to.col);
       const span = attrValueSpan(text, tag.start, tag.end, 'r');
       if (span && ref !== tag.attrs.get('r')) splices.push({ at: span[0], end: span[1], insert: ref });
     }

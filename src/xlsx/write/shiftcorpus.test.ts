@@ -14,10 +14,10 @@ import { parseFormula } from '../formula/references.ts';
 import { encodePart, partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { openWorkbook } from '../read/workbook.ts';
+import { cellFormulas, formulaElements, type PlacedFormula, placed } from './formulaelements.ts';
 import { translateFormula, writeRef } from './refshift.ts';
+import { afterCells } from './shiftaround.ts';
 import { shiftProblem, shiftWorkbook } from './shiftbook.ts';
-import { cellFormulas, formulaElements, type PlacedFormula, placed } from './shiftformulas.ts';
-import { afterCells } from './shiftsheet.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 
 /** The first cell of each shared formula, which has its text. */

@@ -11,12 +11,13 @@ import type { FormulaRecord, FormulaScan, SheetSpan } from '../formula/types.ts'
 import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
-import { colName, parseRange, scanSheet } from '../read/sheet.ts';
+import { parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, readTag } from '../read/tags.ts';
 import type { Area, BookSheet, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
-import { colNumber } from '../read/view.ts';
+import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
+import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './formulaelements.ts';
 import { editable } from './place.ts';
 import {
   axisEnd,
@@ -31,8 +32,8 @@ import {
 import { decodeFormula, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
 import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
+import { afterCells } from './shiftaround.ts';
 import { CellFinder } from './shiftcells.ts';
-import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './shiftformulas.ts';
 import {
   CHART_TYPE,
   CHARTEX_TYPE,
@@ -45,7 +46,6 @@ import {
   vmlShapes,
 } from './shiftparts.ts';
 import { anchoredProblem } from './shiftrules.ts';
-import { afterCells } from './shiftsheet.ts';
 import {
   arrayCut,
   cellsPushed,
@@ -403,7 +403,7 @@ const notesStay: Step = ({ book, parts, change, S, notesGone }) => {
   for (const { row, col, anchor } of notes) {
     const line = rows ? row : col;
     const to = moveIndex(line + 1, change);
-    const cell = `${colName(col + 1)}${row + 1}`;
+    const cell = cellRef(row + 1, col + 1);
     if (notesGone?.has(cell)) continue;
     if (to === null) {
       if (change.insert) return notePushed(S, cell);

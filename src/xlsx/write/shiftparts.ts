@@ -8,8 +8,8 @@ import { findTag, findTags, findTagsAmong } from '../read/tags.ts';
 import type { Area, PackageView, Splice } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
+import { formulaElements } from './formulaelements.ts';
 import { encodeFormula } from './sheetnames.ts';
-import { formulaElements } from './shiftformulas.ts';
 import { attrValueSpan, spliced } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 

@@ -10,9 +10,9 @@ import { parseRange } from '../read/sheet.ts';
 import { decodeText, eachTagAmong, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
+import { anchoredText, formulaElements } from './formulaelements.ts';
 import { anchoredHolds, growArea, isFigure, moveArea, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
-import { anchoredText, formulaElements } from './shiftformulas.ts';
 import { applySplices, attrValueSpan, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 

@@ -8,7 +8,7 @@ import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { colName } from '../../../xlsx/read/view.ts';
+import { cellRef, colName } from '../../../xlsx/read/view.ts';
 import { type BlockCell, blockCells, editTextOf, regionAround, type SheetTable, tableAt } from '../../sheets/index.ts';
 import { asUsed } from '../copies.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, railOf } from '../steps.ts';
@@ -97,7 +97,7 @@ const MOST_TEXTS = 10;
 
 /** The cell as the editor would show a formula, else as it shows; a text as it is. */
 export function cellText({ prep }: SessionState, index: number, { row, col }: CellPlace, cell?: BlockCell): string {
-  const typed = editTextOf(prep, index, `${colName(col)}${row}`);
+  const typed = editTextOf(prep, index, cellRef(row, col));
   if (typed.startsWith('=') && cell?.value.v !== typed) return typed;
   return cell?.value.kind === 's' ? cell.value.v : (cell?.shown ?? '');
 }

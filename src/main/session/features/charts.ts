@@ -1,10 +1,10 @@
 /** Charts made of a block of cells, as Excel's Insert makes them. What could not be drawn exactly is refused by its cell. */
 import { randomInt, randomUUID } from 'node:crypto';
-import { refOf } from '../../../xlsx/rail/areas.ts';
+import { cellRef } from '../../../xlsx/rail/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
-import { type HeldKind, KINDS, layoutOf, MOST, newIds, SIZE } from '../../../xlsx/things/chartmake.ts';
+import { type ChartCellKind, KINDS, layoutOf, MOST, newIds, SIZE } from '../../../xlsx/things/chartmake.ts';
 import { EMU_PER_PT, markerAt } from '../../../xlsx/things/edges.ts';
 import type { ChartBlock } from '../../../xlsx/things/types.ts';
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
@@ -39,7 +39,7 @@ function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
   const rail = railOf(session);
   const shared = rail.sharedFormulas(rail.sheetInfo(key)?.part ?? '');
   let format: string | null = null;
-  const at = (row: number, col: number): HeldKind => {
+  const at = (row: number, col: number): ChartCellKind => {
     const held = rail.contentAt(key, row, col, shared);
     if (held.why !== undefined) return 'text';
     switch (held.shown.kind) {
@@ -48,7 +48,7 @@ function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
       case 'blank':
         return 'empty';
       case 'n':
-        format ??= formatProblem(rail, rail.numberFormatAt(key, row, col), refOf(row, col));
+        format ??= formatProblem(rail, rail.numberFormatAt(key, row, col), cellRef(row, col));
         return 'number';
       default:
         return 'other';

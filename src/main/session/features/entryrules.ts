@@ -1,6 +1,6 @@
 /** What cells take: a rule read for the window that changes it, and one made from what a person typed there. */
 import type { EntryRule as RuleView, WantedRule } from '../../../bridge/types.ts';
-import type { RuleWanted } from '../../../xlsx/rail/features/rules.ts';
+import type { RuleWanted } from '../../../xlsx/rail/features/entryrules.ts';
 import { areaText, holds } from '../../../xlsx/read/areas.ts';
 import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';

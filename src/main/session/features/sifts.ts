@@ -5,7 +5,7 @@
 import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
-import type { SiftState } from '../../../xlsx/rail/features/sifts.ts';
+import type { SiftState } from '../../../xlsx/rail/features/siftedrows.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { tooMany } from '../../../xlsx/rail/looks/sizes.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';

@@ -9,7 +9,7 @@ import { olderBlocks } from '../../../xlsx/rail/frame.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
-import { colName } from '../../../xlsx/read/view.ts';
+import { cellRef } from '../../../xlsx/read/view.ts';
 import { fieldsOf, type ListCell } from '../../../xlsx/things/summary.ts';
 import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts';
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
@@ -59,7 +59,7 @@ function listAt(session: SessionState, index: number, range: string): List | Sum
   if (last?.ticks === ticks && last.asked === asked) return last.list;
   const cells = cellsIn(session, index, key, area);
   if (!('length' in cells)) return cells;
-  const read = fieldsOf(cells, (row, col) => `${colName(area.left + col)}${area.top + row}`);
+  const read = fieldsOf(cells, (row, col) => cellRef(area.top + row, area.left + col));
   if (!read.ok) return read;
   const list = { ok: true, key, area, ref, fields: read.fields } as const;
   lastLists.set(session, { ticks, asked, list });
@@ -89,7 +89,7 @@ function cellsIn(
   eachHeld(prep, index, area, (row, col, s, value) => {
     if (refusal !== null) return;
     const refuse = (why: string): void => {
-      const ref = `${colName(col)}${row}`;
+      const ref = cellRef(row, col);
       refusal = refusedAt(ref, `${ref} ${why}`);
     };
     let held: ListCell;

@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { DRAWN, pngBytes } from '../../../../test/things.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
-import { heldObjects } from '../../../xlsx/read/drawings.ts';
+import { sheetThings } from '../../../xlsx/read/drawings.ts';
 import { RELS_NS } from '../../../xlsx/read/workbook.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
@@ -41,7 +41,7 @@ const newest = (session: Session): string => session.changes()[0]?.what ?? '';
 
 /** Corners and names as the screen reads them. */
 const drawn = ({ prep }: Session) =>
-  heldObjects(prep.book.pkg, 'xl/worksheets/sheet1.xml', prep.reader.sheet(0)?.drawing ?? null);
+  sheetThings(prep.book.pkg, 'xl/worksheets/sheet1.xml', prep.reader.sheet(0)?.drawing ?? null);
 
 test('things go on, change and go, one change each and in words', context => {
   const session = opened(context);

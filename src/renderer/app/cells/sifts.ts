@@ -3,7 +3,7 @@
  * that column, and what of the column stays in sight.
  */
 import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
-import { colName } from '../../grid/geometry.ts';
+import { cellRef } from '../../grid/geometry.ts';
 import { tabRound } from '../../windows/keyboard.ts';
 import { type RowList, rowList } from '../../windows/list.ts';
 import { buttonRow } from '../../windows/parts.ts';
@@ -48,7 +48,7 @@ function arrowAt(row: number, col: number, sifted: boolean): HTMLElement | null 
   if (!grid?.endShows(row, col, Math.min(size, box.width, box.height))) return null;
   // Over the line at the right too: a letter that ends on it would look out beside the button.
   const [left, top] = [box.left + box.width - size, box.top + box.height - size - 1];
-  const ref = `${colName(col)}${row}`;
+  const ref = cellRef(row, col);
   const arrow = button('', 'sift-open', { ref, sifted: sifted ? 1 : 0 }, 'cv-sift-arrow');
   arrow.ariaLabel = `Sift by this column (${ref})${sifted ? ', sifted now' : ''}`;
   arrow.title = sifted ? 'Sifted — change or clear' : 'Sift or sort by this column';

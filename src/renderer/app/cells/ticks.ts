@@ -1,6 +1,6 @@
 /** Tick boxes: put on the chosen cells, and pressed. A press types TRUE or FALSE into its cell, as a person would. */
 import type { BookId } from '../../../bridge/types.ts';
-import { colName } from '../../grid/geometry.ts';
+import { cellRef } from '../../grid/geometry.ts';
 import { qor } from '../bridge.ts';
 import { applied, change } from '../command.ts';
 import { shownNow } from '../current.ts';
@@ -31,7 +31,7 @@ function pressed({ row, col }: { readonly row: number; readonly col: number }): 
   if (book === null || sheet === null) return;
   const run = async (): Promise<void> => {
     // What was being typed elsewhere goes in first.
-    if ((await readyForCommand()) && state.book === book) await turn(book.bookId, sheet, `${colName(col)}${row}`);
+    if ((await readyForCommand()) && state.book === book) await turn(book.bookId, sheet, cellRef(row, col));
   };
   before = before.then(run).catch(() => {});
 }

@@ -3,7 +3,7 @@
  * cell is that very cell, wherever its sheet's tab and its row and column go; while it is gone the panel leaves it out.
  */
 import type { WatchedCell } from '../../../bridge/types.ts';
-import { colName } from '../../grid/geometry.ts';
+import { cellRef } from '../../grid/geometry.ts';
 import { qor } from '../bridge.ts';
 import { $, button, el } from '../elements.ts';
 import { lineAt, movesOn, placeOf } from '../movedlines.ts';
@@ -27,7 +27,7 @@ function placesNow() {
     const on = sheets.get(id);
     if (on === undefined) return [];
     const [down, across] = [placeOf(row, 'row', on.moves), placeOf(col, 'col', on.moves)];
-    return down === null || across === null ? [] : { k, at: { sheet: on.sheet, ref: `${colName(across)}${down}` } };
+    return down === null || across === null ? [] : { k, at: { sheet: on.sheet, ref: cellRef(down, across) } };
   });
 }
 

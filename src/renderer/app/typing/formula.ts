@@ -3,7 +3,7 @@
  * reference, and a name before "(" is a function, never a cell: LOG10( is not the cell LOG10.
  */
 import type { Area } from '../../../bridge/types.ts';
-import { colName } from '../../grid/geometry.ts';
+import { cellRef, colName } from '../../grid/geometry.ts';
 import { MAX_COL, MAX_ROW } from '../state.ts';
 import type { PointedBlock } from '../types.ts';
 
@@ -259,8 +259,8 @@ export function refText(block: PointedBlock | { readonly top: number; readonly l
   if ('whole' in block && block.whole === 'cols') return `${colName(block.left)}:${colName(block.right)}`;
   if ('whole' in block && block.whole === 'rows') return `${block.top}:${block.bottom}`;
   const { top, left, bottom = top, right = left } = block as Area;
-  const first = `${colName(left)}${top}`;
-  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
+  const first = cellRef(top, left);
+  return top === bottom && left === right ? first : `${first}:${cellRef(bottom, right)}`;
 }
 
 /** A function's arguments as the hint shows them, the one being typed marked. */

@@ -6,7 +6,7 @@ import type { Area, PackageView } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { innerOf } from '../../write/elements.ts';
-import { afterCells, areasOf } from '../../write/shiftsheet.ts';
+import { afterCells, areasOf } from '../../write/shiftaround.ts';
 import { areaRef, meets, oneCell } from '../areas.ts';
 import { rulesNow } from '../features/entryrules.ts';
 import { base, frame, scanOf } from '../frame.ts';

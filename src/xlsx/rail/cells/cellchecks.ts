@@ -6,7 +6,7 @@ import { TOO_MUCH } from '../../calc/state.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
-import { meets, refOf } from '../areas.ts';
+import { cellRef, meets } from '../areas.ts';
 import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -94,7 +94,7 @@ export function firstReached(
   const count = firstCount(cells.length, count => asked(count) !== null);
   const { row, col } = cells[count - 1] as SheetCell;
   const why = asked(count);
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   return why === null ? null : { at: count - 1, why: `${why}. It depends on ${ref}, so ${ref} is left as it is.` };
 }
 

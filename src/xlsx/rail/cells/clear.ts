@@ -7,7 +7,7 @@
 import type { SheetCell } from '../../calc/types.ts';
 import type { Area } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
-import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, covers, inArea, meets, wholeKind } from '../areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
 import { CELL_LOCKED, cellProblem, cutsBlock, oneOfRun, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
@@ -155,7 +155,7 @@ function sheetClearProblem(rail: RailState, sheet: SheetKey): string | null {
 function arrayProblem(rail: RailState, part: string, area: Area): string | null {
   const cut = olderBlocks(rail, part).find(block => meets(block.area, area) && !covers(area, block.area));
   if (!cut) return null;
-  return cutsBlock(refOf(Math.max(cut.area.top, area.top), Math.max(cut.area.left, area.left)), cut);
+  return cutsBlock(cellRef(Math.max(cut.area.top, area.top), Math.max(cut.area.left, area.left)), cut);
 }
 
 /** The caller takes links away with what is emptied; one on several blocks at once would lose more than is asked. */
@@ -218,7 +218,7 @@ function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry
 /** What was written over a whole run of formulas may be taken back, and the run then has to be there whole. */
 function runProblem(rail: RailState, part: string, area: Area, typed: readonly ValueEntry[]): string | null {
   const cut = typed.some(({ hadFormula }) => hadFormula) ? cutRun(rail, part, area) : null;
-  return cut === null ? null : oneOfRun(refOf(cut.row, cut.col));
+  return cut === null ? null : oneOfRun(cellRef(cut.row, cut.col));
 }
 
 /**

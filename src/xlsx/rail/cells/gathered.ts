@@ -7,7 +7,7 @@
  */
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, cellsIn, inArea, refOf, sameArea } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, inArea, sameArea } from '../areas.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -208,7 +208,7 @@ export class Gathered<Mark> {
       // What is too much to work out is not tried again and again.
       const count = worked.tooMuch ? values.length : firstCount(values.length, fails);
       const { row, col, mark } = values[count - 1]!;
-      return { why: `${worked.why}. So ${refOf(row, col)} is left as it is.`, mark };
+      return { why: `${worked.why}. So ${cellRef(row, col)} is left as it is.`, mark };
     }
     this.worked += worked.count;
     const wrapped = values.filter(({ entry }) => entry?.need.wrap);
@@ -251,7 +251,7 @@ function arrayAmong<Mark>(rail: RailState, values: readonly Value<Mark>[]): Gath
   const arrays = formulas.length > 0 ? typedArrays(rail) : null;
   const array = formulas.find(({ sheet, row, col }) => arrays?.has(cellKey(sheet, row, col)));
   if (array === undefined) return null;
-  const ref = refOf(array.row, array.col);
+  const ref = cellRef(array.row, array.col);
   return {
     why: `The formula for ${ref} works on many cells at once. Excel works such a formula out in another way when a macro puts it in, which is not run by this app yet.`,
     mark: array.mark,

@@ -6,7 +6,7 @@
 import type { Today } from '../../numbers/types.ts';
 import { EVERY_CELL } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, cellsIn, inArea, MAX_COL, MAX_ROW, refOf, wholeKind } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { sheetInfo } from '../identity.ts';
@@ -170,7 +170,7 @@ function cellsMoving(
     for (let col = from.left; col <= from.right; col++) {
       const held = contentAt(rail, source, row, col, shared);
       if (held.why !== undefined) return held.why;
-      if (held.value.kind === 'f' && formulaHiddenAt(rail, source, row, col)) return formulaHidden(refOf(row, col));
+      if (held.value.kind === 'f' && formulaHiddenAt(rail, source, row, col)) return formulaHidden(cellRef(row, col));
       const text = held.value.kind === 'f' ? moving.get(cellKey(source, row, col)) : undefined;
       const value = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
       cells.push({ row, col, value, look: lookOf(rail, source, row, col) });

@@ -8,12 +8,12 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { type BlockMove, moveAcrossFormula, moveFormula, translateFormula } from '../../write/refshift.ts';
 import { sameName, writtenName } from '../../write/sheetnames.ts';
 import { startUpper } from '../../write/shiftwords.ts';
-import { inArea, meets, refOf } from '../areas.ts';
+import { cellRef, inArea, meets } from '../areas.ts';
 import { formulasOf } from '../contents.ts';
 import { cellOf } from '../frame.ts';
-import { type HeldFormula, HOLDERS, heldFormulas, ruleFormulas } from '../heldformulas.ts';
 import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
+import { HOLDERS, type LooseFormula, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { inOrder, stands } from '../state.ts';
 import type { CellKey, FormulaText, RailState, Refusal, SheetKey } from '../types.ts';
 import { sheetRef } from '../words.ts';
@@ -61,13 +61,13 @@ function rewriterOf(rail: RailState, move: CellMove): Rewriter {
 
 // ---- What is not a cell's ------------------------------------------------------------------------------------------------------
 
-const heldIn = ({ where, name }: HeldFormula): string => {
+const heldIn = ({ where, name }: LooseFormula): string => {
   if (where === 'name') return `The name "${name}"`;
   return where === 'table' ? "A table's formula" : startUpper(HOLDERS[where]);
 };
 
 function heldProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
-  for (const held of heldFormulas(rail)) {
+  for (const held of looseFormulas(rail)) {
     // The references of a control without a sheet may mean any.
     const sheets = held.where === 'control' ? [move.source, move.target] : [null];
     const stays = sheets.every(on => {
@@ -107,7 +107,7 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   const note = (sheet: SheetKey, { row, col }: CellPlace, value: FormulaText, typed: boolean): string | null => {
     const goes = sheet === move.source && inArea({ row, col }, move.from);
     const now = rewritten(value.text, sheet, goes);
-    const where = (): string => `${sheetRef(calcSheetName(rail, sheet))}!${refOf(row, col)}`;
+    const where = (): string => `${sheetRef(calcSheetName(rail, sheet))}!${cellRef(row, col)}`;
     if (now.bad) return unread(where());
     if (now.split) {
       return `The formula ${typed ? 'typed ' : ''}in ${where()} reads a block these cells cut through. Moving them to another sheet is not built for that yet.`;

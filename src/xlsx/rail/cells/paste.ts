@@ -5,7 +5,7 @@
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
-import { areaRef, oneCell, refOf } from '../areas.ts';
+import { areaRef, cellRef, oneCell } from '../areas.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
 import { lookOf } from '../contents.ts';
 import { scanOf } from '../frame.ts';
@@ -97,7 +97,7 @@ export function pasteProblem(
   if (problem) return problem;
   if (height < 1 || width < 1) return 'There is nothing to paste.';
   if (top + height - 1 > MAX_ROW || left + width - 1 > MAX_COL) {
-    return `That would go past the edge of the sheet: ${lines(height, 'row')} by ${lines(width, 'column')} from ${refOf(top, left)}.`;
+    return `That would go past the edge of the sheet: ${lines(height, 'row')} by ${lines(width, 'column')} from ${cellRef(top, left)}.`;
   }
   return height * width > MAX_PASTE_CELLS
     ? `That is ${counted(height * width)} cells. This app pastes up to ${counted(MAX_PASTE_CELLS)} at a time.`

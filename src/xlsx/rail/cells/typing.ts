@@ -9,7 +9,7 @@ import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
-import { areaRef, blockOf, cellsIn, covers, inArea, meets, refOf, sameArea, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check } from '../checks.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, readsIndex, todayOf } from '../frame.ts';
 import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
@@ -65,7 +65,7 @@ function type(
   const at = block ? { row: block.top, col: block.left } : { row, col };
   const made = typedEntry(rail, sheet, at.row, at.col, input, { ...options, cse: block });
   if (!made.ok) return made;
-  if (!made.entry) return backToFile(rail, made.key, refOf(at.row, at.col));
+  if (!made.entry) return backToFile(rail, made.key, cellRef(at.row, at.col));
 
   if (block && cellsIn(block) > 1) rail.typedBlocks = true;
   const entry: ValueEntry = { ...made.entry, id: nextId(rail) };
@@ -143,7 +143,7 @@ export function typedEntry(
   if (problem) return refuse(problem);
 
   const part = sheetInfo(rail, sheet)?.part as string;
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   const key = placeKey(part, row, col);
   const prev = entryAt(rail, 'value', key);
   const { exists, cell, styleFrom } = cellOf(rail, part, row, col);
@@ -370,7 +370,7 @@ function arrayPlace(
   const chosen = blockOf(chosenArea);
   if (!chosen || wholeKind(chosen)) return refuse('That is not a block of cells an array formula can go over.');
   if (!inArea({ row, col }, chosen))
-    return refuse(`${refOf(row, col)} is not in ${areaRef(chosen)}, the block chosen.`);
+    return refuse(`${cellRef(row, col)} is not in ${areaRef(chosen)}, the block chosen.`);
   const info = sheetInfo(rail, sheet);
   if (!info?.part || info.type !== 'worksheet' || isAdded(sheet)) return { ok: true, block: chosen };
   const { part } = info;
@@ -386,7 +386,7 @@ function arrayPlace(
   let taken: Area | null = null;
   for (const older of olderBlocks(rail, part)) {
     if (!meets(older.area, block)) continue;
-    const first = refOf(older.row, older.col);
+    const first = cellRef(older.row, older.col);
     if (!covers(block, older.area)) {
       return refuse(
         `${area} takes in part of the array formula in ${first}, which fills ${areaRef(older.area)} — it changes only as a whole. Choose all of it, or empty it first.`,
@@ -427,7 +427,7 @@ function othersFree(rail: RailState, sheet: SheetKey, part: string, block: Area,
       if ((row === first.row && col === first.col) || (taken && inArea(at, taken))) continue;
       const filled = spills.some(spill => inArea(at, spill.area));
       if (filled || (holdsNow(rail, part, row, col) && !(fileSpill && inArea(at, fileSpill)))) {
-        const ref = refOf(row, col);
+        const ref = cellRef(row, col);
         return refuse(
           `${ref} is not empty. An array formula over ${areaRef(block)} fills all of it — empty ${ref} first.`,
         );

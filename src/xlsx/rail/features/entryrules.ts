@@ -1,35 +1,19 @@
 /**
- * What a cell's entry rule says to what is typed into it: it goes in, it is refused, or the person is asked first, as
- * Excel's alert does. Only typing is held to the rules.
+ * A sheet's entry rules: one made over a block, or every rule taken from its cells. One entry holds all the rules of a sheet as they now
+ * stand. What the cells hold already is not held to a new rule.
  */
-import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
-import { numberText } from '../../formula/coerce.ts';
-import type { PlainValue } from '../../formula/types.ts';
-import { isBlank, isError } from '../../formula/values.ts';
-import { EN_US } from '../../numbers/numfmt.ts';
-import {
-  acceptRule,
-  type Bounds,
-  inList,
-  meetsRule,
-  NUMERIC,
-  offeredItems,
-  plainNumber,
-  type RulePlaces,
-  ruleAmong,
-  rulePlaces,
-  rulesOf,
-} from '../../tools/entryrules.ts';
-import type { CellRule, EntryRule, ListItems, RuleOperator, RuleType } from '../../tools/types.ts';
-import { refOf } from '../areas.ts';
-import { base, calcNow, scanOf } from '../frame.ts';
-import { cellKey } from '../kinds.ts';
-import { overStanding } from '../recalc.ts';
-import { entryAt, inOrder, keptFor } from '../state.ts';
-import type { CellValue, EntryValue, FormulaText, RailState, RuleAnswer, SheetKey } from '../types.ts';
-import { fromCalc, toCalc } from '../words.ts';
-
-// ---- The rules now ----------------------------------------------------------------------------------------------------------
+import { findTag } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { NUMERIC, OPERATORS, rulesOf, rulesWithout, rulesXml, STYLES, TYPES } from '../../tools/entryrules.ts';
+import type { EntryRule } from '../../tools/types.ts';
+import { elementText, withElement } from '../../write/sheetxml.ts';
+import { withColon } from '../../write/splice.ts';
+import { areaRef, meets } from '../areas.ts';
+import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { base, scanOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { entryAt, inOrder, keptFor, nextId, put, refuse } from '../state.ts';
+import type { RailFeature, RailResult, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
   rulesOf(base(rail, part), scanOf(rail, part).data.end, true),
@@ -39,226 +23,99 @@ const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptF
 export const rulesNow = (rail: RailState, part: string): readonly EntryRule[] =>
   entryAt(rail, 'rules', `ru:${part}`)?.rules ?? fileRules(rail, part);
 
-const filePlaces: (rail: RailState, part: string) => RulePlaces = keptFor(['frame', 'sheets'], (rail, part) =>
-  rulePlaces(base(rail, part), scanOf(rail, part).data.end),
-);
+export const rulesChanged = (rail: RailState, part: string): boolean => entryAt(rail, 'rules', `ru:${part}`) !== null;
 
-/** The rule on what a cell takes. The file may have tens of thousands, of which only that one is read. */
-export function ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null {
-  const made = entryAt(rail, 'rules', `ru:${part}`);
-  return made ? acceptRule(made.rules, row, col) : ruleAmong(base(rail, part), filePlaces(rail, part), row, col);
+/** What a rule is made from; formulas as the file writes them. */
+export type RuleWanted = Pick<EntryRule, 'type'> &
+  Partial<Omit<EntryRule, 'type' | 'areas' | 'ext' | 'xml' | 'unchanged'>>;
+
+const MOST_TITLE = 32;
+const MOST_ERROR = 225;
+const MOST_PROMPT = 255;
+/** A list typed into a rule, its quotes included. */
+const MOST_LIST = 257;
+
+function ruleProblem({ type, operator, errorStyle, errorTitle, promptTitle, error, prompt, formula1 }: RuleWanted) {
+  const longer = (text: string | null | undefined, most: number): boolean => (text?.length ?? 0) > most;
+  if (!TYPES.includes(type)) return 'That is not a kind of entry rule.';
+  if (NUMERIC.has(type) && !(operator && OPERATORS.includes(operator)))
+    return 'That is not a way of comparing an entry.';
+  if (errorStyle && !STYLES.includes(errorStyle)) return 'That is not a kind of alert.';
+  if (longer(errorTitle, MOST_TITLE) || longer(promptTitle, MOST_TITLE)) {
+    return `Excel keeps a title to ${MOST_TITLE} characters.`;
+  }
+  if (longer(error, MOST_ERROR)) return `Excel keeps a message to ${MOST_ERROR} characters.`;
+  if (longer(prompt, MOST_PROMPT)) return `Excel keeps a message to ${MOST_PROMPT} characters.`;
+  return type === 'list' && formula1?.startsWith('"') && longer(formula1, MOST_LIST)
+    ? `Excel keeps a list typed into a rule to ${MOST_LIST - 2} characters.`
+    : null;
 }
 
-// ---- Working a rule out -------------------------------------------------------------------------------------------------------
+const made = (area: Area, wanted: RuleWanted): EntryRule => ({
+  type: wanted.type,
+  operator: wanted.operator ?? 'between',
+  formula1: wanted.formula1 ?? null,
+  formula2: wanted.formula2 ?? null,
+  errorStyle: wanted.errorStyle ?? 'stop',
+  allowBlank: wanted.allowBlank !== false,
+  showDropDown: wanted.showDropDown === true,
+  showInput: wanted.showInput !== false,
+  showError: wanted.showError !== false,
+  errorTitle: wanted.errorTitle || null,
+  error: wanted.error || null,
+  promptTitle: wanted.promptTitle || null,
+  prompt: wanted.prompt || null,
+  imeMode: null,
+  areas: [area],
+  ext: false,
+  unchanged: false,
+});
 
-/** Why a rule cannot be worked out, as a phrase. It never leaves this file. */
-class Cannot extends Error {}
-
-type Typed = ValueInput | FormulaInput;
-
-/** Everything typed and emptied, with one cell held at something else. */
-function standingTyped(rail: RailState, extra: Typed): readonly Typed[] {
-  const held = cellKey(extra.sheet, extra.row, extra.col);
-  const typed: Typed[] = [];
-  for (const { sheet, row, col, value } of inOrder(rail, 'value')) {
-    if (cellKey(sheet, row, col) === held) continue;
-    typed.push(
-      value.kind === 'f'
-        ? { sheet, row, col, formula: value.text, block: value.block }
-        : { sheet, row, col, value: toCalc(value) },
+/** `wanted` null takes the block's rules away. */
+function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWanted | null): RailResult {
+  const problem =
+    sheetOfCellsProblem(rail, sheet, 'its cells have no entry rules') ?? rail.ask.lockStops(rail, sheet, 'rules', null);
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const now = rulesNow(rail, part);
+  if (now.some(rule => rule.ext && rule.areas.some(one => meets(one, area)))) {
+    return refuse(
+      'A cell here has a rule Excel keeps in a form of its own (a list from another sheet). Change it in Excel.',
     );
   }
-  const blank = toCalc({ kind: 'blank', v: null });
-  for (const { sheet, row, col } of rail.ask.clearedNow(rail).values()) {
-    if (cellKey(sheet, row, col) !== held) typed.push({ sheet, row, col, value: blank });
-  }
-  return [...typed, extra];
+  const wrong = wanted && ruleProblem(wanted);
+  if (wrong) return refuse(wrong);
+  const left = rulesWithout(now, area);
+  const rules = wanted ? [...left, made(area, wanted)] : left;
+  if (rules.length === now.length && rules.every((rule, at) => rule === now[at])) return { ok: true, entry: null };
+  const ref = areaRef(area);
+  const entry = { id: nextId(rail), kind: 'rules', sheet, part, ref, rules, area, made: wanted !== null } as const;
+  put(rail, entry);
+  return { ok: true, entry };
 }
 
-/** What a rule's formula comes to at the cell with the entry in it. */
-function ruleValue(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  text: string,
-  rule: CellRule,
-  value: CellValue,
-): PlainValue {
-  const typed = standingTyped(rail, { sheet, row, col, value: toCalc(value) });
-  const anchor = rule.anchor ?? { row, col };
-  const { calc } = calcNow(rail);
-  const answer = calc.evaluateRuleWith(typed, sheet, row, col, text.replace(/^=/, ''), anchor);
-  if (!answer.ok) throw new Cannot(answer.why);
-  return answer.value;
+// ---- Written ------------------------------------------------------------------------------------------------------------------
+
+function writeRules(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+  const entry = entryAt(rail, 'rules', `ru:${sheet.part}`);
+  if (entry === null) return;
+  const own = elementText(sheet.around, 'dataValidations');
+  const tag = own === null ? null : findTag(own, 'dataValidations');
+  const head = own && tag && own.slice(tag.start, tag.end);
+  const made = (prefix: string): string => rulesXml(entry.rules, withColon(prefix), head) ?? '';
+  sheet.around = withElement(sheet.around, 'dataValidations', made('') === '' ? null : made);
 }
 
-/** What a typed formula comes to in its cell; null where it does not work out, which typing itself refuses. */
-function answerOf(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  { text, block }: FormulaText,
-): CellValue | null {
-  const typed = standingTyped(rail, { sheet, row, col, formula: text, block });
-  const answer = calcNow(rail).calc.evaluateRuleWith(typed, sheet, row, col, refOf(row, col), { row, col });
-  return answer.ok ? fromCalc(answer.value) : null;
-}
-
-function ruleBounds(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  rule: CellRule,
-  value: CellValue,
-): Bounds {
-  const bound = (text: string | null): number | null => {
-    if (!text) return null;
-    const plain = plainNumber(text);
-    if (plain !== null) return plain;
-    const worked = ruleValue(rail, sheet, row, col, text, rule, value);
-    if (typeof worked === 'number' || typeof worked === 'boolean') return Number(worked);
-    throw new Cannot('one of its bounds does not work out to a number');
-  };
-  const b1 = bound(rule.formula1);
-  if (b1 === null) throw new Cannot('it has no bound');
-  if (rule.operator !== 'between' && rule.operator !== 'notBetween') return { b1, b2: b1 };
-  const b2 = bound(rule.formula2);
-  if (b2 === null) throw new Cannot('it has only one of its two bounds');
-  return { b1, b2 };
-}
-
-// ---- A rule in words ------------------------------------------------------------------------------------------------------------
-
-const TAKEN: { readonly [T in RuleType]?: string } = {
-  whole: 'whole numbers',
-  decimal: 'numbers',
-  date: 'dates',
-  time: 'times',
-  textLength: 'text',
+export const entryRulesFeature: RailFeature = {
+  steps: {
+    touched: (rail, replay) => {
+      for (const { part } of inOrder(rail, 'rules')) replay.touched.add(part);
+    },
+  },
+  sheetSteps: { rules: writeRules },
 };
 
-const COMPARED: { readonly [O in RuleOperator]: (bounds: Bounds) => string } = {
-  between: ({ b1, b2 }) => `between ${b1} and ${b2}`,
-  notBetween: ({ b1, b2 }) => `not between ${b1} and ${b2}`,
-  equal: ({ b1 }) => `equal to ${b1}`,
-  notEqual: ({ b1 }) => `other than ${b1}`,
-  greaterThan: ({ b1 }) => `more than ${b1}`,
-  lessThan: ({ b1 }) => `less than ${b1}`,
-  greaterThanOrEqual: ({ b1 }) => `${b1} or more`,
-  lessThanOrEqual: ({ b1 }) => `at most ${b1}`,
-};
-
-/** "whole numbers between 1 and 10", "text whose length is at most 5". */
-function ruleWords({ type, operator }: Pick<CellRule, 'type' | 'operator'>, bounds: Bounds | null): string {
-  const taken = TAKEN[type];
-  if (!taken || !bounds) return 'entries that meet its rule';
-  return `${taken}${type === 'textLength' ? ' whose length is ' : ' '}${COMPARED[operator](bounds)}`;
-}
-
-// ---- What a rule says to an entry ---------------------------------------------------------------------------------------------------
-
-/** The rule's own message in place of the sentence; a refusal, a question, or nothing for an entry that is kept. */
-function alerted(ref: string, rule: CellRule, sentence: string, keep: boolean): RuleAnswer {
-  const why = rule.error ? `${ref}: ${rule.error}` : sentence;
-  if (rule.errorStyle === 'stop') return why;
-  return keep ? null : { ask: rule.errorStyle, why, title: rule.errorTitle };
-}
-
-export function ruleProblem(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  rule: CellRule,
-  entry: EntryValue,
-  keep: boolean,
-): RuleAnswer {
-  if (!rule.showError || rule.type === 'none') return null;
-  const ref = refOf(row, col);
-  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
-  if (value === null) return null;
-  let bounds: Bounds | null = null;
-  let custom: number | boolean | string | null = null;
-  try {
-    if (NUMERIC.has(rule.type) && value.kind !== 'blank') bounds = ruleBounds(rail, sheet, row, col, rule, value);
-    if (rule.type === 'custom' && value.kind !== 'blank' && value.kind !== 'e') {
-      const worked = ruleValue(rail, sheet, row, col, rule.formula1 ?? '', rule, value);
-      custom = isError(worked) ? null : isBlank(worked) ? false : worked;
-    }
-  } catch (fault) {
-    if (!(fault instanceof Cannot)) throw fault;
-    return `${ref} has an entry rule this app could not work out (${fault.message}), so the cell is left as it is.`;
-  }
-  if (meetsRule(rule, value, { bounds, custom, lengthOf: one => lengthOf(rail, one) })) return null;
-  const sentence =
-    value.kind === 'blank'
-      ? `${ref} may not be left empty.`
-      : rule.type === 'custom'
-        ? `${ref} does not take that: it does not meet the cell's rule.`
-        : `${ref} only takes ${ruleWords(rule, bounds)}.`;
-  return alerted(ref, rule, sentence, keep);
-}
-
-/** How long an entry is as "&" writes it. */
-function lengthOf(rail: RailState, value: CellValue): number {
-  if (value.kind === 'n') return numberText(value.v, rail.reader.locale ?? EN_US).length;
-  if (value.kind === 'b') return value.v ? 4 : 5;
-  return value.kind === 'blank' ? 0 : value.v.length;
-}
-
-// ---- Lists ----------------------------------------------------------------------------------------------------------------------------
-
-/** What a list rule takes at a cell, as everything stands; null for a list that cannot be read. */
-function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ListItems | null {
-  const literal = offeredItems(rule.formula1);
-  if (literal) return { literal };
-  const { formula1, anchor } = rule;
-  return formula1 ? overStanding(rail, calc => itemsNamed(calc, sheet, formula1, { row, col, anchor })) : null;
-}
-
-function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePlace): ListItems | null {
-  const areas = calc.cellsNamed(sheet, text, at);
-  if (!areas) return null;
-  const cells: Extract<ListItems, { readonly cells: unknown }>['cells'][number][] = [];
-  for (const area of areas) {
-    calc.model.each(area.sheet, area, (_row, _col, value) => {
-      const held = fromCalc(value);
-      if (held.kind !== 'blank') cells.push(held as (typeof cells)[number]);
-    });
-  }
-  return { cells };
-}
-
-const SHOWN_ITEMS = 6;
-
-export function listProblem(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  rule: CellRule,
-  entry: EntryValue,
-  input: string,
-  keep: boolean,
-): RuleAnswer {
-  if (!rule.showError) return null;
-  const ref = refOf(row, col);
-  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
-  if (value === null) return null;
-  if (value.kind === 'blank') {
-    const sentence = `${ref} takes an entry from its list, and may not be left empty.`;
-    return rule.allowBlank ? null : alerted(ref, rule, sentence, keep);
-  }
-  const list = listItems(rail, sheet, row, col, rule);
-  if (!list) return `${ref} takes an entry from its list, and this app could not read the list.`;
-  const said = entry.kind === 'f' ? String(value.v) : input;
-  if (inList(value, said, list)) return null;
-  // A column of a table may say the same many times over.
-  const items = [...new Set('literal' in list ? list.literal : list.cells.map(cell => String(cell.v)))].filter(Boolean);
-  const shown = items.slice(0, SHOWN_ITEMS).join(', ') + (items.length > SHOWN_ITEMS ? ', …' : '');
-  const only = rule.errorStyle === 'stop' ? 'takes only an entry' : 'takes an entry';
-  return alerted(ref, rule, `${ref} ${only} from its list: ${shown}.`, keep);
-}
+export const entryRulesMembers = (rail: RailState) => ({
+  setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
+  rulesNow: (part: string) => rulesNow(rail, part),
+});

@@ -5,22 +5,22 @@ import type { RailFeature, RailState } from '../types.ts';
 import { calcModeFeature, calcModeMembers } from './calcmode.ts';
 import { codeFeature, codeMembers } from './code.ts';
 import { detailsFeature, detailsMembers } from './details.ts';
+import { entryRulesFeature, entryRulesMembers } from './entryrules.ts';
 import { linksFeature, linksMembers } from './links.ts';
 import { locksFeature, locksMembers } from './locks.ts';
 import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
-import { rulesMembers } from './rules.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
-import { siftMembers } from './sifting.ts';
+import { siftsMembers } from './sifts.ts';
+import { siftsFeature } from './siftswritten.ts';
 import { sortMembers } from './sort.ts';
 import { subtotalsMembers } from './subtotals.ts';
 import { summariesFeature, summariesMembers } from './summaries.ts';
 import { thingsMembers } from './things.ts';
 import { threadsFeature, threadsMembers } from './threads.ts';
 import { ticksFeature, ticksMembers } from './ticks.ts';
-import { tidyFeature } from './tidy.ts';
 import { viewFeature, viewMembers } from './view.ts';
 import { whatIfMembers } from './whatif.ts';
 
@@ -30,7 +30,8 @@ export const features: readonly RailFeature[] = [
   viewFeature,
   paperFeature,
   locksFeature,
-  tidyFeature,
+  entryRulesFeature,
+  siftsFeature,
   outlineFeature,
   namesFeature,
   detailsFeature,
@@ -49,9 +50,9 @@ export const featureMembers = (rail: RailState) => ({
   ...viewMembers(rail),
   ...paperMembers(rail),
   ...locksMembers(rail),
-  ...siftMembers(rail),
+  ...siftsMembers(rail),
   ...sortMembers(rail),
-  ...rulesMembers(rail),
+  ...entryRulesMembers(rail),
   ...outlineMembers(rail),
   ...subtotalsMembers(rail),
   ...namesMembers(rail),

@@ -18,6 +18,7 @@ import { renameInFormula } from '../../write/sheetnames.ts';
 import { formulaContext } from '../cells/typing.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
+import { fileNameKey } from '../kinds.ts';
 import { nameCallers, readBeside, timesUsed } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { renamesNow } from '../replay/plan.ts';
@@ -53,8 +54,6 @@ import { printNamed } from './paper.ts';
 type NameEntry = EntryOf<'name'>;
 
 // ---- The names now ------------------------------------------------------------------------------------------------------
-
-export const fileNameKey = ({ name, scope }: NamePlace): string => `nm:f:${name.toLowerCase()}|${scope}`;
 
 /** The file's names, its formulas as rows and columns left them. */
 const fileNames = kept<readonly NameNow[]>(['frame'], rail =>

@@ -5,7 +5,7 @@
 import { authorsIn, notesIn, shapesIn } from '../../tools/notes.ts';
 import { byPlace, commentsPart, plainLines, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
-import { refOf } from '../areas.ts';
+import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import {
@@ -51,7 +51,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
   const authors = authorsIn(text);
   const shown = new Set(
     shapesIn(parts.drawing ? base(rail, parts.drawing.part) : '').flatMap(({ note, shown: shows }) =>
-      note && shows ? [refOf(note.row, note.col)] : [],
+      note && shows ? [cellRef(note.row, note.col)] : [],
     ),
   );
   const all = notesIn(text).map(({ ref, row, col, authorId, words, rPr }): NoteNow => {
@@ -147,7 +147,7 @@ export function setNote(
 ): Accepted {
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) throw new Error('rail: a note was set on a sheet that has no cells');
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   const under = noteAt(rail, sheet, ref);
   const inFile = notesOfFile(rail, part).list.some(note => note.ref === ref);
   if (!under && !now && !inFile) return { ok: true, entry: null };

@@ -5,17 +5,16 @@
 import { Unsupported } from '../../formula/unsupported.ts';
 import type { Today } from '../../numbers/types.ts';
 import { interpret } from '../../numbers/typing.ts';
-import { areaText } from '../../read/areas.ts';
+import { areaText, bothCorners } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { findTags } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
 import { readRels } from '../../read/workbook.ts';
-import { refOf as refOfSift } from '../../tools/sift.ts';
 import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote, TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
-import { areaRef, inArea, meets, refOf, sameArea } from '../areas.ts';
+import { areaRef, cellRef, inArea, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
 import { withRuns } from '../cells/runswhole.ts';
 import { type CellContent, contentAt, lookOf, sharedFormulas } from '../contents.ts';
@@ -25,7 +24,7 @@ import { colNow, rowNow } from '../rowsnow.ts';
 import { inOrder, refuse } from '../state.ts';
 import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
 import { formulaHidden, formulaHiddenAt } from './locks.ts';
-import { lessTotals, siftNow, tablesOn } from './sifts.ts';
+import { lessTotals, siftNow, tablesOn } from './siftedrows.ts';
 
 type SortKey = {
   /** The key's column as the sheet numbers it; its row, sorting across. */
@@ -116,7 +115,7 @@ function noteOf(
     where,
     data: {
       ref: areaText(data),
-      keys: keys.map(key => ({ ref: refOfSift(line(key)), descending: key.descending })),
+      keys: keys.map(key => ({ ref: bothCorners(line(key)), descending: key.descending })),
       across,
       matchCase,
     },
@@ -249,7 +248,7 @@ function placedCells(
       if (look === lookThere && there.why === undefined && sameContent(there.value, value)) continue;
       if (was.kind === 'f') {
         const [row, col] = across ? [data.top + cross, lines[from]!] : [lines[from]!, data.left + cross];
-        if (hidden(row, col)) throw new Stays(formulaHidden(refOf(row, col)));
+        if (hidden(row, col)) throw new Stays(formulaHidden(cellRef(row, col)));
       }
       const [row, col] = across ? [cross, target - data.left] : [target - data.top, cross];
       grid[row]![col] = { value, look };

@@ -211,7 +211,7 @@ export function thingsProblem(rail: RailState, key: SheetKey): string | null {
 
 // ---- Images -------------------------------------------------------------------------------------------------------------
 
-export type HeldImage = {
+export type ThingImage = {
   readonly bytes: Uint8Array;
   readonly ext: string;
   /** Its part in the package: made once, so that nothing goes through its bytes again. */
@@ -219,9 +219,9 @@ export type HeldImage = {
 };
 
 /** The images of pictures put on here, by the SHA-256 of their bytes. One taken away may come back. */
-const images = kept([], () => new Map<string, HeldImage>());
+const images = kept([], () => new Map<string, ThingImage>());
 
-export const imageOf = (rail: RailState, hash: string): HeldImage | null => images(rail).get(hash) ?? null;
+export const imageOf = (rail: RailState, hash: string): ThingImage | null => images(rail).get(hash) ?? null;
 
 // ---- Changing them ------------------------------------------------------------------------------------------------------
 

@@ -14,7 +14,7 @@ import {
   placeholdersPart,
   threadsPart,
 } from '../../tools/threads.ts';
-import { refOf } from '../areas.ts';
+import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import {
@@ -140,7 +140,7 @@ function setThread(
 ): Accepted {
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) throw new Error('rail: a comment was set on a sheet that has no cells');
-  const ref = refOf(row, col);
+  const ref = cellRef(row, col);
   const under = entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
   if (!under && !now && !threadsOfFile(rail, part).some(thread => thread.ref === ref)) return { ok: true, entry: null };
   const { box, serial, block } = boxNow(rail, 'thread', part, under, now);

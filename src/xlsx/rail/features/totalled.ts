@@ -11,7 +11,7 @@ import { stylesProblem } from '../looks/formatchecks.ts';
 import { inOrder, standing } from '../state.ts';
 import type { LineChange, RailEntry, RailState, SheetKey, SubtotalsEntry } from '../types.ts';
 import { noRowHeight } from './outline.ts';
-import { siftNow, tablesOn } from './sifts.ts';
+import { siftNow, tablesOn } from './siftedrows.ts';
 
 // ---- The totals there ---------------------------------------------------------------------------------------------------------
 

@@ -6,7 +6,7 @@ import { type SeekAnswer, seek } from '../../calc/seek.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { MAX_WHAT_IF } from '../../calc/whatif.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { areaRef, inArea, refOf } from '../areas.ts';
+import { areaRef, cellRef, inArea } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { contentAt } from '../contents.ts';
@@ -66,7 +66,7 @@ function layoutProblem(block: Area, { rowInput, colInput }: WhatIfInputs): strin
   }
   const inside = [rowInput, colInput].find(cell => cell !== null && inArea(cell, block));
   return inside
-    ? `${refOf(inside.row, inside.col)} is inside the table. The cell a figure goes into must be outside it.`
+    ? `${cellRef(inside.row, inside.col)} is inside the table. The cell a figure goes into must be outside it.`
     : null;
 }
 
@@ -78,7 +78,7 @@ function bodyProblem(rail: RailState, sheet: SheetKey, body: Area): string | nul
       if (refused) return refused.why;
       const held = contentAt(rail, sheet, row, col);
       if (held.why !== undefined || held.value.kind !== 'blank') {
-        return `${refOf(row, col)} holds something. The cells a what-if table fills must be empty.`;
+        return `${cellRef(row, col)} holds something. The cells a what-if table fills must be empty.`;
       }
     }
   }

@@ -3,7 +3,7 @@
  * paste nearly all of it are values that only went to another line: of those the ids are kept, and nothing else.
  */
 import { unmoveIndex } from '../../write/refshift.ts';
-import { refOf } from '../areas.ts';
+import { cellRef } from '../areas.ts';
 import type { LineChange, MovedEntry, RailEntry, ValueEntry } from '../types.ts';
 
 export class MovedEntries {
@@ -55,7 +55,7 @@ export class MovedEntries {
     const { axis } = this.#change;
     const at = { row: entry.row, col: entry.col };
     at[axis] = unmoveIndex(at[axis], this.#change);
-    return { ...entry, ...at, ref: refOf(at.row, at.col) };
+    return { ...entry, ...at, ref: cellRef(at.row, at.col) };
   }
 
   has(id: number): boolean {
@@ -88,7 +88,7 @@ export class MovedEntries {
 
 /** Whether two states of a value differ in nothing but their place. */
 function onlyPlaced(was: ValueEntry, now: ValueEntry): boolean {
-  if (was.under || was.gone || was.ref !== refOf(was.row, was.col)) return false;
+  if (was.under || was.gone || was.ref !== cellRef(was.row, was.col)) return false;
   let members = 0;
   for (const name in now) {
     members++;

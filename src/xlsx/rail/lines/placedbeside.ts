@@ -8,12 +8,12 @@ import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
 import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { titleAreas } from '../../tools/printnames.ts';
 import type { EntryRule, NoteBox, SiftColumn } from '../../tools/types.ts';
+import { anchoredText } from '../../write/formulaelements.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../../write/refshift.ts';
 import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
-import { anchoredText } from '../../write/shiftformulas.ts';
+import { followed, movedSqref } from '../../write/shiftaround.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
 import { movedItem, withFormulas } from '../../write/shiftrules.ts';
-import { followed, movedSqref } from '../../write/shiftsheet.ts';
 import {
   chartLoses,
   elementStays,
@@ -31,7 +31,7 @@ import {
   whatIfStays,
 } from '../../write/shiftwords.ts';
 import { tagWithAttr } from '../../write/splice.ts';
-import { areaRef, MAX_COL, MAX_ROW, oneCell, refOf, sameArea } from '../areas.ts';
+import { areaRef, cellRef, MAX_COL, MAX_ROW, oneCell, sameArea } from '../areas.ts';
 import type {
   Block,
   EntryOf,
@@ -242,7 +242,7 @@ function withCell<E extends EntryOf<'note'> | EntryOf<'thread'>>(entry: E, { her
   const to = here ? moveIndex(line, change) : line;
   if (to === null || to === line) return to === null ? null : entry;
   const [row, col] = byRows ? [to, entry.col] : [entry.row, to];
-  return { ...entry, row, col, ref: refOf(row, col) };
+  return { ...entry, row, col, ref: cellRef(row, col) };
 }
 
 /** A note, or a conversation, goes with its cell, and its box with it. */
@@ -259,7 +259,7 @@ function boxRefuses({ row, col, now }: EntryOf<'note'> | EntryOf<'thread'>, line
   if (!here || now === null) return null;
   const line = change.axis === 'row' ? row : col;
   const to = moveIndex(line, change);
-  const at = refOf(row, col);
+  const at = cellRef(row, col);
   if (to === null) return change.insert ? notePushed(quoted(lines), at) : null;
   const corners = now.box ? CORNERS[change.axis].map(place => now.box!.anchor[place]! + to - line) : [];
   const off = corners.some(corner => corner < 0 || corner > axisEnd(change) - 1);

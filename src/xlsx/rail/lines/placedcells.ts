@@ -20,7 +20,7 @@ import {
   shiftFormula,
 } from '../../write/refshift.ts';
 import { arrayCut, cellsPushed, filterGone, formulaUnread, readingPushed } from '../../write/shiftwords.ts';
-import { areaRef, cellsIn, MAX_COL, MAX_ROW, oneCell, refOf, sameArea, wholeKind } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, MAX_COL, MAX_ROW, oneCell, sameArea, wholeKind } from '../areas.ts';
 import type {
   Block,
   ColsEntry,
@@ -209,13 +209,13 @@ function cellAfter(entry: ValueEntry, change: LineChange): ValueEntry | null {
   const beside = line === neighbour(change) && givesLook(entry.need);
   if (to === line && !beside && !entry.copies) return entry;
   const [row, col] = byRows ? [to, entry.col] : [entry.row, to];
-  if (!beside && !entry.copies) return { ...entry, row, col, ref: refOf(row, col) };
+  if (!beside && !entry.copies) return { ...entry, row, col, ref: cellRef(row, col) };
   // The inserted lines across the cell's own column or row.
   const lines = areaOfLines(change);
   const made = byRows ? { ...lines, left: col, right: col } : { ...lines, top: row, bottom: row };
   const { copies: before, ...rest } = entry;
   const copies = copiesAfter(before, change, beside ? made : null);
-  return { ...rest, row, col, ref: refOf(row, col), ...(copies.length > 0 ? { copies } : {}) };
+  return { ...rest, row, col, ref: cellRef(row, col), ...(copies.length > 0 ? { copies } : {}) };
 }
 
 /**
@@ -236,7 +236,7 @@ function looksLeft(entry: ValueEntry, change: LineChange): ValueEntry | null {
     ...file,
     row,
     col,
-    ref: refOf(row, col),
+    ref: cellRef(row, col),
     typed: '',
     value: empty,
     need,

@@ -10,7 +10,7 @@ import { partText } from '../../read/parts.ts';
 import { findTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
-import { inArea, refOf } from '../areas.ts';
+import { cellRef, inArea } from '../areas.ts';
 import { eachFileCell, HOLDS, MIXED } from '../cellindex.ts';
 import { cellOf, frame, standardDigit } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
@@ -47,7 +47,7 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
     const { font: own, wrap, rotation } = heightLookOf(rail, need);
     const heading = headings.some(one => inArea({ row, col }, one));
     const font = heading ? { ...own, bold: true } : own;
-    const ref = refOf(row, col);
+    const ref = cellRef(row, col);
     const drag = `Drag the edge of column ${colName(col)} instead.`;
     // What nobody measured comes first: it is the cause whatever the cell holds.
     if (tableFor(font, rail.dpr) === null) {

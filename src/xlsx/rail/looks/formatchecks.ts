@@ -8,7 +8,7 @@ import { defaultStoredWidth, widthProblem } from '../../read/geometry.ts';
 import type { Area, StandardFont } from '../../read/types.ts';
 import { namesIn } from '../../tools/names.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { cellsIn, eachCellOf, meets, refOf, wholeKind } from '../areas.ts';
+import { cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from '../cellindex.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
 import { base, cellOf, extraData, frame, scanOf } from '../frame.ts';
@@ -137,8 +137,8 @@ export function checkFormat(
     if (found) return;
     const { cell, problem } = cellOf(rail, part, row, col);
     if (problem) found = problem;
-    else if (extraData(rail, cell)) found = extraDataIn(refOf(row, col));
-    else if (fonts && cell && richText(rail, text, cell)) found = mixedIn(refOf(row, col));
+    else if (extraData(rail, cell)) found = extraDataIn(cellRef(row, col));
+    else if (fonts && cell && richText(rail, text, cell)) found = mixedIn(cellRef(row, col));
   });
   return found;
 }
@@ -167,8 +167,8 @@ function cellInWhole(rail: RailState, part: string, { row, col, marks }: FileCel
   if (marks & BARE) {
     return 'This sheet was written without cell addresses in places, so a format written into it could move the cells beside it. It is shown, but this app will not format whole rows or columns of it.';
   }
-  if (marks & EXTRA && extraData(rail, cellOf(rail, part, row, col).cell)) return extraDataIn(refOf(row, col));
-  return fonts && marks & MIXED ? mixedIn(refOf(row, col)) : null;
+  if (marks & EXTRA && extraData(rail, cellOf(rail, part, row, col).cell)) return extraDataIn(cellRef(row, col));
+  return fonts && marks & MIXED ? mixedIn(cellRef(row, col)) : null;
 }
 
 function columnsProblem(rail: RailState, part: string, { left, right }: Area): string | null {
@@ -213,7 +213,7 @@ export function meetsProblem(rail: RailState, part: string, block: Area, change:
     let found: string | null = null;
     eachCellOf(strip, (row, col) => {
       if (found || state.cells.has(placeKey(part, row, col)) || cellOf(rail, part, row, col).exists) return;
-      if (lineOn(rail, emptyLook(rail, state, part, row, col), side)) found = refOf(row, col);
+      if (lineOn(rail, emptyLook(rail, state, part, row, col), side)) found = cellRef(row, col);
     });
     if (found) {
       return `${found}, beside the block, has a line from its row's or its column's own format. What a line along the block does to it was not asked of Excel.`;

@@ -1,7 +1,7 @@
 /** Cells joined into one and separated again (Excel's Merge Cells and Unmerge). */
 import { blockAround } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, blockOf, cellsIn, covers, eachCellOf, meets, refOf, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, cellsIn, covers, eachCellOf, meets, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
 import { scanOf } from '../frame.ts';
@@ -94,8 +94,8 @@ function joinLoses(rail: RailState, sheet: SheetKey, block: Area, { across = fal
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (!chosen || part === null || wholeKind(chosen)) return { count: 0, keep: '' };
   const area = withMerges(rail, part, chosen);
-  const first = refOf(area.top, area.left);
-  const keep = across ? `Each row's first cell (${first} to ${refOf(area.bottom, area.left)})` : first;
+  const first = cellRef(area.top, area.left);
+  const keep = across ? `Each row's first cell (${first} to ${cellRef(area.bottom, area.left)})` : first;
   let count = 0;
   if (cellsIn(area) <= MAX_COUNTED) {
     const shared = sharedFormulas(rail, part);
@@ -153,7 +153,7 @@ function join(
       const value = emptied.values.get(key);
       if (value) put(rail, { ...value, id: nextId(rail), group });
       const cell = { top: row, left: col, bottom: row, right: col };
-      put(rail, { ...common, id: nextId(rail), kind: 'format', area: cell, ref: refOf(row, col), attr: 'look', to });
+      put(rail, { ...common, id: nextId(rail), kind: 'format', area: cell, ref: cellRef(row, col), attr: 'look', to });
     });
   }
   if (centre) {

@@ -1,4 +1,4 @@
-import { refOf } from '../areas.ts';
+import { cellRef } from '../areas.ts';
 import type { StyledCell, ValueEntry } from '../types.ts';
 
 /** What cells of one sheet that went through the same have in common. */
@@ -19,7 +19,7 @@ export class OneStyled implements StyledCell {
   }
 
   get ref(): string {
-    return this.value?.ref ?? refOf(this.row, this.col);
+    return this.value?.ref ?? cellRef(this.row, this.col);
   }
 
   get sheet(): StyledCell['sheet'] {

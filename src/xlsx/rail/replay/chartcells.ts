@@ -8,7 +8,7 @@ import { type ChartCell, chartPart, seriesData } from '../../things/chartmake.ts
 import type { ChartMade, ChartSeriesCells, ThingSpec } from '../../things/types.ts';
 import { writtenName } from '../../write/sheetnames.ts';
 import { numberText } from '../../write/splice.ts';
-import { refOf } from '../areas.ts';
+import { cellRef } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../contents.ts';
 import { cellOf } from '../frame.ts';
@@ -55,7 +55,7 @@ type Read = { readonly value: CellValue; readonly code: string };
 
 /** What a cell shows: a formula's answer, and what another spills into it. */
 function shownAt(rail: RailState, key: SheetKey, part: string, row: number, col: number): CellValue {
-  const [ref, own, place] = [refOf(row, col), cellKey(key, row, col), placeKey(part, row, col)];
+  const [ref, own, place] = [cellRef(row, col), cellKey(key, row, col), placeKey(part, row, col)];
   const spilled = spilledCells(rail, part).get(ref);
   if (spilled !== undefined) return spilled;
   const value = entryAt(rail, 'value', place)?.value;
@@ -82,7 +82,7 @@ function cellsRead(series: readonly ChartSeriesCells[]): Cells {
   const places: CellPlace[] = [];
   const at = new Map<string, number>();
   const add = (row: number, col: number): void => {
-    const ref = refOf(row, col);
+    const ref = cellRef(row, col);
     if (at.has(ref)) return;
     at.set(ref, places.length);
     places.push({ row, col });
@@ -113,11 +113,11 @@ function touchedOn(rail: RailState, key: SheetKey, part: string, most: number): 
   if (sizes > most || cols.has(part) || rows.has(part)) return null;
   const refs = spills.flatMap(map => [...map.keys()]);
   for (const map of [cells, cleared])
-    for (const one of map.values()) if (one.part === part) refs.push(refOf(one.row, one.col));
+    for (const one of map.values()) if (one.part === part) refs.push(cellRef(one.row, one.col));
   for (const map of answers) {
     for (const cell of map.keys()) {
       const [sheet, row, col] = cell.split(':');
-      if (sheet === String(key)) refs.push(refOf(Number(row), Number(col)));
+      if (sheet === String(key)) refs.push(cellRef(Number(row), Number(col)));
     }
   }
   return refs;
@@ -183,7 +183,7 @@ export function chartTextNow(
   const last = written.get(chart);
   if (last?.head === head && last.reads.every((read, at) => sameRead(read, reads[at]!))) return last.text;
   const data = seriesData(prefix, series, (row, col) => {
-    const { value, code } = reads[cells.at.get(refOf(row, col))!]!;
+    const { value, code } = reads[cells.at.get(cellRef(row, col))!]!;
     return cellWith(value, code);
   });
   const text = chartPart({ kind: chart.kind, lang, title, ids: chart.ids, series: data });

@@ -66,7 +66,8 @@ const STEPS: readonly StepName[] = [
 /** One sheet's, after its cells. Names are changed after the rules are written, which may hold the old ones. */
 const SHEET_STEPS: readonly SheetStepName[] = [
   'summary', // the table that stands on the sheet
-  'tidy', // rules, sifts and sort notes
+  'rules',
+  'sifts', // and the notes of sorts
   'rename',
   'selected',
   'outline',

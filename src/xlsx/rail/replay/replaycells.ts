@@ -4,7 +4,7 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { signature } from '../../write/splice.ts';
 import { cellXfsOf } from '../../write/stylelists.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../../write/types.ts';
-import { areaRef, eachCellOf, inArea, meets, refOf, sameArea } from '../areas.ts';
+import { areaRef, cellRef, eachCellOf, inArea, meets, sameArea } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
 import { eachFilled, fillers } from '../filledcells.ts';
 import { arraysOfFile, calcNow, cellOf, holds } from '../frame.ts';
@@ -145,7 +145,7 @@ class CellEdits {
         if (untyped(cell)) this.#put(part, clearEdit(rail, this.#replay, here.joined, cell));
       }
       for (const cell of here.cleared) {
-        if ((cell.formula || cell.inArray) && untyped(cell)) this.#remove(cell.sheet, refOf(cell.row, cell.col));
+        if ((cell.formula || cell.inArray) && untyped(cell)) this.#remove(cell.sheet, cellRef(cell.row, cell.col));
       }
       const { upper } = typed;
       for (const cell of ground?.seen.rest ?? standingOf(typed, here.below)) {

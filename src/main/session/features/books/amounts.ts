@@ -1,7 +1,7 @@
 /** Tools that check and split columns of amounts: VAT, debits against credits, totals that cross-check, a budget, how late. */
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
-import { colName } from '../../../../xlsx/read/view.ts';
+import { cellRef, colName } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import { readTyped } from '../sorts.ts';
 import {
@@ -22,7 +22,6 @@ import {
   type Job,
   liesOnSheet,
   likeLast,
-  ref,
   rowsWith,
   type Tool,
   taken,
@@ -58,7 +57,7 @@ export const vat: Tool = job => {
     draft.put(area.top, col + 2, out ? name : 'With VAT', like);
   }
   for (const row of amounts) {
-    const [amount, split, like] = [ref(row, col), ref(row, col + 1), { row, col }];
+    const [amount, split, like] = [cellRef(row, col), cellRef(row, col + 1), { row, col }];
     draft.put(row, col + 1, out ? `=ROUND(${amount}/(1+${share}),2)` : `=ROUND(${amount}*${share},2)`, like);
     draft.put(row, col + 2, out ? `=${amount}-${split}` : `=${amount}+${split}`, like);
   }
@@ -92,7 +91,7 @@ export const balance: Tool = job => {
 
   const { names, left, right } = pair;
   const { top: totals, bottom: check } = under;
-  const difference = `${ref(totals, left)}-${ref(totals, right)}`;
+  const difference = `${cellRef(totals, left)}-${cellRef(totals, right)}`;
   const draft = new Draft(job, under);
   if (names !== null) {
     draft.put(totals, names, 'Totals', { row: area.bottom, col: names });
@@ -131,7 +130,7 @@ export const budget: Tool = job => {
   }
   const WHOLE_PERCENT = 9;
   const compare = (row: number, likeRow: number): void => {
-    const [planned, spent, like] = [ref(row, left), ref(row, right), { row: likeRow, col: right }];
+    const [planned, spent, like] = [cellRef(row, left), cellRef(row, right), { row: likeRow, col: right }];
     draft.put(row, less, `=${spent}-${planned}`, like);
     draft.put(row, share, `=IFERROR(${spent}/${planned},"")`, like, WHOLE_PERCENT);
   };
@@ -188,8 +187,8 @@ export const cross: Tool = job => {
     draft.put(check, area.left, 'Across and down', { row: area.bottom, col: area.left });
   }
   for (const col of figures) draft.put(sums, col, totalOf(job, dataIn(job, col, col)), likeLast(job, col));
-  draft.put(sums, total, `=SUM(${ref(first, total)}:${ref(area.bottom, total)})`, last);
-  draft.put(check, total, AGREES(`${ref(sums, total)}-SUM(${ref(sums, left)}:${ref(sums, right)})`), last);
+  draft.put(sums, total, `=SUM(${cellRef(first, total)}:${cellRef(area.bottom, total)})`, last);
+  draft.put(check, total, AGREES(`${cellRef(sums, total)}-SUM(${cellRef(sums, left)}:${cellRef(sums, right)})`), last);
   const data = areaText({ top: first, left, bottom: area.bottom, right });
   return { ok: true, draft, words: `Totals across and down, checked, for ${data}` };
 };
@@ -244,8 +243,8 @@ export const aged: Tool = job => {
   }
   const [total, check] = [top + 7, top + 8];
   draft.put(total, left, 'Total', words);
-  draft.put(total, right, `=SUM(${ref(top + 2, right)}:${ref(top + 6, right)})`, money);
+  draft.put(total, right, `=SUM(${cellRef(top + 2, right)}:${cellRef(top + 6, right)})`, money);
   draft.put(check, left, 'Check', words);
-  draft.put(check, right, AGREES(`${ref(total, right)}-SUM(${amounts})`), money);
+  draft.put(check, right, AGREES(`${cellRef(total, right)}-SUM(${amounts})`), money);
   return { ok: true, draft, words: `Owed by how late, as at ${asAt}, beside ${areaText(area)}` };
 };

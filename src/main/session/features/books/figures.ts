@@ -1,7 +1,7 @@
 /** Tools that say more of columns of figures: cases beside them, their worth today, their range, their order. */
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
-import { colName } from '../../../../xlsx/read/view.ts';
+import { cellRef, colName } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import {
   besideProblem,
@@ -17,7 +17,6 @@ import {
   isWords,
   liesOnSheet,
   likeLast,
-  ref,
   rowsWith,
   type Tool,
   taken,
@@ -65,7 +64,7 @@ export const cases: Tool = job => {
     if (headings) draft.put(area.top, at, name, { row: area.top, col });
     // Money going out, below nothing, grows as money coming in shrinks.
     for (const row of figures) {
-      draft.put(row, at, `=${ref(row, col)}*(1+SIGN(${ref(row, col)})*${fixed(change, at)})`, { row, col });
+      draft.put(row, at, `=${cellRef(row, col)}*(1+SIGN(${cellRef(row, col)})*${fixed(change, at)})`, { row, col });
     }
     draft.put(total, at, `=SUM(${areaText(dataIn(job, at, at))})`, { row: last, col });
     draft.put(change, at, `${written(percent)}%`);
@@ -103,8 +102,8 @@ export const dcf: Tool = job => {
   const start = textIn(job, 'first') === 'later' ? 1 : 0;
   for (const row of flows) {
     draft.put(row, period, String(start + row - first));
-    draft.put(row, factor, `=1/(1+${fixed(share, worth)})^${ref(row, period)}`);
-    draft.put(row, worth, `=${ref(row, col)}*${ref(row, factor)}`, { row, col });
+    draft.put(row, factor, `=1/(1+${fixed(share, worth)})^${cellRef(row, period)}`);
+    draft.put(row, worth, `=${cellRef(row, col)}*${cellRef(row, factor)}`, { row, col });
   }
   draft.put(total, period, 'Net present value');
   draft.put(total, worth, `=SUM(${areaText(dataIn(job, worth, worth))})`, { row: last, col });
@@ -156,7 +155,7 @@ export const figures: Tool = job => {
 function upTo(pieces: readonly Area[], row: number, col: number): string {
   const before = pieces.filter(({ bottom }) => bottom < row).map(fixedBlock);
   const { top } = pieces.find(piece => piece.top <= row && row <= piece.bottom)!;
-  return [...before, `${fixed(top, col)}:${ref(row, col)}`].join();
+  return [...before, `${fixed(top, col)}:${cellRef(row, col)}`].join();
 }
 
 export const rank: Tool = job => {
@@ -178,7 +177,7 @@ export const rank: Tool = job => {
     draft.put(area.top, col + 2, 'Running total', { row: area.top, col });
   }
   for (const row of rows) {
-    draft.put(row, col + 1, `=RANK(${ref(row, col)},${all})`);
+    draft.put(row, col + 1, `=RANK(${cellRef(row, col)},${all})`);
     draft.put(row, col + 2, `=SUM(${upTo(pieces, row, col)})`, { row, col });
   }
   return { ok: true, draft, words: `Rank and running total, beside ${areaText(dataIn(job))}` };

@@ -8,7 +8,7 @@ import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
-import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
+import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
@@ -92,7 +92,6 @@ export const hundredth = (percent: number): string => {
 
 // ---- How formulas name cells ----------------------------------------------------------------------------------------------
 
-export const ref = (row: number, col: number): string => `${colName(col)}${row}`;
 export const fixed = (row: number, col: number): string => `$${colName(col)}$${row}`;
 export const fixedBlock = ({ top, left, bottom, right }: Area): string =>
   top === bottom && left === right ? fixed(top, left) : `${fixed(top, left)}:${fixed(bottom, right)}`;
@@ -145,7 +144,7 @@ function isEmpty({ session: { prep }, index }: Job, area: Area): boolean {
     if (value.kind !== 'blank' && value.v !== '') return false;
     const [row, col] = at.split(':').map(Number) as [number, number];
     // A formula may show nothing.
-    if (editTextOf(prep, index, ref(row, col)).startsWith('=')) return false;
+    if (editTextOf(prep, index, cellRef(row, col)).startsWith('=')) return false;
   }
   return true;
 }

@@ -3,7 +3,7 @@
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
-import { colName, colNumber } from '../../../../xlsx/read/view.ts';
+import { cellRef, colName, colNumber } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
@@ -24,7 +24,6 @@ import {
   type Job,
   liesOnSheet,
   likeLast,
-  ref,
   rowsWith,
   soughtIn,
   type Tool,
@@ -70,7 +69,7 @@ export const repeats: Tool = job =>
         heading: 'Repeat?',
         test: isEntry,
         formula: (row, col) => {
-          const cell = ref(row, col);
+          const cell = cellRef(row, col);
           return `=IF(COUNTIF(${fixed(job.first, col)}:${cell},${soughtIn(job, row, col, cell)})>1,"Repeat","")`;
         },
         alike: false,
@@ -97,7 +96,7 @@ export const text: Tool = job => {
   return saidBeside(job, {
     heading,
     test: isWords,
-    formula: (row, col) => formula(ref(row, col)),
+    formula: (row, col) => formula(cellRef(row, col)),
     alike: true,
     what: 'the words',
     none: 'There are no words in the cells chosen.',
@@ -142,7 +141,7 @@ export const match: Tool = job => {
     heading: 'In the other list',
     test: isEntry,
     formula: (row, col) =>
-      `=IF(COUNTIF(${list.fixed},${soughtIn(job, row, col, ref(row, col))})>0,"Matched","Not in the other list")`,
+      `=IF(COUNTIF(${list.fixed},${soughtIn(job, row, col, cellRef(row, col))})>0,"Matched","Not in the other list")`,
     alike: true,
     what: 'the list',
     none: 'There is nothing in the cells chosen to look for.',
@@ -170,7 +169,7 @@ export const lookup: Tool = job => {
     heading: 'Found',
     test: isEntry,
     formula: (row, col) =>
-      `=IFERROR(VLOOKUP(${soughtIn(job, row, col, ref(row, col), false)},${list.fixed},${column},FALSE),"Not found")`,
+      `=IFERROR(VLOOKUP(${soughtIn(job, row, col, cellRef(row, col), false)},${list.fixed},${column},FALSE),"Not found")`,
     alike: false,
     what: 'them',
     none: 'There is nothing in the cells chosen to look up.',
@@ -217,7 +216,7 @@ export const groups: Tool = job => {
   const all = fixedBlock(dataIn(job, by, by));
   for (const [at, { from, amount }] of [...found.values()].entries()) {
     const row = area.top + 1 + at;
-    const sought = soughtIn(job, from, by, ref(row, left));
+    const sought = soughtIn(job, from, by, cellRef(row, left));
     const sums = pieces.map(
       piece => `SUMIF(${fixedBlock({ ...piece, left: by, right: by })},${sought},${fixedBlock(piece)})`,
     );

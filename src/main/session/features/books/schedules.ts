@@ -1,5 +1,7 @@
 /** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
+
 import { areaText } from '../../../../xlsx/read/areas.ts';
+import { cellRef } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
@@ -8,7 +10,6 @@ import {
   fixed,
   type Job,
   liesOnSheet,
-  ref,
   type Tool,
   taken,
   textIn,
@@ -32,7 +33,7 @@ function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   for (const [down, row] of rows.entries()) {
     for (const [across, text] of row.entries()) if (text !== '') draft.put(top + down, left + across, text);
   }
-  return { ok: true, draft, words: `${words} at ${ref(top, left)}` };
+  return { ok: true, draft, words: `${words} at ${cellRef(top, left)}` };
 }
 
 /** Years from 1 to 50. */
@@ -67,11 +68,11 @@ export const depreciation: Tool = job => {
   const from = top + given.length + 2;
   const years = Array.from({ length: life }, (_, at) => {
     const row = from + at;
-    const [year, start, lost] = [0, 1, 2].map(across => ref(row, col + across)) as [string, string, string];
+    const [year, start, lost] = [0, 1, 2].map(across => cellRef(row, col + across)) as [string, string, string];
     const usual = reducing ? `MIN(ROUND(${start}*${RATE},2),${start}-${LEFT})` : `ROUND((${COST}-${LEFT})/${LIFE},2)`;
     return [
       String(at + 1),
-      at === 0 ? `=${COST}` : `=${ref(row - 1, col + 3)}`,
+      at === 0 ? `=${COST}` : `=${cellRef(row - 1, col + 3)}`,
       `=IF(${year}=${LIFE},${start}-${LEFT},${usual})`,
       `=${start}-${lost}`,
     ];
@@ -95,7 +96,7 @@ export const loan: Tool = job => {
   const [P, R, N, M] = [0, 1, 2, 3].map(down => fixed(top + down, col + 1)) as [string, string, string, string];
   const months = Array.from({ length: years * 12 }, (_, at) => {
     const row = top + 6 + at;
-    const [month, owed, interest, paid] = [0, 1, 2, 3].map(across => ref(row, col + across)) as [
+    const [month, owed, interest, paid] = [0, 1, 2, 3].map(across => cellRef(row, col + across)) as [
       string,
       string,
       string,
@@ -103,7 +104,7 @@ export const loan: Tool = job => {
     ];
     return [
       String(at + 1),
-      at === 0 ? `=${P}` : `=${ref(row - 1, col + 4)}`,
+      at === 0 ? `=${P}` : `=${cellRef(row - 1, col + 4)}`,
       `=ROUND(${owed}*${R}/12,2)`,
       `=IF(${month}=${N}*12,${owed},MIN(${owed},${M}-${interest}))`,
       `=${owed}-${paid}`,
@@ -143,7 +144,11 @@ export const breakeven: Tool = job => {
     string,
   ];
   const around = FACTORS.map((factor, at) => {
-    const [units, sales, spent] = [0, 1, 2].map(across => ref(top + 8 + at, col + across)) as [string, string, string];
+    const [units, sales, spent] = [0, 1, 2].map(across => cellRef(top + 8 + at, col + across)) as [
+      string,
+      string,
+      string,
+    ];
     return [
       `=IF(ISNUMBER(${UN}),ROUND(${UN}*${factor},0),"")`,
       `=IF(${units}="","",${units}*${PR})`,

@@ -18,7 +18,7 @@ import { cellNumberText, EMPTY, HostRefusal, isNum, num } from '../../../../xlsx
 import { builtinCode, EN_US } from '../../../../xlsx/numbers/numfmt.ts';
 import { excelCode } from '../../../../xlsx/numbers/typedformat.ts';
 import { categoryOf, meantInPercent } from '../../../../xlsx/numbers/typing.ts';
-import { cellsIn, meets, refOf, wholeKind } from '../../../../xlsx/rail/areas.ts';
+import { cellRef, cellsIn, meets, wholeKind } from '../../../../xlsx/rail/areas.ts';
 import {
   Gathered,
   type GatheredProblem,
@@ -118,7 +118,7 @@ export class SessionHost implements MacroHost {
   read(sheet: number, row: number, col: number): MacroValue {
     const { key, part } = this.#on(sheet);
     const given = this.#gathered.valueAt(part, row, col);
-    if (given !== null && given.kind !== 'f') return heldValue(given, refOf(row, col));
+    if (given !== null && given.kind !== 'f') return heldValue(given, cellRef(row, col));
     const rail = this.#rail.state;
     const shows = given !== null || isAnswer(rail, key, part, row, col) || this.#fills(key, row, col);
     if (shows && !this.#gathered.isWorked) this.#settle();
@@ -127,7 +127,7 @@ export class SessionHost implements MacroHost {
       throw new HostRefusal(content.why.replace(/Copying[^.]*\.$/, 'A macro reading it is not run by this app yet.'));
     }
     if (shows) this.#asked(key, row, col, content.shown);
-    return heldValue(content.shown, refOf(row, col));
+    return heldValue(content.shown, cellRef(row, col));
   }
 
   /** Whether a formula typed here fills the cell. */
@@ -145,7 +145,7 @@ export class SessionHost implements MacroHost {
     const shown = shownAnswer(session, this.#rail, key, row, col);
     if (shown !== null && sameValue(plainly(shown), plainly(now))) return;
     throw new HostRefusal(
-      `${refOf(row, col)} waits to be worked out, and a macro reading it is not run by this app yet. Have formulas worked out first (F9).`,
+      `${cellRef(row, col)} waits to be worked out, and a macro reading it is not run by this app yet. Have formulas worked out first (F9).`,
     );
   }
 
@@ -196,7 +196,7 @@ export class SessionHost implements MacroHost {
     const given = givenFor(value, row, col, how, place);
     const why = unsure(given, this.#gathered.numberFormatAt(key, part, row, col).code);
     if (why !== null)
-      throw new HostRefusal(`A macro giving ${refOf(row, col)} ${why} is not run by this app yet.`, place);
+      throw new HostRefusal(`A macro giving ${cellRef(row, col)} ${why} is not run by this app yet.`, place);
     if (given.input?.startsWith('=')) {
       this.#spend(ONE_FORMULA);
       this.#session.handNote?.entered.add(cellKey(key, row, col));

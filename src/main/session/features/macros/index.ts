@@ -7,7 +7,7 @@ import { memoryFrom, memoryText } from '../../../../xlsx/macro/memory.ts';
 import { readProject } from '../../../../xlsx/macro/project.ts';
 import { runMacro } from '../../../../xlsx/macro/run.ts';
 import type { MacroPlace, MacroStart } from '../../../../xlsx/macro/types.ts';
-import { refOf } from '../../../../xlsx/rail/areas.ts';
+import { cellRef } from '../../../../xlsx/rail/areas.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import { readRels } from '../../../../xlsx/read/workbook.ts';
@@ -125,7 +125,7 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
       };
     }
     const { sheet, area, active } = ran.state;
-    ended = { text, chosen: { sheet, ref: areaText(area), active: refOf(active.row, active.col) } };
+    ended = { text, chosen: { sheet, ref: areaText(area), active: cellRef(active.row, active.col) } };
     return { ok: true };
   });
   if (!answer.ok || ended === null) {

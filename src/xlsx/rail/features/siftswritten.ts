@@ -1,13 +1,12 @@
 /**
- * What sorts, sifts and entry rules leave written besides cells: a sheet's rules, its filter and the mark of being
- * filtered, its note of a sort; the same of a table; the name that Excel keeps for a filtered block; and the formats that
- * hold the colours filtered by.
+ * What sifts and sorts leave written besides cells: a sheet's filter and the mark of being filtered, its note of a sort;
+ * the same of a table; the name that Excel keeps for a filtered block; and the formats that hold the colours filtered by.
  */
+import { bothCorners } from '../../read/areas.ts';
 import { children, findTag, findTags, items, region } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
-import { rulesXml } from '../../tools/entryrules.ts';
 import { namesIn, withNames } from '../../tools/names.ts';
-import { autoFilterXml, colourDxf, keepsBack, refOf, sortNoteXml } from '../../tools/sift.ts';
+import { autoFilterXml, colourDxf, keepsBack, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn, SortNote } from '../../tools/types.ts';
 import { endOf, innerOf } from '../../write/elements.ts';
 import { writtenName } from '../../write/sheetnames.ts';
@@ -16,10 +15,10 @@ import { opened, prefixOf, tagWithAttr, withColon } from '../../write/splice.ts'
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
-import { entryAt, inOrder, kept, original, standing, stands } from '../state.ts';
+import { entryAt, kept, original, standing, stands } from '../state.ts';
 import type { PasteEntry, RailFeature, RailState, Replay, SheetDraft, SiftEntry } from '../types.ts';
 import { newestFirst } from '../words.ts';
-import { siftNow } from './sifts.ts';
+import { siftNow } from './siftedrows.ts';
 
 // ---- What there is to write -------------------------------------------------------------------------------------------------
 
@@ -43,9 +42,7 @@ export function sortNoteOf(rail: RailState, part: string, where: string): SortNo
 export const siftOf = (rail: RailState, part: string, target: string | null = null): SiftEntry | null =>
   entryAt(rail, 'sift', `sf:${part}|${target ?? ''}`);
 
-export const rulesChanged = (rail: RailState, part: string): boolean => entryAt(rail, 'rules', `ru:${part}`) !== null;
-
-type TidyPlan = {
+type SiftPlan = {
   readonly sheets: ReadonlySet<string>;
   /** Tables by their part, with the part of their sheet. */
   readonly tables: ReadonlyMap<string, string>;
@@ -55,7 +52,7 @@ type TidyPlan = {
   readonly colourIds: ReadonlyMap<string, number>;
 };
 
-export const tidyPlan = kept<TidyPlan>(['rest', 'frame', 'sheets'], rail => {
+export const siftPlan = kept<SiftPlan>(['rest', 'frame', 'sheets'], rail => {
   const sheets = new Set<string>();
   const tables = new Map<string, string>();
   const dxfs: string[] = [];
@@ -64,7 +61,6 @@ export const tidyPlan = kept<TidyPlan>(['rest', 'frame', 'sheets'], rail => {
     if (table === null) sheets.add(part);
     else tables.set(table, part);
   };
-  for (const { part } of inOrder(rail, 'rules')) sheets.add(part);
   for (const { id, part, target, columns } of standing(rail, 'sift')) {
     place(part, target);
     for (const column of columns) {
@@ -87,7 +83,7 @@ const dxfCount = kept([], rail => {
   return list === null ? 0 : items(text, 'dxf', list.start, list.end).length;
 });
 
-const columnsWritten = (entry: SiftEntry, { colourIds }: TidyPlan): readonly SiftColumn[] =>
+const columnsWritten = (entry: SiftEntry, { colourIds }: SiftPlan): readonly SiftColumn[] =>
   entry.columns.map(column => {
     const dxfId = colourIds.get(`${entry.id}:${column.colId}`);
     return column.kind === 'colour' && dxfId !== undefined ? { ...column, dxfId } : column;
@@ -95,31 +91,19 @@ const columnsWritten = (entry: SiftEntry, { colourIds }: TidyPlan): readonly Sif
 
 // ---- A sheet ------------------------------------------------------------------------------------------------------------------
 
-const headOf = (text: string, local: string): string | null => {
-  const own = elementText(text, local);
-  const tag = own === null ? null : findTag(own, local);
-  return own && tag && own.slice(tag.start, tag.end);
-};
-
 /** The note that a sheet's sift keeps of a sort made through it, where it is still the sift of that block. */
 export function noteInSift(rail: RailState, part: string): SortNote['data'] | null {
   const sorted = sorts(rail).get(`${part}|sift`);
   const now = sorted && siftNow(rail, part, null);
   if (!now || now.off || !sorted.sorted) return null;
-  return refOf(now.area) === refOf(sorted.sorted) ? sorted.sortState.data : null;
+  return bothCorners(now.area) === bothCorners(sorted.sorted) ? sorted.sortState.data : null;
 }
 
 function writeSheet(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
-  const plan = tidyPlan(rail);
+  const plan = siftPlan(rail);
   if (!plan.sheets.has(part)) return;
-  const rules = entryAt(rail, 'rules', `ru:${part}`);
   let text = sheet.around;
-  if (rules) {
-    const head = headOf(text, 'dataValidations');
-    const made = (prefix: string): string => rulesXml(rules.rules, withColon(prefix), head) ?? '';
-    text = withElement(text, 'dataValidations', made('') === '' ? null : made);
-  }
   const entry = siftOf(rail, part);
   const note = noteInSift(rail, part);
   const sift = entry || note ? siftNow(rail, part, null) : null;
@@ -130,7 +114,7 @@ function writeSheet(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
       autoFilterXml({
         p: withColon(prefix),
         head: sift.head,
-        ref: refOf(sift.area),
+        ref: bothCorners(sift.area),
         columns,
         sortState: note ? sortNoteXml(note, prefix) : sift.sortState,
       }),
@@ -158,15 +142,15 @@ function withChild(text: string, local: string, before: readonly string[], marku
 }
 
 /** A table's text with its sift and its sort's note as the standing changes leave them. */
-function tidiedTable(rail: RailState, part: string, sheet: string, text: string): string {
+function writtenTable(rail: RailState, part: string, sheet: string, text: string): string {
   const prefix = prefixOf(findTag(text, 'table')?.name ?? '');
   const p = withColon(prefix);
   const entry = siftOf(rail, sheet, part);
   const note = sortNoteOf(rail, sheet, part);
   let made = text;
   if (entry) {
-    const columns = columnsWritten(entry, tidyPlan(rail));
-    const ref = refOf(entry.area);
+    const columns = columnsWritten(entry, siftPlan(rail));
+    const ref = bothCorners(entry.area);
     made = withChild(made, 'autoFilter', AFTER_FILTER, own =>
       entry.off ? '' : autoFilterXml({ p, head: own || null, ref, columns, sortState: null }),
     );
@@ -175,9 +159,9 @@ function tidiedTable(rail: RailState, part: string, sheet: string, text: string)
 }
 
 function writeTables(rail: RailState, replay: Replay): void {
-  for (const [part, sheet] of tidyPlan(rail).tables) {
+  for (const [part, sheet] of siftPlan(rail).tables) {
     if (replay.gone.has(part) || replay.gone.has(sheet)) continue;
-    putText(rail, replay, part, tidiedTable(rail, part, sheet, textNow(rail, replay, part)));
+    putText(rail, replay, part, writtenTable(rail, part, sheet, textNow(rail, replay, part)));
   }
 }
 
@@ -186,7 +170,7 @@ function writeTables(rail: RailState, replay: Replay): void {
 /** The name by which Excel keeps the block that a sheet sifts. */
 export const SIFTED = '_xlnm._FilterDatabase';
 
-const absolute = (area: Area): string => refOf(area).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
+const absolute = (area: Area): string => bothCorners(area).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
 
 /** The workbook part's text with the name that Excel keeps for a sheet's sift. */
 function withSiftName(text: string, place: number, value: string): string {
@@ -217,7 +201,7 @@ function writeNames(rail: RailState, replay: Replay): void {
 }
 
 function writeDxfs(rail: RailState, replay: Replay): void {
-  const { dxfs } = tidyPlan(rail);
+  const { dxfs } = siftPlan(rail);
   if (dxfs.length === 0) return;
   if (rail.stylesPart === null) throw new Error('rail: a colour sift in a workbook without a stylesheet');
   const text = textNow(rail, replay, rail.stylesPart);
@@ -254,15 +238,15 @@ function siftBack(rail: RailState, { part, sheet, target, under }: SiftEntry): s
   return lost ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }
 
-export const tidyFeature: RailFeature = {
+export const siftsFeature: RailFeature = {
   undoProblem: { sift: siftBack },
   steps: {
     touched: (rail, replay) => {
-      for (const part of tidyPlan(rail).sheets) replay.touched.add(part);
+      for (const part of siftPlan(rail).sheets) replay.touched.add(part);
     },
     tables: writeTables,
     'sift-names': writeNames,
     dxfs: writeDxfs,
   },
-  sheetSteps: { tidy: writeSheet },
+  sheetSteps: { sifts: writeSheet },
 };

@@ -6,14 +6,15 @@
  */
 
 import { areaText } from '../read/areas.ts';
-import { colName, parseRange, parseRef } from '../read/sheet.ts';
+import { parseRange, parseRef } from '../read/sheet.ts';
 import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
+import { formulaElements, mayNameSheets } from './formulaelements.ts';
 import { axisEnd, lastLine, moveArea, moveIndex, moveSpan, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { type TopElement, topLevelFrom } from './sheetxml.ts';
-import { formulaElements, mayNameSheets } from './shiftformulas.ts';
 import { anchoredItem, anchoredSplices, areasOf, movedSqref } from './shiftrules.ts';
 import { applySplices, attrValueSpan, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
@@ -80,7 +81,7 @@ export function followed(ref: string, change: LineChange): string | null {
   if (!cell) return null;
   const at = Math.min(change.at, axisEnd(change));
   const { row, col } = cellAfter(change)(cell) ?? (change.axis === 'row' ? { ...cell, row: at } : { ...cell, col: at });
-  return `${colName(col)}${row}`;
+  return cellRef(row, col);
 }
 
 function paneSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {

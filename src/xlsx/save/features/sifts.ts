@@ -1,19 +1,12 @@
-/**
- * Sifts, entry rules and the notes of sorts, read back: on each sheet, in each table, and the name that the workbook keeps
- * for a sheet's sift.
- */
-import { rulesNow } from '../../rail/features/entryrules.ts';
-import { noteInSift, rulesChanged, siftNames, siftOf, sortNoteOf, tidyPlan } from '../../rail/features/tidy.ts';
+import { noteInSift, siftNames, siftOf, siftPlan, sortNoteOf } from '../../rail/features/siftswritten.ts';
 import { stands } from '../../rail/state.ts';
 import type { RailState } from '../../rail/types.ts';
+import { bothCorners } from '../../read/areas.ts';
 import { attr, decodeText, findTag, findTags } from '../../read/tags.ts';
-import { NUMERIC, rulesOf } from '../../tools/entryrules.ts';
-import { colourDxf, keepsBack, readAutoFilter, refOf, sortNoteXml } from '../../tools/sift.ts';
-import type { EntryRule, SiftColumn } from '../../tools/types.ts';
-import type { RenameMap } from '../../write/types.ts';
-import { renamedFormula } from '../cells.ts';
+import { colourDxf, keepsBack, readAutoFilter, sortNoteXml } from '../../tools/sift.ts';
+import type { SiftColumn } from '../../tools/types.ts';
 import { placeOn } from '../claims.ts';
-import { childrenIn, cutOut, elementsOf, endOf, type Found, innerOf, refOfArea, type Span } from '../text.ts';
+import { childrenIn, cutOut, elementsOf, endOf, type Found, innerOf, type Span } from '../text.ts';
 import type { BookCheck, ReadBack, SheetClaims, Strip } from '../types.ts';
 
 const prefixOf = (text: string, local: string): string => /^(.+):/.exec(findTag(text, local)?.name ?? '')?.[1] ?? '';
@@ -74,39 +67,6 @@ function sameColumns(
 
 // ---- A sheet --------------------------------------------------------------------------------------------------------------------
 
-/** What a rule says of its cells, but for its formulas. */
-const ruleSays = (rule: EntryRule): string =>
-  JSON.stringify([
-    rule.type,
-    NUMERIC.has(rule.type) && rule.operator,
-    rule.errorStyle,
-    [rule.allowBlank, rule.showDropDown, rule.showInput, rule.showError],
-    [rule.errorTitle, rule.error, rule.promptTitle, rule.prompt].map(words => words || null),
-    rule.areas.map(refOfArea),
-  ]);
-
-/** A second bound counts only where a rule has two. */
-const boundsOf = ({ type, operator, formula1, formula2 }: EntryRule): readonly string[] => [
-  formula1 ?? '',
-  (NUMERIC.has(type) && /between/i.test(operator) && formula2) || '',
-];
-
-function* ruleProblems(rail: RailState, part: string, now: string, map: RenameMap): Generator<string> {
-  const wanted = rulesNow(rail, part).filter(rule => !rule.ext && (rule.areas.length > 0 || rule.unchanged));
-  const got = rulesOf(now).filter(rule => !rule.ext);
-  if (got.length !== wanted.length) {
-    yield `it has ${got.length} entry rules, and should have ${wanted.length}`;
-    return;
-  }
-  for (const [at, rule] of got.entries()) {
-    const meant = wanted[at]!;
-    const formulas = boundsOf(rule);
-    const same =
-      ruleSays(rule) === ruleSays(meant) && boundsOf(meant).every((one, i) => renamedFormula(one, formulas[i]!, map));
-    if (!same) yield `its entry rule on ${rule.areas.map(refOfArea).join(' ')} is not the one made`;
-  }
-}
-
 const childOf = (text: string, local: string): Found | null => {
   const table = findTag(text, 'sheetData');
   const from = table === null ? text.length : endOf(text, table);
@@ -127,7 +87,8 @@ function* siftProblems(
   } else if (element === null) yield 'it has no sift buttons, and should';
   else {
     const got = readAutoFilter(element.text)!;
-    if (got.ref !== refOf(wanted.area)) yield `its sift is on ${got.ref}, and should be on ${refOf(wanted.area)}`;
+    if (got.ref !== bothCorners(wanted.area))
+      yield `its sift is on ${got.ref}, and should be on ${bothCorners(wanted.area)}`;
     if (!sameColumns(got.columns, wanted.columns, colours)) yield 'its sift is not the one made';
   }
   const head = findTag(now, 'sheetPr', 0, findTag(now, 'sheetData')?.start);
@@ -162,26 +123,23 @@ function* sortProblems(rail: RailState, part: string, was: string, now: string):
   }
 }
 
-export const tidyReadBack: ReadBack = {
-  kinds: ['rules', 'sift'],
+export const siftsReadBack: ReadBack = {
+  kinds: ['sift'],
   formats: ({ rail, after }) => {
     const prefix = prefixOf(after.text(rail.stylesPart ?? ''), 'styleSheet');
-    return tidyPlan(rail).dxfs.map(rgb => colourDxf(rgb, prefix && `${prefix}:`));
+    return siftPlan(rail).dxfs.map(rgb => colourDxf(rgb, prefix && `${prefix}:`));
   },
-  sheet: ({ rail, after, map }, { name }, part): SheetClaims | null => {
-    if (!tidyPlan(rail).sheets.has(part)) return null;
-    const rules = rulesChanged(rail, part);
+  sheet: ({ rail, after }, { name }, part): SheetClaims | null => {
+    if (!siftPlan(rail).sheets.has(part)) return null;
     const sift = siftOf(rail, part) !== null;
     const problems = (was: string, now: string): readonly string[] =>
       [
-        ...(rules ? ruleProblems(rail, part, now, map) : []),
         ...siftProblems(rail, part, now, coloursIn(after.text(rail.stylesPart ?? ''))),
         ...sortProblems(rail, part, was, now),
       ].map(phrase => `${name}: ${phrase}`);
     return {
       cuts: {
-        tidy: {
-          rules,
+        sifted: {
           sift: sift || noteInSift(rail, part) !== null,
           sort: sortNoteOf(rail, part, 'sheet') !== null,
           filterMode: sift,
@@ -201,7 +159,7 @@ function childOfTable(text: string, local: string): Found | null {
 }
 
 /** A table's text without what a sift or a sort wrote there. */
-const lessTidied =
+const lessSifted =
   (rail: RailState, part: string, sheet: string) =>
   (text: string): string => {
     const own = [
@@ -216,7 +174,7 @@ const lessTidied =
 
 /** The tables that a sift or a sort writes, with their sheets that still stand. */
 const tablesWritten = ({ rail, gone }: BookCheck): readonly (readonly [part: string, sheet: string])[] =>
-  [...tidyPlan(rail).tables].filter(([part]) => !gone.has(part));
+  [...siftPlan(rail).tables].filter(([part]) => !gone.has(part));
 
 function* tableProblems(check: BookCheck, part: string, sheet: string): Generator<string> {
   const { rail, after } = check;
@@ -233,7 +191,7 @@ function* tableProblems(check: BookCheck, part: string, sheet: string): Generato
     if (!got) yield 'it has no sift buttons, and should';
     else {
       const colours = coloursIn(after.text(rail.stylesPart ?? ''));
-      const same = got.ref === refOf(wanted.area) && sameColumns(got.columns, wanted.columns, colours);
+      const same = got.ref === bothCorners(wanted.area) && sameColumns(got.columns, wanted.columns, colours);
       if (!same) yield 'its sift is not the one made';
     }
   }
@@ -243,11 +201,11 @@ function* tableProblems(check: BookCheck, part: string, sheet: string): Generato
   }
 }
 
-export const tidiedTablesReadBack: ReadBack = {
+export const siftedTablesReadBack: ReadBack = {
   kinds: [],
   claims: check => {
     const strips = new Map(
-      tablesWritten(check).map(([part, sheet]) => [part, lessTidied(check.rail, part, sheet)] as const),
+      tablesWritten(check).map(([part, sheet]) => [part, lessSifted(check.rail, part, sheet)] as const),
     );
     return strips.size === 0 ? null : { words: 'its sift and its sort', strips };
   },

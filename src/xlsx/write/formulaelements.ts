@@ -8,9 +8,10 @@
 import type { PartFormulas } from '../formula/reads.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 import { firstNot } from '../read/ordered.ts';
-import { cellsOf, colName, parseRange, parseRef } from '../read/sheet.ts';
+import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
 import { decodeText, eachTagAmong, findTags, isTrue, localName, readTag } from '../read/tags.ts';
 import type { CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
+import { cellRef } from '../read/view.ts';
 import { closeOf } from './elements.ts';
 import {
   isFigure,
@@ -120,7 +121,7 @@ export function placedFormulas({
     return {
       row,
       col,
-      ref: `${colName(col)}${row}`,
+      ref: cellRef(row, col),
       t: tag.attrs.get('t') ?? 'normal',
       text: element.text,
       area: parseRange(tag.attrs.get('ref') ?? ''),

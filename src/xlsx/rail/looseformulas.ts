@@ -7,10 +7,10 @@ import { attr, decodeText, findTags, findTagsAmong } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { innerOf } from '../write/elements.ts';
+import { formulaElements } from '../write/formulaelements.ts';
 import { writtenName } from '../write/sheetnames.ts';
-import { formulaElements } from '../write/shiftformulas.ts';
+import { afterCells } from '../write/shiftaround.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
-import { afterCells } from '../write/shiftsheet.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
 import { AFTER_CELLS, CHART_FORMULAS, TABLE_FORMULAS } from './sheetsindex.ts';
@@ -25,7 +25,7 @@ export const HOLDERS = {
   control: 'a control or a shape',
 } as const;
 
-export type HeldFormula = {
+export type LooseFormula = {
   readonly where: 'name' | keyof typeof HOLDERS;
   /** Of a name's: the name. */
   readonly name?: string;
@@ -36,9 +36,9 @@ const CONTROLS = /^xl\/(?:ctrlProps\/|drawings\/)/;
 const CONTROL_LINKS = ['fmlaLink', 'fmlaRange', 'fmlaGroup', 'fmlaTxbx', 'textlink'];
 const OLDER_LINKS: ReadonlySet<string> = new Set(['FmlaLink', 'FmlaRange', 'FmlaGroup', 'FmlaTxbx', 'FmlaPict']);
 
-export function heldFormulas(rail: RailState): readonly HeldFormula[] {
+export function looseFormulas(rail: RailState): readonly LooseFormula[] {
   const { pkg } = frame(rail).view;
-  const held: HeldFormula[] = rail.ask.namesNow(rail).map(({ name, text }) => ({
+  const held: LooseFormula[] = rail.ask.namesNow(rail).map(({ name, text }) => ({
     where: 'name',
     name: name.replace(/^_xlnm\./, ''),
     text,
@@ -60,16 +60,16 @@ export function heldFormulas(rail: RailState): readonly HeldFormula[] {
   return held;
 }
 
-function pivotSource(pkg: PackageView, part: string): HeldFormula[] {
+function pivotSource(pkg: PackageView, part: string): LooseFormula[] {
   return findTags(partText(pkg, part), 'worksheetSource').flatMap(tag => {
     const [ref, sheet] = [attr(tag, 'ref'), attr(tag, 'sheet')];
     return ref && sheet && !tag.attrs.has('r:id') ? [{ where: 'pivot', text: `${writtenName(sheet)}!${ref}` }] : [];
   });
 }
 
-function controlLinks(pkg: PackageView, part: string): HeldFormula[] {
+function controlLinks(pkg: PackageView, part: string): LooseFormula[] {
   const text = partText(pkg, part);
-  const linked = (value: string | null): HeldFormula[] => (value ? [{ where: 'control', text: value }] : []);
+  const linked = (value: string | null): LooseFormula[] => (value ? [{ where: 'control', text: value }] : []);
   if (part.endsWith('.vml')) {
     return findTagsAmong(text, OLDER_LINKS).flatMap(tag => linked(tag.empty ? null : decodeText(innerOf(text, tag))));
   }

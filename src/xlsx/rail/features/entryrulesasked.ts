@@ -1,0 +1,255 @@
+/**
+ * What a cell's entry rule says to what is typed into it: it goes in, it is refused, or the person is asked first, as
+ * Excel's alert does. Only typing is held to the rules.
+ */
+import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
+import { numberText } from '../../formula/coerce.ts';
+import type { PlainValue } from '../../formula/types.ts';
+import { isBlank, isError } from '../../formula/values.ts';
+import { EN_US } from '../../numbers/numfmt.ts';
+import {
+  acceptRule,
+  type Bounds,
+  inList,
+  meetsRule,
+  NUMERIC,
+  offeredItems,
+  plainNumber,
+  type RulePlaces,
+  ruleAmong,
+  rulePlaces,
+} from '../../tools/entryrules.ts';
+import type { CellRule, ListItems, RuleOperator, RuleType } from '../../tools/types.ts';
+import { cellRef } from '../areas.ts';
+import { base, calcNow, scanOf } from '../frame.ts';
+import { cellKey } from '../kinds.ts';
+import { overStanding } from '../recalc.ts';
+import { entryAt, inOrder, keptFor } from '../state.ts';
+import type { CellValue, EntryValue, FormulaText, RailState, RuleAnswer, SheetKey } from '../types.ts';
+import { fromCalc, toCalc } from '../words.ts';
+
+// ---- The rules now ----------------------------------------------------------------------------------------------------------
+
+const filePlaces: (rail: RailState, part: string) => RulePlaces = keptFor(['frame', 'sheets'], (rail, part) =>
+  rulePlaces(base(rail, part), scanOf(rail, part).data.end),
+);
+
+/** The rule on what a cell takes. The file may have tens of thousands, of which only that one is read. */
+export function ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null {
+  const made = entryAt(rail, 'rules', `ru:${part}`);
+  return made ? acceptRule(made.rules, row, col) : ruleAmong(base(rail, part), filePlaces(rail, part), row, col);
+}
+
+// ---- Working a rule out -------------------------------------------------------------------------------------------------------
+
+/** Why a rule cannot be worked out, as a phrase. It never leaves this file. */
+class Cannot extends Error {}
+
+type Typed = ValueInput | FormulaInput;
+
+/** Everything typed and emptied, with one cell held at something else. */
+function standingTyped(rail: RailState, extra: Typed): readonly Typed[] {
+  const held = cellKey(extra.sheet, extra.row, extra.col);
+  const typed: Typed[] = [];
+  for (const { sheet, row, col, value } of inOrder(rail, 'value')) {
+    if (cellKey(sheet, row, col) === held) continue;
+    typed.push(
+      value.kind === 'f'
+        ? { sheet, row, col, formula: value.text, block: value.block }
+        : { sheet, row, col, value: toCalc(value) },
+    );
+  }
+  const blank = toCalc({ kind: 'blank', v: null });
+  for (const { sheet, row, col } of rail.ask.clearedNow(rail).values()) {
+    if (cellKey(sheet, row, col) !== held) typed.push({ sheet, row, col, value: blank });
+  }
+  return [...typed, extra];
+}
+
+/** What a rule's formula comes to at the cell with the entry in it. */
+function ruleValue(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  text: string,
+  rule: CellRule,
+  value: CellValue,
+): PlainValue {
+  const typed = standingTyped(rail, { sheet, row, col, value: toCalc(value) });
+  const anchor = rule.anchor ?? { row, col };
+  const { calc } = calcNow(rail);
+  const answer = calc.evaluateRuleWith(typed, sheet, row, col, text.replace(/^=/, ''), anchor);
+  if (!answer.ok) throw new Cannot(answer.why);
+  return answer.value;
+}
+
+/** What a typed formula comes to in its cell; null where it does not work out, which typing itself refuses. */
+function answerOf(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  { text, block }: FormulaText,
+): CellValue | null {
+  const typed = standingTyped(rail, { sheet, row, col, formula: text, block });
+  const answer = calcNow(rail).calc.evaluateRuleWith(typed, sheet, row, col, cellRef(row, col), { row, col });
+  return answer.ok ? fromCalc(answer.value) : null;
+}
+
+function ruleBounds(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  rule: CellRule,
+  value: CellValue,
+): Bounds {
+  const bound = (text: string | null): number | null => {
+    if (!text) return null;
+    const plain = plainNumber(text);
+    if (plain !== null) return plain;
+    const worked = ruleValue(rail, sheet, row, col, text, rule, value);
+    if (typeof worked === 'number' || typeof worked === 'boolean') return Number(worked);
+    throw new Cannot('one of its bounds does not work out to a number');
+  };
+  const b1 = bound(rule.formula1);
+  if (b1 === null) throw new Cannot('it has no bound');
+  if (rule.operator !== 'between' && rule.operator !== 'notBetween') return { b1, b2: b1 };
+  const b2 = bound(rule.formula2);
+  if (b2 === null) throw new Cannot('it has only one of its two bounds');
+  return { b1, b2 };
+}
+
+// ---- A rule in words ------------------------------------------------------------------------------------------------------------
+
+const TAKEN: { readonly [T in RuleType]?: string } = {
+  whole: 'whole numbers',
+  decimal: 'numbers',
+  date: 'dates',
+  time: 'times',
+  textLength: 'text',
+};
+
+const COMPARED: { readonly [O in RuleOperator]: (bounds: Bounds) => string } = {
+  between: ({ b1, b2 }) => `between ${b1} and ${b2}`,
+  notBetween: ({ b1, b2 }) => `not between ${b1} and ${b2}`,
+  equal: ({ b1 }) => `equal to ${b1}`,
+  notEqual: ({ b1 }) => `other than ${b1}`,
+  greaterThan: ({ b1 }) => `more than ${b1}`,
+  lessThan: ({ b1 }) => `less than ${b1}`,
+  greaterThanOrEqual: ({ b1 }) => `${b1} or more`,
+  lessThanOrEqual: ({ b1 }) => `at most ${b1}`,
+};
+
+/** "whole numbers between 1 and 10", "text whose length is at most 5". */
+function ruleWords({ type, operator }: Pick<CellRule, 'type' | 'operator'>, bounds: Bounds | null): string {
+  const taken = TAKEN[type];
+  if (!taken || !bounds) return 'entries that meet its rule';
+  return `${taken}${type === 'textLength' ? ' whose length is ' : ' '}${COMPARED[operator](bounds)}`;
+}
+
+// ---- What a rule says to an entry ---------------------------------------------------------------------------------------------------
+
+/** The rule's own message in place of the sentence; a refusal, a question, or nothing for an entry that is kept. */
+function alerted(ref: string, rule: CellRule, sentence: string, keep: boolean): RuleAnswer {
+  const why = rule.error ? `${ref}: ${rule.error}` : sentence;
+  if (rule.errorStyle === 'stop') return why;
+  return keep ? null : { ask: rule.errorStyle, why, title: rule.errorTitle };
+}
+
+export function ruleProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  rule: CellRule,
+  entry: EntryValue,
+  keep: boolean,
+): RuleAnswer {
+  if (!rule.showError || rule.type === 'none') return null;
+  const ref = cellRef(row, col);
+  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
+  if (value === null) return null;
+  let bounds: Bounds | null = null;
+  let custom: number | boolean | string | null = null;
+  try {
+    if (NUMERIC.has(rule.type) && value.kind !== 'blank') bounds = ruleBounds(rail, sheet, row, col, rule, value);
+    if (rule.type === 'custom' && value.kind !== 'blank' && value.kind !== 'e') {
+      const worked = ruleValue(rail, sheet, row, col, rule.formula1 ?? '', rule, value);
+      custom = isError(worked) ? null : isBlank(worked) ? false : worked;
+    }
+  } catch (fault) {
+    if (!(fault instanceof Cannot)) throw fault;
+    return `${ref} has an entry rule this app could not work out (${fault.message}), so the cell is left as it is.`;
+  }
+  if (meetsRule(rule, value, { bounds, custom, lengthOf: one => lengthOf(rail, one) })) return null;
+  const sentence =
+    value.kind === 'blank'
+      ? `${ref} may not be left empty.`
+      : rule.type === 'custom'
+        ? `${ref} does not take that: it does not meet the cell's rule.`
+        : `${ref} only takes ${ruleWords(rule, bounds)}.`;
+  return alerted(ref, rule, sentence, keep);
+}
+
+/** How long an entry is as "&" writes it. */
+function lengthOf(rail: RailState, value: CellValue): number {
+  if (value.kind === 'n') return numberText(value.v, rail.reader.locale ?? EN_US).length;
+  if (value.kind === 'b') return value.v ? 4 : 5;
+  return value.kind === 'blank' ? 0 : value.v.length;
+}
+
+// ---- Lists ----------------------------------------------------------------------------------------------------------------------------
+
+/** What a list rule takes at a cell, as everything stands; null for a list that cannot be read. */
+function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ListItems | null {
+  const literal = offeredItems(rule.formula1);
+  if (literal) return { literal };
+  const { formula1, anchor } = rule;
+  return formula1 ? overStanding(rail, calc => itemsNamed(calc, sheet, formula1, { row, col, anchor })) : null;
+}
+
+function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePlace): ListItems | null {
+  const areas = calc.cellsNamed(sheet, text, at);
+  if (!areas) return null;
+  const cells: Extract<ListItems, { readonly cells: unknown }>['cells'][number][] = [];
+  for (const area of areas) {
+    calc.model.each(area.sheet, area, (_row, _col, value) => {
+      const held = fromCalc(value);
+      if (held.kind !== 'blank') cells.push(held as (typeof cells)[number]);
+    });
+  }
+  return { cells };
+}
+
+const SHOWN_ITEMS = 6;
+
+export function listProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  rule: CellRule,
+  entry: EntryValue,
+  input: string,
+  keep: boolean,
+): RuleAnswer {
+  if (!rule.showError) return null;
+  const ref = cellRef(row, col);
+  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
+  if (value === null) return null;
+  if (value.kind === 'blank') {
+    const sentence = `${ref} takes an entry from its list, and may not be left empty.`;
+    return rule.allowBlank ? null : alerted(ref, rule, sentence, keep);
+  }
+  const list = listItems(rail, sheet, row, col, rule);
+  if (!list) return `${ref} takes an entry from its list, and this app could not read the list.`;
+  const said = entry.kind === 'f' ? String(value.v) : input;
+  if (inList(value, said, list)) return null;
+  // A column of a table may say the same many times over.
+  const items = [...new Set('literal' in list ? list.literal : list.cells.map(cell => String(cell.v)))].filter(Boolean);
+  const shown = items.slice(0, SHOWN_ITEMS).join(', ') + (items.length > SHOWN_ITEMS ? ', …' : '');
+  const only = rule.errorStyle === 'stop' ? 'takes only an entry' : 'takes an entry';
+  return alerted(ref, rule, `${ref} ${only} from its list: ${shown}.`, keep);
+}
