@@ -25,17 +25,19 @@ export type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;
 
 export type CallName = ChangeName | Stepping | 'workOutNow' | 'copy' | 'endCopy' | 'viewPlace';
 
-type ChangeFacts = {
+/** What a change's arguments name that may stand elsewhere, or be called otherwise, when it is made again. */
+type Named = {
+  /** Where among them a sheet is named by its tab. */
+  readonly tabs: readonly Path[];
+  /** Whether the second names a thing of that sheet. */
+  readonly thing: boolean;
+};
+
+type ChangeFacts<Name extends ChangeName> = {
   readonly makes: 'change';
-  /** What its arguments name that may stand elsewhere, or be called otherwise, when it is made again. */
-  readonly names: {
-    /** Where among them a sheet is named by its tab. */
-    readonly tabs: readonly Path[];
-    /** Whether the second names a thing of that sheet. */
-    readonly thing: boolean;
-  };
+  readonly names: Named;
   /** Whether its arguments name cells, rows or columns: it is not made again where these may have moved. */
-  readonly cells: boolean;
+  readonly cells: boolean | ((...given: Parameters<Session[Name]>) => boolean);
   /** For one that moves cells about in ways that answers held by hand cannot follow, how its refusal begins. */
   readonly scatters: string | null;
   /** Whether a line of a macro can do the same, so that it is recorded. */
@@ -50,11 +52,18 @@ type OtherFacts = {
   readonly makes: 'undo' | 'redo' | 'screen' | 'nothing';
 };
 
-const SHEET: ChangeFacts['names'] = { tabs: [[0]], thing: false };
-const THING: ChangeFacts['names'] = { tabs: [[0]], thing: true };
-const BOOK: ChangeFacts['names'] = { tabs: [], thing: false };
+const SHEET: Named = { tabs: [[0]], thing: false };
+const THING: Named = { tabs: [[0]], thing: true };
+const BOOK: Named = { tabs: [], thing: false };
 
-export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? ChangeFacts : OtherFacts } = {
+/** Whether one of some members says anything: an area taken away names no cells. */
+const says = (given: unknown, ...members: readonly string[]): boolean =>
+  isRecord(given) && members.some(name => isSaid(given[name]));
+
+const isSaid = (value: unknown): boolean =>
+  isRecord(value) ? Object.values(value).some(isSaid) : value !== undefined && value !== null && value !== '';
+
+export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? ChangeFacts<Name> : OtherFacts } = {
   type: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
   format: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
   clear: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: true },
@@ -79,7 +88,13 @@ export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? Cha
   rows: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   cols: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   shiftLines: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
-  outline: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  outline: {
+    makes: 'change',
+    names: SHEET,
+    cells: (_, range, { how }) => range !== null || how === 'open' || how === 'close',
+    scatters: null,
+    macro: false,
+  },
 
   sort: { makes: 'change', names: SHEET, cells: true, scatters: 'A sort', macro: false },
   quickSort: { makes: 'change', names: SHEET, cells: true, scatters: 'A sort', macro: false },
@@ -93,8 +108,8 @@ export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? Cha
   makeSummary: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   whatIfTable: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   keepCase: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
-  removeCase: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
-  showCase: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  removeCase: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
+  showCase: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
 
   note: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   unnote: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
@@ -107,9 +122,9 @@ export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? Cha
   wordBox: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   makeChart: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   thingPlace: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
-  thingWords: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
-  thingFill: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
-  thingRemove: { makes: 'change', names: THING, cells: true, scatters: null, macro: false },
+  thingWords: { makes: 'change', names: THING, cells: false, scatters: null, macro: false },
+  thingFill: { makes: 'change', names: THING, cells: false, scatters: null, macro: false },
+  thingRemove: { makes: 'change', names: THING, cells: false, scatters: null, macro: false },
 
   addSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
   copySheet: {
@@ -125,13 +140,25 @@ export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? Cha
   sheetState: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
   lockSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
   unlockSheet: { makes: 'change', names: SHEET, cells: false, scatters: null, macro: false },
-  view: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
-  setPaper: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
-  pageBreak: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
+  view: {
+    makes: 'change',
+    names: SHEET,
+    cells: (_, change) => says(change, 'pin', 'unpin', 'split', 'unsplit'),
+    scatters: null,
+    macro: false,
+  },
+  setPaper: {
+    makes: 'change',
+    names: SHEET,
+    cells: (_, changes) => says(changes, 'area', 'titles'),
+    scatters: null,
+    macro: false,
+  },
+  pageBreak: { makes: 'change', names: SHEET, cells: (_, _ref, how) => how !== 'clear', scatters: null, macro: false },
 
   setDetails: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   setName: { makes: 'change', names: BOOK, cells: true, scatters: null, macro: false },
-  removeName: { makes: 'change', names: BOOK, cells: true, scatters: null, macro: false },
+  removeName: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   setCalcMode: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   lockBook: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   unlockBook: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
@@ -157,7 +184,13 @@ export const CALL_NAMES = Object.keys(CALLS) as readonly CallName[];
 
 export const isChange = (name: CallName): name is ChangeName => CALLS[name].makes === 'change';
 
-type Makes = (ChangeFacts | OtherFacts)['makes'];
+/** Whether a change as it was asked for names cells, rows or columns. */
+export function namesCells<Name extends ChangeName>(name: Name, given: readonly unknown[]): boolean {
+  const { cells } = CALLS[name] as ChangeFacts<Name>;
+  return typeof cells === 'boolean' ? cells : cells(...(given as Parameters<Session[Name]>));
+}
+
+type Makes = (ChangeFacts<ChangeName> | OtherFacts)['makes'];
 
 const MAKES: ReadonlyMap<unknown, Makes> = new Map(CALL_NAMES.map(name => [name, CALLS[name].makes]));
 

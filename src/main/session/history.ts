@@ -12,7 +12,7 @@ import { listed, listedWith } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { handShows, shownOn, withHand } from './byhand.ts';
-import { CALLS, type ChangeName, supplied } from './calls.ts';
+import { CALLS, type ChangeName, namesCells, supplied } from './calls.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
 import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState, TakenSheet } from './types.ts';
@@ -135,8 +135,7 @@ const thingKey = (key: SheetKey, thing: unknown): string => `${key}:${thing}`;
 /** The call's arguments as they are to be given now, or why it cannot be made again. */
 function translated(session: SessionState, { name, given, tabs, ground }: RememberedCall): readonly unknown[] | string {
   const { again, rail } = session;
-  const { names, cells } = CALLS[name];
-  if (cells && JSON.stringify(ground) !== JSON.stringify(shiftsOf(rail))) {
+  if (namesCells(name, given) && JSON.stringify(ground) !== JSON.stringify(shiftsOf(rail))) {
     return 'Rows or columns were put in or taken out since, so its cells may stand elsewhere now.';
   }
   // A name made here is known by the change that made it.
@@ -148,7 +147,7 @@ function translated(session: SessionState, { name, given, tabs, ground }: Rememb
     const position = positionOf(session, key);
     if (position < 0) return 'The sheet it was made on is not in this workbook now.';
     args = put(args, path, position);
-    const thing = names.thing ? again.things.get(thingKey(key, given[1])) : undefined;
+    const thing = CALLS[name].names.thing ? again.things.get(thingKey(key, given[1])) : undefined;
     if (thing !== undefined) args = put(args, [1], thing);
   }
   return args as readonly unknown[];
