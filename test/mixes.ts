@@ -19,7 +19,7 @@ import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 import { codePut, macroRun } from './macrosteps.ts';
 import { paperStep } from './paper.ts';
-import { thingStep } from './things.ts';
+import { heldAcross, thingStep, underPicture } from './things.ts';
 
 export type Random = {
   /** A whole number from 0 to less than `below`. */
@@ -186,7 +186,7 @@ function copiedRows(
 const wholeLines = (block: Area, random: Random): Area =>
   random.below(2) === 0 ? { ...block, top: 1, bottom: 1_048_576 } : { ...block, left: 1, right: 16_384 };
 
-/** Rows or columns, as often as not where something was changed before. */
+/** Rows or columns, as often as not where something was changed before, or under a picture. */
 const LINES: MixStep = {
   name: 'rows and columns',
   weight: 6,
@@ -196,12 +196,15 @@ const LINES: MixStep = {
     const sheet = worksheets(rail).find(({ key }) => key === entry?.sheet) ?? random.pick(worksheets(rail));
     if (!sheet) return null;
     const { row, col } = (entry && cellOf(entry)) ?? somewhere(rail, sheet, random);
-    const axis = random.pick(['row', 'col']);
-    const at = Math.max(1, (axis === 'row' ? row : col) - random.below(2));
+    const under = random.below(3) === 0 ? underPicture(rail, sheet.key, random) : null;
+    const axis = under?.axis ?? random.pick(['row', 'col'] as const);
+    const at = under?.at ?? Math.max(1, (axis === 'row' ? row : col) - random.below(2));
     const insert = random.below(2) === 0;
     const lines = (from: number) => ({ axis, at: from, count: 1 + random.below(3), insert });
     // Now and then at several places as one change.
-    if (random.below(3) > 0) return rail.shiftLines(sheet.key, lines(at));
+    if (under || random.below(3) > 0) {
+      return rail.shiftLines(sheet.key, lines(at), heldAcross(rail, sheet.key, { axis, at }));
+    }
     return rail.shiftLines(sheet.key, [lines(at), lines(at + 1 + random.below(6)), lines(at + 9)]);
   },
 };

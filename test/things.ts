@@ -1,6 +1,7 @@
 /** Sheets with things on them for tests: pictures, shapes and charts as a file has them, and new ones to put on. */
 import type { NewThing } from '../src/xlsx/rail/features/things.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
+import type { HeldBySize } from '../src/xlsx/rail/lines/lines.ts';
 import type { RailResult, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { KINDS, layoutOf } from '../src/xlsx/things/chartmake.ts';
@@ -158,4 +159,27 @@ export function thingStep(rail: Rail, { key }: SheetInfo, block: Area, random: R
   const untitled = thing.kind === 'chart' ? rail.retitleProblem(key, thing) : null;
   if (thing.kind !== 'chart' || untitled) return untitled === null ? null : { ok: false, why: untitled };
   return rail.setThing(key, thing.id, { ...rail.fileThingNow(key, thing.id), title: 'Given here' });
+}
+
+type Lines = { readonly axis: 'row' | 'col'; readonly at: number };
+
+/** Rows or columns under one of the file's pictures; null where none reaches over a line. */
+export function underPicture(rail: Rail, key: SheetKey, random: Random): Lines | null {
+  const under = rail.thingsNow(key).flatMap(({ made, editAs, anchor }) => {
+    if (made || editAs !== 'oneCell' || !anchor || 'size' in anchor) return [];
+    const { from, to } = anchor;
+    return (['row', 'col'] as const).flatMap(axis => (from[axis] < to[axis] ? { axis, at: to[axis] + 1 } : []));
+  });
+  return under.length === 0 ? null : random.pick(under);
+}
+
+/** The pictures that stay where they begin when lines are put in or taken out there. How large they are matters to nobody. */
+export function heldAcross(rail: Rail, key: SheetKey, { axis, at }: Lines): HeldBySize[] {
+  if (!rail.mayLieAcross(key, axis, at) || rail.thingsProblem(key) !== null) return [];
+  return rail.thingsNow(key).flatMap(thing => {
+    const { id, made, editAs, anchor } = thing;
+    if (made || editAs !== 'oneCell' || !anchor || 'size' in anchor || rail.moveProblem(thing) !== null) return [];
+    const isAcross = anchor.from[axis] + 1 < at && at <= anchor.to[axis] + 1;
+    return isAcross ? { id, anchor: { from: anchor.from, size: { cx: 381_000, cy: 285_750 } } } : [];
+  });
 }

@@ -269,6 +269,7 @@ function takenBack(rail: Rail, random: Random, refused: Map<string, number>): vo
     rail.parts();
     waiting.clear();
   }
+  assert.deepEqual(rail.list(), [], 'with every change taken back nothing stands');
   assert.deepEqual([...rail.parts().keys()], [], 'with everything taken back no part is changed');
 }
 

@@ -115,7 +115,7 @@ test('a row put in or deleted where a picture of the file reaches over its row l
   assert.equal(said(session.shiftLines(0, 'row', 3, 1, true)), 'done');
   assert.deepEqual([corners(), session.changes().length], [was, 1]);
   assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
-  assert.equal(session.rail?.parts().size, 0);
+  assert.deepEqual(session.rail?.list(), []);
   assert.equal(said(session.redo()), 'done');
   assert.equal(said(session.shiftLines(0, 'row', 3, 1, false)), 'done');
   assert.deepEqual(corners(), was);
@@ -125,6 +125,11 @@ test('a row put in or deleted where a picture of the file reaches over its row l
   );
   assert.equal(said(session.shiftLines(0, 'row', 1, 1, true)), 'done');
   assert.equal(corners()[0]![0]!.row, was[0]![0]!.row + 1);
+  for (let left = session.changes().length; left > 0; left--) {
+    assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
+  }
+  assert.deepEqual([session.rail?.list(), corners()], [[], was]);
+  assert.equal(said(session.redo()), 'done');
   assert.equal(session.save().saved, true);
 });
 

@@ -342,8 +342,9 @@ function replaced(rail: RailState, changed: Changed): void {
 
 // ---- Taking it back ---------------------------------------------------------------------------------------------------------------
 
-/** What the change moved goes back to where it was, and what it took away comes back. */
+/** What came with the change goes, what it moved goes back to where it was, and what it took away comes back. */
 function takeBackShift(rail: RailState, entry: ShiftEntry): void {
+  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member);
   const changed: Changed = new Map();
   drop(rail, keyOfEntry(entry));
   for (const [at, was] of rail.entries) {
