@@ -142,14 +142,42 @@ test("a column's answers go in over the column they were worked out from", t => 
   assert.match(why(whole('transposed')) ?? '', /^Whole columns are pasted whole\./);
 });
 
-test('a link does not go along with a part of its cells, and says so', t => {
-  const links = '<hyperlinks><hyperlink ref="A1:B1" location="One!A9"/></hyperlinks>';
-  const sheet = `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${links}</worksheet>`;
-  const session = madeSession(t, { One: sheet });
-  assert.match(
-    why(copied(session, 'A5', 'B1', 'values')) ?? '',
-    /^A1:B1 has a link\. Pasting only the values of cells with links/,
+test('values and text go in under a link, a note and a comment, which stay as they do when one types', t => {
+  const links = '<hyperlinks><hyperlink ref="A1" location="One!A9"/></hyperlinks>';
+  const rels = ' xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+  const cells = ['A1', 'B1', 'C1'].map(ref => `<c r="${ref}"><v>1</v></c>`).join('');
+  const sheet = `<worksheet${rels}><sheetData><row r="1">${cells}</row><row r="5"><c r="A5"><v>5</v></c><c r="B5"><f>A5+1</f><v>6</v></c></row></sheetData>${links}</worksheet>`;
+  const session = madeSession(t, { One: sheet }, { options: { userName: 'Ada' } });
+  assert.equal(why(session.note(0, 'B1', { words: 'Check', shown: false })), null);
+  const beside = () => [
+    session.linkAt(0, 'A1').ok && session.rail?.linksNow(0).map(({ ref }) => ref),
+    session.rail?.notesNow(0).map(({ ref }) => ref),
+  ];
+  for (const [how, wanted] of [
+    ['values', ['5', '6']],
+    ['formulas', ['5', '6']],
+    ['formats', ['5', '6']],
+  ] as const) {
+    assert.equal(why(copied(session, 'A5:B5', 'A1', how)), null, how);
+    assert.deepEqual(texts(session, 'A1 B1'), wanted, how);
+    assert.deepEqual(beside(), [['A1'], ['B1']], how);
+  }
+  session.type(0, 'F9', 'x');
+  assert.equal(why(session.paste(0, 'A1', { text: '7\t\r\n' })), null);
+  assert.deepEqual(
+    [texts(session, 'A1 B1'), beside()],
+    [
+      ['7', ''],
+      [['A1'], ['B1']],
+    ],
   );
+  // Swapped round, cells are copied whole.
+  assert.match(why(copied(session, 'A5:B5', 'A1', 'transposed')) ?? '', /^A1 has a link\. Pasting cells swapped round/);
+
+  const talk = madeSession(t, { One: sheet }, { options: { userName: 'Ada' } });
+  assert.equal(why(talk.comment(0, 'C1', 'Sure?')), null);
+  assert.equal(why(copied(talk, 'A5', 'C1', 'values')), null);
+  assert.deepEqual([shown(talk, 'C1'), talk.rail?.threadsNow(0).length], ['5', 1]);
 });
 
 test('cells copied into another workbook bring their values, not what their formats show of them', t => {

@@ -96,14 +96,6 @@ function joinsProblem({ prep }: SessionState, index: number, area: Area, cut: bo
 
 const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats', 'formulas', 'transposed']);
 
-/** What is done to cells by each way that leaves links, notes and comments behind. */
-const PART_OF_CELLS = {
-  values: 'Pasting only the values of cells',
-  formulas: 'Pasting only the formulas of cells',
-  formats: 'Pasting only the looks of cells',
-  transposed: 'Pasting cells swapped round',
-} as const;
-
 export type PasteAnswer = SessionAnswer<{ readonly pasted: string; readonly recalculated: number }>;
 
 /** Some desktops write line ends their own way. */
@@ -172,10 +164,7 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const carried: { readonly any: boolean; readonly put: (group: number) => void }[] = [];
   for (const area of shown) {
     const target = { key, area };
-    const besides =
-      way === 'all'
-        ? carriedProblem(session, copied, target, 'Copying cells')
-        : besidesInTheWay(session, copied, target, PART_OF_CELLS[way]);
+    const besides = besidesProblem(session, copied, target, way);
     if (besides) return refused(besides);
     if (way !== 'all') continue;
     const links = linksCopied(session, from, target);
@@ -197,6 +186,20 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   for (const { put } of carried) put(answer.entry.id);
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
   return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
+}
+
+/**
+ * What stands on cells and would have to go along with them. Values, formulas and looks go in as typing does: a link, a note
+ * or a comment stays where it is.
+ */
+function besidesProblem(
+  session: SessionState,
+  source: { readonly key: SheetKey; readonly area: Area },
+  target: { readonly key: SheetKey; readonly area: Area },
+  way: PasteWay,
+): string | null {
+  if (way === 'all') return carriedProblem(session, source, target, 'Copying cells');
+  return way === 'transposed' ? besidesInTheWay(session, source, target, 'Pasting cells swapped round') : null;
 }
 
 /** Comments that would have to go along with cells copied whole. */
@@ -236,8 +239,6 @@ function pasteText(
   const early = rail.pasteProblem(key, top, left, height, width);
   if (early) return refused(early);
   const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
-  const besides = besidesInTheWay(session, null, target, "Pasting another program's text over cells");
-  if (besides) return refused(besides);
   const cells = Array.from({ length: height }, (_, down) =>
     Array.from({ length: width }, (__, across): PasteItem => {
       const [row, col] = way === 'transposed' ? [across, down] : [down, across];

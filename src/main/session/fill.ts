@@ -16,7 +16,6 @@ import { shownAnswer } from './byhand.ts';
 import { carriedProblem, moveBlock, type PasteAnswer } from './clipboard.ts';
 import {
   asUsed,
-  besidesInTheWay,
   copiedCells,
   heightOf,
   linesWord,
@@ -304,13 +303,6 @@ function copyLook(
   const used = whole === null ? source : asUsed(session, source, whole, sourceKey);
   const made = copiedCells(session, rail, { key: sourceKey, area: used, whole }, area, 'formats', key);
   if (!made.ok) return refused(made.why);
-  const besides = besidesInTheWay(
-    session,
-    { key: sourceKey, area: used },
-    { key, area: made.area },
-    'Copying the look of cells',
-  );
-  if (besides) return refused(besides);
   const looks = onlyShown(made.cells, made.area, piecesOf(session, key, made.area));
   const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats' });
   return answer.ok ? done(session, { pasted: areaText(answer.area) }) : refused(answer.why);
