@@ -95,9 +95,14 @@ export function readBeside(rail: RailState, names: LowerNames): string | null {
   for (const { where, text } of looseFormulas(rail)) {
     if (where !== 'name' && callsName(text, wide)) return HOLDERS[where];
   }
+  return tiedTo(rail, wide);
+}
+
+/** What is tied to one of some names, or tables, by an attribute. */
+export function tiedTo(rail: RailState, names: LowerNames): string | null {
   const { pkg } = frame(rail).view;
   const tied = (part: string): boolean =>
-    findTagsAmong(partText(pkg, part), BY_NAME).some(tag => wide.has((attr(tag, 'name') ?? '').toLowerCase()));
+    findTagsAmong(partText(pkg, part), BY_NAME).some(tag => names.has((attr(tag, 'name') ?? '').toLowerCase()));
   for (const [parts, what] of TIED) if (pkg.names().some(part => parts.test(part) && tied(part))) return what;
   return null;
 }

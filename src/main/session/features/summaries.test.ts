@@ -169,6 +169,35 @@ test('a layout that is not built is refused in its sentence', t => {
   assert.match(unsigned.ok ? '' : unsigned.why, /^This computer's Office user name could not be read/);
 });
 
+test('a table goes with its sheet and comes back with it, and its list stays', t => {
+  const path = join(folderFor(t), 'Sales.xlsx');
+  const session = typed(sessionOver(path, newWorkbook(), options));
+  assert.partialDeepStrictEqual(session.makeSummary(0, 'B2:D5', SUM), { ok: true });
+  const [made, list] = tabs(session).split(' ');
+  assert.ok(session.addSheet(1).ok);
+  const left = (index: number) => {
+    const answer = session.deleteSheet(index);
+    return answer.ok ? tabs(session) : answer.why;
+  };
+  assert.equal(left(2), `${made} ${list}`, 'a sheet beside it');
+  assert.equal(left(1), `The PivotTable on "${made}" is made of a list on "${list}", so the sheet is left as it is.`);
+  assert.equal(left(0), list);
+  assert.equal(
+    [...(session.rail?.parts().keys() ?? [])].find(part => part.includes('pivot')),
+    undefined,
+  );
+  assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+  assert.equal(tabs(session), `${made} ${list}`);
+  assert.equal(session.save().saved, true);
+  // Opened again, the list is kept as it was, and a sheet beside it goes as it did.
+  const again = sessionOver(path, readFileSync(path), options);
+  const kept = again.deleteSheet(1);
+  assert.equal(kept.ok || kept.why, `A PivotTable may read "${list}", so the sheet is left as it is.`);
+  assert.ok(again.addSheet(1).ok && again.save().saved);
+  const last = sessionOver(path, readFileSync(path), options);
+  assert.ok(last.deleteSheet(2).ok && last.save().saved);
+});
+
 test('rows and totals go into the list of a table, which follows it and is saved with it', t => {
   const session = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
   assert.partialDeepStrictEqual(session.makeSummary(0, 'B2:D5', SUM), { ok: true });

@@ -2,12 +2,15 @@
  * Sheets deleted, and back again. What stands on the sheet alone leaves the list with it and is kept in the entry that
  * deletes: taking that back puts it back. What stands elsewhere and reads the sheet refuses the deletion.
  */
-import { readRels } from '../../read/workbook.ts';
+import { attr, findTag, findTags } from '../../read/tags.ts';
+import { contentTypesOf, partsBehind, readRels } from '../../read/workbook.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { startUpper } from '../../write/shiftgate.ts';
+import { TABLE_TYPE } from '../../write/shiftparts.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
+import { tiedTo } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { notePartsOf } from '../replay/noteparts.ts';
 import {
@@ -19,21 +22,22 @@ import {
   typedAt,
   typedNaming,
 } from '../sheetsindex.ts';
-import { drop, keep, nextId, original, put, putBack, refuse } from '../state.ts';
+import { drop, keep, nextId, original, put, putBack, refuse, standing } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
 import { putBackGone, settleOrder } from '../undo.ts';
-import { accepted, deletingProblem, sheetsProblem } from './sheetgate.ts';
+import { partNaming, refersIn } from './partsnaming.ts';
+import { accepted, sheetsProblem } from './sheetgate.ts';
 
 export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   const info = sheetInfo(rail, key);
   if (!info) return refuse(NO_SUCH_SHEET);
   const { name, part } = info;
-  const early = sheetsProblem(rail) ?? deletingProblem(rail);
+  const early = sheetsProblem(rail);
   if (early) return refuse(early);
   if (!sheetsNow(rail).some(sheet => sheet.key !== key && sheet.state === 'visible')) {
     return refuse('A workbook needs at least one sheet showing, and this is the last one.');
   }
-  const problem = info.added ? addedProblem(rail, info) : openedProblem(rail, info);
+  const problem = summarised(rail, info) ?? (info.added ? addedProblem(rail, info) : openedProblem(rail, info));
   if (problem) return refuse(problem);
 
   const before = keep(rail);
@@ -56,13 +60,21 @@ export function takeBackDeleted(rail: RailState, entry: SheetDeleteEntry): void 
 
 // ---- What keeps a sheet -----------------------------------------------------------------------------------------------------
 
+/** A summary table made here goes with its sheet, and keeps the list that it is made of. */
+function summarised(rail: RailState, { key, name }: SheetInfo): string | null {
+  const made = standing(rail, 'summary').find(({ sheet, list }) => list.sheet === key && sheet !== key);
+  return made
+    ? `The PivotTable on "${sheetInfo(rail, made.sheet)?.name}" is made of a list on "${name}", so the sheet is left as it is.`
+    : null;
+}
+
 function openedProblem(rail: RailState, info: SheetInfo): string | null {
   const { key, name, part } = info;
   const refers = referenceTo(rail, key);
   const problem =
     readerProblem(rail, 'delete') ??
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??
-    (part === null ? null : besideProblem(rail, part, name));
+    (part === null ? null : (besideProblem(rail, part, name) ?? heldProblem(rail, part, name)));
   if (problem) return problem;
   const left = orderNow(rail).filter(other => other !== key);
   const run = runChanged(rail, left, key);
@@ -100,9 +112,39 @@ function besideProblem(rail: RailState, part: string, name: string): string | nu
     const kind = type.split('/').at(-1) ?? '';
     if (!GOES.has(kind) || (external && kind !== 'hyperlink')) return has(STAYS.get(kind) ?? 'something');
   }
+  if ([...partsBehind(rail.book.pkg, [part])].some(one => one.startsWith('xl/queryTables/'))) {
+    return has('data from a connection');
+  }
   const { drawing } = notePartsOf(rail, part);
   const shapes = drawing ? shapesIn(original(rail, drawing.part).text) : [];
   return shapes.some(({ note }) => note === null) ? has('a control') : null;
+}
+
+/** What reads the sheet and is no formula: the list of a PivotTable, the cell of a control, a slicer for a table. */
+function heldProblem(rail: RailState, part: string, name: string): string | null {
+  const { pkg, sheets } = rail.book;
+  const written = sheets.find(sheet => sheet.part === part)?.name ?? name;
+  const beside = partsBehind(pkg, [part]);
+  const holder = partNaming(rail, markup => refersIn(markup, written), beside) ?? tableHolder(rail, beside);
+  return holder && `${holder} may read "${name}", so the sheet is left as it is.`;
+}
+
+/** What is tied to a table that would go with its sheet. */
+function tableHolder(rail: RailState, beside: ReadonlySet<string>): string | null {
+  const { pkg } = rail.book;
+  const typeOf = contentTypesOf(pkg);
+  const tables = [...beside].flatMap(part =>
+    typeOf(part) === TABLE_TYPE ? (findTag(original(rail, part).text, 'table') ?? []) : [],
+  );
+  if (tables.length === 0) return null;
+  const said = (...names: readonly string[]): ReadonlySet<string> =>
+    new Set(tables.flatMap(tag => names.flatMap(name => attr(tag, name)?.toLowerCase() ?? [])));
+  const tied = tiedTo(rail, said('name', 'displayName'));
+  if (tied) return startUpper(tied);
+  const ids = said('id');
+  const slicing = (part: string): boolean =>
+    findTags(original(rail, part).text, 'tableSlicerCache').some(tag => ids.has(attr(tag, 'tableId') ?? ''));
+  return pkg.names().some(part => part.startsWith('xl/slicerCaches/') && slicing(part)) ? 'A slicer' : null;
 }
 
 /** What was made here and reads a sheet that was added here, by the name the sheet was given then. */

@@ -2,16 +2,16 @@
  * Sheets renamed. What the opened parts call a sheet stays in them; the replay writes the new name wherever they do. So a
  * rename is refused where something would go on naming the sheet as it was.
  */
-import { decodeEntities } from '../../read/tags.ts';
 import { contentTypesOf } from '../../read/workbook.ts';
 import { sameName, sheetNameProblem } from '../../write/sheetnames.ts';
 import { mentions, showsCell } from '../../write/shiftgate.ts';
-import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { addedEntry, sheetInfo, sheetsNow } from '../identity.ts';
 import { allFormulas, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
 import { nextId, original, put, refuse } from '../state.ts';
 import type { RailResult, RailState, SheetKey } from '../types.ts';
+import { mentionsIn, partNaming } from './partsnaming.ts';
 import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 
 export function renameSheet(rail: RailState, key: SheetKey, name: string): RailResult {
@@ -77,9 +77,9 @@ function renameProblem(rail: RailState, was: string): string | null {
     return `The formula in ${whereOf(rail, showing)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`;
   }
   const typeOf = contentTypesOf(pkg);
-  const elsewhere = mentionedElsewhere(rail, was, typeOf);
+  const elsewhere = partNaming(rail, markup => mentionsIn(markup, was));
   if (elsewhere !== null) {
-    return `${partWords(elsewhere, typeOf(elsewhere))} may name "${was}", and this app does not change it, so the sheet keeps its name.`;
+    return `${elsewhere} may name "${was}", and this app does not change it, so the sheet keeps its name.`;
   }
   const written = [
     ...sheets.flatMap(({ part, type }) => (type === 'worksheet' && part !== null ? [part] : [])),
@@ -88,45 +88,4 @@ function renameProblem(rail: RailState, was: string): string | null {
   return written.every(part => original(rail, part).roundTrips || !mentionsIn(original(rail, part).text, was))
     ? null
     : `Part of this workbook that names "${was}" is stored in a way this app cannot write back exactly as it was, so the sheet keeps its name.`;
-}
-
-/** Markup spells some letters of a name otherwise. */
-const mentionsIn = (markup: string, name: string): boolean =>
-  mentions(markup, name) || (/[&<>"']/.test(name) && mentions(decodeEntities(markup), name));
-
-/** Parts that cannot hold a sheet's name that a rename would leave stale. */
-const RENAME_SAFE =
-  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/drawings\/drawing\d+\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
-
-/** The first part that may name a sheet and that a rename does not write. */
-function mentionedElsewhere(rail: RailState, name: string, typeOf: (part: string) => string | null): string | null {
-  const { pkg, sheets, workbookPart } = rail.book;
-  const written = new Set([workbookPart, '[Content_Types].xml', ...sheets.flatMap(sheet => sheet.part ?? [])]);
-  const found = pkg.names().find(part => {
-    if (written.has(part) || RENAME_SAFE.test(part) || part.includes('_rels/') || !/\.(?:xml|vml)$/i.test(part)) {
-      return false;
-    }
-    if ([CHART_TYPE, TABLE_TYPE].includes(typeOf(part) ?? '')) return false;
-    const { text } = original(rail, part);
-    if (!/\.vml$/i.test(part)) return mentionsIn(text, name);
-    // Of an old-style drawing only the formulas of its controls count.
-    const formulas = [...text.matchAll(/<x:Fmla\w*[^>]*>([^<]*)</g)].map(([, formula]) => formula);
-    return mentionsIn(formulas.join('\n'), name);
-  });
-  return found ?? null;
-}
-
-const NAMED: readonly (readonly [part: RegExp, words: string])[] = [
-  [/^xl\/pivot(?:Tables|Cache)\//, 'A PivotTable'],
-  [/^xl\/(?:slicer|timeline)/, 'A slicer or a timeline'],
-  [/^xl\/(?:connections\.xml$|queryTables\/)/, 'A connection'],
-  [/^xl\/ctrlProps\//, 'A form control'],
-];
-
-function partWords(part: string, type: string | null): string {
-  const words = NAMED.find(([one]) => one.test(part))?.[1];
-  if (words !== undefined) return words;
-  if (type === CHARTEX_TYPE) return 'A chart of a newer kind (a waterfall, a treemap or the like)';
-  if (/\.vml$/i.test(part)) return 'An old-style control';
-  return /webextension/i.test(part) ? 'An add-in' : `A part of this workbook (${part})`;
 }

@@ -87,8 +87,32 @@ test('what a sheet change would break refuses it, in a sentence', () => {
     [
       { A: sheet(), B: sheet() },
       rail => rail.deleteSheet(1),
-      /^This workbook has a PivotTable/,
-      { 'xl/pivotTables/p.xml': '<a/>' },
+      /^A PivotTable may read "B", so the sheet is left as it is\.$/,
+      { 'xl/pivotCache/pivotCacheDefinition1.xml': '<a><worksheetSource ref="A1:B2" sheet="B"/></a>' },
+    ],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.deleteSheet(0),
+      null,
+      { 'xl/pivotCache/pivotCacheDefinition1.xml': '<a><worksheetSource ref="A1:B2" sheet="B"/></a>' },
+    ],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.deleteSheet(1),
+      /^A PivotTable may read "B"/,
+      { ...TABLED, 'xl/pivotCache/pivotCacheDefinition1.xml': '<a><worksheetSource name="Sales"/></a>' },
+    ],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.deleteSheet(1),
+      /^A slicer may read "B"/,
+      { ...TABLED, 'xl/slicerCaches/slicerCache1.xml': '<a><x15:tableSlicerCache tableId="1" column="1"/></a>' },
+    ],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.deleteSheet(1),
+      /^A form control may read "B"/,
+      { 'xl/ctrlProps/ctrlProp1.xml': '<a fmlaLink="B!$C$1"/>' },
     ],
     [{ A: sheet(), B: sheet() }, rail => rail.moveSheet(1, 0), null, { 'xl/pivotTables/p.xml': '<a/>' }],
     [

@@ -1,0 +1,78 @@
+/** Which parts of the workbook may name a sheet where no formula is looked for: PivotTables, connections, controls, add-ins. */
+import { decodeEntities } from '../../read/tags.ts';
+import { contentTypesOf } from '../../read/workbook.ts';
+import { mentions, showsCell } from '../../write/shiftgate.ts';
+import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { original } from '../state.ts';
+import type { RailState } from '../types.ts';
+
+/** Markup spells some letters of a name otherwise. */
+export const mentionsIn = (markup: string, name: string): boolean =>
+  mentions(markup, name) || (/[&<>"']/.test(name) && mentions(decodeEntities(markup), name));
+
+/** Parts that never name a sheet, or whose text nobody follows to one. */
+const NAMELESS =
+  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
+
+/** Names a sheet only in a shape that shows the text of a cell. */
+const DRAWING = /^xl\/drawings\/drawing\d+\.xml$/;
+
+/** Whether markup refers to cells of a sheet: `'A b'!C1`, or as the source of a PivotTable. */
+export function refersIn(markup: string, name: string): boolean {
+  const text = decodeEntities(markup).toLowerCase();
+  const plain = name.toLowerCase();
+  if (text.includes(`'${plain.replaceAll("'", "''")}'!`) || text.includes(`sheet="${plain}"`)) return true;
+  for (let at = text.indexOf(`${plain}!`); at >= 0; at = text.indexOf(`${plain}!`, at + 1)) {
+    if (at === 0 || !/[\p{L}\p{N}_.']/u.test(text[at - 1]!)) return true;
+  }
+  return false;
+}
+
+/**
+ * What may name a sheet and is no formula of a cell, a name, a chart or a table, in words: `isNamed` tells it of a part's
+ * markup, and `except` are parts not asked.
+ */
+export function partNaming(
+  rail: RailState,
+  isNamed: (markup: string) => boolean,
+  except: ReadonlySet<string> = new Set(),
+): string | null {
+  const { pkg, sheets, workbookPart } = rail.book;
+  const typeOf = contentTypesOf(pkg);
+  const written = new Set([workbookPart, '[Content_Types].xml', ...sheets.flatMap(sheet => sheet.part ?? [])]);
+  const found = pkg.names().find(part => {
+    if (
+      written.has(part) ||
+      except.has(part) ||
+      NAMELESS.test(part) ||
+      part.includes('_rels/') ||
+      !/\.(?:xml|vml)$/i.test(part)
+    ) {
+      return false;
+    }
+    if ([CHART_TYPE, TABLE_TYPE].includes(typeOf(part) ?? '')) return false;
+    const { text } = original(rail, part);
+    if (DRAWING.test(part)) return showsCell(pkg, part) && isNamed(text);
+    if (!/\.vml$/i.test(part)) return isNamed(text);
+    // Of an old-style drawing only the formulas of its controls count.
+    const formulas = [...text.matchAll(/<x:Fmla\w*[^>]*>([^<]*)</g)].map(([, formula]) => formula);
+    return isNamed(formulas.join('\n'));
+  });
+  return found === undefined ? null : partWords(found, typeOf(found));
+}
+
+const NAMED: readonly (readonly [part: RegExp, words: string])[] = [
+  [/^xl\/pivot(?:Tables|Cache)\//, 'A PivotTable'],
+  [/^xl\/(?:slicer|timeline)/, 'A slicer or a timeline'],
+  [/^xl\/(?:connections\.xml$|queryTables\/)/, 'A connection'],
+  [/^xl\/ctrlProps\//, 'A form control'],
+];
+
+function partWords(part: string, type: string | null): string {
+  const words = NAMED.find(([one]) => one.test(part))?.[1];
+  if (words !== undefined) return words;
+  if (type === CHARTEX_TYPE) return 'A chart of a newer kind (a waterfall, a treemap or the like)';
+  if (DRAWING.test(part)) return 'A shape';
+  if (/\.vml$/i.test(part)) return 'An old-style control';
+  return /webextension/i.test(part) ? 'An add-in' : `A part of this workbook (${part})`;
+}
