@@ -24,7 +24,7 @@ function apt(...args: readonly string[]): boolean {
 
 /** What has to be installed, by its Debian names. Elsewhere it is the browser alone. */
 export function lacking(purpose: 'start' | 'test'): readonly string[] {
-  const wanted = purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'libxml2-utils'] : FONTS;
+  const wanted = purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'x11-utils', 'libxml2-utils'] : FONTS;
   const missing = isDebian() ? wanted.filter(name => !isInstalled(name)) : [];
   return findBrowser() === null ? [...missing, 'chromium'] : missing;
 }

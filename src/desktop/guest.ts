@@ -16,6 +16,7 @@ interface GuestOptions
   > {
   /** Puts the page at that address into the program's document; settles when it has loaded. */
   readonly show: (address: string) => Promise<unknown>;
+  readonly onTitle: (title: string) => void;
   /** A menu entry was chosen in it. */
   readonly onMenu: (path: readonly number[]) => void;
   /** Its process has ended. */
@@ -90,6 +91,7 @@ export function makeGuest(connection: Connection, cover: Session, options: Guest
       if (name !== GROUND_BINDING) return;
       const message: GroundMessage = JSON.parse(payload);
       if (message.kind === 'address') options.onAddress(message.address);
+      else if (message.kind === 'title') options.onTitle(message.title);
       else options.onMenu(message.path);
     });
     next.on('Runtime.executionContextCreated', ({ context }) => {

@@ -245,6 +245,7 @@ async function furnish(
   const guest = makeGuest(connection, cover, {
     ...options,
     show: address => above('showPage', address),
+    onTitle: title => void above('setTitle', title).catch(() => {}),
     onMenu: chooseEntry,
     onGone: () => showAnew(true),
   });

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { buildPages } from '../../scripts/build.ts';
 import { createWindow } from './window.ts';
 import { load } from './winstate.ts';
@@ -22,6 +23,20 @@ async function startDisplay(): Promise<{ readonly name: string; readonly end: ()
   return { name: `:${number}`, end: () => display.kill() };
 }
 
+/** The windows that the display itself lists, with their titles. */
+const windowsOn = (display: string): string =>
+  spawnSync('xwininfo', ['-display', display, '-root', '-tree'], {
+    encoding: 'utf8',
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+  }).stdout;
+
+async function until(holds: () => boolean): Promise<void> {
+  for (let tries = 0; !holds(); tries++) {
+    assert.ok(tries < 200, 'it never came');
+    await pause(50);
+  }
+}
+
 const skip = !existsSync(XVFB) && 'no virtual display is installed';
 
 test('the main window opens on a display, and opens again where it was left', { skip }, async () => {
@@ -35,6 +50,8 @@ test('the main window opens on a display, and opens again where it was left', { 
     const first = await createWindow(options);
     await first.load('index.html');
     assert.equal(await first.driver.run('document.title'), 'Quorvel Calvora');
+    await first.driver.run(`document.title = 'Plan.xlsx (not saved) — Quorvel Calvora'; 0`);
+    await until(() => windowsOn(display.name).includes('"Plan.xlsx (not saved) — Quorvel Calvora'));
     await first.restore();
     await first.setSize(900, 300);
     assert.equal(await first.close(), true);

@@ -10,9 +10,10 @@ export function makeCover(
   surface: Surface<CoverMessage>,
   dialogs: Dialogs,
   rules: Rules,
-): Pick<CoverCommands, 'showPage' | 'letGo'> {
+): Pick<CoverCommands, 'showPage' | 'setTitle' | 'letGo'> {
   const { host, root, tell } = surface;
   let frame: HTMLIFrameElement | null = null;
+  const programTitle = document.title;
 
   let mayLeave = false;
   window.addEventListener('beforeunload', event => {
@@ -56,12 +57,15 @@ export function makeCover(
     letGo: () => {
       mayLeave = true;
     },
+    setTitle: title => {
+      document.title = title;
+    },
     showPage: address =>
       new Promise(resolve => {
         frame?.remove();
         frame = document.createElement('iframe');
         // A title would be shown beside the mouse.
-        frame.ariaLabel = document.title;
+        frame.ariaLabel = programTitle;
         // No windows, no dialogs or printing of the browser's, no way out of the frame. Of the computer's devices, the
         // clipboard and the screen a frame of another origin has none without being allowed to.
         frame.sandbox.add('allow-scripts', 'allow-same-origin');

@@ -21,6 +21,8 @@ export type CoverMessage =
 export type GroundMessage =
   /** The page wanted to go there, and the person had just pressed something. */
   | { readonly kind: 'address'; readonly address: string }
+  /** The page calls itself so now. */
+  | { readonly kind: 'title'; readonly title: string }
   /** A menu entry was chosen: its place among the entries of each level. */
   | { readonly kind: 'menu'; readonly path: readonly number[] };
 
@@ -81,6 +83,8 @@ export interface CoverCommands {
   /** A sentence under the picker's name field. */
   showProblem(id: number, problem: string): void;
   closeDialog(id: number): void;
+  /** What the system shows as the window's title. */
+  setTitle(title: string): void;
   /** From now on the window closes without asking. */
   letGo(): void;
   find(words: string): Place | null;
