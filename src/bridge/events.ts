@@ -10,6 +10,9 @@ type BridgeEvent<Payload = never> = {
   readonly hands: (payload: unknown) => Payload;
 };
 
+/** `offerCopy`: a copy of the work can be offered with it. */
+export type Notice = { readonly says?: string; readonly offerCopy?: boolean };
+
 const event = <Payload>(channel: string, hands: (payload: unknown) => unknown): BridgeEvent<Payload> => ({
   channel: `qor:${channel}`,
   hands: hands as (payload: unknown) => Payload,
@@ -24,7 +27,7 @@ export const EVENTS = {
   /** That version is fetched and checked, to be installed on close. */
   onUpdateFetched: event<string>('update-fetched', version),
   /** A sentence the main process wants shown. */
-  onNotice: event<{ readonly says?: string }>('notice', recordOrEmpty),
+  onNotice: event<Notice>('notice', recordOrEmpty),
   /** The main process opened a workbook on its own: a file handed over at a launch. */
   onWorkbookOpened: event<BookView | OpenRefusal | Record<string, never>>('workbook-opened', recordOrEmpty),
   /** An item of the application menu was chosen; the name is one of the page's own actions. */

@@ -363,8 +363,9 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
 /** Undoing what was saved, or a new password, is unsaved work without a row in the list of changes. */
 function unsavedWords(count: number): string {
   if (count === 0) return 'The file does not have the workbook as it stands now. If you do not save, that is gone.';
-  const changes = count === 1 ? '1 change is' : `${count} changes are`;
-  return `${changes} not saved. If you do not save, they are gone.`;
+  return count === 1
+    ? '1 change is not saved. If you do not save, it is gone.'
+    : `${count} changes are not saved. If you do not save, they are gone.`;
 }
 
 const notWritten = (ext: string, formats: readonly SaveFormat[]): RefusedPlace => ({

@@ -11,14 +11,16 @@ import {
   withLanguageDefaults,
 } from './os.ts';
 
-test('a launch asks for the file after --open, else for the last one of a kind opened here', () => {
+test('a launch asks for the file after --open, else for the last one, of a kind opened here if there is one', () => {
   for (const [args, wish] of [
     [['--open', 'a b.xlsx'], 'a b.xlsx'],
     [['--open', 'letter.docx'], 'letter.docx'],
     [['first.xlsx', '--open'], null],
     [['first.xlsx', '--open', '--updated'], null],
     [['first.xlsx', '--flag', 'SECOND.CSV', '-x.csv'], 'SECOND.CSV'],
-    [['letter.docx'], null],
+    [['book.xlsx', 'old.xls'], 'book.xlsx'],
+    [['--flag', 'old.xls'], 'old.xls'],
+    [['folder'], null],
     [[], null],
   ] as const) {
     assert.equal(intentFromArgv(['runtime.xlsx', 'program.xlsx', ...args])?.open ?? null, wish, args.join(' '));

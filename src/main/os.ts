@@ -5,6 +5,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
+import { extname } from 'node:path';
 import { queryRegistry, registryBytes, registryText } from '../desktop/registry.ts';
 import type { PrinterPaper, SystemSettings } from '../desktop/types.ts';
 import { isOpenablePath } from './recents.ts';
@@ -35,7 +36,9 @@ export function intentFromArgv(argv: readonly string[]): LaunchIntent | null {
     const path = given[asked + 1] ?? '';
     return path === '' || path.startsWith('--') ? null : { open: path };
   }
-  const path = given.findLast(argument => !argument.startsWith('-') && isOpenablePath(argument));
+  const files = given.filter(argument => !argument.startsWith('-') && extname(argument) !== '');
+  // One of a kind that is not opened here is asked for all the same: whoever opens it says why not.
+  const path = files.findLast(isOpenablePath) ?? files.at(-1);
   return path === undefined ? null : { open: path };
 }
 

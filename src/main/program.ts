@@ -131,11 +131,11 @@ export function createProgram({ places, version, launch, installation, report }:
         window?.send('qor:notice', { says: kept.why });
         return false;
       }
-      const { saved, saveAs, says } = await dialogs.saveSession(session);
+      const { saved, saveAs, says, offerCopy = false } = await dialogs.saveSession(session);
       // A save with nothing left to write has settled it too.
       if (saved || !session.dirty()) continue;
       const notice = saveAs ? 'Nothing was saved, so nothing was closed. Use Save as to keep it as a workbook.' : says;
-      if (notice) window?.send('qor:notice', { says: notice });
+      if (notice) window?.send('qor:notice', { says: notice, offerCopy });
       return false;
     }
     return true;

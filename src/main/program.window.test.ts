@@ -121,7 +121,7 @@ test('unsaved work is asked about, and each answer is kept to', async () => {
   const canceled = open<OpenAnswer>(other);
   const asked = await program.answer('Cancel');
   assert.equal(asked.message, 'Save your changes to Work.xlsx?');
-  assert.equal(asked.detail, '1 change is not saved. If you do not save, they are gone.');
+  assert.equal(asked.detail, '1 change is not saved. If you do not save, it is gone.');
   assert.deepEqual(await canceled, { opened: false, canceled: true });
   assert.equal(await cell(book), 'kept');
 
@@ -157,11 +157,13 @@ test('a save that does not happen keeps the workbook, and says why', async () =>
   const book = await open(path);
   await type(book, 'mine');
   writeFileSync(path, 'theirs');
-  const notice = await program.told<{ readonly says: string }>('onNotice');
+  const notice = await program.told<{ readonly says: string; readonly offerCopy: boolean }>('onNotice');
   const closing = closeBook(book);
   await program.answer('Save');
   assert.deepEqual(await closing, { closed: false });
-  assert.match((await notice()).says, /has changed on disk since you opened it/);
+  const { says, offerCopy } = await notice();
+  assert.match(says, /has changed on disk since you opened it/);
+  assert.equal(offerCopy, true);
   assert.equal(readFileSync(path, 'utf8'), 'theirs');
   assert.equal(await cell(book), 'mine');
   const dropping = closeBook(book);

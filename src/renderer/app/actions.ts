@@ -3,8 +3,7 @@
  * out in one place, by the module that gives it in its `actions`.
  */
 import { sheetComing } from './current.ts';
-import { say } from './elements.ts';
-import { note } from './note.ts';
+import { note, noteAbove } from './note.ts';
 import { state } from './state.ts';
 import type { ActionData, Carried, Feature } from './types.ts';
 
@@ -41,7 +40,7 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
     await carried.get(action)?.(data);
   } catch (error) {
     // Nobody who pressed Save may take silence for success.
-    if (state.book === null) say('refusal', FAULT);
+    if (state.book === null) noteAbove(FAULT);
     else note(FAULT, { tone: 'refused' });
     throw error;
   } finally {

@@ -15,6 +15,12 @@ function coversCell(line: HTMLElement): boolean {
   );
 }
 
+/** The line above both the start screen and the workbook, until it is dismissed or has nothing more to say. */
+export function noteAbove(text?: string | null): void {
+  $('refusal-text').textContent = text ?? '';
+  $('refusal').hidden = !text;
+}
+
 /** What goes on beside the work, and is said whenever there is nothing else to say. */
 let goingOn: string | null = null;
 

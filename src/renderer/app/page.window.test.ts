@@ -58,15 +58,18 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
 
   await page.press('[data-handle="old"].cv-row-open');
   await page.until(`!document.getElementById('refusal').hidden`);
-  assert.equal(await page.text('#refusal'), 'Old.xlsx: The file is damaged.');
+  assert.equal(await page.text('#refusal-text'), 'Old.xlsx: The file is damaged.');
 
   await page.press('[data-handle="secret"].cv-row-open');
-  await page.until(`document.getElementById('refusal').textContent.startsWith('Secret')`);
-  assert.equal(await page.text('#refusal'), 'Secret.xlsx: This workbook could not be read.');
+  await page.until(`document.getElementById('refusal-text').textContent.startsWith('Secret')`);
+  assert.equal(await page.text('#refusal-text'), 'Secret.xlsx: This workbook could not be read.');
   assert.deepEqual(page.asked.at(-1), ['unlock', 'L']);
 
+  await page.press('#refusal-close');
+  assert.equal(await page.run(`document.getElementById('refusal').hidden`), true);
+
   await page.press('#recent [data-action="forget"]');
-  await page.until(`document.getElementById('refusal').textContent.startsWith('This app went wrong')`);
+  await page.until(`document.getElementById('refusal-text').textContent.startsWith('This app went wrong')`);
 });
 
 test('the tabs are reached by the keyboard, tucked away and kept so', async t => {

@@ -26,7 +26,7 @@ export function startPage(more: readonly Feature[] = []): void {
     if ('opened' in result && result.opened) await readyForCommand();
     await opened(result);
   });
-  qor.onNotice(({ says }) => void noticed(says));
+  qor.onNotice(notice => void noticed(notice));
   publishHook();
   void showStart();
   void askDefault();

@@ -4,7 +4,7 @@ import { qor } from '../bridge.ts';
 import { renderChanges, showCalc, showTitle } from '../changes.ts';
 import { $, say } from '../elements.ts';
 import { tell } from '../followers.ts';
-import { note } from '../note.ts';
+import { note, noteAbove } from '../note.ts';
 import { drawHiddenNote, showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { ShownBook } from '../types.ts';
@@ -12,11 +12,11 @@ import type { ShownBook } from '../types.ts';
 /** What the main process hands over; an empty record is an event without a payload. */
 type Opened = OpenAnswer | Record<string, never> | null | undefined;
 
-/** The box above both the start screen and the workbook: a file refused while another is open is still seen. */
+/** A file refused while another is open is still seen. */
 export function showRefusal(result?: Opened): void {
   const refused = result && result.opened === false && 'reason' in result && result.reason ? result : null;
   const label = refused && 'label' in refused && refused.label ? `${refused.label}: ` : '';
-  say('refusal', refused ? `${label}${refused.reason}` : '');
+  noteAbove(refused && `${label}${refused.reason}`);
 }
 
 export async function opened(result: Opened): Promise<void> {

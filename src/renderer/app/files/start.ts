@@ -1,12 +1,13 @@
 /** The start screen: open a workbook, begin a new one, put back what a stopped run held, open a recent one again. */
+import type { Notice } from '../../../bridge/events.ts';
 import type { OpenAnswer, StartRow, WaitingRow } from '../../../bridge/types.ts';
 import { gallery } from '../../windows/gallery.ts';
 import { qor } from '../bridge.ts';
 import { showTitle } from '../changes.ts';
 import { applied, changeable } from '../command.ts';
-import { $, button, el, icon, say } from '../elements.ts';
+import { $, button, el, icon } from '../elements.ts';
 import { readyForCommand, tell, tellInTurn } from '../followers.ts';
-import { note } from '../note.ts';
+import { note, noteAbove } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
@@ -135,12 +136,12 @@ export async function showStart(): Promise<void> {
  * A sentence of the main process about the open workbook. On the start screen it could not be read, nor acted on: the
  * workbook comes back with it.
  */
-export async function noticed(says: string | undefined): Promise<void> {
+export async function noticed({ says, offerCopy = false }: Notice): Promise<void> {
   if (state.book === null) {
     const left = (await qor.recentWorkbooks())?.find(({ open }) => open);
     if (left) await opened(await qor.openRecent(left.handle));
   }
-  note(says, { tone: 'refused' });
+  note(says, { tone: 'refused', offerCopy });
 }
 
 /** Whether Windows should open spreadsheets with Calvora: shown when the main process says to ask. */
@@ -154,7 +155,7 @@ export async function askDefault(): Promise<{ readonly ask: boolean }> {
 async function answerDefault(how: 'choose' | 'later' | 'never'): Promise<void> {
   $('default-ask').hidden = true;
   const { why } = await qor.defaultAnswer(how);
-  if (why) say('refusal', why);
+  if (why) noteAbove(why);
 }
 
 // --- Opening, closing and going back -------------------------------------------------------------------------------

@@ -6,7 +6,7 @@ import { noter } from '../../windows/notes.ts';
 import { qor } from '../bridge.ts';
 import { showState, toggleChanges } from '../changes.ts';
 import { applied, change, chosenForChange } from '../command.ts';
-import { note } from '../note.ts';
+import { note, noteAbove } from '../note.ts';
 import { remember } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
@@ -159,12 +159,13 @@ export const toolsFeature: Feature = {
     },
     'note-close': ({ which }) => {
       // The Note window's Close carries the same name.
-      if (which !== 'line') {
+      if (which === undefined) {
         noter.close();
         return;
       }
-      note(null);
-      focusGrid();
+      if (which === 'line') note(null);
+      else noteAbove(null);
+      if (state.book !== null) focusGrid();
     },
   },
 };
