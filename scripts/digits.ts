@@ -1,5 +1,5 @@
 /**
- * Makes src/xlsx/display/digits.json: the widest digit of the fonts that workbooks have as their standard font, and the
+ * Makes src/xlsx/read/digits.json: the widest digit of the fonts that workbooks have as their standard font, and the
  * per cent sign where it is known, as shares of the em. Most come from free fonts cut to the same measures, the others from the widths that Excel stored in
  * real workbooks or from the fonts' published measures.
  *
@@ -48,6 +48,6 @@ const lines = fonts.map(([name, digit, source, percent]) => {
   return `    ${JSON.stringify(name)}: { "digit": ${share(digit)},${sign} "source": "${source}" }`;
 });
 writeFileSync(
-  new URL('../src/xlsx/display/digits.json', import.meta.url),
+  new URL('../src/xlsx/read/digits.json', import.meta.url),
   `{\n  "fonts": {\n${lines.join(',\n')}\n  }\n}\n`,
 );

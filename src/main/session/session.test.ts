@@ -104,7 +104,7 @@ test('a date or long number typed into a column that nobody sized has room there
     ['=3000000*70000', 1, ['=3000000*70000']],
     ['1/5/2026', 1, ['1/5/2026']],
     ['3.14159265358979', 1, ['3.141592654']],
-    ['12/25/2026', 1.75, ['12/25/2026']],
+    ['12/25/2026', 1.75, ['12/25/2026', '9 characters wide']],
   ];
   for (const [typed, dpr, listed] of cases) assert.deepEqual(after(typed, dpr).listed, listed, `${typed} at ${dpr}`);
   assert.deepEqual(after('12/25/2026', 1, true).listed, ['12/25/2026', '5 characters wide']);

@@ -2,7 +2,6 @@
 import type { CellDetail, CellFormat } from '../../bridge/types.ts';
 import { inWords } from '../../xlsx/calc/inwords.ts';
 import { shownFormula } from '../../xlsx/calc/typedformula.ts';
-import { digitWidth } from '../../xlsx/display/digits.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
 import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
@@ -16,7 +15,7 @@ import { readRels } from '../../xlsx/read/workbook.ts';
 import { acceptRule, offeredItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../xlsx/tools/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
-import { linksOf, scaleOf } from './layout.ts';
+import { linksOf, scaleOf, standardFontOf } from './layout.ts';
 import { calcOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
@@ -90,7 +89,7 @@ export function watchedCell(
 function charsAt(prep: PreparedView, { sheet }: SheetCells, col: number): number | null {
   const column = sheet.cols.find(({ min, max }) => min <= col && col <= max);
   if (column?.hidden) return null;
-  const screen = [scaleOf(prep, sheet), digitWidth(prep.reader.styles.fonts[0])] as const;
+  const screen = [scaleOf(prep, sheet), standardFontOf(prep)] as const;
   return columnChars(column?.width ?? null, ...screen) ?? defaultChars(sheet.format, ...screen);
 }
 

@@ -6,10 +6,10 @@
  *
  * This is for the screen only, so widths that nobody measured are taken as near as they come. None of it is ever written.
  */
-import { digitWidth } from '../../xlsx/display/digits.ts';
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
+import { digitWidth } from '../../xlsx/read/digits.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
 import { widthOf } from '../../xlsx/things/charts/text.ts';

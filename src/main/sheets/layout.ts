@@ -1,16 +1,16 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
-import { digitWidth } from '../../xlsx/display/digits.ts';
 import { tableFor } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
+import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { notesOf, type ThingsOnSheet, thingsOnSheet, threadsOf } from '../../xlsx/read/drawings.ts';
-import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
+import { sheetLayout } from '../../xlsx/read/geometry.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, LayoutFacts, ReaderSheet, SheetNote } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, LayoutFacts, ReaderSheet, SheetNote, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { type PartSource, readRels } from '../../xlsx/read/workbook.ts';
 import { boxesShown } from '../../xlsx/tools/notes.ts';
@@ -76,9 +76,7 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     threads: threadsOf(book.pkg, part),
     holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
     minorFont: theme.minorFont,
-    fitsColumns:
-      widthProblem(reader.styles.fonts[0] ?? null, dpr) === null &&
-      prep.looks.some(({ font }) => tableFor(font, dpr) !== null),
+    fitsColumns: prep.looks.some(({ font }) => tableFor(font, dpr) !== null),
     chosen: chosenOn(sheet),
   };
 }
@@ -185,21 +183,22 @@ function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: num
   return { ...layout, rows: rows.sort((a, b) => a[0] - b[0]) };
 }
 
-const digitOf = ({ reader }: PreparedView): number => digitWidth(reader.styles.fonts[0]);
+/** In whose digits the widths of columns count. */
+export const standardFontOf = ({ reader }: PreparedView): StandardFont | null => reader.styles.fonts[0] ?? null;
 
 function roomOn(
   prep: PreparedView,
   sheet: ReaderSheet,
   dpr: number,
 ): { readonly layout: LayoutFacts; readonly room: SheetGeometry } {
-  const digit = digitOf(prep);
-  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { parseRange, dpr, digit });
+  const font = standardFontOf(prep);
+  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { parseRange, dpr, font });
   const widths = new Map<number, number>();
   const { cols, merges, views, format } = sheet;
   const room: SheetGeometry = {
     dpr,
     sheet: { cols, merges, views, format },
-    digit,
+    digit: deviceDigit(dpr, font),
     colPx: col => {
       let px = widths.get(col);
       if (px === undefined) {
@@ -224,7 +223,7 @@ export const scaleOf = (prep: PreparedView, sheet: ReaderSheet): number => known
 export function geometryOf(prep: PreparedView, sheet: ReaderSheet): SheetGeometry {
   const known = knownRoom(prep, sheet);
   const stands =
-    known?.digit === digitOf(prep) &&
+    known?.digit === deviceDigit(known?.dpr, standardFontOf(prep)) &&
     known.sheet.cols === sheet.cols &&
     known.sheet.merges === sheet.merges &&
     known.sheet.views === sheet.views &&

@@ -47,7 +47,7 @@ export type LookTexts = { readonly styles: string; readonly theme: string; reado
 /** The room each column has on this screen: a number's text depends on it. */
 export type SheetGeometry = {
   readonly dpr: number;
-  /** What it was worked out from: the same records while only cells change, and the width of a digit. */
+  /** What it was worked out from: the same records while only cells change, and the columns' unit. */
   readonly sheet: Pick<ReaderSheet, 'cols' | 'merges' | 'views' | 'format'>;
   readonly digit: number;
   /** CSS pixels at 100%; 0 for a hidden column. */

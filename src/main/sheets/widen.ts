@@ -7,7 +7,7 @@ import { plainCells } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { cellsAt } from './cells.ts';
-import { geometryOf } from './layout.ts';
+import { standardFontOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
 /** The widest that a number in any format gets. */
@@ -39,7 +39,7 @@ function charsFor(prep: PreparedView, index: number, row: number, col: number, d
   if (cell.f !== null && isGeneral) return null;
   const full = reader.display(sheet, cell);
   if (full === null || full.kind !== 'number' || full.hashes) return null;
-  const { digit } = geometryOf(prep, sheet);
+  const font = standardFontOf(prep);
   const fits = (px: number): boolean => {
     const { size, name } = look.font;
     const shown = reader.display(sheet, cell, cellWidth(px, { dpr, sizePt: size, font: name }));
@@ -48,12 +48,12 @@ function charsFor(prep: PreparedView, index: number, row: number, col: number, d
     return !isGeneral || !Number.isInteger(value) || shown?.text === full.text;
   };
   const { defaultColWidth, baseColWidth } = sheet.format;
-  const usual = colPx(column?.width ?? defaultColWidth, dpr, digit) ?? defaultColPx(baseColWidth, dpr, digit);
+  const usual = colPx(column?.width ?? defaultColWidth, dpr, font) ?? defaultColPx(baseColWidth, dpr, font);
   if (fits(usual)) return null;
   for (let chars = 1; chars <= MOST; chars++) {
-    const stored = storedWidth(chars, reader.styles.fonts[0] ?? null, dpr);
+    const stored = storedWidth(chars, font, dpr);
     if (stored === null) return null;
-    const px = colPx(stored, dpr, digit);
+    const px = colPx(stored, dpr, font);
     if (px > usual && fits(px)) return chars;
   }
   return null;

@@ -6,7 +6,7 @@
  * digits. Digits are about as wide in every font, the per cent sign is not: it is as wide as the cell's own font says.
  */
 import type { CellWidth } from '../numbers/types.ts';
-import digits from './digits.json' with { type: 'json' };
+import digits from '../read/digits.json' with { type: 'json' };
 import table from './glyphs.json' with { type: 'json' };
 import type { GlyphWidths } from './types.ts';
 

@@ -3,6 +3,7 @@
  * below it, and a pixel for each heavy line along the row. The rises and falls come from a table, which also says which
  * fonts and sizes the program offers at all; without it there is no answer, and callers refuse their change.
  */
+import { dpiOf, emOf } from '../read/digits.ts';
 import { type FaceFacts, type Pair, pairAt } from './risefall.ts';
 import type { RowFit, RowMetrics, TextFont } from './types.ts';
 
@@ -59,8 +60,6 @@ export function variantOf({ bold, italic, vertAlign }: Pick<TextFont, 'bold' | '
   return look === 'plain' ? script : `${look}-${script}`;
 }
 
-export const dpiOf = (dpr: number | null | undefined): number => Math.round((dpr || 1) * 96);
-
 /** How far a font's text rises above its line and falls below it, in device pixels; null when nobody measured it. */
 export function riseFall(font: TextFont, { dpr = 1.5 }: { readonly dpr?: number } = {}): Pair | null {
   if (TABLE === null || !font.name || font.size === null) return null;
@@ -71,7 +70,7 @@ export function riseFall(font: TextFont, { dpr = 1.5 }: { readonly dpr?: number 
   if (pair === undefined || dpi === TABLE.dpi) return pair ?? null;
   const face = TABLE.faces.get(font.name)!;
   const higherFrom = face.higherFrom?.[dpi] ?? Number.POSITIVE_INFINITY;
-  return size >= higherFrom ? null : pairAt(face, variant, Math.round((size * dpi) / 72));
+  return size >= higherFrom ? null : pairAt(face, variant, emOf(size, dpr));
 }
 
 /** The fonts and sizes there are answers for. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { digitWidth } from './digits.ts';
+import { deviceDigit, dpiOf } from '../read/digits.ts';
 import { cellWidth, roomFor, widthModel } from './fit.ts';
-import { dpiOf, measured, riseFall, rowHeight, variantOf } from './heights.ts';
+import { measured, riseFall, rowHeight, variantOf } from './heights.ts';
 import { extent, fittedPx, onlyScaleUnmeasured, slantPx, tableFor, wholeWidth, wrapLines } from './textwidth.ts';
 import type { RowMetrics, TextFont } from './types.ts';
 
@@ -57,19 +57,29 @@ test('column widths count in the digits that Excel stored them in', () => {
     ['Calibri', 20, 1.25, 17],
     ['Aptos Narrow', 11, 1, 7],
     ['Aptos Narrow', 11, 1.5, 11],
+    ['Calibri', 11, 2, 15],
+    ['Calibri', 12, 0.75, 6],
+    ['Aptos Narrow', 11, 1.25, 9],
+    ['Arial', 8, 1, 6],
     ['Arial', 10, 0.75, 6],
+    ['Arial', 10, 1, 7],
+    ['Arial', 10, 1.25, 9],
     ['Arial', 10, 1.5, 11],
     ['Courier', 10, 1, 8],
+    ['Arial', 11, 1, 8],
     ['Times New Roman', 10, 0.75, 5],
+    ['Times New Roman', 11, 1.25, 9],
+    ['Times New Roman', 12, 1, 8],
+    ['Times New Roman', 12, 1.5, 12],
     ['Segoe UI', 11, 1.25, 10],
     // Not on the computers that saved them.
     ['Arial Rounded', 16, 1, 12],
     ['Czcionka tekstu podstawowego', 11, 1.25, 10],
   ] as const;
   for (const [name, size, scale, digit] of stored) {
-    assert.equal(Math.round(digitWidth({ name, size }) * scale), digit, `${name} ${size} at ${scale}`);
+    assert.equal(deviceDigit(scale, { name, size }), digit, `${name} ${size} at ${scale}`);
   }
-  assert.equal(Math.round(digitWidth(null)), 7);
+  assert.equal(deviceDigit(), 7);
 });
 
 test('columns are fitted to measured texts and to nothing else', () => {

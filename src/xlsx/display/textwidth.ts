@@ -3,9 +3,9 @@
  * lays them out. Excel counts in whole device pixels, so what holds at one size on one screen holds at no other: there are
  * widths for a few fonts at a few sizes in pixels. Everything else answers null, and the caller does without.
  */
+import { emOf } from '../read/digits.ts';
 import { paddingFor } from '../read/geometry.ts';
 import { GLYPHS, WHOLE_GLYPHS } from './fit.ts';
-import { dpiOf } from './heights.ts';
 import type { GlyphWidths, TextFont, Wrapped } from './types.ts';
 
 export type Screen = {
@@ -31,7 +31,7 @@ const MEASURED_EM = (GLYPHS.size * GLYPHS.dpi) / 72;
 export function tableFor(font: TextFont, dpr: number = MEASURED_DPR): FontTable | null {
   const { name, size, bold, italic, vertAlign } = font;
   if (name === null || size === null || vertAlign) return null;
-  const em = Math.round((Number(size) * dpiOf(dpr)) / 72);
+  const em = emOf(Number(size), dpr);
   if (name === GLYPHS.font && em === MEASURED_EM) {
     const glyphs = bold && italic ? GLYPHS.bolditalic : bold ? GLYPHS.bold : italic ? GLYPHS.italic : GLYPHS.glyphs;
     return { glyphs, digit: wholePixels(GLYPHS.glyphs.get('0')!) };

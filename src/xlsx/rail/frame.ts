@@ -8,17 +8,25 @@
 import { SheetGrids } from '../calc/grid.ts';
 import { buildCalc, type Renamed } from '../calc/index.ts';
 import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
-import { digitWidth } from '../display/digits.ts';
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
+import { deviceDigit } from '../read/digits.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { findTag, prefixFor } from '../read/tags.ts';
-import type { Area, CellRecord, PackageRichState, PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
+import type {
+  Area,
+  CellRecord,
+  PackageRichState,
+  PackageView,
+  RowEntry,
+  ScannedSheet,
+  StandardFont,
+} from '../read/types.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
 import { cellAt, rowAt } from '../write/place.ts';
@@ -503,5 +511,7 @@ export function dyDescentName(text: string): string | null {
   return prefix === null ? null : `${prefix}:dyDescent`;
 }
 
-/** The unit of the workbook's column widths, in CSS pixels. */
-export const standardDigit = (rail: RailState): number => digitWidth(rail.reader.styles.fonts[0]);
+/** The workbook's standard font, in whose digits column widths are counted. */
+export const standardFont = (rail: RailState): StandardFont | null => rail.reader.styles.fonts[0] ?? null;
+
+export const standardDigit = (rail: RailState): number => deviceDigit(rail.dpr, standardFont(rail));

@@ -3,7 +3,7 @@ import { colPx, defaultColPx } from '../read/geometry.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
-import { scanOf, standardDigit } from './frame.ts';
+import { scanOf, standardFont } from './frame.ts';
 import { keptFor, standing } from './state.ts';
 import type { ColumnsNow, RailState, RowState } from './types.ts';
 
@@ -159,15 +159,13 @@ export const colsNow: (rail: RailState, part: string) => ColumnsNow = keptFor(
 export function colDevicePx(rail: RailState, part: string, col: number): number {
   const { width, hidden } = colNow(rail, part, col);
   if (hidden) return 0;
-  return Math.round((width === null ? defaultPx(rail, part) : colPx(width, rail.dpr, standardDigit(rail))) * rail.dpr);
+  return Math.round((width === null ? defaultPx(rail, part) : colPx(width, rail.dpr, standardFont(rail))) * rail.dpr);
 }
 
 function defaultPx(rail: RailState, part: string): number {
   const { defaultColWidth, baseColWidth } = scanOf(rail, part).format;
-  const digit = standardDigit(rail);
-  return defaultColWidth === null
-    ? defaultColPx(baseColWidth, rail.dpr, digit)
-    : colPx(defaultColWidth, rail.dpr, digit);
+  const font = standardFont(rail);
+  return defaultColWidth === null ? defaultColPx(baseColWidth, rail.dpr, font) : colPx(defaultColWidth, rail.dpr, font);
 }
 
 export const rowsNowMembers = (rail: RailState) => ({

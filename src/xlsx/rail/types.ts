@@ -954,7 +954,7 @@ export type Questions = {
   heightUnknown(rail: RailState, part: string, row: number): boolean;
   colsNow(rail: RailState, part: string): ColumnsNow;
   /** The width at which a column is written that gets an element only for its format or group. */
-  defaultWidthOf(rail: RailState, part: string): number | null;
+  defaultWidthOf(rail: RailState, part: string): number;
   tablesOn(rail: RailState, part: string): readonly TablePlace[];
 
   /** The frame that the standing row and column changes make of the workbook as it was opened. */
@@ -1011,7 +1011,7 @@ export type SheetPlan = {
 export type LinesDraft = {
   readonly cols: Map<number, number>;
   readonly rows: Map<number, number>;
-  defaultWidth?: number;
+  readonly defaultWidth: number;
   rowAttrs?: ReadonlyMap<number, RowAttributes>;
   shown?: ReadonlyMap<number, ShownColumn>;
   outline?: ReadonlyMap<number, OutlineColumn>;

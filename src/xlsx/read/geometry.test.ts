@@ -10,20 +10,16 @@ import {
   rowPx,
   sheetLayout,
   storedWidth,
-  widthProblem,
 } from './geometry.ts';
 import { parseRange, scanSheet } from './sheet.ts';
 
 const calibri = { name: 'Calibri', size: 11 };
 
-test('stored widths and pixels, at the scales that were measured', () => {
+test('stored widths and pixels', () => {
   assert.deepEqual([colPx(9.140625), colPx(8.7109375), colPx(10), colPx(null)], [64, 61, 70, null]);
   assert.deepEqual([defaultColPx(8), defaultColPx(null, 1.5)], [64, 64]);
   assert.deepEqual([storedWidth(8, calibri), storedWidth(12, calibri, 1.5)], [8.7109375, 12.6328125]);
-  assert.deepEqual(
-    [storedWidth(256, calibri), storedWidth(2.5, calibri), storedWidth(8, calibri, 1.75)],
-    [null, null, null],
-  );
+  assert.deepEqual([storedWidth(256, calibri), storedWidth(2.5, calibri)], [null, null]);
   // What Excel's own files have as the default width, saved on screens of 100%, 125% and 150%.
   assert.deepEqual(
     [1, 1.25, 1.5].map(scale => defaultStoredWidth(8, calibri, scale)),
@@ -38,22 +34,29 @@ test('stored widths and pixels, at the scales that were measured', () => {
 
 test('a column is as wide as its characters in the standard font of its workbook', () => {
   // Courier 10 has digits of 8 pixels, Arial Rounded 16 of 12, Calibri 20 of 17 at 125%.
+  const courier = { name: 'Courier', size: 10 };
   assert.deepEqual(
-    [colPx(9.625, 1, 8), colPx(8.4140625, 1, 11.9), colPx(4.87890625, 1.25, 13.5)],
+    [
+      colPx(9.625, 1, courier),
+      colPx(8.4140625, 1, { name: 'Arial Rounded', size: 16 }),
+      colPx(4.87890625, 1.25, { name: 'Calibri', size: 20 }),
+    ],
     [77, 101, 83 / 1.25],
   );
-  assert.deepEqual([defaultColPx(8, 1, 8), defaultColPx(8, 2, 7.43)], [72, 68]);
-  assert.equal(columnChars(9.625, 1, 8), 9);
+  assert.deepEqual([defaultColPx(8, 1, courier), defaultColPx(8, 2, calibri)], [72, 68]);
+  assert.equal(columnChars(9.625, 1, courier), 9);
+  // What is written is drawn as wide as it was asked for, whatever the font and the screen.
+  for (const font of [calibri, courier, { name: 'Times New Roman', size: 12 }, { name: 'Comic Sans MS', size: 9 }]) {
+    for (const scale of [1, 1.1, 1.25, 1.5, 1.75, 2, 3]) {
+      assert.equal(columnChars(storedWidth(12, font, scale), scale, font), 12, `${font.name} at ${scale}`);
+      assert.equal(colPx(defaultStoredWidth(8, font, scale), scale, font), defaultColPx(8, scale, font));
+    }
+  }
+  // Usual columns of ten characters, as a workbook has them that was last saved at 100%.
+  assert.equal(defaultStoredWidth(10, calibri), 11.42578125);
   const sheet = scanSheet('<worksheet><cols><col min="1" max="1" width="9.625"/></cols></worksheet>');
-  const layout = sheetLayout(sheet, { parseRange, digit: 8 });
+  const layout = sheetLayout(sheet, { parseRange, font: courier });
   assert.deepEqual([layout.cols, layout.defaultColPx], [[[1, 1, 77, false]], 72]);
-});
-
-test('what was not measured is refused in a sentence', () => {
-  assert.equal(widthProblem(calibri, 1.5), null);
-  assert.match(widthProblem({ name: 'Arial', size: 10 }) ?? '', /standard font is Arial 10, and/);
-  assert.match(widthProblem({ name: null, size: null }) ?? '', /standard font is not named, and/);
-  assert.match(widthProblem(calibri, 1.75) ?? '', /at 175% that has not been measured yet/);
 });
 
 test('thousands of elements over the same columns are settled, the last counting', () => {
@@ -91,7 +94,7 @@ test('a sheet is laid out with only what differs from the default', () => {
   assert.deepEqual([layout.colStyles, layout.rowStyles], [[[3, 16384, 2]], [[4, 0]]]);
   assert.deepEqual(layout.split, { x: 160 - 27, y: 0, first: { row: 1, col: 1 }, main: { row: 1, col: 1 } });
   assert.deepEqual(layout.widthUnit, { digit: 7, padding: 5, dpr: 1 });
-  assert.equal(sheetLayout(sheet, { parseRange, dpr: 1.75 }).widthUnit, null);
+  assert.deepEqual(sheetLayout(sheet, { parseRange, dpr: 1.75 }).widthUnit, { digit: 13, padding: 9, dpr: 1.75 });
   assert.equal(sheetLayout(sheet, { parseRange, dpr: 9 }).widthUnit?.dpr, 1);
   assert.deepEqual(extent(scanSheet(''), parseRange), { maxRow: 1, maxCol: 1 });
 

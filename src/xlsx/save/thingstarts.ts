@@ -1,5 +1,5 @@
 /** The lines of a sheet as it was written: what the things on it have to be placed by. */
-import { standardDigit } from '../rail/frame.ts';
+import { standardFont } from '../rail/frame.ts';
 import type { RailState } from '../rail/types.ts';
 import { sheetLayout } from '../read/geometry.ts';
 import { parseRange, scanSheet } from '../read/sheet.ts';
@@ -7,6 +7,6 @@ import { lineStarts, type Starts } from '../read/starts.ts';
 
 /** With the height of a usual row. */
 export function startsIn(rail: RailState, sheet: string): readonly [starts: Starts, usualRow: number] {
-  const layout = sheetLayout(scanSheet(sheet), { parseRange, dpr: rail.dpr, digit: standardDigit(rail) });
+  const layout = sheetLayout(scanSheet(sheet), { parseRange, dpr: rail.dpr, font: standardFont(rail) });
   return [lineStarts(layout), layout.defaultRowPx];
 }

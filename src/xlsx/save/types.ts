@@ -265,7 +265,7 @@ export type SheetWants = {
   readonly shownCols: ReadonlyMap<number, ShownColumn>;
   readonly colOutline: ReadonlyMap<number, OutlineColumn>;
   /** The width of a column written for its format or its group alone. */
-  readonly defaultWidth: number | null;
+  readonly defaultWidth: number;
 
   readonly rowLooks: readonly StyledLines[];
   readonly rows: ReadonlyMap<number, RowState>;

@@ -11,8 +11,7 @@ import type { ThingAnchor } from './types.ts';
 
 const SHEET = `<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="9" hidden="1"/></cols><sheetData><row r="2" ht="30" customHeight="1"/><row r="3" hidden="1"/></sheetData></worksheet>`;
 
-const edges = (scale = 1): Edges =>
-  edgesOf(lineStarts(sheetLayout(scanSheet(SHEET), { parseRange, dpr: scale, digit: 7 })));
+const edges = (scale = 1): Edges => edgesOf(lineStarts(sheetLayout(scanSheet(SHEET), { parseRange, dpr: scale })));
 
 const PX = 9525;
 

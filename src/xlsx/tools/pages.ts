@@ -8,7 +8,7 @@
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
 
-import { digitWidth, hasDigits } from '../display/digits.ts';
+import { digitWidth, hasDigits } from '../read/digits.ts';
 import { firstNot } from '../read/ordered.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';

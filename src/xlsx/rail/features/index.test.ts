@@ -243,22 +243,18 @@ test('widths, heights, and rows and columns hidden', () => {
   assertSound(rail);
 });
 
-test('hidden columns come back without a change to those beside them, where the standard width is known', () => {
+test('hidden columns come back without a change to those beside them', () => {
   const text =
     '<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="20" hidden="1" customWidth="1"/><col min="4" max="4" width="0" hidden="1" customWidth="1"/></cols><sheetData/></worksheet>';
-  const shown = (dpr: number) => {
+  for (const dpr of [1.5, 1.75]) {
     const rail = madeRail({ A: text }, { options: { dpr } });
-    const answer = said(rail.colsChange(0, 1, 5, { hidden: false }));
+    assert.equal(said(rail.colsChange(0, 1, 5, { hidden: false })), 'done');
     assertSound(rail);
-    return [answer, /<cols>.*<\/cols>/.exec(rail.parts().get(SHEET)?.text() ?? '')?.[0]] as const;
-  };
-  const [done, cols] = shown(1.5);
-  assert.equal(done, 'done');
-  assert.match(
-    cols!,
-    /^<cols><col min="2" max="2" width="20" customWidth="1"\/><col min="4" max="4" width="[89]\.\d+" customWidth="1"\/><\/cols>$/,
-  );
-  assert.match(shown(1.75)[0], /^Excel stores a column's width .* at 175%/);
+    assert.match(
+      /<cols>.*<\/cols>/.exec(rail.parts().get(SHEET)?.text() ?? '')![0],
+      /^<cols><col min="2" max="2" width="20" customWidth="1"\/><col min="4" max="4" width="[89]\.\d+" customWidth="1"\/><\/cols>$/,
+    );
+  }
 });
 
 test('lines put in keep the width and the format they took, whatever their neighbour is given after', () => {

@@ -26,7 +26,7 @@ import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
-import { hiddenReader, type LineAxis, MAX_LINES, noWidthFor } from '../looks/sizes.ts';
+import { hiddenReader, type LineAxis, MAX_LINES } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow } from '../rowsnow.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
@@ -157,7 +157,7 @@ function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): R
   if (typeof changed === 'string') return refuse(changed);
   const runs = runsOf(now, changed.lines);
   if (runs.length === 0) return { ok: true, entry: null };
-  const cannot = runsProblem(rail, part, axis, runs);
+  const cannot = runsProblem(rail, axis, runs);
   if (cannot) return refuse(cannot);
 
   const { lo, hi } = changed;
@@ -252,15 +252,8 @@ export function runsOf({ at }: Pick<OutlineLines, 'at'>, lines: ChangedLines): r
 }
 
 /** Why the lines cannot be changed so, or null. */
-export function runsProblem(rail: RailState, part: string, axis: LineAxis, runs: readonly OutlineRun[]): string | null {
-  if (axis === 'row') return runs.some(({ says }) => says.hidden !== undefined) ? hiddenReader(rail) : null;
-  if (runs.some(({ says }) => says.hidden === false)) return noWidthFor(rail, part, 'shown');
-  const bare = runs.some(({ first, last }) => {
-    for (let col = first; col <= last; col++) if (colNow(rail, part, col).width === null) return true;
-    return false;
-  });
-  return bare ? noWidthFor(rail, part, 'grouped') : null;
-}
+export const runsProblem = (rail: RailState, axis: LineAxis, runs: readonly OutlineRun[]): string | null =>
+  axis === 'row' && runs.some(({ says }) => says.hidden !== undefined) ? hiddenReader(rail) : null;
 
 // ---- What is written ------------------------------------------------------------------------------------------------------------
 

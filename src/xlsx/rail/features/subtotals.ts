@@ -320,7 +320,7 @@ function putLines(
   const part = partOfSheet(rail, sheet) as string;
   const runs = runsOf(linesOutline(rail, part, 'row'), lines);
   if (runs.length === 0) return;
-  insist(runsProblem(rail, part, 'row', runs));
+  insist(runsProblem(rail, 'row', runs));
   const id = nextId(rail);
   put(rail, { id, kind: 'outline', sheet, part, axis: 'row', how, runs, area, ref: areaRef(area), group });
 }

@@ -3,7 +3,6 @@
  * the parts that stand behind it. A table shows what the list held when it was made, as in Excel until Refresh.
  */
 import { fittedPx, fittedTo, type Screen } from '../../display/textwidth.ts';
-import { deviceDigit, widthProblem } from '../../read/geometry.ts';
 import { textPart } from '../../read/parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import type { Area, ChangedPart } from '../../read/types.ts';
@@ -29,7 +28,7 @@ import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
 import { CORNER, LaidSheet, lookIn, stylesWithLooks } from '../laidsheets.ts';
 import { shownWidth } from '../looks/colfit.ts';
-import { standardFont, stylesProblem } from '../looks/formatchecks.ts';
+import { stylesProblem } from '../looks/formatchecks.ts';
 import { formatOfNeed } from '../looks/numfmt.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
 import { declarePart, relateToBook } from '../replay/packagelists.ts';
@@ -103,7 +102,7 @@ function putSummary(
   const order = orderNow(rail);
   const info = sheetInfo(rail, sheet);
   if (!info?.part) return refuse(NO_SUCH_SHEET);
-  const problem = stylesProblem(rail) ?? widthProblem(standardFont(rail), rail.dpr);
+  const problem = stylesProblem(rail);
   if (problem) return refuse(problem);
   const laid = layoutOf(fields, layout);
   const unfit = sizeProblem(fields, layout, laid);
@@ -161,11 +160,12 @@ function sizeProblem(fields: readonly SummaryField[], { across }: SummaryRequest
 function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] | null {
   const { dpr } = rail;
   const { font } = heightLookOf(rail, { base: 0 });
-  const screen: Screen = { dpr, unit: deviceDigit(dpr, standardDigit(rail)) };
+  const digit = standardDigit(rail);
+  const screen: Screen = { dpr, unit: digit };
   const inFont = (bold: boolean) => ({ ...font, bold: font.bold || bold });
   const widths = {
     px: (text: string, bold: boolean) => fittedPx(text, inFont(bold), screen),
-    digit: deviceDigit(dpr),
+    digit,
     dpr,
   };
   const { format } = laid;

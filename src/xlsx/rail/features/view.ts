@@ -11,7 +11,7 @@ import { rowAt } from '../../write/place.ts';
 import { elementText, withElement, withSheetView, withTabColor } from '../../write/sheetxml.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
-import { scanOf, standardDigit } from '../frame.ts';
+import { scanOf, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { KINDS, VIEW_KEYS } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
@@ -207,7 +207,7 @@ function panesNow(rail: RailState, part: string, now: ViewNow): ((prefix: string
 /** The sizes of lines as the grid draws them, in device pixels at 100%. */
 function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: number, count: number): number[] {
   const scan = scanOf(rail, part);
-  const digit = standardDigit(rail);
+  const font = standardFont(rail);
   const { defaultColWidth, baseColWidth, defaultRowHeight, present } = scan.format;
   const sizeOf = (line: number): number => {
     if (axis === 'row') {
@@ -218,7 +218,7 @@ function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: n
     const col = scan.cols.find(one => one.min <= line && line <= one.max);
     if (col?.hidden) return 0;
     const width = col?.width ?? defaultColWidth;
-    return width === null ? defaultColPx(baseColWidth, rail.dpr, digit) : colPx(width, rail.dpr, digit);
+    return width === null ? defaultColPx(baseColWidth, rail.dpr, font) : colPx(width, rail.dpr, font);
   };
   const last = Math.min(first + count - 1, axis === 'row' ? MAX_ROW : MAX_COL);
   return Array.from({ length: last - first + 1 }, (_, at) => Math.round(sizeOf(first + at) * rail.dpr));

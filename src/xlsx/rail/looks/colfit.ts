@@ -5,7 +5,6 @@
 import { fittedTo, onlyScaleUnmeasured, type Screen, tableFor, wholeWidth } from '../../display/textwidth.ts';
 import type { TextFont } from '../../display/types.ts';
 import { EN_US, formatValue, padsIn } from '../../numbers/numfmt.ts';
-import { deviceDigit } from '../../read/geometry.ts';
 import { partText } from '../../read/parts.ts';
 import { findTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
@@ -33,7 +32,7 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
   const state = rail.ask.styled(rail);
   const joins = rail.ask.mergesNow(rail, part);
   const headings = headingsWithButtons(rail, part);
-  const screen: Screen = { dpr: rail.dpr, unit: deviceDigit(rail.dpr, standardDigit(rail)) };
+  const screen: Screen = { dpr: rail.dpr, unit: standardDigit(rail) };
   const widest = new Map<number, number>();
   const problems = new Map<number, string>();
   const seen = new Set<PlaceKey>();

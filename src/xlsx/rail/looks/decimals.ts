@@ -8,7 +8,7 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
 import { blockOf, inArea } from '../areas.ts';
 import { contentAt } from '../contents.ts';
-import { standardDigit } from '../frame.ts';
+import { standardFont } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { colDevicePx } from '../rowsnow.ts';
 import { refuse } from '../state.ts';
@@ -55,7 +55,7 @@ function generalStep(rail: RailState, sheet: SheetKey, { row, col }: CellPlace, 
   let room = 0;
   for (let at = col; at <= (joined?.right ?? col); at++) room += colDevicePx(rail, part, at);
   const locale = rail.reader.locale ?? EN_US;
-  if (room < Math.round(defaultColPx(8, dpr, standardDigit(rail)) * dpr)) {
+  if (room < Math.round(defaultColPx(8, dpr, standardFont(rail)) * dpr)) {
     const need = needAt(rail, rail.ask.styled(rail), part, row, col);
     const width = cellWidth(room / dpr, { dpr, sizePt: heightLookOf(rail, need).font.size ?? undefined });
     const narrow = formatValue(value, 'General', { locale, width });

@@ -4,14 +4,14 @@
  */
 import { formulasIn } from '../../formula/reads.ts';
 import { objectsOf } from '../../formula/tables.ts';
-import { defaultStoredWidth, widthProblem } from '../../read/geometry.ts';
-import type { Area, StandardFont } from '../../read/types.ts';
+import { defaultStoredWidth } from '../../read/geometry.ts';
+import type { Area } from '../../read/types.ts';
 import { namesIn } from '../../tools/names.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from '../cellindex.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
-import { base, cellOf, extraData, frame, scanOf } from '../frame.ts';
+import { base, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { areaOfTable } from '../laidsheets.ts';
@@ -160,7 +160,9 @@ export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribu
     return found !== null;
   });
   if (found) return found;
-  return wholeKind(area) === 'rows' ? null : columnsProblem(rail, part, area);
+  return wholeKind(area) !== 'rows' && colsProblem(base(rail, part))
+    ? "This sheet's columns are written in a way this app does not change yet, so whole columns are not formatted here."
+    : null;
 }
 
 function cellInWhole(rail: RailState, part: string, { row, col, marks }: FileCell, fonts: boolean): string | null {
@@ -171,25 +173,8 @@ function cellInWhole(rail: RailState, part: string, { row, col, marks }: FileCel
   return fonts && marks & MIXED ? mixedIn(cellRef(row, col)) : null;
 }
 
-function columnsProblem(rail: RailState, part: string, { left, right }: Area): string | null {
-  if (colsProblem(base(rail, part))) {
-    return "This sheet's columns are written in a way this app does not change yet, so whole columns are not formatted here.";
-  }
-  if (defaultWidthOf(rail, part) !== null) return null;
-  let next = left;
-  for (const { min, max } of scanOf(rail, part).cols) if (min <= next && max >= next) next = max + 1;
-  if (next > right) return null;
-  return (
-    widthProblem(standardFont(rail), rail.dpr) ??
-    "This sheet's standard column width is one whose stored width Excel was not asked about, so whole columns are not formatted here."
-  );
-}
-
-/** The workbook's standard font, in whose digits column widths are counted. */
-export const standardFont = (rail: RailState): StandardFont | null => rail.reader.styles.fonts[0] ?? null;
-
-/** The width at which a column is written that gets an element only for its format; null where it was not measured. */
-export function defaultWidthOf(rail: RailState, part: string): number | null {
+/** The width at which a column is written that gets an element only for its format. */
+export function defaultWidthOf(rail: RailState, part: string): number {
   const { defaultColWidth, baseColWidth } = scanOf(rail, part).format;
   return defaultColWidth ?? defaultStoredWidth(baseColWidth, standardFont(rail), rail.dpr);
 }

@@ -6,11 +6,11 @@
  * opens the workbook. A row is held to its fit as the file has it: only one that comes out otherwise is written, so
  * colouring cells leaves every row's height alone.
  */
-import { dpiOf, rowHeight, TABLE } from '../../display/heights.ts';
+import { rowHeight, TABLE } from '../../display/heights.ts';
 import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwidth.ts';
 import type { RowFit, TextFont } from '../../display/types.ts';
 import { EVERY_CELL } from '../../read/areas.ts';
-import { deviceDigit } from '../../read/geometry.ts';
+import { dpiOf } from '../../read/digits.ts';
 import type { Area } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_ROW, wholeKind } from '../areas.ts';
@@ -81,7 +81,7 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
   const falls: number[] = [];
   const tall: number[] = [];
   const unknown = new Set<string>();
-  const screen: Screen = { dpr: rail.dpr, unit: deviceDigit(rail.dpr, standardDigit(rail)) };
+  const screen: Screen = { dpr: rail.dpr, unit: standardDigit(rail) };
   for (const { look, col, joined, filled, text } of looks) {
     const { font, risefall, wrap, rotation } = look;
     if (!risefall) unknown.add(fontWords(font));

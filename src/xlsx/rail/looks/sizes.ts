@@ -1,19 +1,19 @@
 /** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
 import { functionsThat } from '../../formula/functions/index.ts';
-import { colPx, deviceDigit, widthProblem } from '../../read/geometry.ts';
+import { storedOf } from '../../read/geometry.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
-import { base, scanOf } from '../frame.ts';
+import { base, scanOf, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow, fileCol, rowNow } from '../rowsnow.ts';
 import { allFormulas, whereOf } from '../sheetsindex.ts';
-import { drop, entryAt, nextId, put, refuse } from '../state.ts';
+import { drop, nextId, put, refuse } from '../state.ts';
 import type { ColsEntry, LockedAct, RailResult, RailState, RowsEntry, SheetKey, WidthEntry } from '../types.ts';
 import { counted } from '../words.ts';
 import { columnPixels } from './colfit.ts';
-import { defaultWidthOf, sheetFormatProblem, standardFont } from './formatchecks.ts';
+import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
 import { heightsProblem } from './rowfit.ts';
 import { colNeed, rowNeed } from './styled.ts';
 import { copiesLeft } from './widths.ts';
@@ -145,41 +145,28 @@ export function colsChange(
   let same = true;
   for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
   if (same) return { ok: true, entry: null, removed: false };
-  const noWidth = hidden ? null : noWidthFor(rail, part, 'shown');
-  if (noWidth) return refuse(noWidth);
   const ref = areaRef({ top: 1, bottom: MAX_ROW, left, right });
   const entry: ColsEntry = { id: nextId(rail), kind: 'cols', sheet, part, ref, left, right, hidden };
   put(rail, entry);
   return { ok: true, entry, removed: false };
 }
 
-/** Why a column that the file has no width for cannot be written, or null; `done` is what is to be done to it. */
-export const noWidthFor = (rail: RailState, part: string, done: 'shown' | 'grouped'): string | null =>
-  defaultWidthOf(rail, part) === null
-    ? (widthProblem(standardFont(rail), rail.dpr) ??
-      `This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not ${done} here.`)
-    : null;
-
 /** Fits columns to what they show, all of them or none. */
 export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): RailResult {
-  const problem = linesProblem(rail, sheet, left, right, 'col') ?? widthProblem(standardFont(rail), rail.dpr);
+  const problem = linesProblem(rail, sheet, left, right, 'col');
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const pixels = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
   if (!pixels.ok) return pixels;
   const fitted: Omit<WidthEntry, 'id'>[] = [];
-  const { dpr } = rail;
-  const standard = defaultWidthOf(rail, part);
+  const digit = standardDigit(rail);
   for (let col = left; col <= right; col++) {
     const px = pixels.widest.get(col);
     const letters = colName(col);
     if (px === undefined) return refuse(`There is no text in column ${letters} to fit it to.`);
-    if (standard !== null && px === Math.round(colPx(standard, dpr) * dpr)) {
-      const own = scanOf(rail, part).cols.some(({ min, max }) => min <= col && col <= max);
-      if (!own && !entryAt(rail, 'width', `w:${sheet}:${col}`)) continue;
-      return refuse(`Column ${letters} would fit at the standard width, and what Excel writes for that was not asked.`);
-    }
-    const width = Math.trunc((px / deviceDigit(dpr)) * 256) / 256;
+    const width = storedOf(px, digit);
+    // One that has the usual width as it is takes no width of its own.
+    if (width === defaultWidthOf(rail, part) && colNow(rail, part, col).width === null) continue;
     const was = fileCol(scanOf(rail, part), col).width;
     fitted.push({ kind: 'width', sheet, part, ref: letters, col, chars: null, width, was, fit: true });
   }

@@ -316,7 +316,7 @@ const styledCells = (rail: RailState): readonly StyledCell[] => [...styled(rail)
 function styledLines(rail: RailState): {
   readonly cols: readonly StyledLines[];
   readonly rows: readonly StyledLines[];
-  readonly defaultWidth: (part: string) => number | null;
+  readonly defaultWidth: (part: string) => number;
 } {
   const { cols, rows } = styled(rail);
   const all = (lines: Styled['cols']): readonly StyledLines[] => [...lines.values()].flat();

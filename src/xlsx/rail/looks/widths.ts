@@ -1,13 +1,13 @@
 /** A column's width in whole characters (Excel's Column Width box). */
-import { storedWidth, widthProblem } from '../../read/geometry.ts';
+import { storedWidth } from '../../read/geometry.ts';
 import { colName, MAX_COL } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { base, scanOf } from '../frame.ts';
+import { base, scanOf, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
 import { entryAt, nextId, put, putAway, refuse } from '../state.ts';
 import type { RailResult, RailState, SheetKey, WidthEntry } from '../types.ts';
-import { sheetFormatProblem, standardFont } from './formatchecks.ts';
+import { sheetFormatProblem } from './formatchecks.ts';
 
 /** Why a column's width cannot be set, or null. */
 function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number): string | null {
@@ -17,8 +17,6 @@ function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number
   if (!Number.isInteger(chars) || chars < 1 || chars > 255) {
     return 'A column is from 1 to 255 characters wide, in whole characters.';
   }
-  const unmeasured = widthProblem(standardFont(rail), rail.dpr);
-  if (unmeasured) return unmeasured;
   const part = sheetInfo(rail, sheet)?.part as string;
   return (
     colsProblem(base(rail, part)) ??

@@ -9,8 +9,7 @@ import type { AutoRow, LinesDraft, RailState, Replay, RowState } from '../types.
 function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
   const known = replay.lines.get(part);
   if (known) return known;
-  const defaultWidth = rail.ask.defaultWidthOf(rail, part);
-  const made: LinesDraft = { cols: new Map(), rows: new Map(), ...(defaultWidth === null ? {} : { defaultWidth }) };
+  const made: LinesDraft = { cols: new Map(), rows: new Map(), defaultWidth: rail.ask.defaultWidthOf(rail, part) };
   replay.lines.set(part, made);
   return made;
 }

@@ -6,12 +6,12 @@ import type { LayoutFacts, ScannedSheet } from '../../read/types.ts';
 import { type Edges, edgesOf, placeOf } from '../../things/edges.ts';
 import type { ThingAnchor, ThingPlace } from '../../things/types.ts';
 import { rowAt } from '../../write/place.ts';
-import { scanOf, standardDigit } from '../frame.ts';
+import { scanOf, standardFont } from '../frame.ts';
 import { keptFor } from '../state.ts';
 import type { RailState, Replay, SheetDraft } from '../types.ts';
 
 const layoutOf = (rail: RailState, scan: ScannedSheet): LayoutFacts =>
-  sheetLayout(scan, { parseRange, dpr: rail.dpr, digit: standardDigit(rail) });
+  sheetLayout(scan, { parseRange, dpr: rail.dpr, font: standardFont(rail) });
 
 /** A sheet's lines before anything is written to it: a hundred thousand rows are gone through once. */
 const linesBefore = keptFor(['frame', 'sheets'], (rail, part: string) => layoutOf(rail, scanOf(rail, part)));
