@@ -260,8 +260,53 @@ test("the document's list of what is in the file", () => {
     { label: 'Named Ranges', items: ['A!x', "'B b'!y"] },
   ]);
   assert.equal(titlesOf(listed.replace('<i4>2', '<i4>3')), null);
-  assert.equal(appProblem('<a/>', '<a/>', [], new Map(), new Set()), null);
-  assert.match(appProblem(listed, '<a/>', [], new Map(), new Set()) ?? '', /cannot be read/);
+  const sheets = (...names: string[]) => names.map(name => ({ name, type: 'worksheet', state: 'visible' }) as const);
+  const change = {
+    opened: sheets('A', 'B', 'C', 'D'),
+    sheets: sheets('A', 'B', 'C'),
+    map: new Map(),
+    gone: new Set('D'),
+  };
+  assert.equal(appProblem('<a/>', '<a/>', change), null);
+  assert.match(appProblem(listed, '<a/>', change) ?? '', /cannot be read/);
+  assert.match(appProblem(listed, listed, change) ?? '', /lists 4, and should list 3/);
+  // A list that was not true before stays as it was.
+  assert.equal(appProblem(listed, listed, { ...change, opened: sheets('A', 'B', 'C', 'E') }), null);
+});
+
+test('what the document lists does not keep sheets from coming and going', () => {
+  const plain = sheet('');
+  const shown = titles(['One', 'Two', 'N', 'M']).replace('<i4>4', '<i4>2');
+  /** Each as the workbook came with it, and once a sheet was added after the first. */
+  const lists: readonly (readonly [string, string])[] = [
+    [shown, titles(['One', 'New', 'Two', 'N', 'M']).replace('<i4>4', '<i4>3')],
+    [titles(['One', 'Two', 'Old', 'Three', 'N', 'M']), titles(['One', 'Two', 'Old', 'Three', 'N', 'M'])],
+    ['<Properties/>', '<Properties/>'],
+  ];
+  for (const [list, after] of lists) {
+    const states = ['', 'state="hidden" ', 'state="veryHidden" '];
+    const listed = ['One', 'Two', 'Three'].map((name, n) => {
+      return `<sheet name="${name}" ${states[n]}sheetId="${n + 1}" r:id="rId${n + 1}"/>`;
+    });
+    const relations = 'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+    // The sheet in front is one that does not show.
+    const views = '<bookViews><workbookView activeTab="1"/></bookViews>';
+    const parts = {
+      [APP]: list,
+      [BOOK]: `<workbook ${relations}>${views}<sheets>${listed.join('')}</sheets></workbook>`,
+    };
+    const bytes = bookBytes({ sheets: { One: plain, Two: plain, Three: plain }, parts });
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    const rail = openRail(book);
+    const added = rail.addSheet(0);
+    assert.ok(added.ok && rail.renameSheet(added.key, 'New').ok);
+    const made = rail.parts();
+    assert.equal(made.get(APP)?.text() ?? list, after);
+    assert.deepEqual(verify(bytes, buildFile(bytes, made, book.pkg), rail, made).problems, []);
+    assert.ok(rail.deleteSheet(added.key).ok);
+    assert.deepEqual([...rail.parts().keys()], []);
+  }
 });
 
 test('a workbook whose sheets have no views can lose the sheet in front', () => {

@@ -266,7 +266,7 @@ function partListProblems({ before, after, claims, gone, fresh, now, map, delete
   if (before.has(APP) && after.has(APP)) {
     const [was, is] = [stripped(claims, before, APP), stripped(claims, after, APP)];
     const goneNames = new Set(deleted.map(({ name }) => name.toUpperCase()));
-    say(APP, appProblem(was, is, now, map, goneNames));
+    say(APP, appProblem(was, is, { opened: before.book.sheets, sheets: now, map, gone: goneNames }));
   }
   return problems;
 }

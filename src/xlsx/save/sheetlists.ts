@@ -76,14 +76,17 @@ export function ownerOf(title: string): TitleOwner | null {
   return read === null ? null : { sheet: read[1]?.replaceAll("''", "'") ?? read[2] ?? '', rest: read[3] ?? '' };
 }
 
-/** `goneNames` are the deleted sheets' names in capitals. */
-export function appProblem(
-  was: string,
-  now: string,
-  sheets: readonly SheetInfo[],
-  map: RenameMap,
-  goneNames: ReadonlySet<string>,
-): string | null {
+type Sheets = readonly Pick<SheetInfo, 'name' | 'type' | 'state'>[];
+
+type Changed = {
+  readonly opened: Sheets;
+  readonly sheets: Sheets;
+  readonly map: RenameMap;
+  /** The deleted sheets' names in capitals. */
+  readonly gone: ReadonlySet<string>;
+};
+
+export function appProblem(was: string, now: string, { opened, sheets, map, gone }: Changed): string | null {
   const [old, got] = [titlesOf(was), titlesOf(now)];
   // Nothing reads such a list to open the workbook: one of another shape is left as it is.
   if (old === null && was === now) return null;
@@ -91,17 +94,16 @@ export function appProblem(
   if (got.size !== null && got.size !== got.count) return `its list says ${got.size} and holds ${got.count}`;
   const labels = ({ groups }: Titles): string => JSON.stringify(groups.map(({ label }) => label));
   if (labels(old) !== labels(got)) return 'its headings changed';
-  const named = (type: string): string[] => sheets.filter(sheet => sheet.type === type).map(({ name }) => name);
+  // A heading is known by what it lists: it is in the language of the Excel that saved the workbook.
+  const named = (all: Sheets, type: string): string[] =>
+    all.flatMap(sheet => (sheet.type === type && sheet.state !== 'veryHidden' ? [sheet.name] : []));
+  const typeUnder = (items: readonly string[]): string | undefined =>
+    ['worksheet', 'chartsheet'].find(type => JSON.stringify(named(opened, type)) === JSON.stringify(items));
   for (const [at, { label, items }] of old.groups.entries()) {
     const there = got.groups[at]?.items ?? [];
+    const type = typeUnder(items);
     const wanted: readonly (string | TitleOwner)[] =
-      label === 'Worksheets'
-        ? named('worksheet')
-        : label === 'Charts'
-          ? named('chartsheet')
-          : label === 'Named Ranges'
-            ? items.flatMap(item => rangeNow(item, map, goneNames))
-            : items;
+      type === undefined ? items.flatMap(item => rangeNow(item, map, gone)) : named(sheets, type);
     if (there.length !== wanted.length) return `its "${label}" lists ${there.length}, and should list ${wanted.length}`;
     const same = wanted.every((one, n) => {
       const title = there[n] as string;

@@ -13,10 +13,20 @@ const app = (pairs: readonly (readonly [string, number])[], titles: readonly str
     .join('')}</vt:vector></TitlesOfParts><Company/></Properties>`;
 
 test('the document lists the names that show, and follows them', () => {
-  const workbook =
-    '<workbook><definedNames><definedName name="_xlnm.Print_Area" localSheetId="1">x</definedName><definedName name="Gone" hidden="1">1</definedName><definedName name="Rate">2</definedName></definedNames></workbook>';
+  const named = [
+    ['name="_xlnm.Print_Area" localSheetId="1"', "'My Sheet'!$A$1:$B$2,'My Sheet'!$D:$D"],
+    ['name="Gone" hidden="1"', 'One!$A$1'],
+    ['name="Rate"', 'One!$A$1'],
+    ['name="Paid"', 'Bills[Paid]'],
+    // What stands for no cells of the workbook is not listed.
+    ['name="Half"', '0.5'],
+    ['name="Chosen"', 'CHOOSE(One!$A$1,One!$B$1)'],
+    ['name="Lost"', '#REF!'],
+    ['name="Beside"', '[1]One!$A$1'],
+  ].map(([tag, text]) => `<definedName ${tag}>${text}</definedName>`);
+  const workbook = `<workbook><definedNames>${named.join('')}</definedNames></workbook>`;
   const names = namedRangeTitles(workbook, ['One', 'My Sheet']);
-  assert.deepEqual(names, ["'My Sheet'!Print_Area", 'Rate']);
+  assert.deepEqual(names, ["'My Sheet'!Print_Area", 'Rate', 'Paid']);
 
   const none = app([['Worksheets', 1]], ['A&amp;B']);
   const first = app(

@@ -2,6 +2,8 @@
  * The workbook's names as the document's own description lists them, under "Named Ranges": nothing reads the list to open
  * the workbook, but Explorer and others show it, and Excel keeps it true.
  */
+import { parse } from '../formula/parser.ts';
+import type { FormulaNode } from '../formula/types.ts';
 import { decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
@@ -12,10 +14,20 @@ import { namesIn, shownName } from './names.ts';
 
 const LABEL = 'Named Ranges';
 
-/** What a workbook part's names are called there: those not hidden, a sheet's own with the sheet's name. */
+/** Whether a formula names cells of this workbook and works nothing out. */
+function isCells(node: FormulaNode): boolean {
+  if (node.t === 'union') return node.items.every(isCells);
+  return node.t === 'struct' || (node.t === 'ref' && !node.external);
+}
+
+/**
+ * What a workbook part's names are called there, a sheet's own with the sheet's name. Excel lists those that show and stand
+ * for cells: no constant, no formula, nothing of another workbook.
+ */
 export const namedRangeTitles = (workbook: string, sheets: readonly string[]): readonly string[] =>
-  namesIn(workbook).flatMap(({ name, scope, hidden }) => {
-    if (hidden) return [];
+  namesIn(workbook).flatMap(({ name, scope, hidden, text }) => {
+    const stands = hidden ? null : parse(`(${text})`);
+    if (!stands?.ok || !isCells(stands.ast)) return [];
     const sheet = sheets[scope];
     return [sheet === undefined ? shownName(name) : `${writtenName(sheet)}!${shownName(name)}`];
   });

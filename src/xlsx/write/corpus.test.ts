@@ -233,8 +233,11 @@ function withSheets(file: CorpusFile, bytes: Uint8Array): Uint8Array {
     if (/charts\/chart\d+\.xml$/.test(part)) out.put(part, chartXml(out.text(part), map).text);
   }
   if (out.pkg.has('docProps/app.xml')) {
-    const of = (type: string) => book.sheets.flatMap((sheet, i) => (sheet.type === type ? [names[i]!] : []));
-    const titles = { worksheets: of('worksheet'), charts: of('chartsheet'), map, gone: new Set<string>() };
+    const listed = ['worksheet', 'chartsheet'].map(type => {
+      const sheets = book.sheets.filter(sheet => sheet.type === type);
+      return { was: sheets.map(({ name }) => name), now: sheets.map(({ index }) => names[index]!) };
+    });
+    const titles = { listed, map, gone: new Set<string>() };
     const now = appXml(out.text('docProps/app.xml'), titles);
     if (now !== null) out.put('docProps/app.xml', now);
   }

@@ -101,8 +101,15 @@ test("the document's list of sheets", () => {
       .map(lp)
       .join('')}</vt:vector></TitlesOfParts></Properties>`;
   const text = app([2, 3], ['A', 'Q 1', "'Q 1'!Print_Area", 'A!n', 'Rate']);
-  const changes = { worksheets: ['B & C'], charts: [], map: new Map([['Q 1', 'B & C']]), gone: new Set(['A']) };
-  assert.equal(appXml(text, changes), app([1, 2], ['B &amp; C', "'B &amp; C'!Print_Area", 'Rate']));
+  const listed = [{ was: ['A', 'Q 1'], now: ['B & C'] }];
+  const changes = { listed, map: new Map([['Q 1', 'B & C']]), gone: new Set(['A']) };
+  const now = app([1, 2], ['B &amp; C', "'B &amp; C'!Print_Area", 'Rate']);
+  assert.equal(appXml(text, changes), now);
+  // Its headings are in the language of the Excel that saved it.
+  const translated = (markup: string): string => markup.replace('Worksheets', 'Planilhas');
+  assert.equal(appXml(translated(text), changes), translated(now));
+  const untrue = app([2, 1], ['A', 'Old', 'Rate']);
+  assert.equal(appXml(untrue, changes), untrue);
   assert.equal(appXml(text.replace('<vt:i4>2<', '<vt:i4>9<'), changes), null);
 });
 

@@ -215,10 +215,8 @@ function listSplices(text: string, list: Holder, gone: readonly TagRecord[], mad
 // ---- docProps/app.xml ----
 
 type SheetTitles = {
-  /** The names of the worksheets now, in order. */
-  readonly worksheets: readonly string[];
-  /** The names of the chart sheets now, in order. */
-  readonly charts: readonly string[];
+  /** The names of the worksheets, and those of the chart sheets, in order: as opened, and now. */
+  readonly listed: readonly { readonly was: readonly string[]; readonly now: readonly string[] }[];
   readonly map: RenameMap;
   /** The deleted sheets' names as opened, in capitals. */
   readonly gone: ReadonlySet<string>;
@@ -226,9 +224,9 @@ type SheetTitles = {
 
 /**
  * The document's list of sheets and named ranges; null when the part does not keep it as Excel does. Nothing reads it to
- * open the workbook, so such a part is left as it is.
+ * open the workbook, so such a part is left as it is, and so is a list of sheets that was not true before.
  */
-export function appXml(text: string, { worksheets, charts, map, gone }: SheetTitles): string | null {
+export function appXml(text: string, { listed, map, gone }: SheetTitles): string | null {
   const pairs = vectorIn(text, 'HeadingPairs');
   const titles = vectorIn(text, 'TitlesOfParts');
   if (!pairs || !titles) return null;
@@ -239,14 +237,13 @@ export function appXml(text: string, { worksheets, charts, map, gone }: SheetTit
   const variants = itemsOf(text, pairs, 'variant');
   let next = 0;
   for (let i = 0; i < variants.length; i += 2) {
-    const label = insideOf(text, variants[i], 'lpstr');
     const count = insideOf(text, variants[i + 1], 'i4');
-    if (!label || !count) return null;
+    if (!count) return null;
     const had = Number(contentOf(text, count));
     if (!Number.isInteger(had) || had < 0) return null;
     const owned = old.slice(next, next + had);
     next += had;
-    const titlesNow = titlesUnder(contentOf(text, label), owned);
+    const titlesNow = titlesNowOf(owned);
     now.push(...titlesNow);
     if (titlesNow.length !== had) {
       const end = closeOf(text, count)?.at ?? count.end;
@@ -266,10 +263,9 @@ export function appXml(text: string, { worksheets, charts, map, gone }: SheetTit
   }
   return splice(text, splices);
 
-  function titlesUnder(label: string, owned: readonly string[]): readonly string[] {
-    if (label === 'Worksheets') return worksheets;
-    if (label === 'Charts') return charts;
-    if (label !== 'Named Ranges') return owned;
+  function titlesNowOf(owned: readonly string[]): readonly string[] {
+    const sheets = listed.find(({ was }) => was.length === owned.length && was.every((name, at) => name === owned[at]));
+    if (sheets) return sheets.now;
     return owned.flatMap(title => {
       const read = /^(?:'((?:[^']|'')*)'|([^'!][^!]*))!(.*)$/s.exec(title);
       const sheet = (read?.[1]?.replaceAll("''", "'") ?? read?.[2] ?? '').toUpperCase();

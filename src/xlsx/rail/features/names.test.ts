@@ -138,7 +138,7 @@ test('the document’s list of names follows where Excel keeps it', () => {
     [['Other'], undefined],
   ] as const) {
     const rail = madeRail(SHEETS, { names: defined(RATE), parts: { 'docProps/app.xml': app(listed) } });
-    assert.equal(said(rail.setName(null, wanted('x', '=1'))), 'done');
+    assert.equal(said(rail.setName(null, wanted('x', '=One!$B$1'))), 'done');
     assert.equal(rail.parts().get('docProps/app.xml')?.text(), now);
   }
 });

@@ -29,10 +29,14 @@ export const CONTENT_TYPES = '[Content_Types].xml';
 const CHART = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
 const TABLE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
 
-/** The plan, or null when no standing change touches the sheets themselves. */
+/** The plan, or null when the sheets stand as they were opened, be it that one was added and deleted again. */
 export const sheetPlan = kept<SheetPlan | null>(['sheets', 'frame'], rail => {
   if (!stands(rail, 'sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state')) return null;
   const now = sheetsNow(rail);
+  const { sheets } = rail.book;
+  const standsAsOpened = ({ orig, name, state }: SheetInfo, at: number): boolean =>
+    orig === at && name === sheets[at]?.name && state === sheets[at].state;
+  if (now.length === sheets.length && now.every(standsAsOpened)) return null;
   const deleted = standing(rail, 'sheet-delete')
     .flatMap(({ sheet }) => (typeof sheet === 'number' ? sheet : []))
     .sort((a, b) => a - b);
@@ -180,6 +184,15 @@ export function sheetLists(rail: RailState, replay: Replay): void {
   putText(rail, replay, CONTENT_TYPES, types);
 }
 
+/** The kinds of sheet that the document lists, each under a heading in the language of the Excel that saved it. */
+const SHEET_LISTS = ['worksheet', 'chartsheet'] as const;
+
+type Listed = Pick<SheetInfo, 'name' | 'type' | 'state'>;
+
+/** Excel leaves out what only its own code can show. */
+const listedNames = (sheets: readonly Listed[], type: SheetInfo['type']): readonly string[] =>
+  sheets.filter(sheet => sheet.type === type && sheet.state !== 'veryHidden').map(({ name }) => name);
+
 /** The list of sheets, the chain, the document's titles, and the charts and tables that name a renamed sheet. */
 export function sheetParts(rail: RailState, replay: Replay): void {
   const { plan } = replay;
@@ -204,8 +217,7 @@ export function sheetParts(rail: RailState, replay: Replay): void {
 
   if (pkg.has(APP)) {
     const titles = appXml(base(rail, APP), {
-      worksheets: now.filter(sheet => sheet.type === 'worksheet').map(sheet => sheet.name),
-      charts: now.filter(sheet => sheet.type === 'chartsheet').map(sheet => sheet.name),
+      listed: SHEET_LISTS.map(type => ({ was: listedNames(sheets, type), now: listedNames(now, type) })),
       map,
       gone: new Set(plan.deleted.map(index => (sheets[index]?.name ?? '').toUpperCase())),
     });

@@ -17,7 +17,7 @@ const sheet = '<worksheet><sheetData/></worksheet>';
 const original = bookBytes({
   sheets: { One: sheet, Two: sheet, Three: sheet },
   names:
-    '<definedNames><definedName name="Area" localSheetId="0">One!$A$1</definedName><definedName name="Area" localSheetId="1">Two!$A$1</definedName><definedName name="Gone">1</definedName><definedName name="Kept">2</definedName></definedNames>',
+    '<definedNames><definedName name="Area" localSheetId="0">One!$A$1</definedName><definedName name="Area" localSheetId="1">Two!$A$1</definedName><definedName name="Gone">Two!$C:$C</definedName><definedName name="Kept">Two!$D:$D</definedName></definedNames>',
   parts: {
     [APP]: `<Properties><HeadingPairs><vector size="4">${pair('Worksheets', 3)}${pair('Named Ranges', 4)}</vector></HeadingPairs><TitlesOfParts><vector size="7">${['One', 'Two', 'Three', 'One!Area', 'Two!Area', 'Gone', 'Kept'].map(one => `<lpstr>${one}</lpstr>`).join('')}</vector></TitlesOfParts></Properties>`,
   },
@@ -28,24 +28,24 @@ const FAULTS: readonly Fault[] = [
   [
     BOOK,
     /(<definedName name="New".*?<\/definedName>)/,
-    '<definedName name="New" comment="n">3</definedName><definedName name="new">4</definedName>',
+    '<definedName name="New" comment="n">Two!$E:$E</definedName><definedName name="new">4</definedName>',
     'names New 2 times',
   ],
   [BOOK, 'comment="n"', 'comment="m"', 'the name New is saved as New'],
-  [BOOK, '>3<', '>4<', 'the name New is saved as New standing for 4, and should stand for 3'],
+  [BOOK, '>Two!$E:$E<', '>4<', 'the name New is saved as New standing for 4, and should stand for Two!$E:$E'],
   [
     BOOK,
     '</definedNames>',
-    '<definedName name="Gone">1</definedName></definedNames>',
+    '<definedName name="Gone">Two!$C:$C</definedName></definedNames>',
     'the name Gone was taken away, and is still there',
   ],
   [
     BOOK,
     /(<definedName name="Kept">.*?<\/definedName>)(.*?)(?=<\/definedNames>)/,
-    '<definedName name="New" comment="n">3</definedName><definedName name="Kept">2</definedName>',
+    '<definedName name="New" comment="n">Two!$E:$E</definedName><definedName name="Kept">Two!$D:$D</definedName>',
     'the name New is not where Excel puts it',
   ],
-  [BOOK, '>2<', '>5<', 'changed in more than its names|Kept does not refer'],
+  [BOOK, '>Two!$D:$D<', '>5<', 'changed in more than its names|Kept does not refer'],
   [APP, '<lpstr>New</lpstr>', '<lpstr>Nwe</lpstr>', 'its named ranges are '],
 ];
 
@@ -56,7 +56,7 @@ test('names made, changed and taken away: each fault in what is written is found
     const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 } });
     const blank = { scope: -1, comment: '' };
     for (const answer of [
-      rail.setName(null, { ...blank, name: 'New', text: '=3', comment: 'n' }),
+      rail.setName(null, { ...blank, name: 'New', text: '=Two!$E:$E', comment: 'n' }),
       rail.setName('nm:f:area|0', { ...blank, name: 'Area', text: '=One!$B$2', scope: 0 }),
       rail.removeName('nm:f:gone|-1'),
       ...(structural ? [rail.moveSheet(0, 2), rail.renameSheet(0, 'A b')] : []),
