@@ -1,6 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { agreed, compare, equal, equalKey, lower, proper, sameLetters, search, upper, wildMatch } from './textorder.ts';
+import {
+  agreed,
+  compare,
+  equal,
+  equalKey,
+  lower,
+  proper,
+  sameLetters,
+  search,
+  strictMatch,
+  upper,
+  wildMatch,
+} from './textorder.ts';
 
 test("texts come in Excel's order", () => {
   const rising = ['a-b', '-ab', 'abc', 'coop', 'co-op', 'cop', 'e', 'é', 'è', 'ê', 'ë', 'éa', 'eb'];
@@ -24,21 +36,31 @@ test("texts come in Excel's order", () => {
   assert.notEqual(equalKey('e'), equalKey('é'));
 });
 
-test('texts of plain characters are put in order as all others are', () => {
-  const signs = ['a', 'B', 'b', 'Z', '1', '9', ' ', '$', '/', '.', 'é', 'æ', '-', "'", 'ω', '\u2212', 'ß'];
-  const said = (ask: () => unknown): unknown => {
-    try {
-      return ask();
-    } catch (refusal) {
-      return String(refusal);
-    }
-  };
+test('every alphabet has its order', () => {
+  for (const rising of [
+    ['½', '1', '2', 'a', 'Ω', 'Жук', 'אב', 'قلم', 'ไทย', '한글', '中文'],
+    ['c', 'č', 'd', 'đ', 'g', 'ğ', 'h', 'lodz', 'Lódz', 'Łódź', 'Lublin', 's', 'š', 'ş', 't'],
+    ['Αθήνα', 'Ωμέγα'],
+    ['елка', 'ёлка', 'ель', 'жук', 'Москва'],
+    ['a b', 'a→b', 'a1', 'ab'],
+    ['ee', 'éé', 'éé-'],
+    ['e', 'e-', 'é', 'é-'],
+    ['1', '1-', '1−', '−1', '2'],
+  ]) {
+    assert.deepEqual(
+      rising.toReversed().sort((a, b) => compare(a, b)),
+      rising,
+    );
+  }
+});
+
+test('texts are put in order as their first difference has it, whatever comes before and after', () => {
+  const signs = ['a', 'B', 'b', 'Z', '1', '9', ' ', '$', '/', '.', 'é', 'æ', '-', "'", 'ω', '\u2212', 'ß', 'ł', '中'];
   let seed = 7;
   const drawn = (): string => {
     let text = '';
     for (let left = (seed = (seed * 48_271) % 2_147_483_647) % 5; left > 0; left--) {
       seed = (seed * 48_271) % 2_147_483_647;
-      // Plain characters more often than the others.
       text += signs[seed % (seed % 3 === 0 ? signs.length : 10)];
     }
     return text;
@@ -46,63 +68,45 @@ test('texts of plain characters are put in order as all others are', () => {
   for (let i = 0; i < 20_000; i++) {
     const [a, b] = [drawn(), drawn()];
     // A soft hyphen counts for nothing, but sends the texts the long way.
-    const [x, y] = [`${a}\u00ad`, `${b}\u00ad`];
-    assert.equal(
-      said(() => compare(a, b)),
-      said(() => compare(x, y)),
-      `${a} ? ${b}`,
-    );
-    assert.equal(
-      said(() => equal(a, b)),
-      said(() => equal(x, y)),
-    );
+    const [x, y] = [`\u00ad${a}\u00ad`, `\u00ad${b}`];
+    const order = compare(a, b);
+    assert.equal(order, compare(x, y), `${a} ? ${b}`);
+    assert.equal(compare(b, a), order === 0 ? 0 : -order);
+    assert.equal(equal(a, b), order === 0);
+    assert.equal(equalKey(a) === equalKey(b), order === 0);
   }
 });
 
-test('texts of letters whose place is not known are equal or not; only their order is declined', () => {
-  for (const [a, b, same] of [
-    ['привет', 'ПРИВЕТ', true],
-    ['Да', 'Нет', false],
-    ['完了', '未完了', false],
-    ['Okoń', 'Okon', false],
-    ['Okoń', 'OKOŃ', true],
-    ['Řeka', 'Reka', false],
-    ['éé', 'ee', false],
-    ['a\nb', 'a\nc', false],
-    ['Stan →', 'stop →', false],
-    ['✓', '✗', false],
-    ['Stan ²', 'stop ²', false],
-    ['Αθήνας', 'Αθήνα', false],
+test('what has no known place is named, and still equal or not', () => {
+  for (const [a, b, named] of [
+    ['サーバ', 'ナ', 'サ'],
+    ['a 😀', 'a b', '😀'],
+    ['㐀', '中', '㐀'],
   ] as const) {
-    assert.deepEqual([equal(a, b), equal(b, a), equal(a, a)], [same, same, true], `${a} = ${b}`);
-    if (/^[^\nς²]*$/.test(a)) assert.equal(equalKey(a) === equalKey(b), same);
-    if (a !== 'éé') assert.throws(() => compare(a, b), /place in Excel's order/);
+    assert.throws(() => compare(a, b), new RegExp(`text with "${named}", whose place`));
+    assert.deepEqual([equal(a, b), equal(a, a), compare('', a)], [false, true, -1]);
   }
-  // Whatever has letters is more than nothing.
-  assert.deepEqual([compare('', 'привет'), compare('a\nb', ''), equal('привет', '')], [-1, 1, false]);
-  // What may count for nothing, or for something else, is never guessed.
-  for (const [a, b] of [
-    ['²', ''],
-    ['5 m²', '5 m2'],
-    ['a\tb', 'ab'],
-    ['サーバ', 'さーば'],
-    ['Kapı', 'Kapi'],
-    ['Okoń', 'Okon\u0301'],
-    ['ﬁn', 'fin'],
+  for (const [a, b, named] of [
+    ['5 m²', '5 m2', '²'],
+    ['ＡＢ', 'ab', 'Ａ'],
+    ['サバ', 'さば', 'サ'],
+    ['Αθήνας', 'ΑθήναΣ', 'ς'],
+    ['5 ₽', '5 ', '₽'],
+    ['한', '\u1112\u1161\u11ab', '\u1112'],
   ] as const) {
-    assert.throws(() => equal(a, b), /place in Excel's order/, `${a} = ${b}`);
+    for (const ask of [compare, equal]) assert.throws(() => ask(a, b), new RegExp(`only by "${named}"`), `${a} = ${b}`);
+    assert.deepEqual([equalKey(a) === equalKey(b), equal(`${a}x`, `${b}y`)], [true, false]);
   }
-});
-
-test('an order that was not measured is declined', () => {
-  const many = /more than one accent/;
-  assert.throws(() => compare('éé', 'ee'), many);
-  assert.throws(() => compare('é-', 'e'), many);
-  for (const other of ['ω', 'a\tb', 'ð', '😀'])
-    assert.throws(() => compare('a', other), /whose place in Excel's order/);
+  assert.deepEqual([equal('Okoń', 'Okon\u0301'), equal('ﬁn', 'fin'), equal('Kapı', 'Kapi')], [true, true, false]);
   assert.throws(() => agreed('ae', 'æ'), /matches two ways/);
-  assert.equal(equal('−1', '-1'), false);
-  assert.throws(() => compare('−', '1'), /whose place in Excel's order/);
+});
+
+test('capitals count last but for hyphens', () => {
+  const rising = ['co op', 'coop', 'co-op', 'Coop', 'Co-op', 'cop', 'żuk', 'Żuk'];
+  assert.deepEqual(
+    rising.toReversed().sort((a, b) => compare(a, b, true)),
+    rising,
+  );
 });
 
 test('letters change case only where Excel is known to change them', () => {
@@ -111,9 +115,8 @@ test('letters change case only where Excel is known to change them', () => {
   assert.equal(proper("o'neil 2nd ÉCOLE"), "O'Neil 2Nd École");
   assert.throws(() => upper('ω'), /^Unsupported: upper-casing letters beyond/);
   assert.throws(() => sameLetters('ı', 'i'), /^Unsupported: matching letters beyond/);
-  // Only a letter's own capital is in doubt.
-  assert.throws(() => sameLetters('привет', 'Привет'), /^Unsupported: matching letters beyond/);
-  assert.deepEqual([sameLetters('привет', 'пока'), sameLetters('Okoń A', 'Okoń a')], [false, true]);
+  assert.throws(() => sameLetters('Αθήνας', 'ΑθήναΣ'), /^Unsupported: matching letters beyond/);
+  assert.deepEqual([sameLetters('привет', 'Привет'), sameLetters('привет', 'пока')], [true, false]);
   assert.equal(sameLetters('straße', 'STRAßE'), true);
   assert.equal(sameLetters('ae', 'æ'), false);
 });
@@ -138,8 +141,9 @@ test('patterns match letter by letter', () => {
     assert.equal(wildMatch(pattern, text), expected, `${pattern} ~ ${text}`);
   assert.deepEqual([wildMatch('при*', 'привет'), wildMatch('*да', 'нет')], [true, false]);
   assert.deepEqual([search('вет', 'привет', 0), search('да', 'привет', 0)], [3, -1]);
-  assert.throws(() => wildMatch('при*', 'Привет'), /^Unsupported: matching letters beyond/);
-  assert.throws(() => search('П', 'привет П', 0), /^Unsupported: matching letters beyond/);
+  assert.deepEqual([wildMatch('при*', 'Привет'), search('П', 'привет П', 0)], [true, 0]);
+  assert.throws(() => wildMatch('*i', 'Kapı'), /^Unsupported: matching letters beyond/);
+  assert.deepEqual([strictMatch('*i', 'Kapı'), strictMatch('*I', 'Kapi')], [false, true]);
   assert.equal(search('b*d', 'abxcd', 0), 1);
   assert.equal(search('B', 'abab', 2), 3);
   assert.equal(search('a*z', 'abab', 0), -1);

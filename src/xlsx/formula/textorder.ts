@@ -7,6 +7,7 @@
  * the order is never guessed.
  */
 import { readText, spend } from './budget.ts';
+import { CAPITAL, COMBINING, hasNoAccent, MARK, PAIRS, PLAIN, placeOf, UNPLACED, weights } from './textweights.ts';
 import { Unsupported } from './values.ts';
 
 // ---------------------------------------------------------------- letter case
@@ -61,14 +62,29 @@ export function proper(s: string): string {
   return out.join('');
 }
 
-/** The text with case set aside. */
-function folded(s: string): string {
-  return ONLY_ASCII.test(s) ? s.toUpperCase() : recased(s, UP, 'ßµ', 'matching');
+/** The capital of a small letter, where Windows has nothing else between the two; null for any other character. */
+function capitalOf(char: string): string | null {
+  const capital = char.toUpperCase();
+  if (capital === char || capital.length !== 1 || char.length !== 1) return null;
+  const { script, primary, accent, form } = weights();
+  const [small, large] = [char.charCodeAt(0), capital.charCodeAt(0)];
+  const alike = [script, primary, accent].every(weight => weight[small] === weight[large]);
+  return alike && script[small] !== 0 && form[large] === form[small]! + CAPITAL ? capital : null;
 }
 
 /** Only letters whose case Excel is known to set aside are turned: texts that come out the same match for certain. */
-const strictly = (text: string): string =>
-  ONLY_ASCII.test(text) ? text.toUpperCase() : Array.from(text, char => UP.get(char) ?? char).join('');
+export const strictly = (text: string): string =>
+  ONLY_ASCII.test(text) ? text.toUpperCase() : Array.from(text, char => capitalOf(char) ?? char).join('');
+
+/** The text with case set aside, where that is known of each of its letters. */
+function folded(text: string): string {
+  const capitals = strictly(text);
+  for (const char of capitals) {
+    if (char < '\x80' || 'ßµ'.includes(char) || !hasCase(char) || capitalOf(char.toLowerCase()) === char) continue;
+    throw new Unsupported(`matching letters beyond the ones whose case this app knows Excel's way with`);
+  }
+  return capitals;
+}
 
 /** Letters are one that any way of setting case aside might take for one: texts that still differ never match. */
 export function loosely(text: string): string {
@@ -94,256 +110,148 @@ export function sameLetters(a: string, b: string): boolean {
 
 // ---------------------------------------------------------------- the order of words
 
-const SYMBOLS =
-  ' \u00a0!"#$%&()*,./:;?@[\\]^_`{|}~\u00a1\u00bf\u2018\u2019\u201c\u201d\u00a2\u00a3\u00a5\u20ac+<=>' +
-  '\u00b1\u00ab\u00bb\u00d7\u00f7\u00a7\u00a9\u00ae\u00b0\u00b5\u00b6\u00b7\u2026\u2022';
-const ACCENTED: Readonly<Record<string, string>> = {
-  a: 'áàâäãå',
-  c: 'ç',
-  e: 'éèêë',
-  i: 'íìîï',
-  n: 'ñ',
-  o: 'óòôöõø',
-  u: 'úùûü',
-  y: 'ýÿ',
-};
-const JOINED: Readonly<Record<string, string>> = { æ: 'ae', œ: 'oe', ß: 'ss', þ: 'th' };
-/** They count only when everything else ties. */
-const MARKS = "'-\u2013\u2014";
-const NOTHING = '\u00ad\u200d\ufeff';
-/** The minus sign: unlike every other sign, as real workbooks show, but its place among them was not measured. */
-const APART = '\u2212';
-
 /**
- * A character's weight by its code, capitals as their small letters: the primary weight, plus 1,000 times the second
- * one of a joined letter, plus a million times the accent. 0 is a character outside the order.
+ * What a text is ordered by, each list asked only where those before it tie. Marks count only then, as pairs of where one
+ * stands and its weight. Doubts are whatever Excel may or may not count besides, as pairs of place and character.
  */
-const TABLE = new Int32Array(0x2213);
-const APART_WEIGHT = 900;
-const MARK = -10;
-const IGNORED = -1;
-
-const letterWeight = (char: string): number => 200 + char.charCodeAt(0) - 97;
-const put = (char: string, weight: number): void => {
-  TABLE[char.charCodeAt(0)] = weight;
-  const capital = UP.get(char);
-  if (capital !== undefined) TABLE[capital.charCodeAt(0)] = weight;
+type TextKey = {
+  readonly places: number[];
+  readonly accents: number[];
+  readonly capitals: number[];
+  readonly marks: number[];
+  readonly doubts: number[];
 };
 
-[...SYMBOLS].forEach((char, i) => {
-  put(char, i + 1);
-});
-for (let digit = 0; digit <= 9; digit++) put(String(digit), 100 + digit);
-for (let c = 97; c <= 122; c++) put(String.fromCharCode(c), 200 + c - 97);
-for (const [plain, list] of Object.entries(ACCENTED)) {
-  [...list].forEach((char, i) => {
-    put(char, letterWeight(plain) + (i + 1) * 1_000_000);
-  });
-}
-for (const [char, pair] of Object.entries(JOINED)) put(char, letterWeight(pair[0]!) + letterWeight(pair[1]!) * 1_000);
-put(APART, APART_WEIGHT);
-[...MARKS].forEach((char, i) => {
-  TABLE[char.charCodeAt(0)] = MARK - i;
-});
+const KOREAN_LETTERS = /[\u1100-\u11ff\ua960-\ua97f\ud7b0-\ud7ff]/;
+/** What newer lists of characters have: to Windows it may still be nothing. */
+const VISIBLE = /^(?!\p{Default_Ignorable_Code_Point})[\p{L}\p{M}\p{N}\p{P}\p{S}]$/u;
 
-function weightOf(code: number): number {
-  const weight = code < TABLE.length ? TABLE[code]! : 0;
-  if (weight !== 0) return weight;
-  if (NOTHING.includes(String.fromCharCode(code))) return IGNORED;
-  throw unplaced();
-}
+function keyOf(text: string): TextKey {
+  const known = weights();
+  const key: TextKey = { places: [], accents: [], capitals: [], marks: [], doubts: [] };
+  const { places, accents, capitals, marks, doubts } = key;
 
-/** Added to the code of a letter that has a place of its own, which is not known. */
-const OWN_PLACE = 10_000;
-
-const ANY_LETTER = /^(?!\p{Default_Ignorable_Code_Point})[\p{Lu}\p{Ll}\p{Lo}]$/u;
-/** Kana may stand for each other, and a Turkish i for the plain one. */
-const MAY_BE_ANOTHER = /^[\p{Script=Hiragana}\p{Script=Katakana}ıİς]$/u;
-const LATIN = /^\p{Script=Latin}$/u;
-const WITH_MARKS = /^[a-z]\p{M}+$/iu;
-const WITH_STROKES = 'łđħŧ';
-/** Arrows, ticks, crosses, stars and boxes, as lists are ticked off with; not the digits in circles. */
-const SIGN = /^[\u2190-\u21ff\u2500-\u2775\u2794-\u27bf]$/;
-
-const ownPlaces = new Map<number, number>();
-
-/**
- * For "=": what tells a letter or sign outside the order from every other one, its capital aside. 0 for what may be the
- * same as something else: two letters written as one, wide, raised and joined forms.
- */
-function ownPlace(code: number): number {
-  let place = ownPlaces.get(code);
-  if (place === undefined) {
-    const char = String.fromCharCode(code).toLowerCase();
-    const single = ANY_LETTER.test(char) && !MAY_BE_ANOTHER.test(char) && char.normalize('NFKC') === char;
-    const known =
-      single && (!LATIN.test(char) || WITH_MARKS.test(char.normalize('NFD')) || WITH_STROKES.includes(char));
-    place = known || SIGN.test(char) ? OWN_PLACE + char.charCodeAt(0) : 0;
-    ownPlaces.set(code, place);
-  }
-  return place;
-}
-
-const unplaced = (): Unsupported =>
-  new Unsupported("comparing text with characters whose place in Excel's order this app does not know yet");
-
-/** What a text is ordered by. Accents go with the primary weights one by one; marks are pairs of place and weight. */
-type TextKey = { readonly primary: number[]; readonly accents: number[]; readonly marks: number[] };
-
-/** For `equality` a letter outside the order needs no place in it, only one of its own. */
-function keyOf(text: string, equality: boolean): TextKey {
-  const primary: number[] = [];
-  const accents: number[] = [];
-  const marks: number[] = [];
-  // No character beyond 16 bits is in the table, so up to the first one code units are characters.
-  for (let at = 0; at < text.length; at++) {
-    const code = text.charCodeAt(at);
-    const own = equality && !TABLE[code] ? ownPlace(code) : 0;
-    if (own > 0) {
-      primary.push(own);
-      accents.push(0);
-      continue;
-    }
-    const weight = weightOf(code);
-    if (weight > 0) {
-      primary.push(weight % 1_000);
-      accents.push(Math.floor(weight / 1_000_000));
-      const second = Math.floor(weight / 1_000) % 1_000;
-      if (second > 0) {
-        primary.push(second);
-        accents.push(0);
+  const add = (code: number, at: number): void => {
+    const script = known.script[code]!;
+    const form = known.form[code]! & ~CAPITAL;
+    if (script === 0) {
+      const char = String.fromCharCode(code);
+      const pair = PAIRS.get(char);
+      if (pair !== undefined) for (let nth = 0; nth < pair.length; nth++) add(pair.charCodeAt(nth), at);
+      else if (VISIBLE.test(char)) doubts.push(places.length, code);
+    } else if (script === COMBINING) {
+      if (accents.length === 0) accents.push(known.accent[code]!);
+      else accents[accents.length - 1]! += known.accent[code]!;
+    } else {
+      if (script === MARK) marks.push(at, known.primary[code]!);
+      else {
+        places.push(placeOf(known, code));
+        accents.push(hasNoAccent(known, code) ? PLAIN : known.accent[code]!);
+        capitals.push(known.form[code]! & CAPITAL);
       }
-    } else if (weight <= MARK) marks.push(at, MARK - weight + 1);
-  }
-  return { primary, accents, marks };
+      if (form !== PLAIN) doubts.push(places.length, form);
+    }
+  };
+
+  // Korean letters written apart may be the same as those written together.
+  const apart = KOREAN_LETTERS.test(text);
+  const joined = apart ? text.normalize('NFC') : text;
+  for (let at = 0; at < joined.length; at++) add(joined.charCodeAt(at), at);
+  if (apart) doubts.push(-1, 0);
+  while (accents.at(-1) === PLAIN) accents.pop();
+  return key;
 }
 
-const signOf = (difference: number): -1 | 1 => (difference < 0 ? -1 : 1);
+const signOf = (difference: number): -1 | 0 | 1 => (difference < 0 ? -1 : difference > 0 ? 1 : 0);
 
 const sameList = (a: readonly number[], b: readonly number[]): boolean =>
   a.length === b.length && a.every((n, i) => n === b[i]);
 
-/** -1, 0 or 1 in Excel's order, as "<" and "=" see two texts. Case never counts. */
-export function compare(a: string, b: string): -1 | 0 | 1 {
-  return compared(a, b, false);
-}
-
-/** Has a weight of its own and nothing else that counts: by far the most characters. */
-const isPlain = (weight: number | undefined): boolean => weight !== undefined && weight > 0 && weight < APART_WEIGHT;
-
-const allPlain = (text: string, from: number): boolean => {
-  for (let at = from; at < text.length; at++) if (!isPlain(TABLE[text.charCodeAt(at)])) return false;
-  return true;
-};
-
-/**
- * The order of two texts of plain characters, which the first difference decides; null for any others. Where only
- * `equality` is asked, nothing after that difference counts.
- */
-function plainOrder(a: string, b: string, equality: boolean): -1 | 0 | 1 | null {
+/** By the first difference; a list that ends there comes first. */
+function listOrder(a: readonly number[], b: readonly number[]): -1 | 0 | 1 {
   const common = Math.min(a.length, b.length);
-  for (let at = 0; at < common; at++) {
-    const x = TABLE[a.charCodeAt(at)];
-    const y = TABLE[b.charCodeAt(at)];
-    if (!isPlain(x) || !isPlain(y)) return null;
-    if (x !== y) return equality || (allPlain(a, at + 1) && allPlain(b, at + 1)) ? signOf(x! - y!) : null;
-  }
-  if (!allPlain(a, common) || !allPlain(b, common)) return null;
-  return a.length === b.length ? 0 : signOf(a.length - b.length);
+  for (let i = 0; i < common; i++) if (a[i] !== b[i]) return signOf(a[i]! - b[i]!);
+  return signOf(a.length - b.length);
 }
 
-/** The place of a character that stands for one letter, digit or sign, its accent aside; 0 for any other. */
-const placeOf = (code: number): number => {
-  const weight = TABLE[code] ?? 0;
-  if (weight === 0) return ownPlace(code);
-  return weight > 0 && Math.floor(weight / 1_000) % 1_000 === 0 ? weight % 1_000 : 0;
-};
+/** The text whose mark stands further left is the greater. */
+function markOrder(a: readonly number[], b: readonly number[]): -1 | 0 | 1 {
+  for (let i = 0; i < Math.min(a.length, b.length); i += 2) {
+    if (a[i] !== b[i]) return signOf(b[i]! - a[i]!);
+    if (a[i + 1] !== b[i + 1]) return signOf(a[i + 1]! - b[i + 1]!);
+  }
+  return signOf(a.length - b.length);
+}
 
-const IGNORABLE = new RegExp(`[${NOTHING}]`, 'g');
-
-/** Letters with their marks as one character each, as nearly every program writes them. */
-const whatCounts = (text: string): string => text.replace(IGNORABLE, '').normalize('NFC');
-
-/**
- * Whether two texts are unlike for certain: where they first differ stand two places, or one goes on with words where the
- * other ends. Nothing else in them can make them equal again.
- */
-function areApart(a: string, b: string): boolean {
+/** The order of two texts that plain characters decide, capitals aside; null for any others. */
+function plainOrder(a: string, b: string): -1 | 0 | 1 | null {
+  const { plain } = weights();
   const common = Math.min(a.length, b.length);
   for (let at = 0; at < common; at++) {
     const [left, right] = [a.charCodeAt(at), b.charCodeAt(at)];
     if (left === right) continue;
-    const [x, y] = [placeOf(left), placeOf(right)];
-    if (x === 0 || y === 0) return false;
-    if (x !== y) return true;
+    const [x, y] = [plain[left]!, plain[right]!];
+    if (x === 0 || y === 0) return null;
+    if (x !== y) return signOf(x - y);
   }
-  return hasWords(a.length > b.length ? a : b, common);
+  if (a.length === b.length) return 0;
+  const next = (a.length > b.length ? a : b).charCodeAt(common);
+  return plain[next] === 0 ? null : signOf(a.length - b.length);
 }
 
-/** Whether a text holds a letter, a digit or a sign from an offset on. */
-function hasWords(text: string, from = 0): boolean {
-  for (let at = from; at < text.length; at++) {
-    const code = text.charCodeAt(at);
-    if (placeOf(code) > 0 || (TABLE[code] ?? 0) > 0 || ANY_LETTER.test(text[at]!)) return true;
-  }
-  return false;
+/** The first character that a test holds for, from where two texts begin to differ. */
+function named(a: string, b: string, test: (code: number) => boolean): string {
+  const [left, right] = [[...a], [...b]];
+  const from = left.findIndex((char, i) => char !== right[i]);
+  const rest = from < 0 ? right.slice(left.length) : [...left.slice(from), ...right.slice(from)];
+  return rest.find(char => test(char.charCodeAt(0))) ?? rest[0]!;
 }
 
-/** With `equality` only 0 or not 0 is asked, which can be told where the order is not known. */
-function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
+function unplaced(a: string, b: string): Unsupported {
+  const known = weights();
+  const char = named(a, b, code => known.script[code] !== 0 && placeOf(known, code) >= UNPLACED);
+  return new Unsupported(`putting in order text with "${char}", whose place among others this app does not know yet`);
+}
+
+function doubtful(a: string, b: string): Unsupported {
+  const char = named(a, b, code => keyOf(String.fromCharCode(code)).doubts.length > 0);
+  return new Unsupported(`comparing text that differs only by "${char}", which Excel may see as no difference`);
+}
+
+/** -1, 0 or 1 in Excel's order, as "<" and "=" see two texts: capitals count only with `matchCase`. */
+export function compare(a: string, b: string, matchCase = false): -1 | 0 | 1 {
   if (a === b) return 0;
-  if (!equality) {
-    readText(a);
-    readText(b);
-  }
-  const plainly = plainOrder(a, b, equality);
-  if (plainly !== null) return plainly;
-  const [left, right] = [whatCounts(a), whatCounts(b)];
-  if (equality && areApart(left, right)) return 1;
-  // Nothing comes before any letter, wherever that has its place.
-  if (left === '' && hasWords(right)) return -1;
-  if (right === '' && hasWords(left)) return 1;
-  const x = keyOf(a, equality);
-  const y = keyOf(b, equality);
-  const common = Math.min(x.primary.length, y.primary.length);
-  for (let i = 0; i < common; i++) {
-    if (x.primary[i] === y.primary[i]) continue;
-    if (!equality && (x.primary[i] === APART_WEIGHT || y.primary[i] === APART_WEIGHT)) throw unplaced();
-    return signOf(x.primary[i]! - y.primary[i]!);
-  }
-  if (x.primary.length !== y.primary.length) return signOf(x.primary.length - y.primary.length);
-
-  const sameMarks = sameList(x.marks, y.marks);
-  let accent: -1 | 0 | 1 = 0;
-  for (let i = 0; i < common; i++) {
-    if (x.accents[i] === y.accents[i]) continue;
-    if (equality) return 1;
-    if (accent !== 0 || !sameMarks)
-      throw new Unsupported(
-        'putting in order text that differs in more than one accent, or in accents and hyphens both',
-      );
-    accent = signOf(x.accents[i]! - y.accents[i]!);
-  }
-  if (accent !== 0 || sameMarks) return accent;
-
-  for (let i = 0; i < Math.min(x.marks.length, y.marks.length); i += 2) {
-    // The text whose mark stands further left is the greater.
-    if (x.marks[i] !== y.marks[i]) return signOf(y.marks[i]! - x.marks[i]!);
-    if (x.marks[i + 1] !== y.marks[i + 1]) return signOf(x.marks[i + 1]! - y.marks[i + 1]!);
-  }
-  return signOf(x.marks.length - y.marks.length);
+  readText(a);
+  readText(b);
+  const plainly = plainOrder(a, b);
+  if (plainly !== null && !(matchCase && plainly === 0)) return plainly;
+  const [x, y] = [keyOf(a), keyOf(b)];
+  const at = x.places.findIndex((place, i) => place !== y.places[i]);
+  if (at >= 0 && at < y.places.length && Math.max(x.places[at]!, y.places[at]!) >= UNPLACED) throw unplaced(a, b);
+  const order = listOrder(x.places, y.places) || listOrder(x.accents, y.accents);
+  if (order !== 0) return order;
+  if (!sameList(x.doubts, y.doubts)) throw doubtful(a, b);
+  return (matchCase ? listOrder(x.capitals, y.capitals) : 0) || markOrder(x.marks, y.marks);
 }
 
+/** Whether "=" calls two texts the same, which can be told of more texts than their order. */
 export function equal(a: string, b: string): boolean {
-  return compared(a, b, true) === 0;
+  if (a === b) return true;
+  const plainly = plainOrder(a, b);
+  if (plainly !== null) return plainly === 0;
+  const [x, y] = [keyOf(a), keyOf(b)];
+  if (!sameList(x.places, y.places) || !sameList(x.accents, y.accents) || !sameList(x.marks, y.marks)) return false;
+  if (!sameList(x.doubts, y.doubts)) throw doubtful(a, b);
+  return true;
 }
 
-/** Two texts share it exactly when no step of the order tells them apart: to find repeats without comparing pairs. */
+/**
+ * To find equal texts without comparing pairs: they share it. So do texts that may be equal, for all that is known, and
+ * no others.
+ */
 export function equalKey(s: string): string {
-  const { primary, accents, marks } = keyOf(s, true);
-  const placed: string[] = [];
-  for (let i = 0; i < marks.length; i += 2) placed.push(`${marks[i]}:${marks[i + 1]}`);
-  return `${primary.join(',')}|${accents.join(',')}|${placed.join(',')}`;
+  const { places, accents, marks } = keyOf(s);
+  return `${places.join(',')}|${accents.join(',')}|${marks.join(',')}`;
 }
 
 /** For functions whose way of matching is not settled: the answer both ways give. */
@@ -412,6 +320,12 @@ const matched = (pattern: string, text: string): void => spend((text.length * (1
 export function wildMatch(pattern: string, text: string): boolean {
   matched(pattern, text);
   return whicheverCase(fold => matches(pattern, text, fold), false);
+}
+
+/** The same where no answer may be missing: letters whose case is not known count as they are written. */
+export function strictMatch(pattern: string, text: string): boolean {
+  matched(pattern, text);
+  return matches(pattern, text, strictly);
 }
 
 /** The first place at or after `start` where the pattern fits, in characters from 0, or -1. */

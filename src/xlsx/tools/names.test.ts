@@ -18,7 +18,7 @@ test('a name is what Excel takes as one', () => {
     ['\\1', /Make it longer/],
     ...['Q1', 'LOG10', 'IV65536', 'A01', 'C1000000', 'xfd1'].map(name => [name, /is a cell, so/] as const),
     ...['R', 'c', 'RC', 'R2D2', 'C3PO', 'r1c1', 'RC7_'].map(name => [name, /the other way/] as const),
-    ['Όνομα', /^A name with Ό in it/],
+    ['かな', /^A name with か in it/],
     ...['A0', 'XFE1', 'A1048577', 'C9999999', 'R1.5', 'C16385x', '\\', '\\ab', 'Zürich', 'RCA'].map(
       name => [name, null] as const,
     ),
@@ -59,7 +59,7 @@ test('names go by what they show, and a sheet’s own before the workbook’s', 
   const sorted = [place('\\a'), place('_xlnm._FilterDatabase', 0), place('Area', 0), place('area', 2), place('AREA')];
   assert.deepEqual([...sorted].reverse().sort(compareNames), sorted);
   assert.ok(sameName('Œuvre', 'oeuvre') && !sameName('Rate', 'Rates'));
-  assert.throws(() => compareNames(place('日'), place('a')));
+  assert.throws(() => compareNames(place('あ'), place('a')));
 });
 
 test('names are written into the workbook part where Excel keeps them, and leave it as it was', () => {

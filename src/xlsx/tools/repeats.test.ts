@@ -28,16 +28,16 @@ test('two cells are the same as Excel has it', () => {
   assert.deepEqual(keptRows(rows.map(([word, n]) => [cell('s', word), cell('n', n)])), [0, 2]);
 });
 
-test('texts with a character of unknown place are compared where all else is the same', () => {
+test('only texts that may be the same, for all that is known, are refused', () => {
   const kept = (...rows: (readonly (string | number)[])[]) =>
     keptRows(rows.map(row => row.map(v => cell(typeof v === 'number' ? 'n' : 's', v))));
   const [house, yard] = ['6 High St\nBack house', '6 High St\nYard'];
   assert.deepEqual(
-    kept([1, house], [2, house], [1, house], [1, yard], [1, '5 m²'], [2, yard], [1, 5]),
-    [0, 1, 3, 4, 5, 6],
+    kept([1, house], [2, house], [1, house], [1, yard], [1, '5 m²'], [2, yard], [1, 5], [1, 'か 😀'], [1, 'か 😁']),
+    [0, 1, 3, 4, 5, 6, 7, 8],
   );
   // "m2" may be the same as "m²", and nobody knows.
   assert.deepEqual(kept([1, '5 m²'], [2, '5 m2']), [0, 1]);
-  assert.throws(() => kept([1, '5 m²'], [1, '5 m2']), /place in Excel's order/);
+  assert.throws(() => kept([1, '5 m²'], [1, '5 m2']), /differs only by "²"/);
   assert.deepEqual(kept([1, '5 m²'], [1, '5 m²'], [1, '5 kg']), [0, 2]);
 });

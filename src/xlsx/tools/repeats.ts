@@ -3,13 +3,12 @@
  * first of them stays.
  */
 import { equal, equalKey } from '../formula/textorder.ts';
-import { Unsupported } from '../formula/unsupported.ts';
 import type { PlainCellValue } from '../numbers/types.ts';
 
 /** A compared cell; numbers are the same only when they also show the same. */
 export type ComparedCell = { readonly value: PlainCellValue; readonly shown: string };
 
-/** Two cells are the same exactly when their keys are. TRUE and FALSE are their words. */
+/** What two cells that are the same share. TRUE and FALSE are their words. */
 function cellKey(cell: ComparedCell | undefined): string {
   const value = cell?.value;
   if (!value || value.kind === 'blank' || value.v === '') return 'blank';
@@ -25,58 +24,26 @@ function cellKey(cell: ComparedCell | undefined): string {
   }
 }
 
-/** So many pairs of texts without a key are compared. */
-const MOST_PAIRS = 1_000_000;
+const textIn = (cell: ComparedCell | undefined): string | null => (cell?.value.kind === 's' ? cell.value.v : null);
 
 /**
- * The places of the rows that stay. Some texts have no key, because nobody knows where a character of theirs stands in Excel's
- * order; two of them can still be told apart, or be the very same. Only rows that agree in all else are asked for that.
+ * The places of the rows that stay. Texts that share their key may still differ, for all that is known of a character; only
+ * rows that agree in everything else come to be asked that, and then nobody can say whether one repeats the other.
  */
 export function keptRows(rows: readonly (readonly (ComparedCell | undefined)[])[]): readonly number[] {
-  const unkeyed = new Map<number, Unsupported>();
-  const keys = rows.map(row =>
-    row.map((cell, col) => {
-      try {
-        return cellKey(cell);
-      } catch (fault) {
-        if (!(fault instanceof Unsupported)) throw fault;
-        unkeyed.set(col, fault);
-        return 't:';
-      }
-    }),
-  );
-  const alike = new Map<string, number[]>();
-  let pairs = 0;
-
-  /** Whether two rows that agree in all else have the same texts in the columns without keys; or why nobody knows. */
-  const sameTexts = (at: number, other: number): boolean | Unsupported => {
-    let unsure: Unsupported | null = null;
-    for (const [col, fault] of unkeyed) {
-      if (++pairs > MOST_PAIRS) throw fault;
-      const [a, b] = [rows[at]?.[col], rows[other]?.[col]].map(cell => String(cell?.value.v ?? ''));
-      try {
-        if (!equal(a!, b!)) return false;
-      } catch (reason) {
-        if (!(reason instanceof Unsupported)) throw reason;
-        unsure = reason;
-      }
-    }
-    return unsure ?? true;
-  };
-
-  return rows.flatMap((_, at) => {
-    const key = keys[at]!.map((one, col) => (unkeyed.has(col) && one.startsWith('t:') ? 't:' : one)).join('\u0001');
-    const others = alike.get(key);
-    if (others === undefined) {
-      alike.set(key, [at]);
+  const firsts = new Map<string, number>();
+  return rows.flatMap((row, at) => {
+    const key = row.map(cellKey).join('\u0001');
+    const first = firsts.get(key);
+    if (first === undefined) {
+      firsts.set(key, at);
       return [at];
     }
-    if (unkeyed.size === 0) return [];
-    const answers = others.map(other => sameTexts(at, other));
-    if (answers.includes(true)) return [];
-    const unsure = answers.find(answer => answer instanceof Unsupported);
-    if (unsure) throw unsure;
-    others.push(at);
-    return [at];
+    for (const [col, cell] of row.entries()) {
+      const [text, other] = [textIn(cell), textIn(rows[first]![col])];
+      // It refuses what it cannot tell.
+      if (text !== null && other !== null) equal(text, other);
+    }
+    return [];
   });
 }

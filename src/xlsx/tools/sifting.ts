@@ -2,7 +2,7 @@
  * Which rows a sift keeps in sight, as Excel's own AutoFilter was seen to: a row shows when it meets every column's sift.
  * The heading row never hides; only the rows under it come here.
  */
-import { compare, loosely, sameLetters, wildMatch } from '../formula/textorder.ts';
+import { compare, strictly, strictMatch } from '../formula/textorder.ts';
 import type { PlainCellValue, Today } from '../numbers/types.ts';
 import type { SiftColumn, SiftCondition, SiftDate } from './types.ts';
 
@@ -57,18 +57,17 @@ function conditionTest({ op, val }: SiftCondition): Meets {
     const wanted = op === 'equal';
     if (val === ' ') return cell => isEmpty(cell) === wanted;
     const wild = /[*?]/.test(val.replace(ESCAPED, ''));
-    const text = val.replace(ESCAPED, '$1');
+    const text = strictly(val.replace(ESCAPED, '$1'));
     const hit: Meets = wild
-      ? ({ shown }) => wildMatch(val, shown)
-      : ({ value, shown }) => (number !== null && value.kind === 'n' ? value.v === number : sameLetters(text, shown));
+      ? ({ shown }) => strictMatch(val, shown)
+      : ({ value, shown }) => (number !== null && value.kind === 'n' ? value.v === number : strictly(shown) === text);
     return cell => (!isEmpty(cell) && hit(cell)) === wanted;
   }
-  const small = val.toLowerCase();
   const order = (cell: SiftCell): number | null => {
     const { value, shown } = cell;
     if (isEmpty(cell)) return null;
     if (number !== null) return value.kind === 'n' ? value.v - number : null;
-    return value.kind === 's' || value.kind === 'b' ? compare(shown.toLowerCase(), small) : null;
+    return value.kind === 's' || value.kind === 'b' ? compare(shown, val) : null;
   };
   const holds: { readonly [o in typeof op]: (by: number) => boolean } = {
     greaterThan: by => by > 0,
@@ -88,22 +87,15 @@ export const meetsCondition = (cell: SiftCell, condition: SiftCondition): boolea
 const coversDay = ({ year, month, day, group }: SiftDate, { y, m, d }: Today): boolean =>
   year === y && (group === 'year' || (month === m && (group === 'month' || day === d)));
 
-/** Thousands of values may be picked, and as many cells held to them: each is looked up, and only then compared. */
 function valuesTest({ values, blank, dates }: Extract<SiftColumn, { readonly kind: 'values' }>): Meets {
-  const picked = new Map<string, string[]>();
-  for (const value of values) {
-    const key = loosely(value);
-    const alike = picked.get(key);
-    if (alike) alike.push(value);
-    else picked.set(key, [value]);
-  }
+  const picked = new Set(values.map(strictly));
   const days = new Map<number, SiftDate[]>();
   for (const date of dates) days.set(date.year, [...(days.get(date.year) ?? []), date]);
   return cell => {
     const { date, shown } = cell;
     if (isEmpty(cell)) return blank;
     if (date && days.get(date.y)?.some(one => coversDay(one, date))) return true;
-    return picked.get(loosely(shown))?.some(value => sameLetters(value, shown)) ?? false;
+    return picked.has(strictly(shown));
   };
 }
 

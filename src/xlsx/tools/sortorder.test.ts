@@ -27,6 +27,7 @@ test('kinds, ties and empty cells come in their order both ways', () => {
     [['Apple', 'apple', 'aa', 'A'], 'A', true, ['A', 'aa', 'apple', 'Apple']],
     [['apple', 'Apple'], 'Z', true, ['Apple', 'apple']],
     [['co-op', 'coop', 'co op'], 'A', false, ['co op', 'coop', 'co-op']],
+    [['Coop', 'co-op', 'coop'], 'A', true, ['coop', 'co-op', 'Coop']],
   ];
   for (const [cells, way, matchCase, wanted] of cases) {
     const order = sorted(
@@ -39,7 +40,6 @@ test('kinds, ties and empty cells come in their order both ways', () => {
       wanted,
     );
   }
-  assert.throws(() => sorted([['Co-op'], ['coop']], 'A', true), /capitals and its hyphens both/);
 });
 
 test('a later key orders what the first leaves tied', () => {

@@ -3,7 +3,6 @@
  * cells last. Z to A is the same order turned round, with empty cells still last; ties keep the order they had both ways.
  */
 import { compare } from '../formula/textorder.ts';
-import { Unsupported } from '../formula/unsupported.ts';
 import type { PlainCellValue, TypedValue } from '../numbers/types.ts';
 
 const RANK = { n: 0, s: 1, b: 2, e: 3 } as const;
@@ -13,36 +12,9 @@ type Filled = Exclude<PlainCellValue, { readonly kind: 'blank' }>;
 type OrderOptions = { readonly matchCase?: boolean };
 type OrderKey = { readonly descending: boolean };
 
-const isSmall = (char: string): boolean => char.toUpperCase() !== char;
-
-/** Two texts that differ in nothing but capitals: the one whose letter is small at the first such place comes first. */
-function caseOrder(a: string, b: string): -1 | 0 | 1 {
-  const others = [...b];
-  for (const [at, char] of [...a].entries()) {
-    const other = others[at];
-    if (other === undefined) break;
-    if (char === other || isSmall(char) === isSmall(other)) continue;
-    return isSmall(char) ? -1 : 1;
-  }
-  return 0;
-}
-
-const HYPHENS = /['\-–—]/g;
-
-function textOrder(a: string, b: string, matchCase: boolean): -1 | 0 | 1 {
-  const order = compare(a, b);
-  if (!matchCase) return order;
-  if (order === 0) return caseOrder(a, b);
-  const [bareA, bareB] = [a.replace(HYPHENS, ''), b.replace(HYPHENS, '')];
-  if (bareA !== bareB && bareA.toLowerCase() === bareB.toLowerCase()) {
-    throw new Unsupported('putting in order, capitals counted, text that differs in its capitals and its hyphens both');
-  }
-  return order;
-}
-
 /** Two cells that hold something, A to Z. */
 function compareValues(a: Filled, b: Filled, { matchCase = false }: OrderOptions = {}): number {
-  if (a.kind === 's' && b.kind === 's') return textOrder(a.v, b.v, matchCase);
+  if (a.kind === 's' && b.kind === 's') return compare(a.v, b.v, matchCase);
   if (a.kind !== b.kind) return RANK[a.kind] < RANK[b.kind] ? -1 : 1;
   if (a.kind === 'e') return 0;
   return Math.sign(Number(a.v) - Number(b.v));

@@ -3,6 +3,7 @@
  * the rows that meet it from the cells as they show, and hands the rail the whole sift.
  */
 import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
+import { strictly } from '../../../xlsx/formula/textorder.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import type { SiftState } from '../../../xlsx/rail/features/siftedrows.ts';
@@ -286,7 +287,7 @@ function valuesIn(cells: readonly (BlockCell | undefined)[]) {
     }
     const { value, shown: text, date } = cell;
     counts[date ? 'dates' : value.kind === 'n' ? 'numbers' : 'text']++;
-    const key = date ? `d:${date.y}-${date.m}-${date.d}` : `t:${text.toLowerCase()}`;
+    const key = date ? `d:${date.y}-${date.m}-${date.d}` : `t:${strictly(text)}`;
     if (items.has(key)) continue;
     const by: PlainCellValue = date && value.kind === 'n' ? { kind: 'n', v: Math.floor(value.v) } : value;
     items.set(key, { text, ...(date ? { date } : {}), by });

@@ -86,10 +86,7 @@ formulas('lists are sifted', cells, [
   ['UNIQUE({1;1},,TRUE)', '#CALC!'],
   ['ROWS(UNIQUE(B:B))', 5],
   ['UNIQUE({"ω",1;"ω",1})', [['ω', 1]]],
-  [
-    'UNIQUE({"²";"a"})',
-    "refused: comparing text with characters whose place in Excel's order this app does not know yet",
-  ],
+  ['UNIQUE({"m²";"m2"})', 'refused: comparing text that differs only by "²", which Excel may see as no difference'],
 ]);
 
 test('a spill is named by its first cell', () => {

@@ -152,8 +152,8 @@ test('a column is read again when its stamp changes, and a refusing text refuses
   };
   const count = (criterion: string) => answerOf(`COUNTIF(A1:A90,${criterion})`, live);
   assert.deepEqual([count('"x"'), count('"x"'), count('"y"')], [1, 1, 78]);
-  model = modelOf({ ...cells, A2: 'x', A3: '²' });
+  model = modelOf({ ...cells, A1: 'm2', A2: 'm2', A3: 'm²' });
   stamp++;
-  const refused = "refused: comparing text with characters whose place in Excel's order this app does not know yet";
-  assert.deepEqual([count('"x"'), count('"x"'), count('"x"'), count('"²"')], [refused, refused, refused, refused]);
+  const refused = 'refused: comparing text that differs only by "²", which Excel may see as no difference';
+  assert.deepEqual([count('"m2"'), count('"m2"'), count('"M2"'), count('"m²"')], [refused, refused, refused, refused]);
 });
