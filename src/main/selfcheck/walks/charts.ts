@@ -6,6 +6,7 @@ import { READ_OBJECTS, readCellChart } from '../probes/things.ts';
 import type { FamilyKit } from '../types.ts';
 
 type CellChart = {
+  readonly room: { readonly width: number } | null;
   readonly bar: { readonly left: number; readonly width: number; readonly image: string } | null;
   readonly axis: { readonly left: number; readonly width: number } | null;
   readonly icon: { readonly width: number; readonly colours: string } | null;
@@ -75,11 +76,14 @@ export async function chartsLive(kit: FamilyKit): Promise<void> {
   await openCorpus(kit, 'cellcharts', 'cellcharts.xlsx', 'Cells');
   await step(1, async () => {
     await choose(`${columns['bar-gradient']}3`);
-    const [less, more] = [await look('bar-gradient', 3), await look('bar-gradient', 4)];
+    const [middle, most] = [await look('bar-gradient', 3), await look('bar-gradient', 4)];
+    const shares = [middle, most].map(cell => (cell?.bar?.width ?? 0) / (cell?.room?.width ?? 1));
     say(
-      less?.bar?.image.startsWith('linear-gradient') === true && (more?.bar?.width ?? 0) > less.bar.width,
-      'a data bar fades, and is longer for a larger figure',
-      JSON.stringify([less?.bar, more?.bar]),
+      middle?.bar?.image.startsWith('linear-gradient') === true &&
+        near(shares[0]!, 0.5, 0.02) &&
+        near(shares[1]!, 0.9, 0.02),
+      'a data bar fades, and takes half of its cell for the middle figure, nine tenths for the largest',
+      JSON.stringify([middle?.bar, shares]),
     );
   });
   await step(2, async () => {

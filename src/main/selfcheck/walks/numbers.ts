@@ -9,7 +9,7 @@ const BUTTONS = [
 
 export async function numbersLive(kit: FamilyKit): Promise<void> {
   const { say, step } = kit;
-  const { press, choose, reads, fill, done, shot } = await toolsOn(kit, 'Numbers');
+  const { press, choose, reads, fill, done, shows, shot } = await toolsOn(kit, 'Numbers');
 
   await step(3, async () => {
     await press('#tab-numbers');
@@ -21,8 +21,9 @@ export async function numbersLive(kit: FamilyKit): Promise<void> {
   await step(4, async () => {
     await choose('A1', 'C5');
     await press('#rb-groups');
-    const [ok, detail] = await done('Totals by group, beside A2:C5', 'How many', '15', 'All');
-    say(ok, 'each group stands once with its total, capitals aside', detail);
+    const [made, words] = await done('Totals by group, beside A2:C5', 'How many');
+    const [lines, texts] = await shows({ E2: 'North', F2: '15', G2: '2', E3: 'South', E4: 'West', E5: 'All', E6: '' });
+    say(made && lines, 'each group stands once with its total, capitals aside', `${words}; ${texts}`);
   });
   await step(5, async () => {
     await choose('I1', 'I3');

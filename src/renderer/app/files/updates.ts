@@ -10,14 +10,21 @@ import type { Feature } from '../types.ts';
 export const notFromHere = (updates: UpdateState | null): string | null =>
   updates?.platform === 'win32' ? null : 'On this system a new version is installed from the website, not from here.';
 
-/** So soon after it, in milliseconds, news has not been read: a workbook that the program was started for clears the line. */
+/**
+ * A workbook that the program was started for clears the line. Until a person has pressed something, or so soon after it was
+ * said (in milliseconds), news has not been read.
+ */
 const UNREAD = 15_000;
-let news = { says: '', at: Number.NEGATIVE_INFINITY };
+let news = { says: '', at: Number.NEGATIVE_INFINITY, seen: true };
 
 function sayNews(says: string): void {
-  news = { says, at: performance.now() };
+  news = { says, at: performance.now(), seen: false };
   note(says);
 }
+
+const notePress = (): void => {
+  news.seen = true;
+};
 
 /** Draws the updates' lines of the About window again; `why` then takes the place of its sentence. */
 export async function redrawUpdate(why?: string | null): Promise<void> {
@@ -42,13 +49,15 @@ async function sayUpdated(): Promise<void> {
 
 export const updatesFeature: Feature = {
   starts: () => {
+    for (const press of ['keydown', 'pointerdown'])
+      addEventListener(press, notePress, { capture: true, passive: true });
     qor.onUpdateReady(version => void updateReady(version));
     qor.onUpdateFetched(() => void redrawUpdate());
     void sayUpdated();
   },
   follows: {
     bookShown: () => {
-      if (performance.now() - news.at < UNREAD) note(news.says);
+      if (!news.seen || performance.now() - news.at < UNREAD) note(news.says);
     },
   },
 };
