@@ -131,7 +131,8 @@ export function withLinks(
   const prefix = prefixOf(cellTableOf(sheetText)?.tag.name ?? '');
   let next = nextRid(relsText ?? '');
   const made: [id: string, target: string][] = [];
-  const gone = new Set<string>();
+  const left = new Set<string>();
+  const used = new Set<string>();
   const written = new Set<string>();
   const markup = (ref: string, link: LinkTarget): string => {
     written.add(ref);
@@ -142,13 +143,15 @@ export function withLinks(
   const kept = linksIn(sheetText).map(({ ref: own, rid, text }) => {
     const ref = linkRef(own);
     const link = links.get(ref);
+    if (rid !== null) (link === undefined ? used : left).add(rid);
     if (link === undefined) return text;
-    if (rid !== null) gone.add(rid);
     return link === null || last.has(ref) || written.has(ref) ? '' : markup(ref, link);
   });
   const added = [...links].map(([ref, link]) => (link === null || written.has(ref) ? '' : markup(ref, link)));
   const list = [...kept, ...added].join('');
   const element = `${withColon(prefix)}hyperlinks`;
+  // Links of the file may share a relationship: it goes with the last of them.
+  const gone = new Set([...left].filter(rid => !used.has(rid)));
   const sheet = withElement(sheetText, 'hyperlinks', list === '' ? null : `<${element}>${list}</${element}>`);
   return { sheet, rels: gone.size + made.length === 0 ? relsText : withTargets(relsText ?? shell, gone, made) };
 }

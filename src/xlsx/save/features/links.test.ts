@@ -64,3 +64,33 @@ test('links: each fault in a written sheet and its relationships is named', () =
     problemsWith,
   );
 });
+
+test('a relationship that several links share goes with the last of them, and one that none uses stays', () => {
+  const links = [1, 2, 3].map(row => `<hyperlink ref="A${row}" r:id="rId${row === 3 ? 2 : 1}"/>`).join('');
+  const related = outside(
+    relsXml([
+      ['rId1', 'hyperlink', 'https://a.example/'],
+      ['rId2', 'hyperlink', 'https://b.example/'],
+      ['rId3', 'hyperlink', 'https://c.example/'],
+    ]),
+  );
+  const bytes = bookBytes({
+    sheets: { One: `<worksheet xmlns:r="${RELS}"><sheetData/><hyperlinks>${links}</hyperlinks></worksheet>` },
+    parts: { [SHEET_RELS]: related },
+  });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 } });
+  const at = (row: number) => ({ top: row, bottom: row, left: 1, right: 1 });
+  const leader = rail.linksChange(0, at(1), 'Links changed');
+  for (const [row, left] of [
+    [1, ['rId1', 'rId2', 'rId3']],
+    [2, ['rId2', 'rId3']],
+    [3, ['rId3']],
+  ] as const) {
+    rail.setLink(0, at(row), null, leader.id);
+    const parts = rail.parts();
+    assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
+    assert.deepEqual((parts.get(SHEET_RELS)?.text() ?? related).match(/rId\d/g), left);
+  }
+});

@@ -54,9 +54,16 @@ function linkProblems(check: BookCheck, part: string, name: string, was: string,
   if (relationshipsBut(check, part, before) !== relationshipsBut(check, part, after)) {
     problems.push(`${name}: a relationship other than a link's changed`);
   }
-  const used = new Set(linksIn(now).flatMap(({ rid }) => rid ?? []));
-  const related = findTags(after.text(relsFor(part)), 'Relationship').filter(tag => attr(tag, 'Type') === REL_TYPE);
-  if (related.length !== used.size || !related.every(tag => used.has(attr(tag, 'Id') ?? ''))) {
+  const related = (side: Side): readonly string[] =>
+    findTags(side.text(relsFor(part)), 'Relationship').flatMap(tag =>
+      attr(tag, 'Type') === REL_TYPE ? (attr(tag, 'Id') ?? '') : [],
+    );
+  const usedIn = (text: string): readonly string[] => linksIn(text).flatMap(({ rid }) => rid ?? []);
+  // One that no link of the file used is left there.
+  const usedBefore = new Set(usedIn(was));
+  const stays = new Set([...related(before).filter(id => !usedBefore.has(id)), ...usedIn(now)]);
+  const got = related(after);
+  if (got.length !== stays.size || !got.every(id => stays.has(id))) {
     problems.push(`${name}: its links' relationships are not exactly those its links use`);
   }
   return problems;
