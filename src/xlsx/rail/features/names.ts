@@ -50,6 +50,7 @@ import type {
 } from '../types.ts';
 import { counted, newestFirst } from '../words.ts';
 import { printNamed } from './paper.ts';
+import { tablesOn } from './siftedrows.ts';
 
 type NameEntry = EntryOf<'name'>;
 
@@ -114,6 +115,22 @@ const namesProblem = (rail: RailState): string | null =>
     ? null
     : "This workbook's list of names is stored in a way this app cannot write back exactly as it was, so its names are left as they are.");
 
+/** The table that has a name: a formula could mean either, and Excel repairs a workbook with both. */
+const tableCalled = (rail: RailState, name: string): string | null =>
+  sheetsNow(rail)
+    .flatMap(({ part }) => (part === null ? [] : tablesOn(rail, part)))
+    .find(table => sameName(table.name, name))?.name ?? null;
+
+/** Why the tables of a deleted sheet cannot come back: one has a name that was given to cells since. */
+export function tablesBackProblem(rail: RailState, part: string): string | null {
+  const tables = tablesOn(rail, part);
+  const taken =
+    tables.length === 0 ? null : namesNow(rail).find(one => tables.some(({ name }) => sameName(one.name, name)));
+  return taken ? `${taken.name} is a name for cells now, and a table on the sheet has it too. ${FIRST}` : null;
+}
+
+const FIRST = 'Take that name away first, then take this back.';
+
 const UNPLACED =
   "A name in this workbook has letters whose place in Excel's order was not asked, so its names are left as they are.";
 
@@ -129,6 +146,8 @@ function placeProblem(rail: RailState, wanted: NamePlace, others: readonly NameN
   }));
   if (placed === null) return UNPLACED;
   const { clash } = placed;
+  const table = tableCalled(rail, wanted.name);
+  if (table) return `There is a table ${table} already, and Excel takes no name that a table has. Choose another.`;
   if (!clash) return null;
   const where = clash.scope < 0 ? 'the whole workbook' : `the sheet ${sheetInfo(rail, clash.scope)?.name}`;
   return `There is a name ${clash.name} for ${where} already. Choose another, or change that one.`;
@@ -252,6 +271,8 @@ function backProblem(rail: RailState, entry: NameEntry): string | null {
     one => one.key !== entry.key && one.scope === back.scope && sameName(one.name, back.name),
   );
   if (taken) return `There is a name ${taken.name} again now. Take that one away first, then take this back.`;
+  const table = tableCalled(rail, back.name);
+  if (table) return `There is a table ${table} again now, so the name ${back.name} cannot come back beside it.`;
   // Rows and columns moved since would have been refused with it in the workbook.
   const later = standing(rail, 'shift').find(({ id }) => id > entry.id);
   return later && entry.was && !movesAlong(back.text) ? newestFirst(sheetInfo(rail, later.sheet)?.name ?? '') : null;

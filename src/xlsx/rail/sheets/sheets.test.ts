@@ -151,6 +151,19 @@ test('what a sheet change would break refuses it, in a sentence', () => {
   }
 });
 
+test('a name and a table are never called the same, whichever comes later', () => {
+  const rail = railOf({ A: sheet(), B: sheet() }, TABLED);
+  const sales = { name: 'SALES', scope: 0, text: '=A!$B$2', comment: '' };
+  assert.match(String(why(rail.setName(null, sales))), /^There is a table Sales already, and Excel takes no name/);
+  const deleted = rail.deleteSheet(1);
+  const named = rail.setName(null, sales);
+  assert.deepEqual([why(deleted), why(named)], [null, null]);
+  assert.match(String(rail.undoProblem(idOf(deleted))), /^SALES is a name for cells now, and a table on the sheet/);
+  const removed = rail.removeName(rail.namesNow()[0]!.key);
+  assert.equal(rail.undoOrWhy(idOf(deleted)), null);
+  assert.match(String(rail.undoProblem(idOf(removed))), /^There is a table Sales again now/);
+});
+
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
   const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));

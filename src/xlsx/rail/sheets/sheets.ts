@@ -8,6 +8,7 @@
 import { sameName } from '../../write/sheetnames.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { TABS_LOCKED } from '../features/locks.ts';
+import { tablesBackProblem } from '../features/names.ts';
 import { naturalOrder, orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
 import { nextId, put, readOnlyProblem, refuse } from '../state.ts';
@@ -86,7 +87,8 @@ export const sheetsFeature: RailFeature = {
       if (!reader) return null;
       return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
     },
-    'sheet-delete': (rail, { sheet, name }) => nameTaken(rail, sheet, name),
+    'sheet-delete': (rail, { sheet, name, part }) =>
+      nameTaken(rail, sheet, name) ?? (part === null ? null : tablesBackProblem(rail, part)),
     'sheet-name': (rail, { sheet, from, under }) => nameTaken(rail, sheet, nameOf(under) ?? from),
     back: (rail, { sheet, under }) => {
       const name = nameOf(under);
