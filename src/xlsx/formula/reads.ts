@@ -151,7 +151,7 @@ function cellAt(text: string, at: number, name: string): PlacedCell | null {
 /** White space, ">" or "/": the element's name ends here. */
 const endsName = (code: number): boolean => code === 62 || code === 47 || code === 32 || (code >= 9 && code <= 13);
 
-function whatIfOf(tag: Parameters<typeof attr>[0]): WhatIfSettings {
+export function whatIfOf(tag: Parameters<typeof attr>[0]): WhatIfSettings {
   const input = (name: string): CellPlace | null => parseRef(attr(tag, name));
   return {
     twoWay: flagAttr(tag, 'dt2D'),

@@ -52,6 +52,17 @@ const sift = on('sift', {
   rowsHidden: new Map([[4, true]]),
   named: area(2, 2, 9, 4),
 });
+const whatif = on('whatif', {
+  area: area(3, 2, 5, 4),
+  body: area(4, 3, 5, 4),
+  ref: 'B3:D5',
+  dt: { twoWay: true, row: true, r1: { row: 1, col: 6 }, r2: { row: 9, col: 6 }, gone: false },
+});
+const casesOf = (cell: string, results: string) =>
+  on('scenarios', {
+    now: { current: 0, show: null, list: [{ name: 'Good', cells: [{ ref: cell }] }], others: [['sqref', results]] },
+  });
+const cases = casesOf('B3', 'E9');
 const summary = { ...on('summary', { list: { sheet: 0, ref: 'B2:D9' } }), sheet: 1, ref: 'B2:D9' };
 const sorted = block('paste', {
   how: 'sort',
@@ -97,6 +108,18 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   [perCent, rows(4, 2), { row: 3, ref: 'B3', copies: [area(4, 2, 5, 2)] }],
   [{ ...perCent, copies: [area(4, 2, 5, 2)] }, rows(6, 1), { copies: [area(4, 2, 6, 2)] }],
   [{ ...perCent, copies: [area(4, 2, 5, 2)] }, gone(rows(3, 2)), { row: 3, value: { kind: 'blank', v: null } }],
+  [
+    whatif,
+    rows(2, 2),
+    {
+      area: area(5, 2, 7, 4),
+      body: area(6, 3, 7, 4),
+      ref: 'B5:D7',
+      dt: { twoWay: true, row: true, r1: { row: 1, col: 6 }, r2: { row: 11, col: 6 }, gone: false },
+    },
+  ],
+  [whatif, gone(rows(4, 2)), null],
+  [cases, rows(3, 1), { now: casesOf('B4', 'E10').now }],
   [summary, rows(4, 2), { ref: 'B2:D11', list: { sheet: 0, ref: 'B2:D11' } }],
   [block('format'), rows(4, 2), { area: area(2, 2, 5, 3), ref: 'B2:C5' }],
   [block('format'), gone(cols(1, 2)), { area: area(2, 1, 3, 1), ref: 'A2:A3' }],
@@ -255,15 +278,22 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     'The dropdown on A!B3:B5 reads other cells in a way that would change from cell to cell after this, which one rule cannot say. Change it in Excel first.',
   ],
   [
-    on('whatif', { body: area(3, 3, 4, 4) }),
-    rows(30, 1),
-    '"A" has a what-if data table, which Excel works out from cells by where they are. Inserting or deleting rows and columns on it is not built yet.',
+    whatif,
+    rows(4, 1),
+    'Row 4 cannot be inserted on "A": the what-if table in B3:D5 would come apart. Delete the cells it fills first.',
   ],
   [
-    on('scenarios', { now: { list: [] } }),
-    rows(3, 1),
-    '"A" has what-if scenarios, which this app does not move. Insert or delete rows and columns on it in Excel.',
+    whatif,
+    gone(rows(3, 1)),
+    'Row 3 cannot be deleted on "A": the what-if table in B3:D5 would come apart. Delete the cells it fills first.',
   ],
+  [
+    whatif,
+    gone(rows(9, 1)),
+    'F9 is where the what-if table in B3:D5 on "A" puts its figures. Delete the cells it fills first.',
+  ],
+  [cases, gone(rows(3, 1)), 'The saved case "Good" on "A" has a figure for B3. Take the case away first.'],
+  [cases, gone(cols(5, 1)), 'The saved cases on "A" are compared by what E9 comes to. Take them away first.'],
   [
     on('note', { row: 1_048_576, col: 2, now: { box: null } }),
     rows(3, 1),

@@ -10,10 +10,10 @@ import { innerOf } from '../write/elements.ts';
 import { formulaElements } from '../write/formulaelements.ts';
 import { writtenName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
-import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
-import { AFTER_CELLS, CHART_FORMULAS, TABLE_FORMULAS } from './sheetsindex.ts';
+import { AFTER_CELLS, TABLE_FORMULAS } from './sheetsindex.ts';
 import { entryAt, standing } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 

@@ -107,6 +107,16 @@ export function tiedTo(rail: RailState, names: LowerNames): string | null {
   return null;
 }
 
+/** Whether anything works with a name: a formula in a cell, the file's or typed, or what stands in none. */
+export function isNameRead(rail: RailState, name: string): boolean {
+  const names = widened(rail, new Set([name.toLowerCase()]));
+  return (
+    inOrder(rail, 'value').some(({ value }) => value.kind === 'f' && callsName(value.text, names)) ||
+    nameCallers(rail, names).length > 0 ||
+    readBeside(rail, names) !== null
+  );
+}
+
 /** How many formulas say a name: in cells, typed or the file's, and behind other names. */
 export function timesUsed(rail: RailState, name: string): number {
   const names = new Set([name.toLowerCase()]);

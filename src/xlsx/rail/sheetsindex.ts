@@ -15,10 +15,10 @@ import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { closeOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
 import { isFigure } from '../write/refshift.ts';
-import { decodeFormula, sameName } from '../write/sheetnames.ts';
+import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
-import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } from '../write/shiftgate.ts';
-import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
+import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { fileNameKey } from './kinds.ts';
@@ -45,7 +45,6 @@ class IndexedFormula implements BookFormula {
 
 /** The elements that hold formulas: after a sheet's cells, in a chart, in a table. */
 export const AFTER_CELLS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);
-export const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 
 /** One of a sheet's cells: nothing is kept of it that its record does not say. */

@@ -22,6 +22,7 @@ const RELS = 'xl/_rels/workbook.xml.rels';
 const APP = 'docProps/app.xml';
 const CHAIN = 'xl/calcChain.xml';
 const CHART = 'xl/charts/chart1.xml';
+const LIST = 'xl/pivotCache/pivotCacheDefinition1.xml';
 const sheetPart = (n: number): string => `xl/worksheets/sheet${n}.xml`;
 
 const sheet = (cells: string, view = ''): string =>
@@ -46,7 +47,7 @@ const original = bookBytes({
     Last: sheet(cell('Sums!A1+Last!B1')),
   },
   parts: {
-    [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'spreadsheetml.sheet.main')}${[1, 2, 3, 4].map(n => override(sheetPart(n), 'spreadsheetml.worksheet')).join('')}<Override PartName="/${CHART}" ContentType="${CHART_TYPE}"/>${override(CHAIN, 'spreadsheetml.calcChain')}</Types>`,
+    [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'spreadsheetml.sheet.main')}${[1, 2, 3, 4].map(n => override(sheetPart(n), 'spreadsheetml.worksheet')).join('')}<Override PartName="/${CHART}" ContentType="${CHART_TYPE}"/>${override(LIST, 'spreadsheetml.pivotCacheDefinition')}${override(CHAIN, 'spreadsheetml.calcChain')}</Types>`,
     [BOOK]:
       '<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><bookViews><workbookView xWindow="1" activeTab="0"/></bookViews>' +
       `<sheets>${['Data', 'Sums', 'Spare', 'Last'].map((name, n) => `<sheet name="${name}" sheetId="${n + 1}" r:id="rId${n + 1}"/>`).join('')}</sheets>` +
@@ -57,7 +58,10 @@ const original = bookBytes({
     ]),
     [APP]: titles(['Data', 'Sums', 'Spare', 'Last', 'Sums!own', 'Spare!own']),
     [CHAIN]: '<calcChain><c r="A1" i="2"/><c r="A1" i="3"/><c r="A1" i="4"/></calcChain>',
-    [CHART]: '<c:chart xmlns:c="c"><c:f>Data!$A$1</c:f></c:chart>',
+    [CHART]:
+      '<c:chart xmlns:c="c"><c:pivotSource><c:name>[Book.xlsx]Data!PivotTable1</c:name></c:pivotSource><c:f>Data!$A$1</c:f>' +
+      '<c15:sqref xmlns:c15="x">Data!$A$1:$A$2</c15:sqref></c:chart>',
+    [LIST]: '<pivotCacheDefinition><worksheetSource ref="A1:B2" sheet="Data"/><s v="Data"/></pivotCacheDefinition>',
   },
 });
 
@@ -123,7 +127,7 @@ const FAULTS: readonly Fault[] = [
     TYPES,
     /<Override PartName="\/xl\/worksheets\/sheet6.xml"[^>]*>/,
     '',
-    'the content types: it holds 7 entries, and should hold 8',
+    'the content types: it holds 8 entries, and should hold 9',
   ],
   [TYPES, 'sheet6.xml', 'sheet7.xml', 'the content types: its new entries are not one for each new sheet'],
   [
@@ -138,6 +142,15 @@ const FAULTS: readonly Fault[] = [
   [CHAIN, '<c r="A1" i="4"/>', '', "the calculation chain is not what it was less the deleted sheets' formulas"],
   [CHAIN, '<calcChain>', '<calcChain a="">', 'the calculation chain changed outside its entries'],
   // What names a renamed sheet.
+  [CHART, ']Facts &amp; more!Pivot', "]'Facts &amp; more'!Pivot", `${CHART} changed in more than the names of renamed`],
+  [
+    CHART,
+    "'Facts &amp; more'!$A$1:$A$2",
+    'Data!$A$1:$A$2',
+    `${CHART} changed in more than the names of renamed sheets`,
+  ],
+  [LIST, 'sheet="Facts &amp; more"', 'sheet="Data"', `${LIST} changed in more than the names of renamed sheets`],
+  [LIST, 'v="Data"', 'v="Facts &amp; more"', `${LIST} changed in more than the names of renamed sheets`],
   [
     CHART,
     /'Facts &amp; more'|'Facts & more'/,

@@ -5,22 +5,27 @@
 import { withoutMode } from '../calc/calcmode.ts';
 import { standing } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
-import { attr, decodeText, findTag, findTags, numberAttr, readTag } from '../read/tags.ts';
+import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
+import type { RenameMap } from '../write/types.ts';
 import { renamedFormula } from './cells.ts';
 import { relationshipsLeft, stripped, typesLeft } from './claims.ts';
 import { newSheetProblem } from './newsheets.ts';
 import { appProblem, listProblem } from './sheetlists.ts';
 import {
   APP,
+  attributeSpan,
+  CHART_FORMULAS,
   CHART_TYPE,
   cutOut,
+  elementsOf,
   endOf,
   type Found,
   formulaTexts,
   innerOf,
   NEWER_CHART_TYPE,
+  PIVOT_CACHE_TYPE,
   type Span,
   sansBookLock,
   TABLE_TYPE,
@@ -273,34 +278,71 @@ function partListProblems({ before, after, claims, gone, fresh, now, map, delete
 
 // ---- Charts and tables --------------------------------------------------------------------------------------------------------------------
 
-const FORMULAS: ReadonlyMap<string | null, readonly string[]> = new Map([
-  [CHART_TYPE, ['f']],
-  [NEWER_CHART_TYPE, ['f']],
-  [TABLE_TYPE, ['calculatedColumnFormula', 'totalsRowFormula']],
+/** Where a part names sheets, and whether what stands there now is what was, but for renamed sheets' names. */
+type Naming = {
+  readonly places: (text: string) => readonly Found[];
+  readonly renamed: (was: string, now: string, map: RenameMap) => boolean;
+};
+
+const formulasNaming = (locals: readonly string[]): Naming => ({
+  places: text => formulaTexts(text, locals),
+  renamed: renamedFormula,
+});
+
+/** Which PivotTable a chart draws: "[Book.xlsx]Sheet!PivotTable1", with no quotation marks. */
+const PIVOT_OF_CHART: Naming = {
+  places: text => elementsOf(text, 'pivotSource').flatMap(({ start, end }) => formulaTexts(text, ['name'], start, end)),
+  renamed: (was, now, map) => {
+    const from = was.indexOf(']') + 1;
+    const names = [...map].filter(([name]) => was.slice(from).toUpperCase().startsWith(`${name}!`));
+    const [name, to] = names.sort(([a], [b]) => b.length - a.length)[0] ?? ['', ''];
+    return now === was.slice(0, from) + to + was.slice(from + name.length);
+  },
+};
+
+/** The sheets of the lists that a PivotTable's cache is made of; one of another workbook keeps its name. */
+const LISTS: Naming = {
+  places: text =>
+    ['worksheetSource', 'rangeSet'].flatMap(local =>
+      findTags(text, local).flatMap(tag => {
+        const span = prefixedAttr(tag, 'id') === null ? attributeSpan(text, tag, 'sheet') : null;
+        return span === null ? [] : [{ start: span[0], end: span[1], text: attr(tag, 'sheet') ?? '' }];
+      }),
+    ),
+  renamed: (was, now, map) => now === (map.get(was.toUpperCase()) ?? was),
+};
+
+const NAMINGS: ReadonlyMap<string | null, readonly Naming[]> = new Map([
+  [CHART_TYPE, [formulasNaming(CHART_FORMULAS), PIVOT_OF_CHART]],
+  [NEWER_CHART_TYPE, [formulasNaming(['f'])]],
+  [TABLE_TYPE, [formulasNaming(['calculatedColumnFormula', 'totalsRowFormula'])]],
+  [PIVOT_CACHE_TYPE, [LISTS]],
 ]);
 
 /** Every chart and table, changed or not: one that still names a sheet by its old name reads nothing any more. */
 function renameProblems({ map, before, after, typeOf, claims }: BookCheck): string[] {
   if (map.size === 0) return [];
   return after.names().flatMap(part => {
-    const locals = before.has(part) ? FORMULAS.get(typeOf(part)) : undefined;
-    if (locals === undefined) return [];
-    const sideOf = (side: Side): { readonly formulas: readonly Found[]; readonly rest: string } => {
+    const namings = before.has(part) ? NAMINGS.get(typeOf(part)) : undefined;
+    if (namings === undefined) return [];
+    const sideOf = (side: Side): { readonly held: readonly (readonly Found[])[]; readonly rest: string } => {
       const text = stripped(claims, side, part);
-      const formulas = formulaTexts(text, locals);
+      const held = namings.map(({ places }) => places(text));
       return {
-        formulas,
+        held,
         rest: cutOut(
           text,
-          formulas.map(({ start, end }) => [start, end]),
+          held.flat().map(({ start, end }) => [start, end]),
         ),
       };
     };
     const [old, got] = [sideOf(before), sideOf(after)];
     const same =
-      old.formulas.length === got.formulas.length &&
       old.rest === got.rest &&
-      old.formulas.every(({ text }, at) => renamedFormula(text, got.formulas[at]!.text, map));
+      namings.every(({ renamed }, n) => {
+        const [was, now] = [old.held[n]!, got.held[n]!];
+        return was.length === now.length && was.every(({ text }, at) => renamed(text, now[at]!.text, map));
+      });
     return same ? [] : [`${part} changed in more than the names of renamed sheets, or still names one`];
   });
 }

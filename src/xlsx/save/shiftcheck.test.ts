@@ -14,7 +14,7 @@ import type { LineChange } from '../write/types.ts';
 import { linesProblems } from './shiftcheck.ts';
 import { movedFormula } from './shiftformula.ts';
 import { type LineStep, movesOf } from './shiftmoves.ts';
-import { CHART_TYPE, TABLE_TYPE, TYPES } from './text.ts';
+import { CHART_TYPE, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const OTHER = 'xl/worksheets/sheet2.xml';
@@ -28,13 +28,25 @@ const OTHER_TABLE = 'xl/tables/table2.xml';
 const NOTES = 'xl/comments1.xml';
 const BOXES = 'xl/drawings/vmlDrawing1.vml';
 const STYLES = 'xl/styles.xml';
+const PIVOT = 'xl/pivotTables/pivotTable1.xml';
+const LIST = 'xl/pivotCache/pivotCacheDefinition1.xml';
 
 const EXTENSION =
   '<extLst><ext uri="a" xmlns:x14="x"><x14:conditionalFormattings count="1"><x14:conditionalFormatting xmlns:xm="m">' +
   '<x14:cfRule type="expression" id="i"><xm:f>A5>1</xm:f></x14:cfRule><xm:sqref>A5:A6</xm:sqref>' +
   '</x14:conditionalFormatting></x14:conditionalFormattings></ext><ext uri="b"><own/></ext>' +
   '<ext uri="c"><x14:dataValidations count="1"><x14:dataValidation type="list"><x14:formula1><xm:f>Two!A5</xm:f></x14:formula1>' +
-  '<xm:sqref>C4</xm:sqref></x14:dataValidation></x14:dataValidations></ext></extLst>';
+  '<xm:sqref>C4</xm:sqref></x14:dataValidation></x14:dataValidations></ext>' +
+  '<ext uri="d"><x14:sparklineGroups><x14:sparklineGroup type="column"><xm:f>A5:A6</xm:f><x14:sparklines>' +
+  '<x14:sparkline><xm:f>One!B5:C5</xm:f><xm:sqref>E5</xm:sqref></x14:sparkline>' +
+  '<x14:sparkline><xm:f>Two!A1:B1</xm:f><xm:sqref>E3</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup>' +
+  '</x14:sparklineGroups></ext></extLst>';
+
+/** What a figure above and one on the left come to, put into A1 and A6. */
+const TABLE_CELL =
+  '<c r="K6"><f t="dataTable" ref="K6:L6" dt2D="1" dtr="1" r1="A1" r2="A6"/><v>1</v></c><c r="L6"><v>2</v></c>';
+const CASES =
+  '<scenarios current="0" sqref="B5"><scenario name="Good" count="1"><inputCells r="A6" val="1"/></scenario></scenarios>';
 
 /** One text for the cells F1 to F6, which rows put in or taken out between them leave with texts of their own. */
 const shared = (row: number): string =>
@@ -50,8 +62,8 @@ const FIRST =
   `<row r="3"><c r="A3"><v>3</v></c><c r="B3"><f t="shared" ref="B3:B5" si="0">A3*2</f><v>6</v></c>${shared(3)}</row>` +
   `<row r="4"><c r="A4" t="inlineStr"><is><t>four</t></is></c><c r="B4"><f t="shared" si="0"/><v>8</v></c>${shared(4)}</row>` +
   `<row r="5"><c r="A5" cm="1"><f t="array" ref="A5:A6">D1:D2</f><v>0</v></c><c r="B5"><f t="shared" si="0"/><v>0</v></c>${shared(5)}</row>` +
-  `<row r="6" outlineLevel="1"><c r="A6"><v>0</v></c><c r="D6"><f>Two!A1+A5</f><v>5</v></c>${shared(6)}</row></sheetData>` +
-  '<protectedRanges><protectedRange sqref="A5" name="p"/></protectedRanges>' +
+  `<row r="6" outlineLevel="1"><c r="A6"><v>0</v></c><c r="D6"><f>Two!A1+A5</f><v>5</v></c>${shared(6)}${TABLE_CELL}</row></sheetData>` +
+  `<protectedRanges><protectedRange sqref="A5" name="p"/></protectedRanges>${CASES}` +
   '<autoFilter ref="A4:D6"><filterColumn colId="3"><filters><filter val="1"/></filters></filterColumn>' +
   '<sortState ref="A5:D6"><sortCondition ref="B5:B6"/></sortState></autoFilter>' +
   '<mergeCells count="2"><mergeCell ref="C5:D5"/><mergeCell ref="C3:C4"/></mergeCells>' +
@@ -85,7 +97,7 @@ const opened = openWorkbook(
       ['styles', 'styles.xml'],
     ],
     parts: {
-      [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml')}${override(CHART, CHART_TYPE)}${override(TABLE, TABLE_TYPE)}${override(OTHER_TABLE, TABLE_TYPE)}${override(CHAIN, 'chain')}</Types>`,
+      [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml')}${override(CHART, CHART_TYPE)}${override(TABLE, TABLE_TYPE)}${override(OTHER_TABLE, TABLE_TYPE)}${override(LIST, PIVOT_CACHE_TYPE)}${override(CHAIN, 'chain')}</Types>`,
       [BOOK]:
         '<workbook xmlns:r="r"><sheets><sheet name="One" sheetId="1" r:id="rId1"/><sheet name="Two" sheetId="2" r:id="rId2"/></sheets>' +
         '<definedNames><definedName name="area">One!$A$5:$A$6</definedName></definedNames></workbook>',
@@ -93,11 +105,16 @@ const opened = openWorkbook(
         ['l1', 'hyperlink', 'a'],
         ['l2', 'hyperlink', 'b'],
         ['t', 'table', '../tables/table1.xml'],
+        ['p', 'pivotTable', '../pivotTables/pivotTable1.xml'],
         ['c', 'comments', '../comments1.xml'],
         ['v', 'vmlDrawing', '../drawings/vmlDrawing1.vml'],
       ]),
       [CHAIN]: '<calcChain><c r="B1" i="1"/><c r="B3"/><c r="B4"/><c r="D6" l="1"/><c r="A1" i="2"/></calcChain>',
-      [CHART]: '<c:chart><c:f>One!$A$5:$A$6</c:f><c:f>Two!$A$5</c:f></c:chart>',
+      [CHART]:
+        '<c:chart><c:f>One!$A$5:$A$6</c:f><c:f>Two!$A$5</c:f><c15:fullRef><c15:sqref>One!$A$1:$A$6</c15:sqref></c15:fullRef></c:chart>',
+      [PIVOT]: '<pivotTableDefinition name="P"><location ref="H5:I6" firstDataRow="1"/></pivotTableDefinition>',
+      [LIST]:
+        '<pivotCacheDefinition><worksheetSource ref="A5:B6" sheet="One"/><cacheField name="A5"/></pivotCacheDefinition>',
       [TABLE]:
         '<table ref="A4:D6" id="1"><autoFilter ref="A4:D6"/><tableColumns><tableColumn id="1"><calculatedColumnFormula>A5*2</calculatedColumnFormula><totalsRowFormula>SUM(One!D5:D6)</totalsRowFormula></tableColumn></tableColumns></table>',
       [OTHER_TABLE]: '<table ref="A5:B6" id="2"><calculatedColumnFormula>One!A5+A5</calculatedColumnFormula></table>',
@@ -197,6 +214,17 @@ const INSERTED: readonly Fault[] = [
     'One: its ignored errors are not where the change puts them',
   ],
   [SHEET, 'protectedRange sqref="A7"', 'protectedRange sqref="A5"', 'One: its protected ranges are not where'],
+  [SHEET, 'ref="K8:L8"', 'ref="K6:L6"', "One: K8's formula changed in more than where it reads"],
+  [SHEET, 'r2="A8"', 'r2="A6"', "One: K8's formula changed in more than where it reads"],
+  [SHEET, 'inputCells r="A8"', 'inputCells r="A6"', 'One: its saved cases are not where the change puts them'],
+  [
+    SHEET,
+    'current="0" sqref="B7"',
+    'current="0" sqref="B5"',
+    'One: its saved cases are not where the change puts them',
+  ],
+  [SHEET, '<xm:sqref>E7', '<xm:sqref>E5', 'One: its sparklines are not where the change puts them'],
+  [SHEET, '<xm:f>One!B7:C7', '<xm:f>One!B5:C5', 'One: a sparkline does not draw what it did'],
   // Every other part.
   [OTHER, 'One!A7*A5', 'One!A5*A5', "Two!A1's formula does not read what it did"],
   [OTHER, 'One!A7*A5', 'One!A7*A7', "Two!A1's formula does not read what it did"],
@@ -209,6 +237,11 @@ const INSERTED: readonly Fault[] = [
   [BOOK, 'name="area"', 'name="Area"', 'The defined names changed in more than where its formulas read'],
   [CHART, 'One!$A$7:$A$8', 'One!$A$5:$A$6', `${CHART}: a formula does not read what it did`],
   [CHART, 'Two!$A$5', 'Two!$A$7', `${CHART}: a formula does not read what it did`],
+  [CHART, 'One!$A$1:$A$8', 'One!$A$1:$A$6', `${CHART}: a formula does not read what it did`],
+  [PIVOT, 'H7:I8', 'H5:I6', `${PIVOT} is not where the change puts it`],
+  [PIVOT, 'name="P"', 'name="Q"', `${PIVOT} changed in more than where it is`],
+  [LIST, 'A7:B8', 'A7:B7', `${LIST} is not made of the cells it was`],
+  [LIST, 'name="A5"', 'name="A7"', `${LIST} changed in more than the list that it is made of`],
   [TABLE, '<table ref="A6:D8"', '<table ref="A4:D6"', `${TABLE} is not where the change puts it`],
   [TABLE, 'A7*2', 'A5*2', `${TABLE}: a formula does not read what it did`],
   [TABLE, 'tableColumn id="1"', 'tableColumn id="2"', `${TABLE} changed in more than where it is`],

@@ -8,12 +8,12 @@
 import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
-import { chainProblems, commentPlaces, cornerPlaces, linkProblems, notePlaces } from './shiftedparts.ts';
+import { chainProblems, commentPlaces, cornerPlaces, linkProblems, listPlaces, notePlaces } from './shiftedparts.ts';
 import { type NamedSheet, shiftedSheetProblems } from './shiftedsheet.ts';
 import { formulaPlaces } from './shiftformula.ts';
 import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
 import { differences, gone, type Place, refPlaces } from './shiftread.ts';
-import { CHART_TYPE, endOf, TABLE_TYPE, TYPES } from './text.ts';
+import { CHART_FORMULAS, CHART_TYPE, endOf, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 import type { LinesCheck, ReadBack } from './types.ts';
 
 const TABLE_FORMULAS = ['calculatedColumnFormula', 'totalsRowFormula'];
@@ -72,6 +72,7 @@ class BookLines {
       owned !== undefined ||
       [this.#chain, book.workbookPart].includes(part) ||
       type === CHART_TYPE ||
+      type === PIVOT_CACHE_TYPE ||
       type === TABLE_TYPE;
     if (!reached && untouched(part)) return [];
     const [was, now] = [before(part), after(part)];
@@ -115,7 +116,7 @@ class BookLines {
       };
     }
     if (type === CHART_TYPE) {
-      return { places: formulas(['f']), changed: `${part} changed in more than where its formulas read` };
+      return { places: formulas(CHART_FORMULAS), changed: `${part} changed in more than where its formulas read` };
     }
     if (type === TABLE_TYPE) {
       const more = owned === undefined ? 'where its formulas read' : 'where it is';
@@ -123,6 +124,15 @@ class BookLines {
         places: [...blocks(TABLE_BLOCKS), ...formulas(TABLE_FORMULAS)],
         changed: `${part} changed in more than ${more}`,
       };
+    }
+    if (type === PIVOT_CACHE_TYPE) {
+      return {
+        places: listPlaces(part, text, this.#moves.readsOf(null)),
+        changed: `${part} changed in more than the list that it is made of`,
+      };
+    }
+    if (owned?.type.endsWith('/pivotTable')) {
+      return { places: blocks(new Set(['location'])), changed: `${part} changed in more than where it is` };
     }
     if (owned && /\/(?:comments|threadedComment)$/.test(owned.type)) {
       const places = commentPlaces(part, text, this.#moves.linesOf(owned.sheet));

@@ -46,6 +46,7 @@ export const cellProblems = (sheet: ShiftedSheet): readonly string[] => new Cell
 type WantedRow = { readonly from: RowEntry; readonly to: number; readonly made: boolean };
 
 const SHARING = ['t', 'si', 'ref'];
+const PLACES = ['ref', 'r1', 'r2'];
 
 class CellCheck {
   readonly #sheet: ShiftedSheet;
@@ -300,11 +301,23 @@ class CellCheck {
     const [attrs, attrsNow] = [tag.attrs, tagNow.attrs];
     if (!writtenOnce(this.#got.text, tagNow)) return false;
     if (apart) return SHARING.every(name => !attrsNow.has(name)) && sameAttrs(attrs, attrsNow, SHARING);
+    if (attrs.get('t') === 'dataTable') return this.#sameTable(attrs, attrsNow);
     if (!sameAttrs(attrs, attrsNow, ['ref'])) return false;
     if (attrs.get('t') === 'shared') return this.#sameShare(tag, tagNow);
     const [ref, refNow] = [attrs.get('ref'), attrsNow.get('ref')];
     if (ref === undefined || refNow === undefined) return ref === refNow;
     return attrs.get('t') === 'array' || movedRef(refNow, ref, this.#sheet.lines);
+  }
+
+  /** A what-if table fills the cells it did, and its figures go where they went. */
+  #sameTable(attrs: TagRecord['attrs'], attrsNow: TagRecord['attrs']): boolean {
+    return (
+      sameAttrs(attrs, attrsNow, PLACES) &&
+      PLACES.every(name => {
+        const [ref, refNow] = [attrs.get(name), attrsNow.get(name)];
+        return ref === undefined || refNow === undefined ? ref === refNow : movedRef(refNow, ref, this.#sheet.lines);
+      })
+    );
   }
 
   /** One cell of a shared formula has its text and says which cells share it; the others hold nothing. */

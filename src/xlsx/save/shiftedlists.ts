@@ -49,6 +49,8 @@ export function listWords(local: string): string | null {
       return 'its filter changed in more than where it is';
     case 'sortState':
       return 'its sort is not where the change puts it';
+    case 'scenarios':
+      return `its saved cases ${NOT_MOVED}`;
     default:
       return null;
   }
@@ -88,6 +90,8 @@ export function placesIn(context: ListContext, child: Child): Places {
     case 'autoFilter':
     case 'sortState':
       return filterPlaces(context, child);
+    case 'scenarios':
+      return casePlaces(context, child, words);
     case 'extLst':
       return extensionPlaces(context, child);
     default:
@@ -153,6 +157,22 @@ function cellsPlaces({ text, lines }: ListContext, item: TagRecord, says: string
   return valuePlace(text, item, 'sqref', (now, was) => saysAreas(now, was, areas), says);
 }
 
+// ---- Saved cases ----------------------------------------------------------------------------------------------------------
+
+/** Cases whose cells are gone went before them, or others stand in their place. */
+function casePlaces({ text, lines }: ListContext, { tag, end }: Child, says: string): Places {
+  const left = (list: string): Area[] => areasIn(list).flatMap(area => lines.area(area) ?? []);
+  const places = valuePlace(text, tag, 'sqref', (now, was) => saysAreas(now, was, left(was)), says);
+  const results = attr(tag, 'sqref');
+  if (results !== null && left(results).length === 0) return null;
+  for (const cell of findTags(text, 'inputCells', tag.end, end)) {
+    const area = areaIn(attr(cell, 'r'));
+    if (area !== null && lines.area(area) === null) return null;
+    places.push(...valuePlace(text, cell, 'r', (now, was) => movedRef(now, was, lines), says));
+  }
+  return places;
+}
+
 // ---- Rules and dropdowns --------------------------------------------------------------------------------------------------
 
 /** A piece of text in a rule: an element's, or an attribute's value. */
@@ -193,23 +213,55 @@ function anchoredPlaces({ text, lines, reads, moves, saysFormula }: ListContext,
   ];
 }
 
-const LISTS = new Map([
-  ['conditionalFormattings', 'conditionalFormatting'],
-  ['dataValidations', 'dataValidation'],
+type ItemPlaces = (context: ListContext, item: TagRecord) => Places;
+
+const LISTS: ReadonlyMap<string, readonly [item: string, places: ItemPlaces]> = new Map([
+  ['conditionalFormattings', ['conditionalFormatting', anchoredPlaces]],
+  ['dataValidations', ['dataValidation', anchoredPlaces]],
+  ['sparklineGroups', ['sparklineGroup', sparklineGroupPlaces]],
 ]);
 
-/** An extension goes with the last rule or dropdown that it held, and the list of extensions with the last of them. */
+/** A group of sparklines goes with the last of them, and each with its cell. */
+function sparklineGroupPlaces(context: ListContext, group: TagRecord): Places {
+  const { text } = context;
+  const [list] = findTags(text, 'sparklines', group.end, endOf(text, group));
+  if (list === undefined) return [];
+  const own = drawnPlaces(context, group.end, list.start);
+  const places = listPlaces(context, { tag: list, end: endOf(text, list) }, 'sparkline', item => {
+    const end = endOf(text, item);
+    const [cell] = formulaTexts(text, ['sqref'], item.end, end);
+    const areas = areasIn(cell?.text ?? '').flatMap(area => context.lines.area(area) ?? []);
+    if (cell !== undefined && areas.length === 0) return null;
+    const place: readonly Place[] = cell
+      ? [
+          {
+            start: cell.start,
+            end: cell.end,
+            right: now => saysAreas(now, cell.text, areas),
+            says: `its sparklines ${NOT_MOVED}`,
+          },
+        ]
+      : [];
+    return [...place, ...drawnPlaces(context, item.end, end)];
+  });
+  return places && [...own, ...places];
+}
+
+/** What sparklines are drawn from. */
+const drawnPlaces = ({ text, reads }: ListContext, from: number, to: number): readonly Place[] =>
+  formulaPlaces(text, ['f'], reads, 'a sparkline does not draw what it did', from, to);
+
+/** An extension goes with the last rule, dropdown or sparkline that it held, and the list of extensions with the last of them. */
 function extensionPlaces(context: ListContext, child: Child): Places {
   const { text } = context;
   const extensions = childrenIn(text, child.tag.end, child.end);
   let left = 0;
   const places = extensions.flatMap((extension): readonly Place[] => {
     const lists = findTagsAmong(text, new Set(LISTS.keys()), extension.tag.end, extension.end);
-    const own = lists.map(tag =>
-      listPlaces(context, { tag, end: endOf(text, tag) }, LISTS.get(tag.local) as string, item =>
-        anchoredPlaces(context, item),
-      ),
-    );
+    const own = lists.map(tag => {
+      const [local, placesOf] = LISTS.get(tag.local)!;
+      return listPlaces(context, { tag, end: endOf(text, tag) }, local, item => placesOf(context, item));
+    });
     if (own.includes(null)) return [gone(extension)];
     left++;
     return lists.length > 0 ? own.flatMap(one => one ?? []) : (otherFormulas(context, extension) ?? []);

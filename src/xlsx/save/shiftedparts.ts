@@ -3,7 +3,8 @@
  * chain in which the workbook's formulas are worked out.
  */
 import { attr, decodeText, findTags, findTagsAmong, prefixedAttr, readTag } from '../read/tags.ts';
-import type { SheetLines } from './shiftmoves.ts';
+import { inPlace, movedFormula } from './shiftformula.ts';
+import type { Reads, SheetLines } from './shiftmoves.ts';
 import { areaIn, differences, gone, movedRef, type Place, sameAttrs, valuePlace, writtenOnce } from './shiftread.ts';
 import { cellRef, chainEntries, cutOut, elementsOf, endOf, type Found, refParts } from './text.ts';
 
@@ -113,6 +114,20 @@ export function cornerPlaces(part: string, text: string, lines: SheetLines): rea
     ),
   );
 }
+
+// ---- PivotTables ------------------------------------------------------------------------------------------------------------
+
+const LISTS: ReadonlySet<string> = new Set(['worksheetSource', 'rangeSet']);
+
+/** The cells of this workbook that a PivotTable's cache is made of. */
+export const listPlaces = (part: string, text: string, reads: Reads): readonly Place[] =>
+  findTagsAmong(text, LISTS).flatMap(tag => {
+    const sheet = attr(tag, 'sheet');
+    if (sheet === null || prefixedAttr(tag, 'id') !== null) return [];
+    const lines = reads({ from: sheet, to: null });
+    const right = (now: string, was: string): boolean => movedFormula(inPlace(was), inPlace(now), () => lines);
+    return valuePlace(text, tag, 'ref', right, `${part} is not made of the cells it was`);
+  });
 
 // ---- The calculation chain --------------------------------------------------------------------------------------------------
 

@@ -99,7 +99,8 @@ function saysRefs(was: string, wanted: (ref: ScannedRef, n: number) => Named, no
   return used === after.refs.length && was.slice(from) === now.text.slice(to);
 }
 
-const inPlace = (text: string): Reading => ({ text, ...HERE });
+/** A formula as the cell reads it that it is written for. */
+export const inPlace = (text: string): Reading => ({ text, ...HERE });
 
 /**
  * Whether a formula reads what another did: every reference into lines that moved goes with them, or is "#REF!" where

@@ -21,6 +21,10 @@ export const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spr
 export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
 export const NEWER_CHART_TYPE = 'application/vnd.ms-office.chartex+xml';
 export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
+export const PIVOT_CACHE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.pivotCacheDefinition+xml';
+
+/** The elements of a chart that hold one: `sqref` has all cells of a series of which some are filtered out. */
+export const CHART_FORMULAS = ['f', 'sqref'];
 
 /** The elements of a sheet that hold a formula: cells', and those of rules and dropdowns. */
 export const SHEET_FORMULAS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);

@@ -17,9 +17,7 @@ export const RECORDS_REL = `${OFFICE_RELS}/pivotCacheRecords`;
 export const TABLE_REL = `${OFFICE_RELS}/pivotTable`;
 
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
-export const CACHE_TYPE = `${SHEETML}.pivotCacheDefinition+xml`;
 export const RECORDS_TYPE = `${SHEETML}.pivotCacheRecords+xml`;
-export const TABLE_TYPE = `${SHEETML}.pivotTable+xml`;
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n';
 const MAIN = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';

@@ -5,7 +5,7 @@
  * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
  */
 
-import type { PartFormulas } from '../formula/reads.ts';
+import { type PartFormulas, whatIfOf } from '../formula/reads.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 import { firstNot } from '../read/ordered.ts';
 import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
@@ -127,7 +127,7 @@ export function placedFormulas({
       area: parseRange(tag.attrs.get('ref') ?? ''),
       si: tag.attrs.get('si') ?? null,
       ca: isTrue(tag.attrs.get('ca') ?? null),
-      dt: null,
+      dt: tag.attrs.get('t') === 'dataTable' ? whatIfOf(tag) : null,
       attrs: cell.attrs,
       from,
       to,

@@ -11,9 +11,10 @@ import { parseFormula } from '../formula/references.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 
 import { areaText } from '../read/areas.ts';
-import { colName } from '../read/sheet.ts';
+import { colName, parseRef } from '../read/sheet.ts';
+import { readTag } from '../read/tags.ts';
 import type { Area, CellPlace, Splice } from '../read/types.ts';
-import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
 import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
@@ -122,11 +123,22 @@ function elementAfter(
     return null;
   }
   const moved = area && !own.still ? own.area(area) : null;
-  const startNow = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
+  const placed = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
+  const startNow = formula.t === 'dataTable' && !own.still ? withInputs(placed, own) : placed;
   const now = formula.text === '' ? null : movedFormula(formula.text, reads);
   if (now?.changed) return elementWith(startNow, now.text);
   if (startNow === start) return null;
   return start.endsWith('/>') ? startNow : elementWith(startNow, formula.text);
+}
+
+/** The start tag of a what-if table with the cells that its figures go into where these are now. */
+function withInputs(start: string, own: SheetMoves): string {
+  const attrs = readTag(start, 0)?.attrs;
+  return ['r1', 'r2'].reduce((tag, name) => {
+    const cell = parseRef(attrs?.get(name) ?? null);
+    const now = cell && own.cell(cell);
+    return now ? tagWithAttr(tag, name, cellRef(now.row, now.col), []) : tag;
+  }, start);
 }
 
 // ---- Shared formulas ----

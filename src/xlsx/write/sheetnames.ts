@@ -62,6 +62,13 @@ export function sheetNameProblem(wanted: string | null | undefined, others: read
   return clash === undefined ? null : `There is already a sheet called "${clash}".`;
 }
 
+/** Whether a text may name a sheet. Between quotation marks an apostrophe is written twice. */
+export function mentions(text: string, name: string): boolean {
+  const upper = text.toUpperCase();
+  const wanted = name.toUpperCase();
+  return upper.includes(wanted) || (wanted.includes("'") && upper.includes(wanted.replaceAll("'", "''")));
+}
+
 /** A formula with its prefixes renamed; `bad` when it cannot be read. */
 export function renameInFormula(
   text: string,

@@ -16,6 +16,7 @@ import { axisEnd, lastLine, moveArea, moveIndex, moveSpan, type OnSheet, shiftFo
 import { encodeFormula } from './sheetnames.ts';
 import { type TopElement, topLevelFrom } from './sheetxml.ts';
 import { anchoredItem, anchoredSplices, areasOf, movedSqref } from './shiftrules.ts';
+import { drawnSplices, sparklineSplices } from './sparklines.ts';
 import { applySplices, attrValueSpan, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
@@ -193,6 +194,8 @@ function elementSplices(text: string, element: TopElement, change: LineChange, o
     case 'autoFilter':
     case 'sortState':
       return filterSplices(text, element, change);
+    case 'scenarios':
+      return casesAfter(text, element, change) ?? [gone];
     case 'extLst':
       return extensionSplices(text, element, change, onSheet);
     default:
@@ -282,7 +285,26 @@ function filterSplices(text: string, { tag, start, end }: TopElement, change: Li
 
 const SORTS: ReadonlySet<string> = new Set(['sortState', 'sortCondition']);
 
-/** The rules and dropdowns of the extension list. Excel writes no empty list, so an extension left empty goes. */
+/**
+ * A sheet's saved cases with the cells that they have figures for; null where one of these is gone: the rail refuses that,
+ * unless others were put in their place.
+ */
+function casesAfter(text: string, { tag, end }: TopElement, change: LineChange): ItemAfter {
+  const splices: Splice[] = [];
+  const results = tag.attrs.get('sqref');
+  const shown = results === undefined ? undefined : movedSqref(results, change);
+  if (shown === null) return null;
+  if (shown !== undefined) splices.push(...attrSplice(text, tag, 'sqref', shown));
+  for (const cell of findTags(text, 'inputCells', tag.end, end)) {
+    const area = parseRange(cell.attrs.get('r') ?? '');
+    const moved = area && moveArea(area, change);
+    if (area && !moved) return null;
+    if (moved) splices.push(...attrSplice(text, cell, 'r', areaText(moved)));
+  }
+  return splices;
+}
+
+/** The rules, dropdowns and sparklines of the extension list. Excel writes no empty list, so an extension left empty goes. */
 function extensionSplices(text: string, element: TopElement, change: LineChange, onSheet: OnSheet): readonly Splice[] {
   const splices: Splice[] = [];
   const extensions = findTags(text, 'ext', element.tag.end, element.end);
@@ -291,14 +313,16 @@ function extensionSplices(text: string, element: TopElement, change: LineChange,
     const end = closeOf(text, ext)?.end ?? ext.end;
     let empty = false;
     const own: Splice[] = [];
-    for (const [lists, item] of [
-      ['conditionalFormattings', 'conditionalFormatting'],
-      ['dataValidations', 'dataValidation'],
+    const anchored = (tag: TagRecord): ItemAfter => anchoredAfter(text, tag, change, onSheet);
+    for (const [lists, item, itemAfter] of [
+      ['conditionalFormattings', 'conditionalFormatting', anchored],
+      ['dataValidations', 'dataValidation', anchored],
+      ['sparklineGroups', 'sparklineGroup', (tag: TagRecord) => sparklinesAfter(text, tag, change, onSheet)],
     ] as const) {
       const list = findTag(text, lists, ext.end, end);
       if (!list) continue;
       const close = closeOf(text, list)?.at ?? list.end;
-      const after = listAfter(text, list, close, item, tag => anchoredAfter(text, tag, change, onSheet));
+      const after = listAfter(text, list, close, item, itemAfter);
       empty ||= after === null;
       own.push(...(after ?? []));
     }
@@ -308,6 +332,17 @@ function extensionSplices(text: string, element: TopElement, change: LineChange,
     } else splices.push(...own);
   }
   return gone > 0 && gone === extensions.length ? [{ at: element.start, end: element.end, insert: '' }] : splices;
+}
+
+/** A group of sparklines; it goes with the last of them. */
+function sparklinesAfter(text: string, group: TagRecord, change: LineChange, onSheet: OnSheet): ItemAfter {
+  const end = closeOf(text, group)?.at ?? group.end;
+  const list = findTag(text, 'sparklines', group.end, end);
+  const dates = drawnSplices(text, group, change, onSheet);
+  if (!list) return dates;
+  const close = closeOf(text, list)?.at ?? list.end;
+  const left = listAfter(text, list, close, 'sparkline', tag => sparklineSplices(text, tag, change, onSheet));
+  return left && [...dates, ...left];
 }
 
 // ---- A sheet that reads the one that changes ----

@@ -23,6 +23,26 @@ const names = (inner: string) =>
 const types = (part: string, type: string) =>
   `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml"/><Override PartName="/${part}" ContentType="${type}"/></Types>`;
 
+const sparkline = (cells: string, at: string) =>
+  `<extLst><ext><x14:sparklineGroups><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>${cells}</xm:f><xm:sqref>${at}</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups></ext></extLst>`;
+
+const PIVOT = {
+  'xl/pivotTables/pivotTable1.xml':
+    '<pivotTableDefinition name="P"><location ref="D4:E9" rowPageCount="1" colPageCount="1"/></pivotTableDefinition>',
+  'xl/pivotCache/pivotCacheDefinition1.xml': '<a><worksheetSource ref="A1:B9" sheet="Data"/></a>',
+};
+/** A PivotTable of the first sheet's cells, on the sheet with these relationships. */
+const pivoted = (rels: string): Partial<BookParts> => ({
+  parts: {
+    ...PIVOT,
+    [rels]: relsXml([['p', 'pivotTable', '../pivotTables/pivotTable1.xml']]),
+    '[Content_Types].xml': types(
+      'xl/pivotCache/pivotCacheDefinition1.xml',
+      'application/vnd.openxmlformats-officedocument.spreadsheetml.pivotCacheDefinition+xml',
+    ),
+  },
+});
+
 const TARGET = { orig: 0, part: 'xl/worksheets/sheet1.xml', name: 'Data', shown: 'Figures', sheetId: 1 };
 
 function bookOf({ sheets, ...rest }: Partial<BookParts>) {
@@ -46,8 +66,8 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
     [{}, cols(16_384, 2), /^Those are not columns on this sheet\.$/],
     [{}, rows(5, 1001), /^That is 1,001 rows\. This app inserts up to 1,000 at a time\.$/],
     [{}, rows(5, 5000, false), null],
-    [{ parts: { 'xl/pivotTables/a.xml': '<a/>' } }, rows(1, 1), /^This workbook has a PivotTable/],
     [{ parts: { 'xl/drawings/drawing1.xml': "<w><sp textlink='Data!A1'/></w>" } }, rows(1, 1), /^A shape in this/],
+    [{ parts: { 'xl/drawings/drawing1.xml': "<w><sp textlink='Sum!A1'/></w>" } }, rows(1, 1), null],
     [{ parts: { 'xl/drawings/drawing1.xml': '<w><sp textlink=""/></w>' } }, rows(1, 1), null],
     [{}, rows(1, 1), /^The formula in Sum!A1 uses OFFSET, which counts/, '1+_xlfn.OFFSET(A1,1,1)'],
     [{}, rows(1, 1), null, 'LEN("INDIRECT(")'],
@@ -58,7 +78,43 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       rows(1, 1),
       /^The name x refers to cells that move/,
     ],
-    [data('', '<extLst><ext><x14:sparklineGroups/></ext></extLst>'), rows(1, 1), /added by a newer Excel/],
+    [data('', '<extLst><ext><x14:slicerList/></ext></extLst>'), rows(1, 1), /^"Figures" has a slicer, which/],
+    [
+      { parts: { 'xl/ctrlProps/ctrlProp1.xml': '<formControlPr objectType="Spin" fmlaLink="Data!$A$1"/>' } },
+      rows(1, 1),
+      /^This workbook has a form control that is linked to cells here/,
+    ],
+    // A button, and one that belongs to another sheet's cells.
+    [{ parts: { 'xl/ctrlProps/ctrlProp1.xml': '<formControlPr objectType="Button"/>' } }, rows(1, 1), null],
+    [{ parts: { 'xl/ctrlProps/ctrlProp1.xml': '<formControlPr fmlaLink="Sum!$A$1"/>' } }, rows(1, 1), null],
+    [{ parts: { 'xl/webextensions/webextension1.xml': '<we:a><we:bindings/></we:a>' } }, rows(1, 1), null],
+    [
+      { parts: { 'xl/webextensions/webextension1.xml': '<we:a><we:binding id="b"/></we:a>' } },
+      rows(1, 1),
+      /^An add-in in this workbook is bound to cells/,
+    ],
+    [{ parts: { 'xl/connections.xml': '<connections><connection/></connections>' } }, rows(1, 1), null],
+    [
+      { parts: { 'xl/connections.xml': '<connections><parameter cell="Data!$A$1"/></connections>' } },
+      rows(1, 1),
+      /^A connection of this workbook takes a value from a cell here/,
+    ],
+    [data('', '<extLst><ext><mx:PLV/></ext></extLst>'), rows(1, 1), null],
+    // A sparkline goes with its cell, and keeps cells that it alone would be left without.
+    [data('', sparkline('Data!A2:C2', 'D2')), rows(2, 1, false), null],
+    [data('', sparkline('Data!A2:C2', 'D3')), rows(2, 1, false), /^The sparkline in Figures!D3 draws cells that/],
+    [{ sheets: { Sum: sheet('', sparkline('Data!A2:C2', 'D3')) } }, rows(2, 1, false), /^The sparkline in Sum!D3/],
+    // Its list is in Data!A1:B9, and its filters reach up to row 2.
+    [pivoted('xl/worksheets/_rels/sheet1.xml.rels'), rows(2, 1), null],
+    [pivoted('xl/worksheets/_rels/sheet1.xml.rels'), rows(3, 1), /the PivotTable "P" is in the way \(D2:E9\)/],
+    [pivoted('xl/worksheets/_rels/sheet1.xml.rels'), cols(5, 1), /the PivotTable "P" is in the way/],
+    [pivoted('xl/worksheets/_rels/sheet1.xml.rels'), cols(3, 1, false), null],
+    [pivoted('xl/worksheets/_rels/sheet2.xml.rels'), rows(5, 1), null],
+    [
+      pivoted('xl/worksheets/_rels/sheet2.xml.rels'),
+      rows(1, 9, false),
+      /^A PivotTable in this workbook is made of these/,
+    ],
     [data('<row r="1048576"/>'), rows(9, 1), /^There are cells at the end of "Figures" that would be pushed/],
     [data('<row r="2"><c r="XFD2"/></row>'), cols(9, 1), /^There are cells at the end/],
     [data('<row r="2"><c><v>1</v></c></row>'), cols(9, 1), /^Row 2 of "Figures" was written without cell addresses/],

@@ -23,6 +23,7 @@ import { movedAnchors } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import type { ShiftBook } from './shiftgate.ts';
 import {
+  CHART_FORMULAS,
   CHART_TYPE,
   movedRefs,
   sheetParts,
@@ -32,6 +33,7 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
+import { movedPivotTable, movedSource, PIVOT_CACHE_TYPE } from './shiftpivots.ts';
 import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
 import { contentTypes, workbookRels } from './structure.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
@@ -39,7 +41,6 @@ import type { LineChange, ShiftTarget } from './types.ts';
 export { changeWords, naming, shiftProblem } from './shiftgate.ts';
 
 const NAMES: ReadonlySet<string> = new Set(['definedName']);
-const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 
 /** The workbook as it was opened, with the sheets copied since, and how its sheets' parts are moved. */
@@ -97,6 +98,10 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
       const text = partText(pkg, parts.drawing);
       put(parts.drawing, text, movedAnchors(text, own));
     }
+    for (const pivot of parts.pivots) {
+      const text = partText(pkg, pivot);
+      put(pivot, text, movedPivotTable(text, own));
+    }
     const now = moved.get(part);
     const related = partText(pkg, relsFor(part));
     // Most sheets have no links to places outside, and looking for some takes a walk through the cells.
@@ -114,8 +119,12 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
   const typeOf = contentTypesOf(pkg);
   for (const part of pkg.names()) {
     const type = typeOf(part);
-    if (type !== CHART_TYPE && type !== TABLE_TYPE) continue;
+    if (type !== CHART_TYPE && type !== TABLE_TYPE && type !== PIVOT_CACHE_TYPE) continue;
     const text = partText(pkg, part);
+    if (type === PIVOT_CACHE_TYPE) {
+      put(part, text, movedSource(text, moves.readBy(null)).text);
+      continue;
+    }
     if (type === CHART_TYPE) {
       put(part, text, elements(text, CHART_FORMULAS, null));
       continue;

@@ -12,12 +12,13 @@ import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange, scanSheet } from '../read/sheet.ts';
-import { findTag, findTags, findTagsAmong, readTag } from '../read/tags.ts';
+import { findTag, findTags } from '../read/tags.ts';
 import type { Area, BookSheet, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
 import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './formulaelements.ts';
+import { SheetMoves, STILL } from './linemoves.ts';
 import { editable } from './place.ts';
 import {
   axisEnd,
@@ -29,12 +30,14 @@ import {
   overlaps,
   shiftFormula,
 } from './refshift.ts';
-import { decodeFormula, sameName } from './sheetnames.ts';
+import { decodeFormula, mentions, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
 import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
+import { boundProblem, unmovedOn } from './shiftbeside.ts';
 import { CellFinder } from './shiftcells.ts';
 import {
+  CHART_FORMULAS,
   CHART_TYPE,
   CHARTEX_TYPE,
   movedRefs,
@@ -45,6 +48,7 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
+import { movedSource, PIVOT_CACHE_TYPE, pivotTableIn } from './shiftpivots.ts';
 import { anchoredProblem } from './shiftrules.ts';
 import {
   arrayCut,
@@ -56,18 +60,22 @@ import {
   formulaUnread,
   nameMoves,
   nameUnread,
+  newerChartStays,
   noteBoxPushed,
   notePushed,
-  PIVOT_STAYS,
   panesCut,
+  pivotCut,
+  pivotLoses,
   readingPushed,
   ruleParts,
+  sparklineLoses,
   thingInWay,
   thingsStay,
-  whatIfStays,
 } from './shiftwords.ts';
+import { emptiedSparkline } from './sparklines.ts';
 import { applySplices } from './splice.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
+import { casesIn, casesProblem, whatIfProblem } from './whatiftables.ts';
 
 export { changeWords, startUpper } from './shiftwords.ts';
 
@@ -95,6 +103,8 @@ export type ShiftContext = {
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */
   readonly whereOf: (formula: BookFormula) => string;
+  /** Whether anything works with a name; all do where this is not known. */
+  readonly isNameRead?: (name: string) => boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
   /** The same of the sheet's own filter and of its note of a sort: what stands in their place answers for itself. */
@@ -105,7 +115,7 @@ export type ShiftContext = {
   /** The numbers of the file's things on the sheet that were taken away or put elsewhere here. */
   readonly thingsAside?: ReadonlySet<number>;
   /** The same of its saved cases. */
-  readonly casesGone?: boolean;
+  readonly casesSet?: boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -136,31 +146,38 @@ function callsIn(text: string): string[] {
   );
 }
 
-/** The first formula that calls one of some functions, and which. */
-export function firstCall(
-  formulas: readonly BookFormula[],
-  words: ReadonlyMap<string, string>,
-): { readonly formula: BookFormula; readonly fn: string; readonly words: string } | null {
+type FoundCall = { readonly formula: BookFormula; readonly fn: string; readonly words: string };
+
+/** The formulas that call one of some functions, and which. */
+function* callsAmong(formulas: readonly BookFormula[], words: ReadonlyMap<string, string>): Generator<FoundCall> {
   const some = new RegExp([...words.keys()].join('|'), 'i');
   for (const formula of formulas) {
     const fn = some.test(formula.text) ? callsIn(formula.text).find(name => words.has(name)) : undefined;
-    if (fn !== undefined) return { formula, fn, words: words.get(fn)! };
+    if (fn !== undefined) yield { formula, fn, words: words.get(fn)! };
   }
-  return null;
 }
+
+export const firstCall = (formulas: readonly BookFormula[], words: ReadonlyMap<string, string>): FoundCall | null =>
+  callsAmong(formulas, words).next().value ?? null;
 
 const CHOOSES_CELLS: ReadonlyMap<string, string> = new Map(
   [...FACTS].flatMap(([name, { lines }]) => (lines === undefined ? [] : [[name, lines]])),
 );
 
 /** What was found in a list of formulas, for as long as that list is kept. */
-const choosers = new WeakMap<readonly BookFormula[], { readonly found: ReturnType<typeof firstCall> }>();
+const choosers = new WeakMap<readonly BookFormula[], readonly FoundCall[]>();
 
-function chooserIn(formulas: readonly BookFormula[]): ReturnType<typeof firstCall> {
+/** The formulas that choose the cells they read: those behind names, then the first of all others. */
+function choosersIn(formulas: readonly BookFormula[]): readonly FoundCall[] {
   const known = choosers.get(formulas);
-  if (known) return known.found;
-  const found = firstCall(formulas, CHOOSES_CELLS);
-  choosers.set(formulas, { found });
+  if (known) return known;
+  const isName = ({ where }: BookFormula): boolean => where.kind === 'name';
+  const other = firstCall(
+    formulas.filter(formula => !isName(formula)),
+    CHOOSES_CELLS,
+  );
+  const found = [...callsAmong(formulas.filter(isName), CHOOSES_CELLS), ...(other ? [other] : [])];
+  choosers.set(formulas, found);
   return found;
 }
 
@@ -200,7 +217,7 @@ export function shiftProblem(context: ShiftContext, asked: LineChange | readonly
   const S = `"${context.sheet.shown}"`;
   const early =
     places.map(place => sizeProblem(place, lines)).find(problem => problem !== null) ??
-    packageProblem(context.book) ??
+    (context.sheet.orig === null ? null : boundProblem(context.book.pkg, context.sheet.name)) ??
     chooserProblem(context) ??
     runProblem(context, S) ??
     nameProblem(context, S);
@@ -244,54 +261,15 @@ function sizeProblem(change: LineChange, lines: string): string | null {
   return `That is ${counted(count)} ${lines}. This app inserts up to ${counted(MAX_INSERT[axis])} at a time.`;
 }
 
-const NOT_MOVED: readonly (readonly [RegExp, string])[] = [
-  [/^xl\/(?:pivotTables|pivotCache)\//, PIVOT_STAYS],
-  [
-    /^xl\/(?:slicers|slicerCaches|timelines|timelineCaches)\//,
-    'This workbook has a slicer or a timeline. Inserting or deleting rows and columns with one in it is not built yet.',
-  ],
-  [
-    /^xl\/(?:connections\.xml$|queryTables\/)/,
-    'This workbook takes data from a connection into its cells. Inserting or deleting rows and columns is not built for that yet.',
-  ],
-  [
-    /^xl\/ctrlProps\//,
-    'This workbook has form controls, which are linked to cells. Inserting or deleting rows and columns with them in it is not built yet.',
-  ],
-  [
-    /^xl\/(?:webextensions\/|namedSheetViews\/|xmlMaps\.xml$|tables\/tableSingleCells)/,
-    'This workbook has something linked to its cells that this app does not move (an add-in, a sheet view or an XML map). Insert or delete rows and columns in it in Excel.',
-  ],
-];
-
-function packageProblem({ pkg }: ShiftBook): string | null {
-  const typeOf = contentTypesOf(pkg);
-  for (const name of pkg.names()) {
-    const found = NOT_MOVED.find(([pattern]) => pattern.test(name));
-    if (found) return found[1];
-    if (typeOf(name) === CHARTEX_TYPE) {
-      return 'This workbook has a chart of a newer kind (a waterfall, a treemap or the like), which this app does not move. Insert or delete rows and columns in it in Excel.';
-    }
-    if (showsCell(pkg, name)) {
-      return 'A shape in this workbook shows the text of a cell, which this app does not move. Insert or delete rows and columns in it in Excel.';
-    }
-  }
-  return null;
-}
-
-/** Whether a part is a drawing with a shape that shows the text of a cell. */
-export function showsCell(pkg: PackageView, part: string): boolean {
-  if (!/^xl\/drawings\/drawing\d+\.xml$/.test(part)) return false;
-  const text = partText(pkg, part);
-  return text.includes('textlink') && findTags(text, 'sp').some(shape => (shape.attrs.get('textlink') ?? '') !== '');
-}
-
-function chooserProblem({ formulas, whereOf }: ShiftContext): string | null {
-  const found = chooserIn(formulas);
+/** A name that nothing reads moves like any other, whatever stands behind it. */
+function chooserProblem({ formulas, whereOf, isNameRead }: ShiftContext): string | null {
+  const found = choosersIn(formulas).find(
+    ({ formula: { where } }) => where.kind !== 'name' || isNameRead?.(where.name) !== false,
+  );
+  if (found === undefined) return null;
   return (
-    found &&
     `The formula in ${whereOf(found.formula)} uses ${found.fn}, which ${found.words}. ` +
-      'Inserting or deleting rows and columns could change what it finds, and this app does not work that out. Do this in Excel.'
+    'Inserting or deleting rows and columns could change what it finds, and this app does not work that out. Do this in Excel.'
   );
 }
 
@@ -334,21 +312,12 @@ function nameProblem({ book, sheet }: ShiftContext, S: string): string | null {
   return null;
 }
 
-/** Whether a text may name a sheet. Between quotation marks an apostrophe is written twice. */
-export function mentions(text: string, name: string): boolean {
-  const upper = text.toUpperCase();
-  const wanted = name.toUpperCase();
-  return upper.includes(wanted) || (wanted.includes("'") && upper.includes(wanted.replaceAll("'", "''")));
-}
-
 // ---- The sheet itself ----
 
-const holdsThings: Step = ({ things, parts, S }) => {
-  if (things() === null) return thingsStay(S);
-  const [other] = parts.others;
-  return other === undefined
-    ? null
-    : `${S} has something on it this app does not move (${other}). Insert or delete rows and columns on it in Excel.`;
+const holdsThings: Step = ({ book, things, parts, text, tail, S }) => {
+  const unmoved = unmovedOn(book.pkg, parts, text, tail);
+  if (unmoved !== null) return elementStays(S, unmoved);
+  return things() === null ? thingsStay(S) : null;
 };
 
 const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchored[] | null =>
@@ -359,38 +328,6 @@ const thingsHold: Step = ({ things, change, S, thingsAside }) => {
     thing => isInWay(heldBy(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
   );
   return stopped === undefined ? null : thingInWay(S, stopped.named().name, change);
-};
-
-const UNMOVED_ELEMENTS = new Map([
-  ['customSheetViews', 'a custom view'],
-  ['scenarios', 'what-if scenarios'],
-  ['dataConsolidate', 'a consolidation'],
-  ['cellWatches', 'cells in the Watch Window'],
-  ['smartTags', 'smart tags'],
-  ['oleObjects', 'an embedded object'],
-  ['controls', 'a control'],
-  ['webPublishItems', 'a web publishing item'],
-]);
-
-const holdsElements: Step = ({ text, tail, S, casesGone }) => {
-  const present = new Set(findTagsAmong(text, new Set(UNMOVED_ELEMENTS.keys()), tail).map(tag => tag.local));
-  if (casesGone) present.delete('scenarios');
-  for (const [local, what] of UNMOVED_ELEMENTS) {
-    if (present.has(local)) return elementStays(S, what);
-  }
-  return null;
-};
-
-const MOVED_EXTENSIONS: ReadonlySet<string> = new Set(['x14:conditionalFormattings', 'x14:dataValidations']);
-
-const holdsExtensions: Step = ({ text, tail, S }) => {
-  const known = findTags(text, 'ext', tail).every(ext => {
-    const first = /\S/.exec(text.slice(ext.end, ext.end + 1000))?.index ?? 0;
-    return !ext.empty && MOVED_EXTENSIONS.has(readTag(text, ext.end + first)?.name ?? '');
-  });
-  return known
-    ? null
-    : `${S} has something added by a newer Excel (sparklines, or the like) that this app does not move. Insert or delete rows and columns on it in Excel.`;
 };
 
 const notesStay: Step = ({ book, parts, change, S, notesGone }) => {
@@ -448,9 +385,10 @@ const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
 
 /** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */
 const arraysStay: Step = ({ cells, change, S }) => {
-  for (const { t, area, attrs, ref } of cells) {
+  for (const { t, area, attrs, ref, dt } of cells) {
     if (t === 'normal') continue;
-    if (t === 'dataTable') return whatIfStays(S);
+    const parted = t === 'dataTable' && area && dt ? whatIfProblem(S, area, dt, change) : null;
+    if (parted !== null) return parted;
     if (t !== 'array' || !area || !cutsThrough(area, change)) continue;
     return attrs?.has('cm')
       ? `The formula in ${ref} spills over ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`
@@ -509,6 +447,23 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
     part => movedRefs(partText(book.pkg, part), TABLE_BLOCKS, area => moveArea(area, change)) === null,
   );
   return sorted ? filterGone(S, change, 'sort') : null;
+};
+
+const casesHold: Step = ({ text, tail, change, S, casesSet }) => {
+  const cases = casesSet || change.insert ? null : findTag(text, 'scenarios', tail);
+  return cases && casesProblem(S, casesIn(text, cases), change);
+};
+
+const pivotsStay: Step = ({ book, parts, change }) => {
+  for (const part of parts.pivots) {
+    const table = pivotTableIn(partText(book.pkg, part));
+    if (!table) continue;
+    const { name, area } = table;
+    if (change.insert ? cutsThrough(area, change) : overlaps(area, change)) {
+      return pivotCut(name, areaText(area), change);
+    }
+  }
+  return null;
 };
 
 const filtersStay: Step = ({ text: written, tail, change, S, filterSet, sortSet }) => {
@@ -570,12 +525,18 @@ const rulesHold: Step = subject => {
 const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: string }, sheet: string): string =>
   ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
-const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
-
-const chartsHold: Step = ({ book, sheet, change, S }) => {
+const chartsHold: Step = ({ book, sheet, formulas, change, S }) => {
   if (sheet.orig === null) return null;
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
+    if (typeOf(name) === CHARTEX_TYPE) {
+      // It draws what hidden names stand for, which move as all names do.
+      for (const { text } of formulaElements(partText(book.pkg, name), CHART_FORMULAS)) {
+        if (text.includes('!') && mentions(text, sheet.name)) return newerChartStays(S);
+        const drawn = formulas.find(({ where }) => where.kind === 'name' && sameName(where.name, text));
+        if (drawn && shiftFormula(drawn.text, change, naming(sheet.name)).lost) return chartLoses(S, change);
+      }
+    }
     if (typeOf(name) !== CHART_TYPE) continue;
     const { lost, bad } = shiftElements(partText(book.pkg, name), CHART_FORMULAS, formula =>
       shiftFormula(formula, change, naming(sheet.name)),
@@ -586,6 +547,30 @@ const chartsHold: Step = ({ book, sheet, change, S }) => {
     if (lost) {
       return chartLoses(S, change);
     }
+  }
+  return null;
+};
+
+/** PivotTables that are made of the sheet's cells. */
+const listsHold: Step = ({ book, sheet, change, S }) => {
+  if (sheet.orig === null) return null;
+  const typeOf = contentTypesOf(book.pkg);
+  const moves = new SheetMoves([change]);
+  const reads = (span: SheetSpan | null): SheetMoves => (naming(sheet.name)(span) ? moves : STILL);
+  const loses = (part: string): boolean =>
+    typeOf(part) === PIVOT_CACHE_TYPE && movedSource(partText(book.pkg, part), reads).lost;
+  return book.pkg.names().some(loses) ? pivotLoses(S) : null;
+};
+
+const sparklinesHold: Step = subject => {
+  const { sheet, text, tail, change } = subject;
+  const own = emptiedSparkline(text, change, ownOrNaming(sheet.name), true, tail);
+  if (own !== null) return sparklineLoses(`${sheet.shown}!${own}`);
+  for (const other of othersOf(subject)) {
+    const there = partText(subject.book.pkg, other.part);
+    if (!there.includes('sparklineGroup')) continue;
+    const emptied = emptiedSparkline(there, change, naming(sheet.name), false, afterCells(there));
+    if (emptied !== null) return sparklineLoses(`${other.name}!${emptied}`);
   }
   return null;
 };
@@ -655,18 +640,20 @@ const allRead: Step = ({ formulas, sheet, whereOf, S }) => {
  */
 const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
   [holdsThings, 'sheet'],
-  [holdsElements, 'sheet'],
-  [holdsExtensions, 'sheet'],
   [sharedAreFew, 'sheet'],
   [thingsHold, 'lines'],
   [notesStay, 'end'],
   [cellsStay, 'end'],
   [panesStay, 'lines'],
   [arraysStay, 'lines'],
+  [casesHold, 'lines'],
+  [pivotsStay, 'lines'],
   [tablesStay, 'lines'],
   [filtersStay, 'lines'],
   [rulesHold, 'lines'],
   [chartsHold, 'end'],
+  [listsHold, 'end'],
+  [sparklinesHold, 'lines'],
   [endStays, 'end'],
   [allRead, 'sheet'],
 ];

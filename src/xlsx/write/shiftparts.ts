@@ -18,6 +18,12 @@ export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawing
 export const CHARTEX_TYPE = 'application/vnd.ms-office.chartex+xml';
 export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
 
+/**
+ * What holds the formulas of a chart. Of a series with something filtered out, `f` has the cells that show, and `sqref` in
+ * an extension all of them: Excel builds the series from those.
+ */
+export const CHART_FORMULAS: ReadonlySet<string> = new Set(['f', 'sqref']);
+
 export const splice = (text: string, splices: readonly Splice[]): string =>
   spliced(text, splices, 'shiftbook: two splices overlap — refusing to write a part');
 
@@ -27,6 +33,7 @@ export type SheetParts = {
   /** The old-style drawing that holds the notes' boxes. */
   readonly vml: string | null;
   readonly tables: readonly string[];
+  readonly pivots: readonly string[];
   /** The drawing that holds its pictures, shapes and charts. */
   readonly drawing: string | null;
   readonly threads: string | null;
@@ -38,6 +45,7 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
   let notes: string | null = null;
   let vml: string | null = null;
   const tables: string[] = [];
+  const pivots: string[] = [];
   let drawing: string | null = null;
   let threads: string | null = null;
   const others: string[] = [];
@@ -46,11 +54,12 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
     if (type.endsWith('/comments')) notes = target;
     else if (type.endsWith('/vmlDrawing')) vml = target;
     else if (type.endsWith('/table')) tables.push(target);
+    else if (type.endsWith('/pivotTable')) pivots.push(target);
     else if (type.endsWith('/drawing')) drawing = target;
     else if (/threadedComment/i.test(type)) threads = target;
     else if (!type.endsWith('/printerSettings') && !type.endsWith('/hyperlink')) others.push(type.split('/').at(-1)!);
   }
-  return { notes, vml, tables, drawing, threads, others };
+  return { notes, vml, tables, pivots, drawing, threads, others };
 }
 
 // ---- The notes' boxes ----

@@ -19,9 +19,6 @@ export function changeWords(change: LineChange): string {
 
 // ---- What does not move ----
 
-export const PIVOT_STAYS =
-  'This workbook has a PivotTable, which reads cells by where they are. Inserting or deleting rows and columns with one in it is not built yet.';
-
 export const summaryStays = (S: string): string =>
   `${S} holds a summary table, which lays out its own cells. Its rows and columns stay as they are.`;
 
@@ -35,16 +32,40 @@ export const thingsStay = (S: string): string =>
 export const thingInWay = (S: string, name: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: ${name || 'a picture or shape'} is in the way. Move it first.`;
 
+export const newerChartStays = (S: string): string =>
+  `A chart of a newer kind (a waterfall, a treemap or the like) draws cells of ${S}, which this app does not move. Insert or delete rows and columns on it in Excel.`;
+
 /** A chart of these cells. */
 export const chartLoses = (S: string, { insert }: LineChange): string =>
   insert
     ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Change the chart first.`
     : 'A chart in this workbook draws cells that would be deleted. Change the chart first.';
 
-export const whatIfStays = (S: string): string =>
-  `${S} has a what-if data table, which Excel works out from cells by where they are. Inserting or deleting rows and columns on it is not built yet.`;
+/** `at` is the table with its figures and formulas. */
+export const whatIfCut = (S: string, at: string, change: LineChange): string =>
+  `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: the what-if table in ${at} would come apart. Delete the cells it fills first.`;
 
-/** `what` as in "what-if scenarios". */
+export const whatIfLoses = (S: string, at: string, cell: string): string =>
+  `${cell} is where the what-if table in ${at} on ${S} puts its figures. Delete the cells it fills first.`;
+
+export const caseLoses = (S: string, name: string, cell: string): string =>
+  `The saved case "${name}" on ${S} has a figure for ${cell}. Take the case away first.`;
+
+export const casesLoseResults = (S: string, cells: string): string =>
+  `The saved cases on ${S} are compared by what ${cells} comes to. Take them away first.`;
+
+/** A PivotTable with its filters, where it stands. */
+export const pivotCut = (name: string, at: string, change: LineChange): string =>
+  `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'}: the PivotTable "${name}" is in the way (${at}), and lays out its own cells. Choose ${change.axis === 'row' ? 'rows above or below it' : 'columns beside it'}.`;
+
+export const pivotLoses = (S: string): string =>
+  `A PivotTable in this workbook is made of these cells of ${S}. Give it another list in Excel first.`;
+
+/** `at` is the sparkline's cell, with its sheet. */
+export const sparklineLoses = (at: string): string =>
+  `The sparkline in ${at} draws cells that would be deleted. Take it away in Excel first.`;
+
+/** `what` as in "a custom view". */
 export const elementStays = (S: string, what: string): string =>
   `${S} has ${what}, which this app does not move. Insert or delete rows and columns on it in Excel.`;
 

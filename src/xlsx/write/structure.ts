@@ -8,6 +8,8 @@ import { attr, decodeText, findTag, findTags, prefixFor } from '../read/tags.ts'
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
 import { renameInElements, writtenName } from './sheetnames.ts';
+import { CHART_FORMULAS } from './shiftparts.ts';
+import { renamedPivotOfChart } from './shiftpivots.ts';
 import {
   afterName,
   attributeSpans,
@@ -353,9 +355,9 @@ function chainOf(text: string): { readonly tag: TagRecord; readonly sheet: numbe
 
 // ---- Charts and tables ----
 
-/** A chart part with renamed sheets' names in its formulas. */
+/** A chart part with renamed sheets' names in its formulas, and in what says which PivotTable it draws. */
 export function chartXml(text: string, map: RenameMap): PartRename {
-  return renameInElements(text, ['f'], map);
+  return renameInElements(renamedPivotOfChart(text, map), [...CHART_FORMULAS], map);
 }
 
 /** A table part with renamed sheets' names in its columns' formulas. */

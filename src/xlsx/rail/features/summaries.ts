@@ -10,18 +10,17 @@ import { relsFor } from '../../read/workbook.ts';
 import { layoutOf, widthsOf } from '../../things/summary.ts';
 import {
   CACHE_REL,
-  CACHE_TYPE,
   cachePart,
   RECORDS_REL,
   RECORDS_TYPE,
   recordsPart,
   relsText,
   TABLE_REL,
-  TABLE_TYPE,
   tablePart,
   withPivotCaches,
 } from '../../things/summaryparts.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from '../../things/types.ts';
+import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE } from '../../write/shiftpivots.ts';
 import { MAX_COL } from '../areas.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { standardDigit } from '../frame.ts';
@@ -248,9 +247,9 @@ function writeSummaries(rail: RailState, replay: Replay): void {
     out.set(records, texts.records);
     puts(table, texts.table, CACHE_REL, cache);
     listed.push({ id: entry.cache.id, rid: relateToBook(rail, replay, cache, CACHE_REL) });
-    declarePart(rail, replay, cache, CACHE_TYPE);
+    declarePart(rail, replay, cache, PIVOT_CACHE_TYPE);
     declarePart(rail, replay, records, RECORDS_TYPE);
-    declarePart(rail, replay, table, TABLE_TYPE);
+    declarePart(rail, replay, table, PIVOT_TABLE_TYPE);
   }
   if (listed.length === 0) return;
   const { workbookPart } = rail.book;

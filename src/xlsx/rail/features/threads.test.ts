@@ -103,7 +103,7 @@ corpusTest('conversations of real workbooks are replied to, resolved and taken a
       assert.equal(rows(first!.row + 1, false), 'done');
       const left = threadsOf(savedBook(rail, bytes, file.name).pkg, part!);
       assert.equal(left.length, refs.filter(row => row !== first!.row).length);
-    } else assert.match(free, /embedded object|linked to its cells/, file.name);
+    } else assert.match(free, /uses OFFSET|embedded object/, file.name);
 
     for (const sheet of sheets) {
       for (const { row, col } of rail.threadsNow(sheet.index)) rail.setThread(sheet.index, row, col, null, null);

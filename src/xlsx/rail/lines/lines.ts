@@ -12,7 +12,7 @@ import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
-import { scenariosNow } from '../features/scenarios.ts';
+import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf, sortNoteOf } from '../features/siftswritten.ts';
 import { fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
@@ -20,6 +20,7 @@ import { base, formulasOf, frame, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
 import { sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
+import { isNameRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { formulasMoved, whereOf } from '../sheetsindex.ts';
 import {
@@ -164,7 +165,8 @@ export function shiftCheck(
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
-    casesGone: scenariosNow(rail, key) === null,
+    casesSet: casesSetOn(rail, part) !== null,
+    isNameRead: (called: string) => isNameRead(rail, called),
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
   };

@@ -3,6 +3,7 @@
  * own of its kind does when lines are inserted or deleted; where those refuse it, one made here refuses in the same words.
  */
 import { parseFormula } from '../../formula/references.ts';
+import { parseRange } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
 import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
@@ -16,7 +17,6 @@ import { movedRefs } from '../../write/shiftparts.ts';
 import { movedItem, withFormulas } from '../../write/shiftrules.ts';
 import {
   chartLoses,
-  elementStays,
   filteredGone,
   filterGone,
   nameMoves,
@@ -28,9 +28,9 @@ import {
   summaryLosesList,
   summaryStays,
   thingInWay,
-  whatIfStays,
 } from '../../write/shiftwords.ts';
 import { tagWithAttr } from '../../write/splice.ts';
+import { casesProblem, whatIfProblem } from '../../write/whatiftables.ts';
 import { areaRef, cellRef, MAX_COL, MAX_ROW, oneCell, sameArea } from '../areas.ts';
 import type {
   Block,
@@ -205,16 +205,57 @@ export const subtotals: Placed<EntryOf<'subtotals'>> = {
   copied: (entry, copy) => (entry.summaryBelow === undefined ? null : onCopy(entry, copy)),
 };
 
+const placeAfter = (cell: CellPlace | null, change: LineChange): CellPlace | null => {
+  const area = cell && moveArea(oneCell(cell.row, cell.col), change);
+  return area && cornerOf(area);
+};
+
 export const whatif: Placed<EntryOf<'whatif'>> = {
   ...ofSheet,
-  areas: () => [WHOLE_SHEET],
-  refuses: (_, lines) => (lines.here ? whatIfStays(quoted(lines)) : null),
+  areas: ({ area, dt }) => [area, ...[dt.r1, dt.r2].flatMap(cell => (cell ? [oneCell(cell.row, cell.col)] : []))],
+  moved: (entry, { here, change }) => {
+    if (!here) return entry;
+    const { dt } = entry;
+    const [area, body] = [moveArea(entry.area, change), moveArea(entry.body, change)];
+    if (area === null || body === null) return null;
+    const [r1, r2] = [placeAfter(dt.r1, change), placeAfter(dt.r2, change)];
+    const stays = sameArea(area, entry.area) && samePlace(r1, dt.r1) && samePlace(r2, dt.r2);
+    return stays ? entry : { ...entry, area, body, ref: refAfter(entry.ref, entry.area, area), dt: { ...dt, r1, r2 } };
+  },
+  refuses: ({ body, dt }, lines) => (lines.here ? whatIfProblem(quoted(lines), body, dt, lines.change) : null),
 };
+
+const samePlace = (a: CellPlace | null, b: CellPlace | null): boolean => a?.row === b?.row && a?.col === b?.col;
+
+const RESULTS = 'sqref';
 
 export const scenarios: Placed<EntryOf<'scenarios'>> = {
   ...ofSheet,
-  areas: () => [WHOLE_SHEET],
-  refuses: ({ now }, lines) => (lines.here && now ? elementStays(quoted(lines), 'what-if scenarios') : null),
+  areas: ({ now }) => now?.list.flatMap(({ cells }) => cells.flatMap(({ ref }) => parseRange(ref) ?? [])) ?? [],
+  moved: (entry, { here, change }) => {
+    const { now } = entry;
+    if (!here || now === null) return entry;
+    const list = now.list.map(one => {
+      const cells = one.cells.map(cell => {
+        const ref = refMoved(cell.ref, change) ?? cell.ref;
+        return ref === cell.ref ? cell : { ...cell, ref };
+      });
+      return cells.every((cell, at) => cell === one.cells[at]) ? one : { ...one, cells };
+    });
+    const others = now.others?.map(([name, value]): [string, string] => [
+      name,
+      name === RESULTS ? (movedSqref(value, change) ?? value) : value,
+    ]);
+    const stays =
+      list.every((one, at) => one === now.list[at]) &&
+      (others ?? []).every(([, value], at) => value === now.others![at]![1]);
+    return stays ? entry : { ...entry, now: { ...now, list, ...(others && { others }) } };
+  },
+  refuses: ({ now }, lines) => {
+    if (!lines.here || now === null || lines.change.insert) return null;
+    const results = now.others?.find(([name]) => name === RESULTS)?.[1] ?? '';
+    return casesProblem(quoted(lines), { results, list: now.list }, lines.change);
+  },
 };
 
 // ---- Links, notes, comments, things -----------------------------------------------------------------------------------------------

@@ -8,6 +8,8 @@
 import { findTag, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
 import { contentTypesOf, partsBehind, relsFor } from '../../read/workbook.ts';
+import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { PIVOT_CACHE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
 import {
   appXml,
   calcChainWithout,
@@ -26,8 +28,6 @@ import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 
 const APP = 'docProps/app.xml';
 export const CONTENT_TYPES = '[Content_Types].xml';
-const CHART = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
-const TABLE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
 
 /** The plan, or null when the sheets stand as they were opened, be it that one was added and deleted again. */
 export const sheetPlan = kept<SheetPlan | null>(['sheets', 'frame'], rail => {
@@ -226,14 +226,21 @@ export function sheetParts(rail: RailState, replay: Replay): void {
   if (map.size > 0) renameInParts(rail, replay, map);
 }
 
+/** What names sheets beside the workbook's own part and the sheets, by what it is. */
+const RENAMES: ReadonlyMap<string, (text: string, map: RenameMap) => string> = new Map([
+  [CHART_TYPE, (text, map) => chartXml(text, map).text],
+  [TABLE_TYPE, (text, map) => tableXml(text, map).text],
+  [PIVOT_CACHE_TYPE, renamedSource],
+]);
+
 function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
   const typeOf = contentTypesOf(rail.book.pkg);
   for (const part of rail.book.pkg.names()) {
     const type = typeOf(part);
-    const rename = type === CHART ? chartXml : type === TABLE ? tableXml : null;
+    const rename = RENAMES.get(type ?? '');
     if (!rename || replay.out.get(part) === null) continue;
     const text = textNow(rail, replay, part);
-    const renamed = rename(text, map).text;
+    const renamed = rename(text, map);
     if (renamed !== text) putText(rail, replay, part, renamed);
   }
 }

@@ -1,7 +1,9 @@
 /** Which parts of the workbook may name a sheet where no formula is looked for: PivotTables, connections, controls, add-ins. */
-import { decodeEntities } from '../../read/tags.ts';
+import { partText } from '../../read/parts.ts';
+import { decodeEntities, findTags } from '../../read/tags.ts';
+import type { PackageView } from '../../read/types.ts';
 import { contentTypesOf } from '../../read/workbook.ts';
-import { mentions, showsCell } from '../../write/shiftgate.ts';
+import { mentions } from '../../write/sheetnames.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { original } from '../state.ts';
 import type { RailState } from '../types.ts';
@@ -12,10 +14,17 @@ export const mentionsIn = (markup: string, name: string): boolean =>
 
 /** Parts that never name a sheet, or whose text nobody follows to one. */
 const NAMELESS =
-  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
+  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|pivotTables|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
 
 /** Names a sheet only in a shape that shows the text of a cell. */
 const DRAWING = /^xl\/drawings\/drawing\d+\.xml$/;
+
+/** Whether a part is a drawing with a shape that shows the text of a cell. */
+export function showsCell(pkg: PackageView, part: string): boolean {
+  if (!DRAWING.test(part)) return false;
+  const text = partText(pkg, part);
+  return text.includes('textlink') && findTags(text, 'sp').some(shape => (shape.attrs.get('textlink') ?? '') !== '');
+}
 
 /** Whether markup refers to cells of a sheet: `'A b'!C1`, or as the source of a PivotTable. */
 export function refersIn(markup: string, name: string): boolean {

@@ -1,7 +1,6 @@
 /** Blank sheets added, and where any new sheet is kept: its name, its part and the numbers the workbook knows it by. */
 import { blankSheet, withoutOwnFormat } from '../../write/place.ts';
-import { sameName } from '../../write/sheetnames.ts';
-import { mentions } from '../../write/shiftgate.ts';
+import { mentions, sameName } from '../../write/sheetnames.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { everAdded, orderNow, sheetsNow } from '../identity.ts';
 import { allFormulas, readerProblem, runChanged } from '../sheetsindex.ts';

@@ -3,15 +3,15 @@
  * rename is refused where something would go on naming the sheet as it was.
  */
 import { contentTypesOf } from '../../read/workbook.ts';
-import { sameName, sheetNameProblem } from '../../write/sheetnames.ts';
-import { mentions, showsCell } from '../../write/shiftgate.ts';
+import { mentions, sameName, sheetNameProblem } from '../../write/sheetnames.ts';
 import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { PIVOT_CACHE_TYPE } from '../../write/shiftpivots.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { addedEntry, sheetInfo, sheetsNow } from '../identity.ts';
 import { allFormulas, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
 import { nextId, original, put, refuse } from '../state.ts';
 import type { RailResult, RailState, SheetKey } from '../types.ts';
-import { mentionsIn, partNaming } from './partsnaming.ts';
+import { mentionsIn, partNaming, showsCell } from './partsnaming.ts';
 import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 
 export function renameSheet(rail: RailState, key: SheetKey, name: string): RailResult {
@@ -77,13 +77,14 @@ function renameProblem(rail: RailState, was: string): string | null {
     return `The formula in ${whereOf(rail, showing)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`;
   }
   const typeOf = contentTypesOf(pkg);
-  const elsewhere = partNaming(rail, markup => mentionsIn(markup, was));
+  const renamed = pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE].includes(typeOf(name) ?? ''));
+  const elsewhere = partNaming(rail, markup => mentionsIn(markup, was), new Set(renamed));
   if (elsewhere !== null) {
     return `${elsewhere} may name "${was}", and this app does not change it, so the sheet keeps its name.`;
   }
   const written = [
     ...sheets.flatMap(({ part, type }) => (type === 'worksheet' && part !== null ? [part] : [])),
-    ...pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE].includes(typeOf(name) ?? '')),
+    ...renamed,
   ];
   return written.every(part => original(rail, part).roundTrips || !mentionsIn(original(rail, part).text, was))
     ? null

@@ -14,7 +14,7 @@ import type { ChartMade, Corner, Thing, ThingAnchor } from '../../things/types.t
 import { bareName } from '../../write/sheetnames.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { renamedFormula } from '../cells.ts';
-import { cutOut, endOf, formulaTexts, refOfArea, TYPES } from '../text.ts';
+import { CHART_FORMULAS, cutOut, endOf, formulaTexts, refOfArea, TYPES } from '../text.ts';
 import { startsIn } from '../thingstarts.ts';
 import type { BookCheck, Claims, ReadBack, SheetClaims, Side } from '../types.ts';
 import { isToTable } from './summaries.ts';
@@ -241,7 +241,7 @@ function ownProblems(
   const problems = titleWords(to) === title ? [] : ["'s title is not the words given it"];
   const [left, is] = [from, to].map(text => {
     const rest = withoutTitle(text);
-    const formulas = formulaTexts(rest, ['f']);
+    const formulas = formulaTexts(rest, CHART_FORMULAS);
     return {
       formulas,
       rest: cutOut(

@@ -1,0 +1,139 @@
+/**
+ * What a workbook keeps beside its sheets' cells and this app does not move: it refuses rows and columns only where it names
+ * cells of the sheet that changes. What names none stops nothing.
+ */
+import { partText } from '../read/parts.ts';
+import { attr, decodeText, findTag, findTags, findTagsAmong, readTag } from '../read/tags.ts';
+import type { PackageView } from '../read/types.ts';
+import { readRels } from '../read/workbook.ts';
+import { innerOf } from './elements.ts';
+import { mentions } from './sheetnames.ts';
+import type { SheetParts } from './shiftparts.ts';
+
+// ---- In the workbook ------------------------------------------------------------------------------------------------------
+
+type Bound = {
+  readonly part: RegExp;
+  /** The references that a part has; null for what cannot be read. */
+  readonly names: (text: string) => readonly (string | null)[];
+  readonly why: string;
+};
+
+const CONTROL_LINKS = ['fmlaLink', 'fmlaRange', 'fmlaGroup', 'fmlaTxbx'];
+const OLDER_LINKS: ReadonlySet<string> = new Set(['FmlaLink', 'FmlaRange', 'FmlaGroup', 'FmlaTxbx', 'FmlaPict']);
+
+const LINKED =
+  'This workbook has a form control that is linked to cells here, which this app does not move. Insert or delete rows and columns here in Excel.';
+
+const BOUND: readonly Bound[] = [
+  {
+    part: /^xl\/connections\.xml$/,
+    names: text => findTags(text, 'parameter').flatMap(tag => attr(tag, 'cell') ?? []),
+    why: 'A connection of this workbook takes a value from a cell here, which this app does not move. Insert or delete rows and columns here in Excel.',
+  },
+  {
+    part: /^xl\/ctrlProps\/[^/]+$/,
+    names: text => {
+      const tag = findTag(text, 'formControlPr');
+      return CONTROL_LINKS.flatMap(name => attr(tag, name) ?? []);
+    },
+    why: LINKED,
+  },
+  {
+    part: /^xl\/drawings\/[^/]+\.vml$/,
+    names: text =>
+      text.includes('Fmla')
+        ? findTagsAmong(text, OLDER_LINKS).flatMap(tag => (tag.empty ? [] : decodeText(innerOf(text, tag))))
+        : [],
+    why: LINKED,
+  },
+  {
+    part: /^xl\/drawings\/drawing\d+\.xml$/,
+    names: text =>
+      text.includes('textlink')
+        ? findTags(text, 'sp').flatMap(shape => {
+            const link = attr(shape, 'textlink') ?? '';
+            return link === '' ? [] : [link.includes('!') ? link : null];
+          })
+        : [],
+    why: 'A shape in this workbook shows the text of a cell here, which this app does not move. Insert or delete rows and columns here in Excel.',
+  },
+  {
+    part: /^xl\/webextensions\/webextension[^/]*$/,
+    names: text => (findTag(text, 'binding') === null ? [] : [null]),
+    why: 'An add-in in this workbook is bound to cells, which this app does not move. Insert or delete rows and columns in it in Excel.',
+  },
+];
+
+/** What names cells of a sheet by its name. One that names no sheet stands on its own, which refuses it by what it has. */
+export function boundProblem(pkg: PackageView, sheet: string): string | null {
+  const named = (ref: string | null): boolean => ref === null || (ref.includes('!') && mentions(ref, sheet));
+  for (const part of pkg.names()) {
+    const bound = BOUND.find(one => one.part.test(part));
+    if (bound?.names(partText(pkg, part)).some(named)) return bound.why;
+  }
+  return null;
+}
+
+// ---- On the sheet -----------------------------------------------------------------------------------------------------------
+
+/** By the last word of a relationship's type, or of an element's or extension's name. */
+const UNMOVED: ReadonlyMap<string, string> = new Map([
+  ['slicer', 'a slicer'],
+  ['timeline', 'a timeline'],
+  ['queryTable', 'data taken from a connection'],
+  ['ctrlProp', 'a form control'],
+  ['control', 'a control'],
+  ['oleObject', 'an embedded object'],
+  ['package', 'an embedded object'],
+  ['namedSheetView', 'a sheet view'],
+  ['tableSingleCells', 'cells linked to an XML map'],
+  ['slicerList', 'a slicer'],
+  ['timelineRefs', 'a timeline'],
+  ['customSheetViews', 'a custom view'],
+  ['dataConsolidate', 'a consolidation'],
+  ['cellWatches', 'cells in the Watch Window'],
+  ['smartTags', 'smart tags'],
+  ['oleObjects', 'an embedded object'],
+  ['controls', 'a control'],
+  ['webPublishItems', 'a web publishing item'],
+]);
+
+const ELEMENTS: ReadonlySet<string> = new Set([
+  'customSheetViews',
+  'dataConsolidate',
+  'cellWatches',
+  'smartTags',
+  'oleObjects',
+  'controls',
+  'webPublishItems',
+]);
+
+/** What extensions hold that moves, or names no cell: the id of a data bar's newer half, and the Mac's page view. */
+const MOVED_EXTENSIONS: ReadonlySet<string> = new Set([
+  'x14:conditionalFormattings',
+  'x14:dataValidations',
+  'x14:sparklineGroups',
+  'x14:id',
+  'mx:PLV',
+]);
+
+/** What a sheet has that does not move with its cells, in words; null for nothing. */
+export function unmovedOn(pkg: PackageView, { others, tables }: SheetParts, text: string, tail: number): string | null {
+  const [other] = others;
+  if (other !== undefined) return UNMOVED.get(other) ?? `something of a kind this app does not know (${other})`;
+  const queried = tables.some(table =>
+    [...readRels(pkg, table).values()].some(({ type }) => type.endsWith('/queryTable')),
+  );
+  if (queried) return UNMOVED.get('queryTable')!;
+  const element = findTagsAmong(text, ELEMENTS, tail)[0];
+  if (element) return UNMOVED.get(element.local)!;
+  for (const ext of findTags(text, 'ext', tail)) {
+    const first = /\S/.exec(text.slice(ext.end, ext.end + 1000))?.index ?? 0;
+    const held = ext.empty ? null : readTag(text, ext.end + first);
+    if (!MOVED_EXTENSIONS.has(held?.name ?? '')) {
+      return UNMOVED.get(held?.local ?? '') ?? 'something added by a newer Excel';
+    }
+  }
+  return null;
+}

@@ -1,0 +1,98 @@
+/**
+ * PivotTables when rows, columns and sheets change. A table lays out its own cells, so it moves as a whole or not at all. Its
+ * cache names the list that it is made of, and a chart of it names the sheet that it stands on.
+ */
+import { parseRange } from '../read/sheet.ts';
+import { attr, decodeEntities, findTag, findTagsAmong, numberAttr, prefixedAttr } from '../read/tags.ts';
+import type { Area, Splice, TagRecord } from '../read/types.ts';
+import { closeOf, innerOf } from './elements.ts';
+import type { MovesRead, SheetMoves } from './linemoves.ts';
+import { movedFormula } from './movedformulas.ts';
+import { encodeFormula } from './sheetnames.ts';
+import { movedRefs, splice } from './shiftparts.ts';
+import { attrValueSpan, valueAt } from './splice.ts';
+import type { FormulaRewrite, RenameMap } from './types.ts';
+
+const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+export const PIVOT_CACHE_TYPE = `${SHEETML}.pivotCacheDefinition+xml`;
+export const PIVOT_TABLE_TYPE = `${SHEETML}.pivotTable+xml`;
+
+// ---- The table ----------------------------------------------------------------------------------------------------------
+
+const LOCATION: ReadonlySet<string> = new Set(['location']);
+
+/** A table with all its cells: its place leaves out the filters above it, and the row between. */
+export function pivotTableIn(text: string): { readonly name: string; readonly area: Area } | null {
+  const place = findTag(text, 'location');
+  const area = parseRange(attr(place, 'ref'));
+  if (area === null) return null;
+  const [down, across] = [numberAttr(place, 'rowPageCount') ?? 0, numberAttr(place, 'colPageCount') ?? 0];
+  const name = attr(findTag(text, 'pivotTableDefinition'), 'name') ?? '';
+  if (down === 0) return { name, area };
+  // A filter has two columns, and one is left empty beside it.
+  const right = Math.max(area.right, area.left + 3 * Math.max(1, across) - 2);
+  return { name, area: { ...area, top: Math.max(1, area.top - down - 1), right } };
+}
+
+export function movedPivotTable(text: string, moves: SheetMoves): string {
+  const now = movedRefs(text, LOCATION, area => moves.area(area));
+  if (now === null) throw new Error('edit: a PivotTable the change takes away — the gate refuses that');
+  return now;
+}
+
+// ---- The list that it is made of ------------------------------------------------------------------------------------------
+
+const SOURCES: ReadonlySet<string> = new Set(['worksheetSource', 'rangeSet']);
+
+/** The cells of this workbook that a cache is made of, each as its sheet and a reference. */
+const sourcesIn = (
+  text: string,
+): readonly { readonly tag: TagRecord; readonly sheet: string; readonly ref: string }[] =>
+  findTagsAmong(text, SOURCES).flatMap(tag => {
+    const [sheet, ref] = [attr(tag, 'sheet'), attr(tag, 'ref')];
+    return sheet !== null && ref !== null && prefixedAttr(tag, 'id') === null ? [{ tag, sheet, ref }] : [];
+  });
+
+export function movedSource(text: string, reads: MovesRead): Pick<FormulaRewrite, 'text' | 'lost'> {
+  let lost = false;
+  const splices = sourcesIn(text).flatMap(({ tag, sheet, ref }): Splice[] => {
+    const moves = reads({ from: sheet, to: null });
+    const now = movedFormula(ref, () => moves);
+    lost ||= now.lost;
+    return now.changed ? attrSplice(text, tag, 'ref', now.text) : [];
+  });
+  return { text: splice(text, splices), lost };
+}
+
+function attrSplice(text: string, tag: TagRecord, name: string, value: string): Splice[] {
+  const span = attrValueSpan(text, tag.start, tag.end, name);
+  return span === null ? [] : [{ at: span[0], end: span[1], insert: valueAt(text, span[0], value) }];
+}
+
+/** The same with renamed sheets' names. */
+export const renamedSource = (text: string, map: RenameMap): string =>
+  splice(
+    text,
+    sourcesIn(text).flatMap(({ tag, sheet }): Splice[] => {
+      const to = map.get(sheet.toUpperCase());
+      return to === undefined ? [] : attrSplice(text, tag, 'sheet', to);
+    }),
+  );
+
+// ---- Its charts -----------------------------------------------------------------------------------------------------------
+
+/** "[Book.xlsx]PNL 2!PivotTable2": the sheet's name is never quoted here. */
+export function renamedPivotOfChart(text: string, map: RenameMap): string {
+  const source = findTag(text, 'pivotSource');
+  const name = source && findTag(text, 'name', source.end, closeOf(text, source)?.at);
+  if (!name || name.empty) return text;
+  const raw = innerOf(text, name);
+  const [, book = '', rest = ''] = /^(\[[^\]]*\])?(.*)$/s.exec(decodeEntities(raw)) ?? [];
+  // A sheet's name may have an exclamation mark in it.
+  const [was] = [...map.keys()]
+    .filter(one => rest.toUpperCase().startsWith(`${one}!`))
+    .sort((a, b) => b.length - a.length);
+  if (was === undefined) return text;
+  const insert = encodeFormula(book + map.get(was) + rest.slice(was.length));
+  return splice(text, [{ at: name.end, end: name.end + raw.length, insert }]);
+}
