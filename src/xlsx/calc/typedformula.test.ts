@@ -163,6 +163,7 @@ test('file text is shown as the formula bar has it', () => {
     ['_xlfn.ANCHORARRAY(INDEX(A1:A3,1))', '=ANCHORARRAY(INDEX(A1:A3,1))'],
     ['_xlfn._xlws.FILTER(A1:A9,B1:B9)', '=FILTER(A1:A9,B1:B9)'],
     ['_xll.Own(1)', '=_xll.Own(1)'],
+    ['COUNTIF(Table1[],"[]")+SUM(Table1[[#All],[x]])', '=COUNTIF(Table1,"[]")+SUM(Table1[[#All],[x]])'],
   ];
   for (const [text, shown] of cases) assert.equal(shownFormula(text), shown);
 });

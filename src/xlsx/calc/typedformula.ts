@@ -420,13 +420,15 @@ function sheetPrefix(typed: string, context: FormulaContext): string {
 /** Either a piece that the bar leaves out or writes otherwise, or a spill's cell. */
 const HIDDEN = new RegExp(
   '_xlfn\\.|_xlws\\.|_xlpm\\.|_xleta\\.' +
+    // After a table's name: all of its rows.
+    '|(?<=[\\p{L}\\p{N}_.])\\[\\]' +
     '|_xlop\\.([\\p{L}_\\\\][\\p{L}\\p{N}_.\\\\?]*)' +
     "|(?<![\\p{L}\\p{N}_\\\\])ANCHORARRAY\\((\\s*(?:'(?:[^']|'')*'!|[\\p{L}\\p{N}_.]+!)?\\$?[A-Z]{1,3}\\$?\\d+)\\)",
   'gu',
 );
 
 export function shownFormula(text: string): string {
-  if (!text.includes('_xl') && !text.includes('ANCHORARRAY(')) return `=${text}`;
+  if (!text.includes('_xl') && !text.includes('ANCHORARRAY(') && !text.includes('[]')) return `=${text}`;
   // Every second piece is text in quotation marks.
   const shown = text.split(/("[^"]*"?)/).map((piece, at) =>
     at % 2 === 1
