@@ -450,7 +450,7 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
 };
 
 const casesHold: Step = ({ text, tail, change, S, casesSet }) => {
-  const cases = casesSet || change.insert ? null : findTag(text, 'scenarios', tail);
+  const cases = casesSet ? null : findTag(text, 'scenarios', tail);
   return cases && casesProblem(S, casesIn(text, cases), change);
 };
 

@@ -137,7 +137,7 @@ test("the file's own cases are locked as they say, lie however far apart, and ke
   undo(session);
   assert.equal(session.rail!.parts().size, 0);
   const row = () => session.shiftLines(0, 'row', 1, 1, true);
-  assert.match(why(row()), /has what-if scenarios, which this app does not move/);
+  assert.match(why(row()), /^The saved case "Far" on "Plan" has a figure for XFD1048576/);
   session.removeCase(0, 'Low');
   session.removeCase(0, 'Far');
   assert.equal(why(row()), 'done');

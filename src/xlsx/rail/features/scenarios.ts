@@ -9,7 +9,7 @@ import { writablePart } from '../checks.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
-import { drop, entryAt, inOrder, keptFor, nextId, put, putAway, refuse } from '../state.ts';
+import { drop, entryAt, inOrder, keptFor, nextId, original, put, putAway, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState, ScenariosEntry, ScenariosShownEntry, SheetKey } from '../types.ts';
 import { newestFirst } from '../words.ts';
 
@@ -71,10 +71,11 @@ function scenarioShown(rail: RailState, sheet: SheetKey, name: string, group: nu
   return { ok: true, entry };
 }
 
-/** Cases that would come back to cells which rows and columns have moved since they were taken away. */
-function casesBack(rail: RailState, { id, sheet, now }: ScenariosEntry): string | null {
-  const moved = now === null && inOrder(rail, 'shift').some(shift => shift.sheet === sheet && shift.id > id);
-  return moved ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
+/** Cases that would come back to cells which are gone since they were taken away. */
+function casesBack(rail: RailState, { id, sheet, part, now }: ScenariosEntry): string | null {
+  const later = now === null ? inOrder(rail, 'shift').filter(shift => shift.sheet === sheet && shift.id > id) : [];
+  const pushed = later.length > 0 && !fileCases(rail, part) && readScenarios(original(rail, part).text) !== null;
+  return pushed || later.some(({ insert }) => !insert) ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }
 
 // ---- Written --------------------------------------------------------------------------------------------------------------

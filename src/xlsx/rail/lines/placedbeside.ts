@@ -252,7 +252,7 @@ export const scenarios: Placed<EntryOf<'scenarios'>> = {
     return stays ? entry : { ...entry, now: { ...now, list, ...(others && { others }) } };
   },
   refuses: ({ now }, lines) => {
-    if (!lines.here || now === null || lines.change.insert) return null;
+    if (!lines.here || now === null) return null;
     const results = now.others?.find(([name]) => name === RESULTS)?.[1] ?? '';
     return casesProblem(quoted(lines), { results, list: now.list }, lines.change);
   },
