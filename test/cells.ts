@@ -12,6 +12,7 @@ import type {
   TableRecord,
 } from '../src/xlsx/formula/types.ts';
 import { BLANK, err } from '../src/xlsx/formula/values.ts';
+import { firstNot } from '../src/xlsx/read/ordered.ts';
 
 /** Cells by their address, "B2", or "Other!B2" for a sheet but the first. A text that is an error's code is that error. */
 export type Cells = Readonly<Record<string, number | string | boolean>>;
@@ -59,8 +60,10 @@ export function modelOf(cells: Cells, around: Surroundings = {}): CalcModel {
   return {
     cell: (sheet, row, col) => rows.get(`${sheet}:${row}:${col}`) ?? BLANK,
     each(sheet, area, visit) {
-      for (const { sheet: on, row, col, value } of filled) {
-        if (on !== sheet || row < area.top || row > area.bottom || col < area.left || col > area.right) continue;
+      const first = firstNot(filled.length, at => filled[at]!.row < area.top);
+      for (let at = first; at < filled.length && filled[at]!.row <= area.bottom; at++) {
+        const { sheet: on, row, col, value } = filled[at]!;
+        if (on !== sheet || col < area.left || col > area.right) continue;
         const answer = visit(row, col, value);
         if (answer !== null && answer !== undefined) return answer;
       }

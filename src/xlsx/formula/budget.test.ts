@@ -20,8 +20,8 @@ const named = (text: string) => text.replace(/\b([abrc])\b(?!\()/g, '_xlpm.$1');
 /** A thirtieth of what a formula of a person's has: whatever is charged is then refused after a few hundredths of a second. */
 const SMALL: Partial<Budget> = { left: 200_000, room: 5_000_000 };
 
-function answer(text: string): PlainValue {
-  return budgeted(() => cellResult(workOut(text, context), context), SMALL);
+function answer(text: string, budget?: Partial<Budget>): PlainValue {
+  return budgeted(() => cellResult(workOut(text, context), context), budget);
 }
 
 /** Each would take minutes or fill the memory: whatever makes or goes through many values is charged before it does. */
@@ -77,16 +77,38 @@ const HEAVY: readonly string[] = [
 ];
 
 test('a formula that would take minutes or all of the memory ends in a refusal', () => {
-  const start = process.cpuUsage();
   for (const text of HEAVY) {
     const refusal = {
       name: 'Unsupported',
       message: /^(more steps than|more room than|a list of more than|a MAP over)/,
     };
-    assert.throws(() => answer(named(text)), refusal, text);
+    assert.throws(() => answer(named(text), SMALL), refusal, text);
   }
-  // Some two seconds in all; one that is not charged takes longer by itself.
-  assert.ok(process.cpuUsage(start).user < 30_000_000);
+});
+
+/** What comes to an answer though it looks at very much, and what is much work for each of a few values. */
+const LONG: readonly string[] = [
+  'A1+LEN(TEXTJOIN(",",TRUE,D1:XFD1048576))',
+  'LEN(TEXTJOIN(",",FALSE,D1:XFD1048576))',
+  'A1+LEN(CONCAT(D1:XFD1048576))',
+  'COUNTA(CONCATENATE(REPT("ab",16000),A:A,B1:B500&SEQUENCE(1,500)))',
+  'SUM(LEN(MAP(SEQUENCE(200000),LAMBDA(a,TEXT(a,REPT("0",200))))))',
+  'SUM(LEN(TEXT("x"&SEQUENCE(20000),REPT("@",9000))))',
+  'COUNTA(ATAN2(SEQUENCE(100000),1E+300))',
+  'COUNTA(POWER(1+SEQUENCE(100000),1E+300))',
+];
+
+test('no formula takes over two seconds, whatever it comes to', () => {
+  for (const text of [...HEAVY, ...LONG]) {
+    const before = process.threadCpuUsage();
+    try {
+      answer(named(text));
+    } catch (error) {
+      if (!(error instanceof Unsupported)) throw error;
+    }
+    const ms = process.threadCpuUsage(before).user / 1000;
+    assert.ok(ms < 2000, `${text} took ${Math.round(ms)} ms`);
+  }
 });
 
 test('what people write over whole columns stays far inside it', () => {
@@ -99,7 +121,7 @@ test('what people write over whole columns stays far inside it', () => {
     ['SUM(MAP(A1:A500,LAMBDA(a,a*2)))', 250_500],
     ['LEN(TEXTJOIN(", ",TRUE,SORT(B1:B500)))', 4398],
   ];
-  for (const [text, value] of cases) assert.equal(answer(named(text)), value, text);
+  for (const [text, value] of cases) assert.equal(answer(named(text), SMALL), value, text);
 });
 
 test('what was made on the way gives its room back', () => {

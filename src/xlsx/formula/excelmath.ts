@@ -261,7 +261,8 @@ export function tan(x: number): number {
 
 function sqrtFixed(f: bigint): bigint {
   const target = f * ONE;
-  let guess = f > ONE ? f : ONE;
+  // Half as many digits, and no less than the root.
+  let guess = 1n << BigInt(2 * target.toString(16).length);
   for (;;) {
     const next = (guess + target / guess) / 2n;
     const change = next - guess;
@@ -292,7 +293,10 @@ export function powInteger(a: number, n: number): number {
   let result = 1;
   let square = a;
   for (let k = Math.abs(n); k > 0; k = Math.floor(k / 2)) {
-    if (k % 2 === 1) result *= square;
+    // One, nothing and what is past all numbers are their own squares.
+    const last = square * square === square;
+    if (k % 2 === 1 || last) result *= square;
+    if (last) break;
     square *= square;
   }
   return n < 0 ? 1 / result : result;

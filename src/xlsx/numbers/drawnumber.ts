@@ -21,6 +21,9 @@ import type {
 /** The longest text a format draws. */
 export const MAX_SHOWN = 255;
 
+/** A text added up from more pieces than these is made anew: as long as it is held, it would hold every one of them. */
+const MANY = 32;
+
 type Drawn = { readonly text: string; readonly fill: ShownFill | null };
 
 /**
@@ -36,6 +39,8 @@ export function emit(
   let text = '';
   let fill: ShownFill | null = null;
   for (let at = 0; at < tokens.length; at++) {
+    // What more than one piece makes is drawn as hashes when it is longer.
+    if (text.length > MAX_SHOWN && tokens.length > 1) break;
     const token = tokens[at]!;
     if (token.t === 'lit' || token.t === 'pad') {
       const own = token.t === 'lit' ? token.v : ' ';
@@ -43,7 +48,7 @@ export function emit(
     } else if (token.t === 'fill') fill ??= { at: text.length, ch: token.v };
     else text += draw(token, at);
   }
-  return { text, fill };
+  return { text: tokens.length > MANY ? text.split('').join('') : text, fill };
 }
 
 /** The answer for a drawn section, with its minus in front. */

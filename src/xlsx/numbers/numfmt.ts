@@ -262,7 +262,8 @@ function formatGeneral(d: Decimal, section: FormatSection | null, locale: Locale
   };
   const text = general(d, locale)!;
   const whole = around(text);
-  if (width === null || width.measure(whole.text) <= width.avail) return whole;
+  if (width === null || whole.text.length > MAX_SHOWN) return checked(whole, width);
+  if (width.measure(whole.text) <= width.avail) return whole;
 
   const extra = whole.text.length - text.length;
   for (let budget = Math.floor(width.avail / width.digit) - extra; budget >= 1; budget--) {

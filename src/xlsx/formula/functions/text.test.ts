@@ -93,6 +93,8 @@ formulas('joined and read', { A1: 'a', A3: 'c', B1: '#REF!' }, [
   ['TEXTJOIN("-",TRUE,C1:C3)', ''],
   ['TEXTJOIN("-",TRUE,A:A,C:C,"z")', 'a-c-z'],
   ['TEXTJOIN("-",FALSE,A:A)', '#VALUE!'],
+  ['LEN(TEXTJOIN("-",FALSE,A1:A32000))', 32001],
+  ['TEXTJOIN("-",FALSE,{1,2;1,2},"z")', '1-2-1-2-z'],
   ['CONCATENATE(REPT("a",32767),"b")', '#VALUE!'],
   ['LEN(TEXTJOIN("",TRUE,REPT("a",32767)))', 32767],
 ]);

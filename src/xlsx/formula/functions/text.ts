@@ -256,7 +256,7 @@ export const text = (): FunctionFamily => ({
     phrase: '{then:from1}',
     word: 'some text',
     one: 'all',
-    fn: (args, h) => lifted(args, h, values => joined(values.map(plain), '', false, h)),
+    fn: (args, h) => lifted(args, h, values => joined([{ row: values.map(plain), times: 1 }], '', false, h)),
   },
   CONCAT: {
     args: 'text, …',
@@ -392,35 +392,57 @@ function position(
 
 // ---------------------------------------------------------------- joining
 
+/** A row of values, and how many of them in turn are that very row. */
+type Rows = { readonly row: readonly PlainValue[]; times: number };
+
 /** Every cell of a reference, empty ones included, every element of an array, or the value itself. */
-function* pieces(args: readonly FormulaNode[], h: FunctionHelper): Generator<PlainValue> {
+function* pieces(args: readonly FormulaNode[], h: FunctionHelper): Generator<Rows> {
   for (const node of args) {
     const value = h.ev(node);
-    if (isRef(value)) for (const area of value.areas) yield* itemsOf(h.toArray(refValue([area])));
-    else if (isArray(value)) yield* itemsOf(value);
-    else yield h.scalar(value);
+    if (isRef(value)) for (const area of value.areas) yield* rowsOf(h.toArray(refValue([area])));
+    else if (isArray(value)) yield* rowsOf(value);
+    else yield { row: [h.scalar(value)], times: 1 };
   }
 }
 
-/** Of the row that a tall list ends in, no more than a text has room for: by then it is too long, or they add nothing. */
-function* itemsOf(list: ArrayValue): Generator<PlainValue> {
+/** Empty rows are one and the same object, however many there are between two cells. */
+function* rowsOf(list: ArrayValue): Generator<Rows> {
   const { head, last, height } = tallOf(list);
-  for (const row of head) yield* row;
-  for (let i = Math.min(height - head.length, MAX_TEXT + 1); i > 0; i--) yield* last;
+  let now: Rows = { row: last, times: 0 };
+  for (const row of head) {
+    if (row !== now.row) {
+      yield now;
+      now = { row, times: 0 };
+    }
+    now.times++;
+  }
+  yield now;
+  yield { row: last, times: height - head.length };
 }
 
-function joined(values: Iterable<PlainValue>, between: string, skipEmpty: boolean, h: FunctionHelper): PlainValue {
+function joined(rows: Iterable<Rows>, between: string, skipEmpty: boolean, h: FunctionHelper): PlainValue {
   const texts: string[] = [];
   let length = -between.length;
-  for (const value of values) {
-    const one = h.toText(value);
-    if (isError(one)) return one;
-    if (skipEmpty && one === '') continue;
-    length += between.length + one.length;
-    // Past the limit only an error can still be the answer.
-    if (length <= MAX_TEXT) texts.push(one);
+  for (const { row, times } of rows) {
+    if (times === 0) continue;
+    spend(row.length >> 2);
+    const before = length;
+    const own: string[] = [];
+    for (const value of row) {
+      const one = h.toText(value);
+      if (isError(one)) return one;
+      if (one === '' && (skipEmpty || between === '')) continue;
+      length += between.length + one.length;
+      // Past the limit only an error can still be the answer.
+      if (length <= MAX_TEXT) own.push(one);
+    }
+    length += (length - before) * (times - 1);
+    if (length <= MAX_TEXT && own.length > 0) for (let i = 0; i < times; i++) texts.push(...own);
   }
-  return length > MAX_TEXT ? VALUE : texts.join(between);
+  if (length > MAX_TEXT) return VALUE;
+  const text = texts.join(between);
+  holdText(text);
+  return text;
 }
 
 const textJoin: WorksheetFunction = (args, h) => {
@@ -466,15 +488,18 @@ function inEnglish(code: string): void {
   }
 }
 
-/** What drawing one text costs, in steps. */
+/** What drawing one text costs, in steps, and each letter of its code. */
 const DRAWN = 20;
+const PLACED = 1 / 8;
 
 function shownAs(value: number | string, code: string, h: FunctionHelper): PlainValue {
-  h.spend(DRAWN);
+  h.spend(DRAWN + Math.ceil(code.length * PLACED));
   if (code.includes('[$-')) inEnglish(code);
   const { locale, date1904 } = h.ctx;
   const shown = formatValue(value, code === '' ? 'General' : code, { locale, date1904 });
-  return shown.hashes ? VALUE : shown.text;
+  if (shown.hashes) return VALUE;
+  holdText(shown.text);
+  return shown.text;
 }
 
 function fixed(
