@@ -56,8 +56,7 @@ const MOST_FONTS = 512;
 
 /** The fonts of the formats, then those that stretches of texts have to themselves. */
 function fontsIn(looks: readonly Look[], { runs }: SharedStrings): readonly string[] {
-  const names = new Set(looks.flatMap(({ font }) => font.name || []));
-  for (const text of runs.values()) for (const { font } of text) if (font) names.add(font);
+  const names = new Set([...looks.flatMap(({ font }) => font.name || []), ...runs.fonts(MOST_FONTS)]);
   return [...names].slice(0, MOST_FONTS);
 }
 

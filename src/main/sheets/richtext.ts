@@ -7,23 +7,68 @@ import type { CellRecord, Look, ReaderSheet, RichRun, ShownCell } from '../../xl
 import { fontWith } from './overlays.ts';
 import type { PreparedView } from './types.ts';
 
+/** Stretches of different texts that one answer brings: the largest screen has no room for so many letters. */
+const MOST_SENT = 100_000;
+
+/** Gives the cells of one answer the stretches of their texts. */
+export function runsOn(prep: PreparedView, sheet: ReaderSheet) {
+  /** The looks sent, and the shared texts that have them. */
+  const sent = new Set<DrawnLook | number>();
+  let count = 0;
+  /**
+   * A cell's look with the stretches of its text; the look as it is where the whole text has one. What a colour rule lays
+   * over the cell's font it lays over every stretch.
+   */
+  return (
+    cell: CellRecord,
+    shown: ShownCell,
+    style: number | DrawnLook,
+    laid: LaidFont | undefined,
+  ): number | DrawnLook => {
+    const { index } = shown;
+    if (count >= MOST_SENT && (index === undefined || !sent.has(index))) return style;
+    const runs = runsOf(prep, sheet, cell, shown);
+    if (runs === null) return style;
+    const look = typeof style === 'object' ? style : (prep.looks[style] ?? prep.looks[0]!);
+    const drawn = drawnWith(prep, runs, look, laid);
+    if (drawn === look) return style;
+    if (!sent.has(drawn)) count += runs.length;
+    sent.add(drawn);
+    if (index !== undefined) sent.add(index);
+    return drawn;
+  };
+}
+
 /**
- * A cell's look with the stretches of its text; the look as it is where the whole text has one. What a colour rule lays
- * over the cell's font it lays over every stretch.
+ * What the stretches of a text come to in each look: thousands of cells may share a text of thousands of stretches. A look
+ * belongs to the workbook's fonts and theme, and to the rule that lies over it.
  */
-export function withRuns(
+const drawnRuns = new WeakMap<readonly RichRun[], WeakMap<DrawnLook, DrawnLook>>();
+
+function drawnWith(
   prep: PreparedView,
-  sheet: ReaderSheet,
-  cell: CellRecord,
-  shown: ShownCell,
-  style: number | DrawnLook,
+  runs: readonly RichRun[],
+  look: DrawnLook,
   laid: LaidFont | undefined,
-): number | DrawnLook {
-  const read = runsOf(prep, sheet, cell, shown);
-  if (read === null) return style;
-  const look = typeof style === 'object' ? style : (prep.looks[style] ?? prep.looks[0]!);
-  const runs = read.map(run => ({ text: run.text, font: fontOf(prep, run, look.font, laid) }));
-  return runs.every(({ font }) => isSame(font, look.font)) ? style : { ...look, runs };
+): DrawnLook {
+  let known = drawnRuns.get(runs);
+  if (known === undefined) drawnRuns.set(runs, (known = new WeakMap()));
+  let drawn = known.get(look);
+  if (drawn === undefined) {
+    const fonts = runs.map(run => ({ text: run.text, font: fontOf(prep, run, look.font, laid) }));
+    drawn = fonts.every(({ font }) => isSame(font, look.font)) ? look : { ...look, runs: fonts };
+    known.set(look, drawn);
+  }
+  return drawn;
+}
+
+/** The whole text of some stretches. */
+const wholeTexts = new WeakMap<readonly RichRun[], string>();
+
+function wholeText(runs: readonly RichRun[]): string {
+  let text = wholeTexts.get(runs);
+  if (text === undefined) wholeTexts.set(runs, (text = runs.map(run => run.text).join('')));
+  return text;
 }
 
 function runsOf(
@@ -37,7 +82,7 @@ function runsOf(
   if (cell.t === 's') runs = reader.strings.runs.get(shown.index ?? -1) ?? null;
   else if (cell.t === 'inlineStr' && cell.is !== null) runs = runsIn(cell.own ?? sheet.text, ...cell.is);
   // A format may put words of its own round the text: what is shown then has one look.
-  return runs !== null && runs.length > 0 && runs.map(({ text }) => text).join('') === shown.text ? runs : null;
+  return runs !== null && runs.length > 0 && wholeText(runs) === shown.text ? runs : null;
 }
 
 function fontOf(prep: PreparedView, run: RichRun, own: Look['font'], laid: LaidFont | undefined): TextRun['font'] {

@@ -18,7 +18,7 @@ import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { geometryOf } from './layout.ts';
 import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
-import { withRuns } from './richtext.ts';
+import { runsOn } from './richtext.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 import { heldValue } from './values.ts';
 
@@ -36,6 +36,7 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
   const { sheet } = cells;
   const widthOf = widthsOn(prep, geometryOf(prep, sheet));
   const laid = laidOver(prep, index, cells, from, to);
+  const withRuns = runsOn(prep, sheet);
   const styleOf = (row: number, col: number, format: number): number | DrawnLook => {
     const over = laid?.get(row)?.get(col);
     return over === undefined ? format : drawnLook(prep, format, over);
@@ -53,7 +54,7 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
         if (text === '' && s === 0 && over === undefined) continue;
         sent.push([col, styleOf(row, col, s), text, text === '' ? 'blank' : 'formula', null, -1, '', false]);
       } else if (shown !== null) {
-        const style = withRuns(prep, sheet, cell, shown, styleOf(row, col, s), over?.rule?.font);
+        const style = withRuns(cell, shown, styleOf(row, col, s), over?.rule?.font);
         sent.push(shownCell(prep, cell, shown, style, over?.rule, widthOf));
       } else if (s !== 0 || over !== undefined) {
         sent.push(lookAlone(col, styleOf(row, col, s)));

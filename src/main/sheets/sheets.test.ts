@@ -164,6 +164,30 @@ test('a text of several looks comes with the font of each stretch', () => {
   assert.deepEqual(shown.fontNames, ['Calibri', 'Arial']);
 });
 
+test('cells that share a text of thousands of looks share what is drawn of it', () => {
+  const runs = '<r><t>a</t></r><r><rPr><b/></rPr><t>b</t></r>'.repeat(2000);
+  const texts = Array.from({ length: 40 }, (_, at) => `<si>${runs}<r><t>${at}</t></r></si>`).join('');
+  const rows = Array.from(
+    { length: 400 },
+    (_, at) => `<row r="${at + 1}"><c r="A${at + 1}" t="s"><v>${at % 40}</v></c></row>`,
+  );
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { A: `<worksheet><sheetData>${rows.join('')}</sheetData></worksheet>` },
+      parts: { 'xl/styles.xml': STYLES, 'xl/sharedStrings.xml': `<sst>${texts}</sst>` },
+      relates: [
+        ['styles', 'styles.xml'],
+        ['sharedStrings', 'sharedStrings.xml'],
+      ],
+    }),
+  );
+  assert.ok(book.ok);
+  const looks = sheetRows(prepare(book), 0, 1, 400).map(([, [cell]]) => cell![1]);
+  const drawn = new Set(looks.filter(look => typeof look === 'object'));
+  assert.equal(drawn.size, 25, 'no more stretches than a screen has letters');
+  assert.equal(looks.filter(look => typeof look === 'object').length, 250);
+});
+
 test('a table over whole rows is drawn as far as the sheet is used', () => {
   const table = `<table id="1" name="T" displayName="T" ref="A1:XFD99"><tableColumns><tableColumn id="1" name="a"/></tableColumns><tableStyleInfo name="TableStyleMedium2" showRowStripes="1"/></table>`;
   const book = openWorkbook(

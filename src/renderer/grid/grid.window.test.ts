@@ -521,6 +521,31 @@ test('a text keeps its several looks where it wraps, turns and runs over, and is
   assert.ok(over!.up && wrapped!.lines > 1 && wrapped!.words <= 64 && turned!.tall, JSON.stringify([wrapped, turned]));
 });
 
+test('of a text of very many looks only what its cell can show is drawn', async () => {
+  const [plain] = sheet().looks;
+  const runs = Array.from({ length: 20_000 }, (_, at) => ({
+    text: String(at % 10),
+    font: { ...plain!.font, bold: at % 2 === 0 },
+  }));
+  const text = runs.map(run => run.text).join('');
+  const looks = (['left', 'right'] as const).map(horizontal => ({
+    ...plain!,
+    align: { ...plain!.align, horizontal },
+    runs,
+  }));
+  const rich = (col: number): Cell => [col, looks[col === 2 ? 0 : 1]!, text, 'text', null, -1, '', false];
+  const cells = [cell(1, 0, 'x', 'text'), rich(2), cell(3, 0, 'x', 'text'), rich(4), cell(5, 0, 'x', 'text')];
+  await page.show(sheet({ cell: (row, col) => (row === 2 && cells[col - 1]) || null }));
+  const [count, first, last] = (await page.run(`(() => {
+    const texts = [...document.querySelectorAll('.g-main .g-txt')];
+    const words = ref => texts.find(text => text.dataset.ref === ref).textContent;
+    return [Math.max(...texts.map(text => text.querySelectorAll('span span').length)), words('B2'), words('D2')];
+  })()`)) as [number, string, string];
+  assert.ok(count > 10 && count < 200, String(count));
+  assert.match(first, /^0123456789/);
+  assert.match(last, /0123456789$/);
+});
+
 test('the gridlines of joined cells give way to fills, and money stands beside an icon', async () => {
   const [plain] = sheet().looks;
   const icon = { ...plain!, icon: { set: '3Arrows', index: 0 } };

@@ -34,6 +34,9 @@ function stretchesOf(look: DrawnLook): readonly Stretch[] | null {
   return stretches;
 }
 
+/** The pieces of a look's stretches as they are drawn, with their line ends and without. */
+const madePieces = new WeakMap<DrawnLook, Map<boolean, readonly Piece[]>>();
+
 /** A text's stretches as they are drawn; null for a text in one look. On one line, line ends are spaces. */
 export function piecesOf(text: string, look: DrawnLook): readonly Piece[] | null {
   const stretches = stretchesOf(look);
@@ -41,8 +44,35 @@ export function piecesOf(text: string, look: DrawnLook): readonly Piece[] | null
   const { runs } = look;
   if (runs === undefined) return stretches.map(stretch => ({ text, ...stretch }));
   const breaks = text.includes('\n');
-  const textOf = (run: string): string => (breaks ? run : run.replace(/\r?\n/g, ' '));
-  return stretches.map((stretch, i) => ({ text: textOf(runs[i]!.text), ...stretch }));
+  // Thousands of cells may share a text of thousands of stretches.
+  let made = madePieces.get(look);
+  if (made === undefined) madePieces.set(look, (made = new Map()));
+  let pieces = made.get(breaks);
+  if (pieces === undefined) {
+    const textOf = (run: string): string => (breaks ? run : run.replace(/\r?\n/g, ' '));
+    pieces = stretches.map((stretch, i) => ({ text: textOf(runs[i]!.text), ...stretch }));
+    made.set(breaks, pieces);
+  }
+  return pieces;
+}
+
+/** The narrowest letter is so wide beside its height. */
+const NARROWEST = 0.2;
+
+/**
+ * Of a text's pieces as many as a box can show, each a letter at least; `end` says which part of a text stands in a box too
+ * small for it. Lengths are in pixels, `size` that of the smallest letters.
+ */
+export function piecesWithin(
+  pieces: readonly Piece[],
+  { width, height, size }: { readonly width: number; readonly height: number; readonly size: number },
+  end: 'first' | 'middle' | 'last',
+): readonly Piece[] {
+  const most = Math.ceil(((width / size + 1) * (height / size + 1)) / NARROWEST);
+  const over = pieces.length - most;
+  if (over <= 0) return pieces;
+  const from = end === 'first' ? 0 : end === 'last' ? over : over >> 1;
+  return pieces.slice(from, from + most);
 }
 
 const boxes = new WeakMap<DrawnLook, { readonly lines: Look; readonly line: Look }>();

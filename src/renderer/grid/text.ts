@@ -41,6 +41,8 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
   let context: CanvasRenderingContext2D | null | undefined;
   let fonts = new WeakMap<Look, string>();
   let lines = new WeakMap<Look, Line>();
+  /** The widths of texts in several stretches, by what measured them. */
+  let wholes = new WeakMap<readonly Piece[], Map<unknown, number>>();
   let madeFor = -1;
   const widths = new Map<string, number>();
   const letters = new Map<string, Float64Array>();
@@ -50,6 +52,7 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
     if (madeFor !== state.drawn) {
       fonts = new WeakMap();
       lines = new WeakMap();
+      wholes = new WeakMap();
       madeFor = state.drawn;
     }
     let font = fonts.get(look);
@@ -111,10 +114,19 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
 
   /** A text's stretches measured one by one, as far as its first line goes. */
   function measurePieces(pieces: readonly Piece[], widthOf: (text: string, look: Look) => number): number {
-    let width = 0;
-    for (const { text, look } of pieces) {
-      width += widthOf(text, look);
-      if (text.includes('\n')) break;
+    if (pieces.length === 0) return 0;
+    // Makes way for new fonts where they changed.
+    fontFor(pieces[0]!.look);
+    let known = wholes.get(pieces);
+    if (known === undefined) wholes.set(pieces, (known = new Map()));
+    let width = known.get(widthOf);
+    if (width === undefined) {
+      width = 0;
+      for (const { text, look } of pieces) {
+        width += widthOf(text, look);
+        if (text.includes('\n')) break;
+      }
+      known.set(widthOf, width);
     }
     return width;
   }

@@ -5,7 +5,7 @@ import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { mixWhite, showsTick } from './marks.ts';
 import type { Span } from './overflow.ts';
 import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from './reuse.ts';
-import { boxLook, drawStrokes, pieceNodes, piecesOf } from './richtext.ts';
+import { boxLook, drawStrokes, pieceNodes, piecesOf, piecesWithin } from './richtext.ts';
 import type { Texts } from './text.ts';
 import type { Cell, DrawnLook, GridState, Look } from './types.ts';
 
@@ -53,6 +53,14 @@ type Placing = {
   readonly turns: boolean;
   readonly runsOver: boolean;
 };
+
+/** Which part of a text shows that is too long for its box. */
+function seenOf({ look, h, classes }: Setting, turns: boolean): 'first' | 'middle' | 'last' {
+  if (turns) return 'first';
+  const { vertical } = look.align;
+  if (classes.includes('g-wrap')) return vertical === 'bottom' ? 'last' : vertical === 'center' ? 'middle' : 'first';
+  return h === 'right' ? 'last' : h === 'center' ? 'middle' : 'first';
+}
 
 export type TextBoxes = ReturnType<typeof makeTextBoxes>;
 
@@ -228,7 +236,11 @@ export function makeTextBoxes(
   ): string | ((node: HTMLElement) => void) {
     const { h, colour } = setting;
     const pieces = hashes ? null : piecesOf(words, look);
-    const nodes = (): readonly HTMLElement[] | null => pieces && pieceNodes(pieces, colour, text);
+    const nodes = (): readonly HTMLElement[] | null => {
+      if (pieces === null) return null;
+      const size = z((boxLook(look, true).font.size * 4) / 3);
+      return pieceNodes(piecesWithin(pieces, { ...at, size }, seenOf(setting, turns)), colour, text);
+    };
     if (hashes) return '#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look)))));
     if (fillAt >= 0) {
       return node => {

@@ -24,7 +24,8 @@ test('each item gives the text that Excel shows', () => {
     undefined,
     undefined,
   ]);
-  assert.deepEqual([...strings.runs.keys()], [3000 + cases.length - 1]);
+  const rich = 3000 + cases.length - 1;
+  assert.deepEqual([strings.runs.size, strings.runs.has(rich), strings.runs.get(rich)?.length], [1, true, 2]);
   assert.equal(readSharedStrings('<x:sst><x:si><x:t>a</x:t></x:si></x:sst>').text(0), 'a');
   assert.equal(readSharedStrings('').count, 0);
   assert.equal(unescapeX('_x00e9_'), 'é');

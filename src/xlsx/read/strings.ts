@@ -4,7 +4,7 @@
  */
 import { MAX_TEXT } from '../numbers/typing.ts';
 import { attr, closeOf, decodeText, findTag, isTrue, items, numberAttr, readTag, regionOf } from './tags.ts';
-import type { FileColour, Region, RichRun, SharedStrings, TagRecord } from './types.ts';
+import type { FileColour, Region, RichRun, SharedRuns, SharedStrings, TagRecord } from './types.ts';
 
 /** Undoes the _xHHHH_ escapes, once from left to right. */
 export const unescapeX = (text: string): string =>
@@ -108,7 +108,7 @@ export function readSharedStrings(text: string): SharedStrings {
 
   let places = new Uint32Array(1024);
   let count = 0;
-  const runs = new Map<number, readonly RichRun[]>();
+  const rich = new Map<number, Region>();
   const stopOf = (tag: TagRecord): number => {
     const end = tag.empty ? tag.end : text.indexOf(close, tag.end);
     return end < 0 ? text.length : end;
@@ -131,7 +131,7 @@ export function readSharedStrings(text: string): SharedStrings {
       continue;
     }
     const stop = stopOf(tag);
-    if (run.test(text.slice(tag.end, stop))) runs.set(count, runsIn(text, tag.end, stop));
+    if (run.test(text.slice(tag.end, stop))) rich.set(count, { tag, start: tag.end, end: stop });
     places[count++] = at;
     at = stop;
   }
@@ -151,6 +151,46 @@ export function readSharedStrings(text: string): SharedStrings {
       const at = index < count ? places[index] : undefined;
       return at === undefined ? undefined : (known[index] ??= itemAt(at));
     },
-    runs,
+    runs: new Runs(text, rich),
   };
+}
+
+/** The formatting inside shared texts, read when somebody asks for that text: one may have thousands of stretches. */
+class Runs implements SharedRuns {
+  readonly #text: string;
+  readonly #places: ReadonlyMap<number, Region>;
+  readonly #known = new Map<number, readonly RichRun[]>();
+
+  constructor(text: string, places: ReadonlyMap<number, Region>) {
+    this.#text = text;
+    this.#places = places;
+  }
+
+  get size(): number {
+    return this.#places.size;
+  }
+
+  has(index: number): boolean {
+    return this.#places.has(index);
+  }
+
+  get(index: number): readonly RichRun[] | undefined {
+    const place = this.#places.get(index);
+    if (place === undefined) return undefined;
+    let runs = this.#known.get(index);
+    if (runs === undefined) this.#known.set(index, (runs = runsIn(this.#text, place.start, place.end)));
+    return runs;
+  }
+
+  fonts(most: number): ReadonlySet<string> {
+    const fonts = new Set<string>();
+    for (const { start, end } of this.#places.values()) {
+      for (let tag = findTag(this.#text, 'rFont', start, end); tag !== null && fonts.size < most; ) {
+        const name = attr(tag, 'val');
+        if (name) fonts.add(name);
+        tag = findTag(this.#text, 'rFont', tag.end, end);
+      }
+    }
+    return fonts;
+  }
 }

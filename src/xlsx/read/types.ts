@@ -343,8 +343,16 @@ export type SharedStrings = {
   readonly count: number;
   /** Undefined for one that is not there. */
   readonly text: SharedText;
-  /** By index, of those that have formatting of their own inside them. */
-  readonly runs: ReadonlyMap<number, readonly RichRun[]>;
+  readonly runs: SharedRuns;
+};
+
+/** Of the shared texts that have formatting of their own inside them, by index. */
+export type SharedRuns = {
+  readonly size: number;
+  readonly has: (index: number) => boolean;
+  readonly get: (index: number) => readonly RichRun[] | undefined;
+  /** The fonts that stretches name, no more than so many. */
+  readonly fonts: (most: number) => ReadonlySet<string>;
 };
 
 // ---- The reader ---------------------------------------------------------------------------------------------------
