@@ -3,6 +3,7 @@
  * so neighbours lie on neighbouring rows: each strip of columns keeps its blocks in that order, with the rows that every
  * run of them spans, and a question looks only into runs that span its row.
  */
+import { meets } from '../read/areas.ts';
 import { NumberList } from './numberlist.ts';
 import type { Area } from './types.ts';
 
@@ -75,6 +76,34 @@ export class AreaIndex {
       }
     }
   }
+}
+
+/** Fewer are asked one by one. */
+const FEW = 16;
+
+type Placed = {
+  readonly index: AreaIndex /** By the number of each in the index. */;
+  readonly places: readonly number[];
+};
+
+const placed = new WeakMap<readonly Area[], Placed>();
+
+/**
+ * Those of a list's blocks that share a cell with another, in the list's order. A long list is put in order once, for as
+ * long as it is that list.
+ */
+export function areasOver<Block extends Area>(blocks: readonly Block[], area: Area): readonly Block[] {
+  if (blocks.length < FEW) return blocks.filter(block => meets(block, area));
+  let known = placed.get(blocks);
+  if (known === undefined) {
+    const places = [...blocks.keys()].sort((a, b) => blocks[a]!.top - blocks[b]!.top);
+    const index = new AreaIndex();
+    for (const place of places) index.add(blocks[place]!);
+    placed.set(blocks, (known = { index, places }));
+  }
+  const { index, places } = known;
+  const found = index.over(area).map(id => places[id]!);
+  return found.sort((a, b) => a - b).map(place => blocks[place]!);
 }
 
 function put(list: List, id: number, area: Area): void {

@@ -1,7 +1,8 @@
 /** Cells joined into one and separated again (Excel's Merge Cells and Unmerge). */
+import { areasOver } from '../../formula/areaindex.ts';
 import { blockAround } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, blockOf, cellRef, cellsIn, covers, eachCellOf, meets, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
 import { scanOf } from '../frame.ts';
@@ -43,15 +44,23 @@ export const mergesNow: (rail: RailState, part: string) => readonly Area[] = kep
 export function withMerges(rail: RailState, part: string, block: Area): Area {
   const areas = rail.ask.mergesNow(rail, part);
   let grown = block;
-  for (let before: Area | null = null; before !== grown; ) {
-    before = grown;
-    for (const area of areas) {
-      if (!meets(area, grown) || covers(grown, area)) continue;
-      grown = blockAround(grown, area);
-    }
+  // What is grown over meets no other area than those of the cells just taken in.
+  for (let added: readonly Area[] = [block]; added.length > 0; ) {
+    const before = grown;
+    for (const piece of added) for (const area of areasOver(areas, piece)) grown = blockAround(grown, area);
+    added = beyond(grown, before);
   }
   return grown;
 }
+
+/** The cells of a block round another one, as up to four blocks. */
+const beyond = ({ top, left, bottom, right }: Area, inner: Area): readonly Area[] =>
+  [
+    { top, left, bottom: inner.top - 1, right },
+    { top: inner.bottom + 1, left, bottom, right },
+    { top: inner.top, left, bottom: inner.bottom, right: inner.left - 1 },
+    { top: inner.top, left: inner.right + 1, bottom: inner.bottom, right },
+  ].filter(area => area.top <= area.bottom && area.left <= area.right);
 
 const areasOf =
   (kind: 'merge' | 'unmerge') =>

@@ -3,6 +3,7 @@
  * changes is asked as typing, formatting, emptying or a width would be, and gathered until a formula could show it.
  */
 
+import { areasOver } from '../../../../xlsx/formula/areaindex.ts';
 import { r1c1ToA1 } from '../../../../xlsx/macro/r1c1.ts';
 import { shownAs } from '../../../../xlsx/macro/shown.ts';
 import type {
@@ -18,7 +19,7 @@ import { cellNumberText, EMPTY, HostRefusal, isNum, num } from '../../../../xlsx
 import { builtinCode, EN_US } from '../../../../xlsx/numbers/numfmt.ts';
 import { excelCode } from '../../../../xlsx/numbers/typedformat.ts';
 import { categoryOf, meantInPercent } from '../../../../xlsx/numbers/typing.ts';
-import { cellRef, cellsIn, meets, wholeKind } from '../../../../xlsx/rail/areas.ts';
+import { cellRef, cellsIn, meets, sameArea, wholeKind } from '../../../../xlsx/rail/areas.ts';
 import {
   Gathered,
   type GatheredProblem,
@@ -66,6 +67,8 @@ const MOST_WORK = 2_500_000;
 const ONE_SETTLED = 500;
 /** A formula read and put in. */
 const ONE_FORMULA = 16;
+/** Joined areas that a block grows over with one piece of work. */
+const JOINS_AT_ONCE = 2;
 /** Rows that a look of whole rows or columns is laid over with one piece of work. */
 const ROWS_AT_ONCE = 6;
 
@@ -171,7 +174,15 @@ export class SessionHost implements MacroHost {
   }
 
   joined(sheet: number, area: Area): Area {
-    return withMerges(this.#rail.state, this.#on(sheet).part, area);
+    return this.#grown(this.#on(sheet).part, area);
+  }
+
+  /** Joined cells can draw in others, one after another, over the whole sheet. */
+  #grown(part: string, area: Area): Area {
+    const rail = this.#rail.state;
+    const whole = withMerges(rail, part, area);
+    if (!sameArea(whole, area)) this.#spend(areasOver(this.#rail.mergesOf(part), whole).length / JOINS_AT_ONCE);
+    return whole;
   }
 
   // ---- Changing ---------------------------------------------------------------------------------------------------------
@@ -207,12 +218,12 @@ export class SessionHost implements MacroHost {
 
   format(sheet: number, area: Area, change: HostFormat, place: MacroPlace): void {
     const on = this.#on(sheet, place);
-    const { key } = on;
+    const { key, part } = on;
     const look = this.#lookOf(change, place);
     // Whole columns are formatted as columns, whatever a filter shows of them.
     if (wholeKind(area) !== 'cols') this.#shown(on, area, place);
     if (wholeKind(area) === null) {
-      this.#spend(cellsIn(area));
+      this.#spend(cellsIn(this.#grown(part, area)));
       this.#stands(this.#gathered.look(key, area, look, place));
       return;
     }
@@ -255,7 +266,7 @@ export class SessionHost implements MacroHost {
     if (this.#rail.linksNow(key).some(link => link.area !== null && meets(link.area, area))) {
       throw new HostRefusal('A macro emptying cells that have a link is not run by this app yet.', place);
     }
-    const whole = withMerges(this.#rail.state, part, area);
+    const whole = this.#grown(part, area);
     if (cellsIn(whole) === 1) {
       this.write(sheet, area.top, area.left, EMPTY, 'value', place);
       return;
@@ -276,7 +287,7 @@ export class SessionHost implements MacroHost {
   unless(sheet: number, area: Area, { property }: HostState): void {
     const { key, part } = this.#on(sheet);
     if (property === 'merged') {
-      const merged = this.#rail.mergesOf(part).find(one => meets(one, area));
+      const [merged] = areasOver(this.#rail.mergesOf(part), area);
       if (merged === undefined) return;
       throw new HostRefusal(
         `${areaText(merged)} is a merged area, and a macro separating it is not run by this app yet.`,

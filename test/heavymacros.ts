@@ -1,0 +1,35 @@
+/**
+ * Macros that ask very much of a workbook: each with the sheet it works on. Whatever they do, a run ends within seconds, done
+ * or refused.
+ */
+import { macroBook, moduleOf } from './macrobook.ts';
+
+type HeavyMacro = { readonly what: string; readonly code: string; readonly sheet: string };
+
+const sheetOf = (rows: string, after = ''): string =>
+  `<worksheet><sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetFormatPr defaultRowHeight="15"/><sheetData>${rows}</sheetData>${after}</worksheet>`;
+
+const times = (count: number, make: (at: number) => string): string =>
+  Array.from({ length: count }, (_, at) => make(at + 1)).join('');
+
+const EMPTY = sheetOf('');
+
+/** Joined cells that reach into each other's rows, so that one of them draws all others in; the last stands first. */
+const CHAIN = sheetOf(
+  '',
+  `<mergeCells>${times(5000, at => {
+    const [row, col] = [5001 - at, 'AB'[at % 2]];
+    return `<mergeCell ref="${col}${row}:${col}${row + 1}"/>`;
+  })}</mergeCells>`,
+);
+
+const endless = (...lines: readonly string[]): string => ['Do', 'i = i + 1', ...lines, 'Loop'].join('\n');
+
+export const HEAVY_MACROS: readonly HeavyMacro[] = [
+  { what: 'chooses joined cells', code: endless('Range("A1:B1").Select'), sheet: CHAIN },
+  { what: 'gives a look beside joined cells', code: endless('Range("D1:E" & i).Font.Bold = True'), sheet: CHAIN },
+];
+
+/** The workbook of one of them; its macro is "Go". */
+export const heavyBook = ({ code, sheet }: HeavyMacro): Uint8Array =>
+  macroBook([moduleOf(`Sub Go()\nDim i As Long, x\n${code}\nEnd Sub`)], { Sheet1: sheet || EMPTY });
