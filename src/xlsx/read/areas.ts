@@ -1,5 +1,5 @@
 /** Blocks of cells: how they lie to each other, and how they are written. */
-import type { Area } from './types.ts';
+import type { Area, CellPlace } from './types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from './view.ts';
 
 export const EVERY_CELL: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
@@ -22,6 +22,12 @@ export const blockAround = (a: Area, b: Area): Area => ({
   bottom: Math.max(a.bottom, b.bottom),
   right: Math.max(a.right, b.right),
 });
+
+/** The first cell of the smallest block that holds all of these: a colour rule's formulas are written as it reads them. */
+export function cornerOf(areas: readonly Area[]): CellPlace {
+  const { top, left } = areas.reduce(blockAround);
+  return { row: top, col: left };
+}
 
 /** On each sheet, the smallest block that holds all of those there. */
 export function blocksAround<Sheet, Block extends Area & { readonly sheet: Sheet }>(

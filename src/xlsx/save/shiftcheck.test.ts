@@ -68,7 +68,7 @@ const FIRST =
   '<sortState ref="A5:D6"><sortCondition ref="B5:B6"/></sortState></autoFilter>' +
   '<mergeCells count="2"><mergeCell ref="C5:D5"/><mergeCell ref="C3:C4"/></mergeCells>' +
   '<conditionalFormatting sqref="A1:A2"><cfRule type="expression" priority="1"><formula>A1=$D$5</formula></cfRule></conditionalFormatting>' +
-  '<conditionalFormatting sqref="A3:B4 C5"><cfRule type="colorScale" priority="2"><colorScale><cfvo type="num" val="$D$5"/>' +
+  '<conditionalFormatting sqref="C5 A3:B4"><cfRule type="colorScale" priority="2"><colorScale><cfvo type="num" val="$D$5"/>' +
   '<cfvo type="max"/><color theme="1"/></colorScale></cfRule><cfRule type="expression" priority="3"><formula>SUM(A3:B$6)>$D3</formula></cfRule></conditionalFormatting>' +
   '<conditionalFormatting sqref="E1:E1048576"><cfRule type="expression" priority="4"><formula>E1=$D$5</formula></cfRule></conditionalFormatting>' +
   '<dataValidations count="1"><dataValidation type="list" sqref="B5:B6"><formula1>$A$5:$A$6</formula1></dataValidation></dataValidations>' +

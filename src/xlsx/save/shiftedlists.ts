@@ -205,7 +205,8 @@ function anchoredPlaces({ text, lines, reads, moves, saysFormula }: ListContext,
   const areas = areasIn(list?.text ?? '');
   if (list === undefined || areas.length === 0) return [];
   const what = item.local === 'conditionalFormatting' ? 'rules' : 'dropdowns';
-  const now = anchoredNow({ areas, formulas: formulas.map(formula => formula.text) }, lines, reads, moves);
+  const anchored = { areas, formulas: formulas.map(formula => formula.text), around: what === 'rules' };
+  const now = anchoredNow(anchored, lines, reads, moves);
   if (now === null) return null;
   return [
     ...list.place(held => saysAreas(held, list.text, now.areas), `its ${what} ${NOT_MOVED}`),

@@ -6,7 +6,8 @@
 import { Recent } from '../formula/recent.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaScan, ScannedRef, WrittenArea } from '../formula/types.ts';
-import type { Area, CellPlace } from '../read/types.ts';
+import { cornerOf } from '../read/areas.ts';
+import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { LineChange } from '../write/types.ts';
 import { areaAfter, type Moves, type Reads, type SheetLines } from './shiftmoves.ts';
@@ -142,7 +143,12 @@ export const formulaPlaces = (
 // ---- Texts held for many cells ----------------------------------------------------------------------------------------
 
 /** What rules and dropdowns name, and formulas written as the first of those cells reads them. */
-type Anchored = { readonly areas: readonly Area[]; readonly formulas: readonly string[] };
+type Anchored = {
+  readonly areas: readonly Area[];
+  readonly formulas: readonly string[];
+  /** The formulas are counted from the block around all of the areas, as a rule's are; else from the first of them. */
+  readonly around: boolean;
+};
 
 type AnchoredNow = {
   readonly areas: readonly Area[];
@@ -155,7 +161,7 @@ type AnchoredNow = {
  * when none of its cells is left.
  */
 export function anchoredNow(
-  { areas: opened, formulas }: Anchored,
+  { areas: opened, formulas, around }: Anchored,
   own: SheetLines,
   reads: Reads,
   { steps }: Moves,
@@ -167,12 +173,13 @@ export function anchoredNow(
     let above = false;
     if (on === own) {
       const left = areas.filter(area => areaAfter(area, change) !== null);
-      const [first, next] = [areas[0], left[0]];
-      if (first === undefined || next === undefined) return null;
-      const { row, col } = firstLeft(next, change);
-      away = { down: row - first.top, across: col - first.left };
+      if (left.length === 0) return null;
+      const counted = (all: readonly Area[]): readonly Area[] => (around ? all : all.slice(0, 1));
+      const from = cornerOf(counted(areas));
+      const to = cornerOf(counted(left).map(area => ({ ...area, ...firstLeft(area, change) })));
+      away = { down: to.row - from.row, across: to.col - from.col };
       // Whole columns begin with the very rows put in above all others.
-      above = change.insert && change.at === 1 && areaAfter(next, change) === next;
+      above = change.insert && change.at === 1 && counted(left).some(area => areaAfter(area, change) === area);
       areas = left.flatMap(area => areaAfter(area, change, true) ?? []);
     }
     for (const [n, text] of formulas.entries()) {
@@ -195,9 +202,9 @@ export function anchoredNow(
 }
 
 /** The first cell of a block that a change leaves, where it stood before. */
-function firstLeft({ top, left }: Area, { axis, at, count, insert }: LineChange): CellPlace {
+function firstLeft({ top, left }: Area, { axis, at, count, insert }: LineChange): Pick<Area, 'top' | 'left'> {
   const past = (line: number): number => (!insert && at <= line && line < at + count ? at + count : line);
-  return axis === 'row' ? { row: past(top), col: left } : { row: top, col: past(left) };
+  return axis === 'row' ? { top: past(top), left } : { top, left: past(left) };
 }
 
 /** What is written without "$" stays as far from the first cell as it was. */

@@ -145,6 +145,8 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
     `<conditionalFormatting sqref="${sqref}"><cfRule type="expression"><formula>${formula}</formula></cfRule></conditionalFormatting>`;
   const scale = (sqref: string, limit: string) =>
     `<conditionalFormatting sqref="${sqref}"><cfRule><colorScale><cfvo type="formula" val="${limit}"/><cfvo type="num" val="3"/></colorScale></cfRule></conditionalFormatting>`;
+  const entry = (sqref: string, formula: string) =>
+    `<dataValidations count="1"><dataValidation sqref="${sqref}"><formula1>${formula}</formula1></dataValidation></dataValidations>`;
   const ext = (inner: string) => `<ext xmlns:x14="u">${inner}</ext>`;
   const list = (count: number, items: string) => `<x14:dataValidations count="${count}">${items}</x14:dataValidations>`;
   const dropdown = (formula: string, sqref: string) =>
@@ -158,6 +160,11 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
     ['<mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>', rows(2, 1, false), ''],
     [rule('B1:B10', 'A1&gt;0'), rows(11, 2), rule('B1:B12', 'A1&gt;0')],
     [rule('B1:B10 D3', 'A1&gt;0'), rows(1, 2, false), rule('B1:B8 D1', 'A1&gt;0')],
+    // A rule over several blocks is written for the first cell of all together, a dropdown for that of its first block.
+    [rule('A6:A7 B2:B4', 'A2=1'), rows(1, 1, false), rule('A5:A6 B1:B3', 'A1=1')],
+    [rule('A6:A7 B2:B4', 'A2=1'), rows(2, 1, false), rule('A5:A6 B2:B3', 'A2=1')],
+    [rule('D6 B8', 'B6=1'), cols(2, 1, false), rule('C6', 'C6=1')],
+    [entry('D6 B8', 'D6=1'), cols(4, 1, false), entry('B8', 'B8=1')],
     [rule('C:C', '$A$9=1'), rows(3, 1), rule('C:C', '$A$10=1')],
     // Whole columns keep every row: those put in above all others, and as many as before when some go.
     [rule('C:C', 'C1=$A$9'), rows(1, 2), rule('C:C', 'C1=$A$11')],

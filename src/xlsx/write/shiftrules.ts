@@ -1,11 +1,12 @@
 /**
- * Colour rules and dropdowns when rows or columns are inserted or deleted. Each holds its formulas once, as the first
- * cell of its range reads them; when that cell changes or goes, the formulas are written anew as the next one reads them.
+ * Colour rules and dropdowns when rows or columns are inserted or deleted. Each holds its formulas once, as one cell reads
+ * them: for a dropdown the first of its first block, for a colour rule the first of the block around all of its own. When
+ * that cell changes or goes, the formulas are written anew as the next one reads them.
  * Both stand in a sheet in two forms: the sheet's own, and that of the extension list.
  */
 
 import { areaAt } from '../formula/references.ts';
-import { areaText } from '../read/areas.ts';
+import { areaText, cornerOf } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { decodeText, eachTagAmong, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
@@ -131,7 +132,9 @@ function attributeOf(text: string, tag: TagRecord, name: string): Held | null {
   return span && { from: span[0], to: span[1], text: tag.attrs.get(name) ?? '', quoted: true };
 }
 
-const corner = ({ top, left }: Area): CellPlace => ({ row: top, col: left });
+/** The cell as which the formulas of a rule or dropdown over these blocks are written. */
+const readerOf = (what: AnchoredItem['what'], areas: readonly Area[]): CellPlace =>
+  cornerOf(what === 'rule' ? areas : areas.slice(0, 1));
 
 /** The splices that move a rule or dropdown with its cells; null when none of its cells is left. */
 export function anchoredSplices(
@@ -141,16 +144,17 @@ export function anchoredSplices(
   onSheet: OnSheet,
 ): Splice[] | null {
   const areas = areasOf(item.sqref.text);
-  const first = areas.map(area => growArea(area, change)).find(area => area !== null);
+  const left = areas.flatMap(area => growArea(area, change) ?? []);
   const sqref = movedSqref(item.sqref.text, change, growArea);
-  if (!areas[0] || !first || sqref === null) return null;
+  if (left.length === 0 || sqref === null) return null;
   const splices: Splice[] = [];
   const put = (held: Held, now: string): void => {
     if (now !== held.text) splices.push(spliceOf(text, held, now));
   };
   put(item.sqref, sqref);
+  const [from, to] = [readerOf(item.what, areas), readerOf(item.what, left)];
   for (const formula of item.formulas) {
-    put(formula, anchoredText(formula.text, corner(areas[0]), corner(first), change, onSheet));
+    put(formula, anchoredText(formula.text, from, to, change, onSheet));
   }
   return splices;
 }
@@ -210,10 +214,9 @@ export function anchoredProblem(
     const { what, sqref, formulas } = item;
     if (formulas.every(formula => isFigure(formula.text))) continue;
     const areas = areasOf(sqref.text);
-    const first = areas[0];
-    if (!first) continue;
-    const holds = ({ text: formula }: Held): boolean =>
-      anchoredHolds(formula, corner(first), areas, change, onSheet, here);
+    if (areas.length === 0) continue;
+    const reader = readerOf(what, areas);
+    const holds = ({ text: formula }: Held): boolean => anchoredHolds(formula, reader, areas, change, onSheet, here);
     if (formulas.every(holds)) continue;
     if (what === 'rule') return { what, sqref: sqref.text };
     dropdown = { what, sqref: sqref.text };

@@ -4,6 +4,7 @@
  * own. Both are joined here into one list. What cannot be read is left out.
  */
 
+import { cornerOf } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
 import {
   attr,
@@ -83,9 +84,8 @@ const PLAIN =
 
 function earlierRules(text: string, block: Region, known: Map<string, RuleContent>): readonly ListedRule[] {
   const areas = areasIn(attr(block.tag, 'sqref'));
-  const first = areas[0];
-  if (first === undefined) return [];
-  const anchor = { row: first.top, col: first.left };
+  if (areas.length === 0) return [];
+  const anchor = cornerOf(areas);
   const ruleAt = (tag: TagRecord): ColourRule => ruleOf(text, tag, block.end, { areas, anchor }, known);
   const rules: ListedRule[] = [];
   for (let at = block.start; at < block.end; at = PLAIN.lastIndex) {
@@ -264,7 +264,7 @@ function laterIcons(text: string, stretch: Stretch): IconSettings | null {
 
 const iconRule = (areas: readonly Area[], priority: number, extId: string | null, icons: IconSettings): ColourRule => ({
   areas,
-  anchor: { row: areas[0]!.top, col: areas[0]!.left },
+  anchor: cornerOf(areas),
   type: 'iconSet',
   priority,
   stopIfTrue: false,

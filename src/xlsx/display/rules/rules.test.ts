@@ -81,7 +81,7 @@ test('rules hold where Excel draws them', () => {
     ['A2 A3 A6 A7 A8 A9', mixed, 'type="cellIs" operator="notBetween"', ['1', '10']],
     ['', mixed, 'type="cellIs" operator="equal"', ['1/0']],
     ['', mixed, 'type="cellIs" operator="equal"'],
-    // Relative references move with the cell, from the first of the rule's blocks.
+    // Relative references move with the cell, from the first of the rule's block.
     ['A3 A4', column(1, 2, 9, 9), 'type="expression"', ['A1&gt;A4+4']],
     ['', column(1, 2), 'type="expression"', ['"TRUE"']],
     ['A2', column(1, 2), 'type="expression"', ['IF(A1=2,2,0)']],
@@ -103,6 +103,8 @@ test('rules hold where Excel draws them', () => {
   for (const [holds, cells, attributes, formulas] of cases) {
     assert.equal(held(cells, attributes, formulas), holds, `${attributes} ${formulas ?? ''}`);
   }
+  // Over several blocks they are written as the first cell of all of them together reads them, be it in none.
+  assert.equal(held({ A6: 1, B2: 1, B3: 2, B4: 1 }, 'type="expression"', ['A2=1'], 'A6:A7 B2:B4'), 'A6 B2 B4');
   // A cell in two blocks of one rule is counted once.
   assert.equal(held(column(1, 2), 'type="duplicateValues"', [], 'A1:A2 A1:A9'), '');
 });
