@@ -8,7 +8,7 @@
  */
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
-import { holds } from '../../xlsx/read/areas.ts';
+import { areasOver } from '../../xlsx/formula/areaindex.ts';
 import { digitWidth } from '../../xlsx/read/digits.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
@@ -19,6 +19,8 @@ import { heldValue } from './values.ts';
 
 /** The highest a row can be: 409.5 points. */
 const HIGHEST = 546;
+
+const FEW_LOOKS = 200;
 
 /** The heights in CSS pixels by row, of those alone that are higher than usual. */
 export function fittedRows(
@@ -39,22 +41,43 @@ export function fittedRows(
     if (line > plain || align.wrap || align.rotation !== 0) tall.set(s, line > plain ? line : 0);
   }
   if (tall.size === 0) return heights;
-  const named = new RegExp(`\\ss\\s*=\\s*["'](?:${[...tall.keys()].join('|')})["']`);
+  // Of very many looks each row's cells are asked at once.
+  const looks = tall.size > FEW_LOOKS ? '\\d+' : [...tall.keys()].join('|');
+  const named = new RegExp(`\\ss\\s*=\\s*["'](?:${looks})["']`);
+  const isJoined = (row: number, col: number): boolean =>
+    areasOver(sheet.merges, { top: row, left: col, bottom: row, right: col }).length > 0;
+  /** What texts need by their look and room: thousands of cells may share a long one. */
+  const known = new Map<string, Map<string, number>>();
+  const once = (text: string, kind: string, measure: () => number): number => {
+    let heights = known.get(kind);
+    if (heights === undefined) known.set(kind, (heights = new Map()));
+    let height = heights.get(text);
+    if (height === undefined) heights.set(text, (height = measure()));
+    return height;
+  };
   for (const row of neverFitted(sheet)) {
     if (!named.test((row.own ?? sheet.text).slice(row.tag, row.end))) continue;
     let px = Math.max(usual, tall.get(row.style ?? -1) ?? 0);
     for (const cell of row.empty ? [] : cells.cellsIn(row)) {
       const line = tall.get(cell.s);
       // Excel fits no row to joined cells.
-      if (line === undefined || sheet.merges.some(area => holds(area, row.r, cell.col))) continue;
+      if (line === undefined || isJoined(row.r, cell.col)) continue;
       const { align, font } = prep.looks[cell.s]!;
       px = Math.max(px, line);
       if (align.rotation !== 0) {
         const text = prep.reader.display(sheet, cell)?.text ?? '';
-        px = Math.max(px, turnedHeight(text, align.rotation, font, dpr));
+        px = Math.max(
+          px,
+          once(text, `${cell.s}`, () => turnedHeight(text, align.rotation, font, dpr)),
+        );
       } else if (align.wrap) {
         const value = heldValue(prep, cells, cell);
-        if (value.kind === 's') px = Math.max(px, wrappedHeight(value.v, font, geometry.colPx(cell.col), dpr));
+        const room = geometry.colPx(cell.col);
+        if (value.kind !== 's') continue;
+        px = Math.max(
+          px,
+          once(value.v, `${cell.s} ${room}`, () => wrappedHeight(value.v, font, room, dpr)),
+        );
       }
     }
     if (px > usual) heights.set(row.r, Math.min(px, HIGHEST));
@@ -126,8 +149,10 @@ const BESIDE = 7;
 
 function wrappedHeight(text: string, font: Font, colPx: number, dpr: number): number {
   if (colPx === 0) return 0;
-  const { lines } = linesWithin(text, colPx - BESIDE, part => widthIn(font, part)) ?? { lines: 1 };
-  return lines === 1 ? 0 : lines * lineOf(font, dpr);
+  const line = lineOf(font, dpr);
+  const most = Math.ceil(HIGHEST / line);
+  const { lines } = linesWithin(text, colPx - BESIDE, part => widthIn(font, part), most) ?? { lines: 1 };
+  return lines === 1 ? 0 : lines * line;
 }
 
 /** Text whose letters stand one below another has this for its angle. */

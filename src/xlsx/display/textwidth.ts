@@ -101,8 +101,16 @@ export function wrapLines(text: string, px: number, font: TextFont, screen?: Scr
   return linesWithin(text, px - paddingFor(table.digit) - 2, part => wholeWidth(part, font, screen));
 }
 
-/** The lines a text takes in so much room; null where a part of it has no width. */
-export function linesWithin(text: string, room: number, widthOf: (part: string) => number | null): Wrapped | null {
+/**
+ * The lines a text takes in so much room; null where a part of it has no width. Past `most` lines it is not gone through any
+ * further.
+ */
+export function linesWithin(
+  text: string,
+  room: number,
+  widthOf: (part: string) => number | null,
+  most = Number.POSITIVE_INFINITY,
+): Wrapped | null {
   const space = widthOf(' ');
   if (space === null) return null;
   let lines = 0;
@@ -112,17 +120,23 @@ export function linesWithin(text: string, room: number, widthOf: (part: string) 
     if (Math.abs(width - room) <= EDGE) edge = true;
   };
 
-  for (const paragraph of text.split(/\r?\n/)) {
+  for (let start = 0; start <= text.length && lines < most; ) {
+    const next = text.indexOf('\n', start);
+    const stop = next < 0 ? text.length : next;
+    const end = next > start && text[next - 1] === '\r' ? next - 1 : stop;
     // The line being filled; an empty one takes its next word without a space before it.
     let width = 0;
     let empty = true;
     // Spaces that no word has followed yet. They hang over the edge, and never make a line of their own.
     let hanging = 0;
-    for (const word of paragraph.split(' ')) {
-      if (word === '') {
+    for (let at = start; at < end && lines < most; at++) {
+      if (text[at] === ' ') {
         hanging += space;
         continue;
       }
+      const from = at;
+      while (at < end && text[at] !== ' ') at++;
+      const word = text.slice(from, at);
       const whole = widthOf(word);
       if (whole === null) return null;
       const joined = empty ? whole : width + hanging + space + whole;
@@ -140,6 +154,7 @@ export function linesWithin(text: string, room: number, widthOf: (part: string) 
       width = 0;
       empty = true;
       for (const char of word) {
+        if (lines >= most) break;
         const one = widthOf(char)!;
         if (!empty && width + one > room) {
           finish(width);
@@ -150,6 +165,7 @@ export function linesWithin(text: string, room: number, widthOf: (part: string) 
       }
     }
     finish(width);
+    start = stop + 1;
   }
   return { lines, edge };
 }
