@@ -107,6 +107,7 @@ export function madeBook(sheets: { readonly [name: string]: MadeSheet }, options
     kind: 'xlsx',
     readOnly: false,
     why: null,
+    unruled: new Set(),
     workbookPart: 'xl/workbook.xml',
     sheets: names.map((name, index) => ({
       index,

@@ -1,7 +1,8 @@
 /**
  * Lists too long to be a person's. Whatever stands around a sheet's cells is gone through whole to show the sheet, to take
  * a typed value, to put a row in. A file of a few hundred kilobytes can list millions of it: that one is refused by its
- * numbers as it is opened, before anything is made of them.
+ * numbers as it is opened, before anything is made of them. A sheet can be read without its rules, though: of those any
+ * number is left alone, and the workbook is open to read only.
  *
  * Excel itself holds a sheet to 65,530 links and a little more entry rules. The other numbers are far above what copying
  * cells about has ever left in a file.
@@ -10,17 +11,21 @@ import { OpcError } from '../../hearthkit/package.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import { decodePart } from './parts.ts';
 
-type Most = { readonly most: number; readonly words: string };
+type Most = {
+  readonly most: number;
+  /** What there are too many of to open the workbook; null where it opens without them. */
+  readonly words: string | null;
+};
 
-const RULES: Most = { most: 30_000, words: 'colour rules' };
+const RULES: Most = { most: 30_000, words: null };
 const THINGS: Most = { most: 50_000, words: 'drawn things' };
 
 /** By an element's local name: how many one part may hold. */
 const MOST: ReadonlyMap<string, Most> = new Map([
   ['conditionalFormatting', RULES],
   ['cfRule', RULES],
-  ['cfvo', { most: 150_000, words: 'limits of colour rules' }],
-  ['dataValidation', { most: 66_000, words: 'entry rules' }],
+  ['cfvo', { most: 150_000, words: null }],
+  ['dataValidation', { most: 66_000, words: null }],
   ['hyperlink', { most: 66_000, words: 'links' }],
   ['mergeCell', { most: 200_000, words: 'joined areas' }],
   ['selection', { most: 10_000, words: 'choices of cells' }],
@@ -33,7 +38,7 @@ const MOST: ReadonlyMap<string, Most> = new Map([
   ['absoluteAnchor', THINGS],
   ['brk', { most: 66_000, words: 'page breaks' }],
   ['xf', { most: 200_000, words: 'cell formats' }],
-  ['dxf', { most: 66_000, words: 'formats of rules' }],
+  ['dxf', { most: 66_000, words: null }],
   ['numFmt', { most: 66_000, words: 'number formats' }],
   ['cellStyle', { most: 66_000, words: 'cell styles' }],
   ['tableColumn', { most: 16_384, words: 'columns of a table' }],
@@ -52,9 +57,16 @@ const LONG = 500_000;
 
 const [LT, GT, SLASH, SPACE, COLON] = [0x3c, 0x3e, 0x2f, 0x20, 0x3a];
 
-/** Throws the refusal of a workbook with such a list in this entry. Cells, of which there may be any number, are passed over. */
-export function refuseCrowded(entry: string, content: Uint8Array): void {
-  if (content.length < LONG || !/\.(?:xml|rels|vml)$/i.test(entry)) return;
+/** What is said of a workbook that opens without the rules of a sheet. */
+export const RULES_LEFT_OUT =
+  'A sheet of this workbook has more colour rules or entry rules than this app goes through, so the workbook is open to read only, and that sheet is shown without them.';
+
+/**
+ * Whether an entry lists more rules than are gone through. Throws the refusal of a workbook that lists too much of anything
+ * else there. Cells, of which there may be any number, are passed over.
+ */
+export function crowdedWithRules(entry: string, content: Uint8Array): boolean {
+  if (content.length < LONG || !/\.(?:xml|rels|vml)$/i.test(entry)) return false;
   const wide = (content[0] === 0xff && content[1] === 0xfe) || (content[0] === 0xfe && content[1] === 0xff);
   const bytes = wide
     ? Buffer.from(decodePart(content).text)
@@ -62,8 +74,8 @@ export function refuseCrowded(entry: string, content: Uint8Array): void {
   const cells = bytes.indexOf('sheetData');
   const past = cells < 0 ? -1 : pastCells(bytes, cells + 'sheetData'.length);
   const found = new Map<string, number>();
-  countTags(bytes, 0, past < 0 ? bytes.length : cells, found);
-  if (past >= 0) countTags(bytes, past, bytes.length, found);
+  const before = countTags(bytes, 0, past < 0 ? bytes.length : cells, found);
+  return (past >= 0 && countTags(bytes, past, bytes.length, found)) || before;
 }
 
 const CLOSE = 'sheetData>';
@@ -74,7 +86,8 @@ function pastCells(bytes: Buffer, from: number): number {
   return at >= from && bytes.toString('latin1', at, at + CLOSE.length) === CLOSE ? at : bytes.indexOf(CLOSE, from);
 }
 
-function countTags(bytes: Buffer, from: number, to: number, found: Map<string, number>): void {
+function countTags(bytes: Buffer, from: number, to: number, found: Map<string, number>): boolean {
+  let rules = false;
   for (let at = from; at < to; at++) {
     if (bytes[at] !== LT) continue;
     let start = at + 1;
@@ -89,11 +102,16 @@ function countTags(bytes: Buffer, from: number, to: number, found: Map<string, n
     if (list === undefined) continue;
     const count = (found.get(name) ?? 0) + 1;
     found.set(name, count);
-    if (count > list.most) refuse(list.most, `${list.words} in one place`);
     // Mostly the blocks of cells that a rule is for.
-    if (bytes.indexOf(GT, end) > end + LONG) refuse(LONG, 'letters for a single rule or link');
+    const isLong = bytes.indexOf(GT, end) > end + LONG;
+    if (count <= list.most && !isLong) continue;
+    if (list.words !== null) refuse(isLong ? LONG : list.most, isLong ? LETTERS : `${list.words} in one place`);
+    rules = true;
   }
+  return rules;
 }
+
+const LETTERS = 'letters for a single link or thing';
 
 function refuse(most: number, words: string): never {
   throw new OpcError(

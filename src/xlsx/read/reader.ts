@@ -34,6 +34,8 @@ import { readRels, relatedPart } from './workbook.ts';
 
 type SharedRead = { readonly strings: SharedStrings; readonly scans: SheetScans };
 
+const NO_RULES = { conditionalFormatting: 0, dataValidation: 0 };
+
 /** What a reader hands on to the next one over the same workbook, and its own sheets by tab position. */
 const handedOn = new WeakMap<Reader, SharedRead & { readonly sheets: Map<number, () => ReaderSheet | null> }>();
 
@@ -60,7 +62,8 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     const { scan, text, around } = scans.scan(view, info.part);
     // Everybody looks rows up by halving. A sheet whose rows stand otherwise is shown, though not changed.
     const rows = scan.ascending ? scan.rows : scan.rows.toSorted((a, b) => a.r - b.r);
-    return { ...scan, rows, info, text, around, rowIndex: rowIndexOf(rows) };
+    const held = book.unruled.has(info.part) ? { ...scan.held, ...NO_RULES } : scan.held;
+    return { ...scan, held, rows, info, text, around, rowIndex: rowIndexOf(rows) };
   };
 
   const sheet = (index: number): ReaderSheet | null => {

@@ -120,6 +120,8 @@ export type OpenedBook = {
   readonly readOnly: boolean;
   /** Why it is open to read only, as a sentence. */
   readonly why: string | null;
+  /** The sheets with more rules than are gone through, by their parts: they are shown without any. */
+  readonly unruled: ReadonlySet<string>;
   readonly workbookPart: string;
   readonly sheets: readonly BookSheet[];
   /** The index of the sheet in front. */

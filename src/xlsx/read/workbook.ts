@@ -7,7 +7,7 @@
  */
 import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
 import { isLocked } from '../files/locked.ts';
-import { refuseCrowded } from './crowded.ts';
+import { crowdedWithRules, RULES_LEFT_OUT } from './crowded.ts';
 import { partText } from './parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixFor } from './tags.ts';
 import type {
@@ -110,8 +110,12 @@ export function openWorkbook(
   texts?: ReadonlyMap<string, string>,
 ): OpenedBook | OpenRefusal {
   let pkg: OpcPackage;
+  const crowded = new Set<string>();
+  const look = (entry: string, content: Uint8Array): void => {
+    if (crowdedWithRules(entry, content)) crowded.add(entry);
+  };
   try {
-    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts, refuseCrowded);
+    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts, look);
   } catch (error) {
     if (!(error instanceof OpcError)) return refused('UNREADABLE');
     if (error.code !== 'OLE_COMPOUND_FILE') return { ok: false, why: error.message, code: error.code };
@@ -151,11 +155,15 @@ export function openWorkbook(
   const parts = sheets.flatMap(({ part }) => part ?? []);
   if (parts.length - new Set(parts).size > MOST_REPEATED) return refused('REPEATED_SHEETS');
 
+  // Too many formats for rules leave every sheet without them.
+  const formats = [...crowded].some(part => !parts.includes(part));
   const date1904 = attr(findTag(text, 'workbookPr'), 'date1904')?.toLowerCase() ?? '';
   return {
     ok: true,
     ...known,
+    ...(crowded.size === 0 ? {} : { readOnly: true, why: RULES_LEFT_OUT }),
     workbookPart,
+    unruled: new Set(formats ? parts : parts.filter(part => crowded.has(part))),
     sheets,
     activeTab: frontOf(sheets, numberAttr(findTag(text, 'workbookView'), 'activeTab') ?? 0),
     date1904: date1904 === '1' || date1904 === 'true',
