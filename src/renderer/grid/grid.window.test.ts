@@ -226,6 +226,12 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   await drag([edge, middle], await at(4, 4), { ctrl: true });
   assert.deepEqual(((await told('onMove')) as { to: unknown; copy: boolean }[][])[0]![0]!.copy, true);
 
+  // The outer half of the outline lies over other cells; the block still lands under the pointer, and a press alone moves nothing.
+  await drag([edge - 3, middle], [edge - 5, middle]);
+  await drag([edge - 3, middle], await at(4, 4));
+  const moves = ((await told('onMove')) as { to: unknown }[][]).flat();
+  assert.deepEqual([moves.length, moves[1]!.to], [2, { top: 4, left: 4, bottom: 5, right: 5 }]);
+
   const [right] = await at(1, 5, 1, 0);
   const [, top] = await at(1, 5, 0, 0);
   await drag([right, top - 8], [right + 14, top - 8]);

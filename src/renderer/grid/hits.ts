@@ -10,7 +10,7 @@ export type GridSpot =
   | { readonly on: 'corner' };
 
 /** How near the block's outline a press takes hold of it, and how near its corner the fill handle has the press. */
-const EDGE = 4;
+export const EDGE = 4;
 const HANDLE = 6;
 
 export type Hits = ReturnType<typeof makeHits>;

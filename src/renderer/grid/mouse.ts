@@ -6,7 +6,7 @@ import type { Boxes } from './boxes.ts';
 import { makeDragScroll } from './dragscroll.ts';
 import type { Elements } from './elements.ts';
 import { type Geometry, MAX_COL, MAX_ROW, type Screen } from './geometry.ts';
-import type { GridSpot, Hits } from './hits.ts';
+import { EDGE, type GridSpot, type Hits } from './hits.ts';
 import { holds, type Selecting, sameArea } from './selection.ts';
 import type { Things } from './things.ts';
 import type { Area, Box, Grid, GridOptions, GridState, Place, ThingDrag, ThingHandle } from './types.ts';
@@ -186,7 +186,12 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       takeFocus();
       const block = selecting.range();
       state.dragging = 'move';
-      state.moveFrom = { block, row: spot.row, col: spot.col };
+      // The outer half of the outline lies over the cells beside the block.
+      const held = {
+        row: Math.max(block.top, Math.min(block.bottom, spot.row)),
+        col: Math.max(block.left, Math.min(block.right, spot.col)),
+      };
+      state.moveFrom = { block, held, x: event.clientX, y: event.clientY };
       state.moveTo = block;
       return;
     }
@@ -262,10 +267,15 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       if ('col' in spot && spot.col !== far.col) selecting.chooseWhole('cols', null, spot.col, { extend: true });
     } else if (state.dragging === 'rows') {
       if ('row' in spot && spot.row !== far.row) selecting.chooseWhole('rows', null, spot.row, { extend: true });
-    } else if (spot.on === 'cell') {
+    } else if (spot.on === 'cell' && (state.moveFrom === null || hasLeft(state.moveFrom, clientX, clientY))) {
       dragOver(spot.row, spot.col);
     }
   }
+
+  /** A block goes with the pointer once it has left where the block was taken hold of. */
+  const hasLeft = ({ block, x, y }: NonNullable<GridState['moveFrom']>, clientX: number, clientY: number): boolean =>
+    Math.max(Math.abs(clientX - x), Math.abs(clientY - y)) > EDGE ||
+    (state.moveTo !== null && !sameArea(block, state.moveTo));
 
   function dragOver(row: number, col: number): void {
     if (state.dragging === 'cells') {
@@ -276,8 +286,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       state.fillTo = to;
       schedule();
     } else if (state.moveFrom !== null) {
-      const { block, row: fromRow, col: fromCol } = state.moveFrom;
-      const to = movedBy(block, row - fromRow, col - fromCol);
+      const { block, held } = state.moveFrom;
+      const to = movedBy(block, row - held.row, col - held.col);
       if (state.moveTo !== null && sameArea(to, state.moveTo)) return;
       state.moveTo = to;
       schedule();

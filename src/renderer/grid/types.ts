@@ -449,7 +449,8 @@ export type GridState = {
   traced: string | null | undefined;
   copied: Area | null;
   fillTo: Area | null;
-  moveFrom: { readonly block: Area; readonly row: number; readonly col: number } | null;
+  /** The block being moved, which of its cells the pointer took hold of, and where in the window that was. */
+  moveFrom: { readonly block: Area; readonly held: Place; readonly x: number; readonly y: number } | null;
   moveTo: Area | null;
   outline: Outline | null;
   outW: number;

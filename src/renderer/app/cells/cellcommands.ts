@@ -165,10 +165,10 @@ async function setRowHeight(): Promise<void> {
 const fitColumns = (ref?: string) =>
   change(({ book, sheet, block }) => qor.fitCols(book, sheet, ref ?? block.ref), 'That column could not be fitted.');
 
-/** A heading's edge speaks for every chosen column when its own is one of them. Whole rows choose no column. */
+/** A heading's edge speaks for every chosen column when its own is one of them. A block of cells chooses none. */
 function colsWith(col: number): readonly [from: number, to: number] {
   const { left, right, whole } = gridOf().range();
-  return whole !== 'rows' && col >= left && col <= right ? [left, right] : [col, col];
+  return (whole === 'cols' || whole === 'all') && col >= left && col <= right ? [left, right] : [col, col];
 }
 
 function fitEdge(col: number): void {
@@ -181,10 +181,11 @@ function resizeColumn(col: number, chars: number): void {
   void change(({ book, sheet }) => qor.width(book, sheet, from, to, chars), 'That width could not be set.');
 }
 
-/** A heading's edge speaks for every chosen row when its own is one of them. Whole columns choose no row. */
+/** The same of rows. */
 function changeEdgeRows(row: number, to: RowsChange): void {
   const { top, bottom, whole } = gridOf().range();
-  const [from, end] = whole !== 'cols' && row >= top && row <= bottom ? [top, bottom] : [row, row];
+  const isChosen = (whole === 'rows' || whole === 'all') && row >= top && row <= bottom;
+  const [from, end] = isChosen ? [top, bottom] : [row, row];
   void change(
     ({ book, sheet }) => qor.rowsChange(book, sheet, `A${from}:A${end}`, to),
     'That height could not be set.',
