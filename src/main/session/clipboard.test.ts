@@ -97,6 +97,14 @@ test("another program's text is typed in field by field", t => {
     why(session.paste(0, 'A1', { how: 'formats', text: 'x' })) ?? '',
     /^What is on the clipboard comes from another program/,
   );
+  const own = session.copy(0, 'A1:B2');
+  assert.ok(own.ok);
+  session.type(0, 'D1', 'x');
+  const { text } = own;
+  assert.equal(
+    why(session.paste(0, 'A5', { how: 'formats', text })),
+    'The copy ended when something was changed. Copy the cells again.',
+  );
   assert.partialDeepStrictEqual(session.paste(0, 'A1', { text: '1/2\t=1+1\r\n"x\ty"\r\n' }), {
     ok: true,
     pasted: 'A1:B2',

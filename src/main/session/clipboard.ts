@@ -227,6 +227,11 @@ function pasteText(
   // Made again later, the paste must not depend on what was copied since.
   const text = fromOutside(session, () => (handedOut?.text === asLines(given) ? handedOut.typed : '')) || given;
   if (way === 'formats' || way === 'formulas') {
+    const { copyEnded } = session;
+    if (copyEnded && asLines(copyEnded.text) === asLines(given)) {
+      const why = copyEnded.by === 'change' ? 'The copy ended when something was changed.' : 'The copy was ended.';
+      return refused(`${why} Copy the cells again.`);
+    }
     return refused(
       "What is on the clipboard comes from another program: it is text, with no formats or formulas of this workbook's in it. Paste it as it is.",
     );

@@ -20,7 +20,7 @@ import {
   warningsIn,
 } from '../sheets/index.ts';
 import { piecesOf } from './shownrows.ts';
-import { copying, keyAt } from './steps.ts';
+import { copying, endCopy, keyAt } from './steps.ts';
 import type { SessionState } from './types.ts';
 
 const NO_GROUPS: OutlineSide = { groups: [], depth: 0, below: true };
@@ -106,9 +106,8 @@ export function queryMembers(session: SessionState) {
     outlineOf: (index: number) => outlineOf(session, index),
 
     copying: () => copying(session),
-    /** The moving border goes; the clipboard keeps what it has. */
     endCopy: () => {
-      session.copied = null;
+      endCopy(session, 'person');
       return { ok: true as const, copying: null };
     },
   };

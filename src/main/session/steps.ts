@@ -85,6 +85,12 @@ export type Ending = {
   readonly keepRedo?: boolean;
 };
 
+/** The moving border goes; the clipboard keeps what it has. */
+export function endCopy(session: SessionState, by: 'change' | 'person'): void {
+  if (session.copied !== null) session.copyEnded = { text: session.copied.text, by };
+  session.copied = null;
+}
+
 /**
  * The common ending of every change that stood: the view follows, and the answer says what the page must ask for anew. A
  * member that ends so has its row in `CALLS`.
@@ -95,7 +101,7 @@ export function done<Extra extends object>(
   { keepCopy = false, keepRedo = false }: Ending = {},
 ): Made & Extra {
   mustBeListed(session);
-  if (!keepCopy) session.copied = null;
+  if (!keepCopy) endCopy(session, 'change');
   if (!keepRedo && !session.redoing) session.redoStack.length = 0;
   const { styles, sheets } = refresh(session);
   return { ok: true, stylesChanged: styles, sheetsChanged: sheets, copying: copying(session), ...extra };

@@ -128,6 +128,8 @@ export type SessionState = {
   /** Open while one change runs; what it says of where cells went. */
   handNote: HandNote | null;
   copied: Copied | null;
+  /** The last copy that ended before it was pasted: its text may still be on the clipboard. */
+  copyEnded: { readonly text: string; readonly by: 'change' | 'person' } | null;
   /** What Undo took back, the newest last. */
   readonly redoStack: (RememberedCall | TakenSheet)[];
   redoing: boolean;
