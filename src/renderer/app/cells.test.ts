@@ -48,20 +48,28 @@ test('what a cell carries is said in one line', () => {
   assert.equal(extraWords({ note: null, thread: null, link: null }), '');
 });
 
-test('a block has its totals after it, or in its own empty last line', () => {
+test('a block has its totals after it, or in its own empty last row and column', () => {
   const held = (...cells: readonly string[]) => {
     const full = new Set(cells);
     return (row: number, col: number) => (full.has(`${row}:${col}`) ? 'number' : 'blank') as 'number' | 'blank';
   };
   const places = (area: ReturnType<typeof block>, ...cells: readonly string[]) =>
     totalsFor(area, held(...cells)).map(({ row, col, adds }) => [row, col, adds.bottom, adds.right]);
-  assert.deepEqual(places(block(2, 2, 5, 3), '5:2'), [
+
+  assert.deepEqual(places(block(2, 2, 5, 3), '2:3', '5:2'), [
     [6, 2, 5, 2],
     [6, 3, 5, 3],
   ]);
-  assert.deepEqual(places(block(2, 2, 5, 3)), [
+  assert.deepEqual(places(block(2, 2, 5, 3), '2:2', '4:3'), [
     [5, 2, 4, 2],
     [5, 3, 4, 3],
+  ]);
+  assert.deepEqual(places(block(2, 2, 5, 4), '2:2', '5:3'), [[2, 4, 2, 3]]);
+  assert.deepEqual(places(block(2, 2, 5, 4), '2:2', '4:3'), [
+    [2, 4, 2, 3],
+    [5, 2, 4, 2],
+    [5, 3, 4, 3],
+    [5, 4, 4, 4],
   ]);
   assert.deepEqual(places(block(2, 2, 2, 4), '2:4'), [[2, 5, 2, 4]]);
   assert.deepEqual(places(block(2, 2, 2, 4)), [[2, 4, 2, 3]]);

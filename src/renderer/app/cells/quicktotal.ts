@@ -66,9 +66,15 @@ async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
   hold.replay();
 }
 
-type Total = { readonly row: number; readonly col: number; readonly adds: Area };
+type Total = {
+  readonly row: number;
+  readonly col: number;
+  readonly adds: Area;
+  /** The last of the rows under it that are added up likewise. */
+  readonly downTo?: number;
+};
 
-/** Where a block's totals go: after it, or in its own last line where that is empty. */
+/** Where a block's totals go: in its own last row, its last column or both where these are empty, else under it. */
 export function totalsFor({ top, left, bottom, right }: Area, kindAt: Kinds): readonly Total[] {
   if (top === bottom) {
     const own = kindAt(top, right) === 'blank';
@@ -76,8 +82,14 @@ export function totalsFor({ top, left, bottom, right }: Area, kindAt: Kinds): re
     return [{ row: top, col, adds: { top, left, bottom, right: col - 1 } }];
   }
   const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
-  const row = cols.every(col => kindAt(bottom, col) === 'blank') ? bottom : bottom + 1;
-  return cols.map(col => ({ row, col, adds: { top, left: col, bottom: row - 1, right: col } }));
+  const hasRow = cols.every(col => kindAt(bottom, col) === 'blank');
+  const rows = Array.from({ length: bottom - top + (hasRow ? 0 : 1) }, (_, at) => top + at);
+  const hasCol = right > left && rows.every(row => kindAt(row, right) === 'blank');
+  const first = { top, left, bottom: top, right: right - 1 };
+  const across = hasCol ? [{ row: top, col: right, adds: first, downTo: rows.at(-1)! }] : [];
+  if (hasCol && !hasRow) return across;
+  const row = hasRow ? bottom : bottom + 1;
+  return [...across, ...cols.map(col => ({ row, col, adds: { top, left: col, bottom: row - 1, right: col } }))];
 }
 
 /**
@@ -101,7 +113,10 @@ const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<void> {
   const still = shownNow('book');
-  const kindAt = await kindsIn(book, sheet, block.bottom, Math.min(MAX_ROW, block.bottom + 1));
+  // Of a taller block only its last row is looked at: its totals go there, or under it.
+  const from = block.bottom - block.top < STRIDE ? block.top : block.bottom;
+  const read = await kindsIn(book, sheet, from, Math.min(MAX_ROW, block.bottom + 1));
+  const kindAt: Kinds = (row, col) => (row < from ? 'number' : read(row, col));
   const inside = await totalsIn(book, sheet, block);
   if (!still()) return;
   const totals = inside.length > 0 ? inside : totalsFor(block, kindAt);
@@ -116,13 +131,13 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
     );
     return;
   }
-  for (const { row, col, adds } of totals) {
+  const done = (ask: () => ReturnType<typeof qor.type | typeof qor.fill>) =>
+    applied(ask, 'Quick total could not be typed here.');
+  for (const { row, col, adds, downTo = row } of totals) {
     const ref = refText({ top: row, left: col });
-    const typed = await applied(
-      () => qor.type(book.bookId, sheet, ref, `=SUM(${refText(adds)})`),
-      'Quick total could not be typed here.',
-    );
-    if (!typed) return;
+    if (!(await done(() => qor.type(book.bookId, sheet, ref, `=SUM(${refText(adds)})`)))) return;
+    const all = refText({ top: row, left: col, bottom: downTo, right: col });
+    if (downTo > row && !(await done(() => qor.fill(book.bookId, sheet, all, 'down')))) return;
   }
 }
 
