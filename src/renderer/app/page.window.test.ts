@@ -152,6 +152,20 @@ test('formats follow the chosen cell, one after another, and a refusal leaves th
   await page.press('#cellbar-text');
   assert.equal(await page.run(menu), true, 'a press elsewhere closes it');
 
+  // A list that Escape closes has chosen nothing, whatever the arrows passed.
+  const before = formats().length;
+  await page.press('#fmt-number');
+  await page.until(`document.activeElement.matches('#fmt-menu [aria-current]')`);
+  await page.keys('ArrowDown', 'ArrowDown', 'Escape');
+  assert.deepEqual([await page.run(menu), formats().length], [true, before]);
+  await page.run(`document.getElementById('fmt-font').focus()`);
+  await page.keys('ArrowRight');
+  assert.deepEqual([await page.run('document.activeElement.id'), formats().length], ['fmt-size', before]);
+  await page.key('ArrowDown', { alt: true });
+  await page.keys('ArrowDown', 'Enter');
+  await page.until(`document.getElementById('fmt-menu').hidden`);
+  assert.equal(formats().length, before + 1);
+
   refusal = 'This sheet is locked.';
   await page.run(`(() => {
     const list = document.getElementById('fmt-size');

@@ -6,7 +6,6 @@ import type { CellDetail, CellFormat, FormatProperty, FormatValue } from '../../
 import { qor } from '../bridge.ts';
 import { applied, type Chosen, chosenForChange } from '../command.ts';
 import { $ } from '../elements.ts';
-import { focusGrid } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Carried, Feature, ShownBook } from '../types.ts';
 import { closeMenu } from './menus.ts';
@@ -197,29 +196,25 @@ const FORMAT_ACTIONS: { readonly [Name in ActionName]?: Carried } = {
   ...Object.fromEntries(Object.entries(BRACKETS).map(([action, code]) => [action, set('numFmtCode', code)])),
 };
 
-/** What a list was changed to; the option that stands for everything else sets nothing. */
-function listens(id: ElementId, attr: FormatProperty, read: (value: string) => FormatValue | null): void {
-  const list = $<HTMLSelectElement>(id);
-  let byMouse = false;
-  list.addEventListener('pointerdown', () => {
-    byMouse = true;
-  });
-  list.addEventListener('keydown', () => {
-    byMouse = false;
-  });
-  list.addEventListener('change', () => {
-    // As after a button pressed with the mouse, typing goes on in the cells.
-    if (byMouse) focusGrid();
-    const value = list.value === OTHER ? null : read(list.value);
-    if (value !== null) void formatSelection(attr, value);
-  });
-}
-
 const finite = (value: string): number | null => (Number.isFinite(Number(value)) ? Number(value) : null);
 const whole = (value: string): number | null => (Number.isInteger(Number(value)) ? Number(value) : null);
 
+/** What each list sets, and how its values are read. The option that stands for everything else sets nothing. */
+type Chooses = readonly [attr: FormatProperty, read: (value: string) => FormatValue | null];
+const CHOICES: ReadonlyMap<string, Chooses> = new Map<string, Chooses>([
+  ['fmt-number', ['numFmt', whole]],
+  ['fmt-font', ['fontName', value => value]],
+  ['fmt-size', ['fontSize', finite]],
+]);
+
+function choose(list: unknown, chosen: unknown): unknown {
+  const [attr, read] = CHOICES.get(String(list)) ?? [];
+  const value = chosen === OTHER ? null : read?.(String(chosen));
+  return attr === undefined || value === null || value === undefined ? undefined : formatSelection(attr, value);
+}
+
 export const formatFeature: Feature = {
-  actions: FORMAT_ACTIONS,
+  actions: { ...FORMAT_ACTIONS, 'fmt-choose': ({ list, value }) => choose(list, value) },
   follows: {
     bookShown: showFormatBar,
     bookRelabelled: showFormatBar,
@@ -227,8 +222,10 @@ export const formatFeature: Feature = {
     sheetMissing: () => ribbonEditable(false),
   },
   starts: () => {
-    listens('fmt-number', 'numFmt', whole);
-    listens('fmt-font', 'fontName', value => value);
-    listens('fmt-size', 'fontSize', finite);
+    // Up and Down choose in a list that is closed.
+    for (const id of CHOICES.keys()) {
+      const list = $<HTMLSelectElement>(id as ElementId);
+      list.addEventListener('change', () => void choose(id, list.value));
+    }
   },
 };

@@ -137,6 +137,17 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
     ),
 };
 
+/** What a list of the format bar offers, with what the cell has marked. */
+function choicesOf(list: HTMLSelectElement): readonly Node[] {
+  const offered = [...list.options].filter(option => !option.disabled);
+  const drawn = offered.map(({ text, value, selected }) => {
+    const made = item(text, 'fmt-choose', { list: list.id, value });
+    if (selected) made.ariaCurrent = 'true';
+    return made;
+  });
+  return titled(list.title, ...drawn);
+}
+
 /** What Enter does in a box: the first answer under it. */
 const firstAnswer = (): string | undefined =>
   $('fmt-menu').querySelector<HTMLElement>('button.btn[data-action]')?.dataset['action'];
@@ -152,6 +163,7 @@ function contentsOf(which: string): readonly Node[] {
     });
     return found ? titled(found.title, ...drawn) : [];
   }
+  if (which.startsWith('choice:')) return choicesOf($(which.slice(7) as ElementId));
   if (Object.hasOwn(FORMS, which)) return formOf(FORMS[which as FormKey]);
   return BOXES[which]?.() ?? [];
 }
@@ -170,6 +182,7 @@ const onScreen = (element: HTMLElement | null | undefined): element is HTMLEleme
   element !== null && element !== undefined && element.getClientRects().length > 0;
 
 function openerOf(which: string): HTMLElement | null {
+  if (which.startsWith('choice:')) return $(which.slice(7) as ElementId);
   const isList = which.startsWith('list:');
   const named = [...$('cv-bars').querySelectorAll<HTMLElement>(isList ? '[data-list]' : '[data-opens]')].filter(
     ({ dataset }) => (isList ? `list:${dataset['list']}` : dataset['opens']) === which,
@@ -222,9 +235,28 @@ export function openMenu(which: string): void {
   if (opener) opener.ariaExpanded = 'true';
   // Colours are picked with the mouse more often than not; Down goes into them.
   if (which === 'colours' || which === 'fills') return;
-  const first = menu.querySelector<HTMLElement>('input, select, button');
+  const first =
+    menu.querySelector<HTMLElement>('[aria-current]') ?? menu.querySelector<HTMLElement>('input, select, button');
   first?.focus();
   if (first instanceof HTMLInputElement) first.select();
+}
+
+/** The keys that open a list, with Alt and an arrow. */
+const OPENS: ReadonlySet<string> = new Set([' ', 'Enter', 'F4']);
+
+/**
+ * A list of the rows opens here instead of by the browser, which takes what the arrow keys passed for chosen when Escape
+ * closes it.
+ */
+function openList(event: Event): void {
+  const list = event.target as HTMLElement;
+  if (list.tagName !== 'SELECT' || !list.closest('.cv-format')) return;
+  if (event instanceof KeyboardEvent) {
+    const opens = event.altKey ? /^Arrow(Up|Down)$/.test(event.key) : OPENS.has(event.key);
+    if (!opens || event.ctrlKey) return;
+  }
+  event.preventDefault();
+  openMenu(`choice:${list.id}`);
 }
 
 function menuKeys(event: KeyboardEvent): void {
@@ -256,13 +288,14 @@ export const menusFeature: Feature = {
   },
   pressed: target => {
     const pointing = cellsBoxNow() !== null && target.closest('#grid');
-    const own = pointing || target.closest('#fmt-menu') || target.closest('.cv-format [data-action]');
+    const own = pointing || target.closest('#fmt-menu') || target.closest('.cv-format :is([data-action], select)');
     if (state.menu !== null && !own) closeMenu();
   },
   starts: () => {
     const menu = $('fmt-menu');
     arrowKeys(menu);
     menu.addEventListener('keydown', menuKeys);
+    for (const press of ['mousedown', 'keydown']) $('cv-bars').addEventListener(press, openList);
     // The menu stands behind the rows: Down goes into it from the button that opened it.
     $('cv-bars').addEventListener('keydown', event => {
       const opener = (event.target as Element).closest('[aria-expanded="true"]');

@@ -167,17 +167,15 @@ function tabKeys(event: KeyboardEvent): void {
   tab.focus();
 }
 
-/** Left and Right along a row; Up and Down are left to its lists and boxes. */
+/** Left and Right along a row; Up and Down choose in its lists. */
 function rowKeys(event: KeyboardEvent): void {
   const way = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
   const from = event.target as HTMLElement;
-  if (way === undefined || from.tagName === 'SELECT' || !from.matches('.cv-tool')) return;
+  if (way === undefined || event.altKey || !from.matches('.cv-tool, .cv-tool-choice')) return;
   const row = from.closest('.cv-format')!;
   const controls = [...row.querySelectorAll<HTMLElement>(':is(button, select):not(:disabled)')];
-  const next = controls[controls.indexOf(from) + way];
-  if (!next) return;
   event.preventDefault();
-  next.focus();
+  controls[controls.indexOf(from) + way]?.focus();
 }
 
 function build(): void {

@@ -237,6 +237,8 @@ type Move = {
   readonly within?: boolean;
   /** An array formula over the block chosen when typing began. */
   readonly array?: boolean;
+  /** The keyboard is on its way to something beside the cells. */
+  readonly aside?: boolean;
 };
 
 /** The text on its way. */
@@ -294,7 +296,7 @@ async function commitEdit(dr = 0, dc = 0, how: Move = {}): Promise<boolean> {
   if (editing === null || book === null) return true;
   if (editing.committing) return false;
   if (editing.own && typingBox().value === editing.original && !how.array) {
-    const here = keyboardIsHere();
+    const here = keyboardIsHere() && !how.aside;
     closeEditor();
     if (here) focusGrid();
     await leaveUnchanged(editing, dr, dc, how.within === true);
@@ -391,7 +393,7 @@ function leftTheBox(event: FocusEvent): void {
   if (state.editing === null || document.activeElement === event.target) return;
   const to = event.relatedTarget as Element | null;
   if (isTypingBox(to) || to?.closest('#chars') || state.editing.committing) return;
-  void commitEdit();
+  void commitEdit(0, 0, { aside: to !== null && !$('grid').contains(to) });
 }
 
 // --- The bar -------------------------------------------------------------------------------------------------------
