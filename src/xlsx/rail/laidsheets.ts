@@ -7,11 +7,10 @@
  */
 import { attr, findTag } from '../read/tags.ts';
 import type { Area, ScannedSheet } from '../read/types.ts';
-import type { SummaryCellLook, SummaryTable } from '../things/types.ts';
 import type { RowMemo } from '../write/place.ts';
 import { prefixOf, spliced, withColon } from '../write/splice.ts';
 import { cellXfsOf, listSplices, xfTexts } from '../write/stylelists.ts';
-import { PIVOT_XFS, summarySheet, totalsXf } from '../write/summarysheet.ts';
+import { PIVOT_XFS, summarySheet } from '../write/summarysheet.ts';
 import type { Attribute, SummaryRow } from '../write/types.ts';
 import { areaRef, cellRef } from './areas.ts';
 import { kept, keptFor, original, standing } from './state.ts';
@@ -38,16 +37,6 @@ export const areaOfTable = ({ laid }: SummaryEntry): Area => ({
 
 // ---- The formats of its cells ---------------------------------------------------------------------------------------------
 
-/** Totals with a number format are a look of their own for each. */
-const TOTALS = 'number ';
-
-/** The look that a cell of a table is given, by which its cell format is found. */
-export const lookIn = ({ format }: SummaryTable, look: SummaryCellLook): string =>
-  look === 'number' && format !== undefined ? `${TOTALS}${format}` : look;
-
-const formatOfTotals = (look: string): number | null =>
-  look.startsWith(TOTALS) ? Number(look.slice(TOTALS.length)) : null;
-
 type LaidFormats = {
   /** The cell format of each look that a standing table uses. */
   readonly numbers: ReadonlyMap<string, number>;
@@ -65,11 +54,7 @@ const laidFormats = kept<LaidFormats | null>(['sheets'], rail => {
   const had = xfTexts(text);
   const numbers = new Map<string, number>();
   const added: string[] = [];
-  const totals = [...used].flatMap(look => {
-    const format = formatOfTotals(look);
-    return format === null ? [] : { look, xf: totalsXf(format) };
-  });
-  for (const { look, xf } of [...PIVOT_XFS, ...totals]) {
+  for (const { look, xf } of PIVOT_XFS) {
     if (!used.has(look)) continue;
     const markup = xf.replace(/<(\/?)/g, `<$1${prefix}`);
     const own = had.indexOf(markup);
@@ -98,8 +83,7 @@ export const needsLaid = kept<ReadonlyMap<number, StyleNeed>>(
     new Map(
       Array.from(summaryLooks(rail), ([look, number]) => {
         const align = SET_IN.get(look);
-        const numFmtId = formatOfTotals(look);
-        return [number, { base: 0, ...(align && { align }), ...(numFmtId !== null && { numFmtId }) }];
+        return [number, { base: 0, ...(align && { align }) }];
       }),
     ),
 );
@@ -174,7 +158,7 @@ const laidText: (rail: RailState, part: string) => string | null = keptFor(['she
     const value = typeof v === 'number' ? ({ kind: 'n', v } as const) : ({ kind: 's', v } as const);
     line.cells.push({
       ref: cellRef(r, CORNER.col + col),
-      s: look === null ? 0 : (numbers.get(lookIn(laid, look)) ?? 0),
+      s: look === null ? 0 : (numbers.get(look) ?? 0),
       value,
     });
   }

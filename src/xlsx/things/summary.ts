@@ -145,7 +145,6 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     }
     return new Map([...found].sort(([a], [b]) => a - b));
   };
-  const { format } = fields[value.field]!;
   const values = fields[value.field]!.values as readonly number[];
   const totalOf = (records: readonly number[]): number =>
     value.count ? records.length : records.reduce((sum, record) => sum + values[record]!, 0);
@@ -205,7 +204,6 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     height: end + 1,
     width: top === undefined ? 2 : last + 1,
     top: first,
-    ...(value.count || format === undefined ? {} : { format }),
   };
 }
 
@@ -220,7 +218,7 @@ const INDENT = 3;
 type TextWidths = {
   /** A column fitted to a text, in device pixels; null where a character of it was not measured. */
   readonly px: (text: string, bold: boolean) => number | null;
-  /** The same for a total as its number format shows it. */
+  /** The same for a total as General shows it. */
   readonly totalPx?: (total: number, bold: boolean) => number | null;
   /** The digit that widths are counted in, in device pixels. */
   readonly digit: number;

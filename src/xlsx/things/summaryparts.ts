@@ -147,7 +147,7 @@ export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: 
     across.length > 0
       ? `<colFields count="1">${listOf(across)}</colFields><colItems count="${cols.length + 1}">${colItems.join('')}${GRAND}</colItems>`
       : '<colItems count="1"><i/></colItems>',
-    `<dataFields count="1"><dataField name="${escapeTextAttr(laid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"${laid.format === undefined ? '' : ` numFmtId="${laid.format}"`}/></dataFields>`,
+    `<dataFields count="1"><dataField name="${escapeTextAttr(laid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"/></dataFields>`,
     '<pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1" showColHeaders="1" showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
     `<extLst><ext uri="{962EF5D1-5CA2-4c93-8EF4-DBF5C05439D2}" ${X14}><x14:pivotTableDefinition hideValuesRow="1" xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"/></ext>`,
     '<ext uri="{747A6164-185A-40DC-8AA5-F01512510D54}" xmlns:xpdl="http://schemas.microsoft.com/office/spreadsheetml/2016/pivotdefaultlayout"><xpdl:pivotTableDefinition16/></ext></extLst>',

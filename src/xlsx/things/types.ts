@@ -114,7 +114,7 @@ export type SummaryRequest = {
   readonly value: { readonly field: number; readonly count: boolean };
 };
 
-export type SummaryCellLook = 'button' | 'label' | 'inner' | 'number';
+type SummaryCellLook = 'button' | 'label' | 'inner' | 'number';
 
 export type SummaryCell = {
   /** From the table's corner, from 0. */
@@ -140,8 +140,6 @@ export type SummaryTable = {
   readonly height: number;
   readonly width: number;
   readonly top: number;
-  /** The id of the number format that its totals take from the list, where that is not General. */
-  readonly format?: number;
 };
 
 /** The list a summary table is made from. */

@@ -32,9 +32,5 @@ export const PIVOT_XFS = [
   { look: 'number', xf: xfMarkup('xf', [...PLAIN_XF, ['applyNumberFormat', '1']], '') },
 ] as const;
 
-/** The cell format of totals that have a number format. */
-export const totalsXf = (numFmtId: number): string =>
-  xfMarkup('xf', [['numFmtId', String(numFmtId)], ...PLAIN_XF.slice(1), ['applyNumberFormat', '1']], '');
-
 /** One row of a summary table's records. */
 export const pivotRecord = (items: readonly string[]): string => `<r>${items.join('')}</r>`;

@@ -97,16 +97,10 @@ test('dates and formats may stand beside what is shown, and are written down as 
     return answer.ok ? 'made' : answer.why;
   };
   assert.deepEqual(
-    [
-      refused({ down: [3] }),
-      refused({ value: { field: 3, count: true } }),
-      refused({ value: { field: 4, count: true } }),
-      refused({}),
-    ],
+    [refused({ down: [3] }), refused({ value: { field: 3, count: true } }), refused({})],
     [
       '"Sold" holds dates. Dates down the side or across the top are not built yet.',
       '"Sold" holds dates. Adding them up or counting them is not built yet.',
-      '"Share" has a number format of its own. Counting it is not built yet: count another column, or add it up.',
       'made',
     ],
   );
@@ -125,17 +119,17 @@ test('dates and formats may stand beside what is shown, and are written down as 
   );
   assert.equal(session.save().saved, true);
 
-  // Totals take the format of what they add up.
+  // Totals are plain, whatever they add up or count.
   assert.partialDeepStrictEqual(session.makeSummary(1, 'B2:F5', { ...SUM, value: { field: 4, count: false } }), {
     ok: true,
   });
   assert.deepEqual(
     ['A4', 'B4', 'A6', 'B6'].map(ref => shown(session, ref, 1)),
-    ['East', '16%', 'Grand Total', '21%'],
+    ['East', '0.16', 'Grand Total', '0.21'],
   );
   const table = session.rail?.parts().get('xl/pivotTables/pivotTable2.xml')?.text() ?? '';
   assert.match(table, /<pivotField dataField="1" numFmtId="9" showAll="0"\/>/);
-  assert.match(table, /<dataField name="Sum of Share" fld="4" baseField="0" baseItem="0" numFmtId="9"\/>/);
+  assert.match(table, /<dataField name="Sum of Share" fld="4" baseField="0" baseItem="0"\/>/);
   assert.equal(session.save().saved, true);
 });
 

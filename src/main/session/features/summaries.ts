@@ -187,10 +187,6 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
   const field = fieldAt(value.field);
   if (!field) return 'Choose the field whose entries are added up or counted.';
   if (field.kind === 'date') return `"${field.name}" holds dates. Adding them up or counting them is not built yet.`;
-  // Excel's totals take the list's format; whether a count does was not measured.
-  if (value.count && field.kind === 'number' && field.format !== undefined) {
-    return `"${field.name}" has a number format of its own. Counting it is not built yet: count another column, or add it up.`;
-  }
   if (sides.includes(value.field)) {
     return `"${field.name}" is down the side or across the top already. Adding it up or counting it there too is not built yet.`;
   }

@@ -25,10 +25,9 @@ import { MAX_COL } from '../areas.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
-import { CORNER, LaidSheet, lookIn, stylesWithLooks } from '../laidsheets.ts';
+import { CORNER, LaidSheet, stylesWithLooks } from '../laidsheets.ts';
 import { shownWidth } from '../looks/colfit.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
-import { formatOfNeed } from '../looks/numfmt.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
 import { declarePart, relateToBook } from '../replay/packagelists.ts';
 import { relativeTo } from '../replay/plan.ts';
@@ -135,7 +134,7 @@ function putSummary(
     layout,
     laid,
     widths,
-    looks: [...new Set(laid.cells.flatMap(({ look }) => (look === null ? [] : lookIn(laid, look))))],
+    looks: [...new Set(laid.cells.flatMap(({ look }) => (look === null ? [] : look)))],
     cache: { id: Math.max(0, ...numbers.map(({ id }) => id)) + 1, uid: cacheUid },
     table: { name, uid: tableUid },
     user,
@@ -162,19 +161,11 @@ function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] | n
   const digit = standardDigit(rail);
   const screen: Screen = { dpr, unit: digit };
   const inFont = (bold: boolean) => ({ ...font, bold: font.bold || bold });
-  const widths = {
-    px: (text: string, bold: boolean) => fittedPx(text, inFont(bold), screen),
-    digit,
-    dpr,
-  };
-  const { format } = laid;
-  if (format === undefined) return widthsOf(laid, widths);
-  const { code } = formatOfNeed(rail, { base: 0, numFmtId: format });
   const totalPx = (v: number, bold: boolean): number | null => {
-    const whole = shownWidth(rail, { kind: 'n', v }, code, inFont(bold));
+    const whole = shownWidth(rail, { kind: 'n', v }, 'General', inFont(bold));
     return whole === null ? null : fittedTo(whole, inFont(bold), screen);
   };
-  return widthsOf(laid, { ...widths, totalPx });
+  return widthsOf(laid, { px: (text, bold) => fittedPx(text, inFont(bold), screen), totalPx, digit, dpr });
 }
 
 // ---- Its parts --------------------------------------------------------------------------------------------------------------

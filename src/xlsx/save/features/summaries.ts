@@ -149,8 +149,7 @@ function isLaid(side: Side, entry: SummaryEntry): boolean {
       if (want === undefined || value !== want.v || cell.f !== null) return false;
       const format = formats[cell.s] ?? '';
       if (want.look !== null && !LOOKS[want.look]?.(format)) return false;
-      if (want.look === 'number' && numberAttr(findTag(format, 'xf'), 'numFmtId') !== (entry.laid.format ?? 0))
-        return false;
+      if (want.look === 'number' && numberAttr(findTag(format, 'xf'), 'numFmtId') !== 0) return false;
       found++;
     }
   }
