@@ -366,6 +366,8 @@ export type SiftEntry = OnSheet<'sift'> & {
   /** The table's part; null for the sheet's own sift. */
   readonly target: string | null;
   readonly area: Area;
+  /** The table's totals stand right under it, and rows put in between are its own. */
+  readonly totals?: true;
   /** The buttons are taken away. */
   readonly off: boolean;
   readonly columns: readonly SiftColumn[];

@@ -25,6 +25,7 @@ const CHAIN = 'xl/calcChain.xml';
 const CHART = 'xl/charts/chart1.xml';
 const TABLE = 'xl/tables/table1.xml';
 const OTHER_TABLE = 'xl/tables/table2.xml';
+const TOTALLED = 'xl/tables/table3.xml';
 const NOTES = 'xl/comments1.xml';
 const BOXES = 'xl/drawings/vmlDrawing1.vml';
 const STYLES = 'xl/styles.xml';
@@ -97,7 +98,7 @@ const opened = openWorkbook(
       ['styles', 'styles.xml'],
     ],
     parts: {
-      [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml')}${override(CHART, CHART_TYPE)}${override(TABLE, TABLE_TYPE)}${override(OTHER_TABLE, TABLE_TYPE)}${override(LIST, PIVOT_CACHE_TYPE)}${override(CHAIN, 'chain')}</Types>`,
+      [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml')}${override(CHART, CHART_TYPE)}${override(TABLE, TABLE_TYPE)}${override(OTHER_TABLE, TABLE_TYPE)}${override(TOTALLED, TABLE_TYPE)}${override(LIST, PIVOT_CACHE_TYPE)}${override(CHAIN, 'chain')}</Types>`,
       [BOOK]:
         '<workbook xmlns:r="r"><sheets><sheet name="One" sheetId="1" r:id="rId1"/><sheet name="Two" sheetId="2" r:id="rId2"/></sheets>' +
         '<definedNames><definedName name="area">One!$A$5:$A$6</definedName></definedNames></workbook>',
@@ -105,6 +106,7 @@ const opened = openWorkbook(
         ['l1', 'hyperlink', 'a'],
         ['l2', 'hyperlink', 'b'],
         ['t', 'table', '../tables/table1.xml'],
+        ['t3', 'table', '../tables/table3.xml'],
         ['p', 'pivotTable', '../pivotTables/pivotTable1.xml'],
         ['c', 'comments', '../comments1.xml'],
         ['v', 'vmlDrawing', '../drawings/vmlDrawing1.vml'],
@@ -118,6 +120,8 @@ const opened = openWorkbook(
       [TABLE]:
         '<table ref="A4:D6" id="1"><autoFilter ref="A4:D6"/><tableColumns><tableColumn id="1"><calculatedColumnFormula>A5*2</calculatedColumnFormula><totalsRowFormula>SUM(One!D5:D6)</totalsRowFormula></tableColumn></tableColumns></table>',
       [OTHER_TABLE]: '<table ref="A5:B6" id="2"><calculatedColumnFormula>One!A5+A5</calculatedColumnFormula></table>',
+      // The rows go in right above its totals.
+      [TOTALLED]: '<table ref="H1:I3" id="3" totalsRowCount="1"><autoFilter ref="H1:I2"/></table>',
       [NOTES]: '<comments><commentList><comment ref="B5"><text/></comment></commentList></comments>',
       [BOXES]: `<xml xmlns:v="v" xmlns:x="x">${shape(4)}</xml>`,
       [STYLES]: '<styleSheet/>',
@@ -246,6 +250,7 @@ const INSERTED: readonly Fault[] = [
   [TABLE, 'A7*2', 'A5*2', `${TABLE}: a formula does not read what it did`],
   [TABLE, 'tableColumn id="1"', 'tableColumn id="2"', `${TABLE} changed in more than where it is`],
   [OTHER_TABLE, 'One!A7+A5', 'One!A5+A5', `${OTHER_TABLE}: a formula does not read what it did`],
+  [TOTALLED, 'H1:I4', 'H1:I2', `${TOTALLED} is not where the change puts it`],
   [NOTES, 'ref="B7"', 'ref="B5"', `${NOTES} is not where the change puts it`],
   [BOXES, '<x:Row>6', '<x:Row>4', `${BOXES}: a note is not with its cell`],
   [BOXES, '<x:Column>1', '<x:Column>2', `${BOXES}: a note is not with its cell`],

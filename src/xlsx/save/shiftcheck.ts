@@ -8,7 +8,15 @@
 import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
-import { chainProblems, commentPlaces, cornerPlaces, linkProblems, listPlaces, notePlaces } from './shiftedparts.ts';
+import {
+  chainProblems,
+  commentPlaces,
+  cornerPlaces,
+  linkProblems,
+  listPlaces,
+  notePlaces,
+  tablePlaces,
+} from './shiftedparts.ts';
 import { type NamedSheet, shiftedSheetProblems } from './shiftedsheet.ts';
 import { formulaPlaces } from './shiftformula.ts';
 import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
@@ -17,7 +25,6 @@ import { CHART_FORMULAS, CHART_TYPE, endOf, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES 
 import type { LinesCheck, ReadBack } from './types.ts';
 
 const TABLE_FORMULAS = ['calculatedColumnFormula', 'totalsRowFormula'];
-const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
 
 /** A part of a changed sheet's own: what kind of relationship names it, and the sheet. */
 type Owned = { readonly type: string; readonly sheet: string };
@@ -120,8 +127,9 @@ class BookLines {
     }
     if (type === TABLE_TYPE) {
       const more = owned === undefined ? 'where its formulas read' : 'where it is';
+      const own = owned === undefined ? [] : tablePlaces(part, text, this.#moves.linesOf(owned.sheet));
       return {
-        places: [...blocks(TABLE_BLOCKS), ...formulas(TABLE_FORMULAS)],
+        places: [...own, ...formulas(TABLE_FORMULAS)],
         changed: `${part} changed in more than ${more}`,
       };
     }

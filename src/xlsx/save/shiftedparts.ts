@@ -2,10 +2,21 @@
  * Parts that follow a sheet's cells in ways of their own: the relationships of its links, the boxes of its notes, and the
  * chain in which the workbook's formulas are worked out.
  */
-import { attr, decodeText, findTags, findTagsAmong, prefixedAttr, readTag } from '../read/tags.ts';
+import { attr, decodeText, findTags, findTagsAmong, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import { inPlace, movedFormula } from './shiftformula.ts';
 import type { Reads, SheetLines } from './shiftmoves.ts';
-import { areaIn, differences, gone, movedRef, type Place, sameAttrs, valuePlace, writtenOnce } from './shiftread.ts';
+import {
+  areaIn,
+  differences,
+  gone,
+  movedRef,
+  type Place,
+  refPlaces,
+  sameAttrs,
+  saysAreas,
+  valuePlace,
+  writtenOnce,
+} from './shiftread.ts';
 import { cellRef, chainEntries, cutOut, elementsOf, endOf, type Found, refParts } from './text.ts';
 
 // ---- Links ------------------------------------------------------------------------------------------------------------------
@@ -113,6 +124,28 @@ export function cornerPlaces(part: string, text: string, lines: SheetLines): rea
       ),
     ),
   );
+}
+
+// ---- Tables -----------------------------------------------------------------------------------------------------------------
+
+const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'sortState', 'sortCondition']);
+
+/** A table with its filter, which ends right above the totals wherever it did. */
+export function tablePlaces(part: string, text: string, lines: SheetLines): readonly Place[] {
+  const says = `${part} is not where the change puts it`;
+  const [table] = findTags(text, 'table');
+  const totals = (table && numberAttr(table, 'totalsRowCount')) ?? 0;
+  const whole = areaIn(attr(table ?? null, 'ref'));
+  const filters = findTags(text, 'autoFilter').flatMap(filter => {
+    const area = areaIn(attr(filter, 'ref'));
+    if (whole === null || area === null || totals === 0 || area.bottom + totals !== whole.bottom) {
+      return valuePlace(text, filter, 'ref', (now, was) => movedRef(now, was, lines), says);
+    }
+    const [to, around] = [lines.area(area), lines.area(whole)];
+    const wanted = to && around ? [{ ...to, bottom: around.bottom - totals }] : [];
+    return valuePlace(text, filter, 'ref', (now, was) => saysAreas(now, was, wanted), says);
+  });
+  return [...refPlaces(text, TABLE_BLOCKS, lines, says), ...filters];
 }
 
 // ---- PivotTables ------------------------------------------------------------------------------------------------------------

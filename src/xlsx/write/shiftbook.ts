@@ -26,10 +26,10 @@ import {
   CHART_FORMULAS,
   CHART_TYPE,
   movedRefs,
+  movedTable,
   sheetParts,
   shiftElements,
   splice,
-  TABLE_BLOCKS,
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
@@ -130,7 +130,7 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
       continue;
     }
     const on = tables.get(part) ?? null;
-    const blocks = on === null ? text : movedRefs(text, TABLE_BLOCKS, area => moves.of(on).area(area));
+    const blocks = on === null ? text : movedTable(text, area => moves.of(on).area(area));
     if (blocks === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
     put(part, text, elements(blocks, TABLE_FORMULAS, on));
   }
@@ -312,6 +312,10 @@ function canMove(calculator: Calculator, formula: CalcFormula, { target, lines, 
     if (area === null) continue;
     const [first, last] = linesOf(area, lines);
     if (!movesWhole(first, last, lines)) return true;
+    // A table takes in the rows that are put in right above its totals, and so does who reads it by its name.
+    if (lines.axis === 'row' && lines.line(last + 1) > lines.line(last) + 1 && namesTable(calculator, formula)) {
+      return true;
+    }
     firsts.push(first);
   }
   const moved = (one: number): boolean => lines.line(one) !== one;
@@ -329,6 +333,10 @@ function canMove(calculator: Calculator, formula: CalcFormula, { target, lines, 
   if (TELL_FORMULAS.some(name => called.has(name))) return true;
   return TELL_PLACES.some(name => called.has(name)) && ((line !== null && moved(line)) || firsts.some(moved));
 }
+
+/** Whether a formula may read a table by its name, or through another's. */
+const namesTable = (calculator: Calculator, formula: CalcFormula): boolean =>
+  (formula.master ?? formula).text.includes('[') || calculator.namesReached(formula).size > 0;
 
 function movesWhole(first: number, last: number, lines: AxisMoves): boolean {
   if (first === 1 && last === axisEnd(lines)) return lines.still;

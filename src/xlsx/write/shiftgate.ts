@@ -40,11 +40,10 @@ import {
   CHART_FORMULAS,
   CHART_TYPE,
   CHARTEX_TYPE,
-  movedRefs,
+  movedTable,
   type SheetParts,
   sheetParts,
   shiftElements,
-  TABLE_BLOCKS,
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
@@ -444,7 +443,7 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
   }
   // A table that shrank or moved may keep a sort of cells that are not its own.
   const sorted = parts.tables.some(
-    part => movedRefs(partText(book.pkg, part), TABLE_BLOCKS, area => moveArea(area, change)) === null,
+    part => movedTable(partText(book.pkg, part), area => moveArea(area, change)) === null,
   );
   return sorted ? filterGone(S, change, 'sort') : null;
 };

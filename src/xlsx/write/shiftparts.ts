@@ -145,13 +145,29 @@ export function shiftElements(
 }
 
 /** The elements of a table's part that name blocks of its sheet. */
-export const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
+const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
+
+/**
+ * A table's part with its blocks moved; null when one of them is gone. Its filter goes down to its totals, also over rows
+ * put in right above these.
+ */
+export function movedTable(text: string, move: (area: Area) => Area | null): string | null {
+  const table = findTag(text, 'table');
+  const area = parseRange(table?.attrs.get('ref') ?? '');
+  const totals = Number(table?.attrs.get('totalsRowCount') ?? 0);
+  const now = area && move(area);
+  return movedRefs(text, TABLE_BLOCKS, (block, local) => {
+    const moved = move(block);
+    const toTotals = local === 'autoFilter' && totals > 0 && block.bottom === (area?.bottom ?? 0) - totals;
+    return moved && now && toTotals ? { ...moved, bottom: now.bottom - totals } : moved;
+  });
+}
 
 /** A part with the blocks that these elements name moved; null when one of them is gone. */
 export function movedRefs(
   text: string,
   locals: ReadonlySet<string>,
-  move: (area: Area) => Area | null,
+  move: (area: Area, local: string) => Area | null,
   attribute = 'ref',
 ): string | null {
   const splices: Splice[] = [];
@@ -160,7 +176,7 @@ export function movedRefs(
     const area = ref === undefined ? null : parseRange(ref);
     const span = area && attrValueSpan(text, tag.start, tag.end, attribute);
     if (!area || !span) continue;
-    const moved = move(area);
+    const moved = move(area, tag.local);
     if (!moved) return null;
     const now = areaText(moved);
     if (now !== ref) splices.push({ at: span[0], end: span[1], insert: now });

@@ -75,6 +75,7 @@ function sift(
     ref: areaRef(area),
     target,
     area,
+    ...(table && table.totals > 0 ? { totals: true } : {}),
     off,
     columns: kept,
     head: stays ? now.head : null,

@@ -1,6 +1,7 @@
 /** Rows and columns put in and taken out while other changes stand: they go with their cells, and come back with them. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { MadeSheet } from '../../../../test/book.ts';
 import { bookBytes, relsXml } from '../../../../test/package.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
 import { pin, single } from '../../read/panes.ts';
@@ -264,19 +265,24 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
   assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
 });
 
-test('a table is known where rows and columns have moved it', () => {
-  const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
-  const one = madeRail(
-    { A: { A1: 'Name', A2: 1, A3: 20, A4: 300 }, B: { A1: ['=SUM(T[Name])', 321] } },
+const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+const TABLE = 'xl/tables/table1.xml';
+
+/** A table of one column, "Name", in A1 and down, and a sheet beside it. */
+const tabled = (rows: MadeSheet, beside: MadeSheet, attributes: string, filter: string) =>
+  madeRail(
+    { A: rows, B: beside },
     {
       parts: {
-        '[Content_Types].xml': `<Types><Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/><Override PartName="/xl/tables/table1.xml" ContentType="${type}.table+xml"/></Types>`,
+        '[Content_Types].xml': `<Types><Override PartName="/xl/workbook.xml" ContentType="${SHEETML}.sheet.main+xml"/><Override PartName="/${TABLE}" ContentType="${SHEETML}.table+xml"/></Types>`,
         'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'table', '../tables/table1.xml']]),
-        'xl/tables/table1.xml':
-          '<table id="1" name="T" displayName="T" ref="A1:A4"><autoFilter ref="A1:A4"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>',
+        [TABLE]: `<table id="1" name="T" displayName="T" ${attributes}><autoFilter ref="${filter}"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>`,
       },
     },
   );
+
+test('a table is known where rows and columns have moved it', () => {
+  const one = tabled({ A1: 'Name', A2: 1, A3: 20, A4: 300 }, { A1: ['=SUM(T[Name])', 321] }, 'ref="A1:A4"', 'A1:A4');
   assert.equal(why(one.shiftLines(0, rows(1, 3))), null);
   const part = 'xl/worksheets/sheet1.xml';
   assert.deepEqual(one.tablesOn(part)[0]?.area, { top: 4, left: 1, bottom: 7, right: 1 });
@@ -287,7 +293,36 @@ test('a table is known where rows and columns have moved it', () => {
   assert.match(total() ?? '', /<v>4321<\/v>/);
   assert.equal(why(one.shiftLines(0, { ...rows(7, 1), insert: false })), null);
   assert.match(total() ?? '', /<v>4301<\/v>/);
-  assert.deepEqual(one.siftNow(part, 'xl/tables/table1.xml')?.area, { top: 4, left: 1, bottom: 7, right: 1 });
+  assert.deepEqual(one.siftNow(part, TABLE)?.area, { top: 4, left: 1, bottom: 7, right: 1 });
+});
+
+test('rows put in right above a table’s totals are its own, unless something reads its cells by their addresses', () => {
+  const cells = { A1: 'Name', A2: 1, A3: 20, A4: ['=SUBTOTAL(109,T[Name])', 21] as const };
+  const made = (beside: MadeSheet = {}) =>
+    tabled(cells, { A1: ['=ROWS(T[Name])', 2], ...beside }, 'ref="A1:A4" totalsRowCount="1"', 'A1:A3');
+  const one = made();
+  const opened = sheetTexts(one);
+  assert.ok(one.sift(0, { target: TABLE, area: { top: 1, left: 1, bottom: 3, right: 1 } }).ok);
+  for (const sifted of [true, false]) {
+    const shift = one.shiftLines(0, rows(4, 2));
+    assert.equal(why(shift), null);
+    assert.match(one.parts().get(TABLE)!.text(), /ref="A1:A6" totalsRowCount="1"><autoFilter ref="A1:A5"/);
+    assert.match(cellsOfPart(one, 'xl/worksheets/sheet2.xml') ?? '', /<v>4<\/v>/);
+    typeInto(one, 'A5', '300');
+    assert.match(cellsOfPart(one) ?? '', /<v>321<\/v>/);
+    while (one.list().length > (sifted ? 1 : 0)) one.undo(one.list()[0]!.id);
+    if (sifted) one.undo(one.list()[0]!.id);
+  }
+  assert.deepEqual(sheetTexts(one), opened);
+
+  const refused = (reader: string) =>
+    `The table "T" is in the way (A1:A4). ${reader} reads its rows by their cells, and rows right above its totals would be left out. Insert them further up.`;
+  assert.equal(said(made({ B2: ['=SUM(A!A2:A3)', 21] }).shiftLines(0, rows(4, 1))), refused('The formula in B!B2'));
+  assert.equal(said(made({ B2: ['=SUM(A!A3:A3)', 20] }).shiftLines(0, rows(4, 1))), 'done');
+  const typed = made();
+  assert.ok(typed.type(1, 5, 5, '=SUM(A!A$1:A$3)').ok);
+  assert.equal(said(typed.shiftLines(0, rows(4, 1))), refused('The formula in B!E5'));
+  assert.equal(said(typed.shiftLines(0, rows(3, 1))), 'done');
 });
 
 test('rows put in while formulas are read ahead leave no wrong word of who reads a cell', () => {

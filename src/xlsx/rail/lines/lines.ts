@@ -51,6 +51,7 @@ import type {
 } from '../types.ts';
 import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
+import { aboveTotalsProblem } from './abovetotals.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, nothingFound } from './linesmoved.ts';
 import { MovedEntries } from './movedentries.ts';
@@ -176,6 +177,7 @@ export function shiftCheck(
       const fixed = fixedBehind(rail, key, place);
       return fixed ? thingInWay(`"${name}"`, fixed.name, place) : null;
     }) ??
+    first(places, place => aboveTotalsProblem(rail, key, place)) ??
     standingProblem(rail, key, places) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );

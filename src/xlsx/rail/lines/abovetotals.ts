@@ -1,0 +1,84 @@
+/**
+ * Rows put in right above a table's totals belong to the table, and what names the table's column reads them. Of what reads
+ * the same cells by their addresses only Excel knows whether it takes the new rows in, so it refuses them.
+ */
+import { parseFormula } from '../../formula/references.ts';
+import type { FormulaScan } from '../../formula/types.ts';
+import { areaText } from '../../read/areas.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
+import type { TablePlace } from '../../tools/types.ts';
+import { ownOrNaming } from '../../write/shiftgate.ts';
+import { startUpper } from '../../write/shiftwords.ts';
+import { cellRef, sameArea } from '../areas.ts';
+import { formulasOf } from '../contents.ts';
+import { lessTotals, tablesOn } from '../features/siftedrows.ts';
+import { sheetsNow, targetOf } from '../identity.ts';
+import { placeKey } from '../kinds.ts';
+import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
+import { inOrder } from '../state.ts';
+import type { LineChange, RailState, SheetKey } from '../types.ts';
+import { sheetRef } from '../words.ts';
+
+/** The table that rows put in at a place are the last of; null for none. */
+const tableAbove = (rail: RailState, part: string, { axis, at, insert }: LineChange): TablePlace | null =>
+  (axis === 'row' && insert && tablesOn(rail, part).find(one => one.totals > 0 && lessTotals(one).bottom + 1 === at)) ||
+  null;
+
+/** Why rows cannot be put in right above a table's totals, or null. */
+export function aboveTotalsProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
+  const table = tableAbove(rail, targetOf(rail, key).part, change);
+  if (table === null) return null;
+  const body = lessTotals(table);
+  const reader = readerOf(rail, key, { ...body, top: body.top + (table.header ? 1 : 0) });
+  return (
+    reader &&
+    `The table "${table.name}" is in the way (${areaText(table.area)}). ${startUpper(reader)} reads its rows by their cells, and rows right above its totals would be left out. Insert them further up.`
+  );
+}
+
+/** What names all rows of a table by their cells, in words. */
+function readerOf(rail: RailState, key: SheetKey, body: Area): string | null {
+  const here = ownOrNaming(targetOf(rail, key).name);
+  /** `by`: how far a formula stands from the cell whose text it shares. */
+  const names = ({ refs }: FormulaScan, on: SheetKey | null, by: CellPlace = { row: 0, col: 0 }): boolean =>
+    refs.some(({ kind, sheet, external, abs, top, left, bottom, right }) => {
+      if (kind !== 'area' || external || !here(sheet) || (sheet === null && on !== key)) return false;
+      const [down, across] = [(fixed: boolean) => (fixed ? 0 : by.row), (fixed: boolean) => (fixed ? 0 : by.col)];
+      return (
+        bottom + down(abs.bottom) === body.bottom &&
+        top + down(abs.top) <= body.top &&
+        left + across(abs.left) <= body.right &&
+        right + across(abs.right) >= body.left
+      );
+    });
+  const reads = (text: string, on: SheetKey | null): boolean => text.includes(':') && names(parseFormula(text), on);
+
+  const typed = inOrder(rail, 'value').find(({ sheet, value }) => value.kind === 'f' && reads(value.text, sheet));
+  const at = (sheet: string, ref: string): string => `the formula in ${sheetRef(sheet)}!${ref}`;
+  for (const { key: on, name, part } of sheetsNow(rail)) {
+    if (typed?.sheet === on) return at(name, typed.ref);
+    const shared = new Map<string | null, { readonly at: CellPlace; readonly scan: FormulaScan }>();
+    for (const { t, si, text, row, col } of part === null ? [] : formulasOf(rail, part)) {
+      if (t === 'shared' && text.includes(':')) shared.set(si, { at: { row, col }, scan: parseFormula(text) });
+      const first = t === 'shared' ? shared.get(si) : undefined;
+      const found = first
+        ? names(first.scan, on, { row: row - first.at.row, col: col - first.at.col })
+        : reads(text, on);
+      if (found && !rail.entries.has(placeKey(part!, row, col))) return at(name, cellRef(row, col));
+    }
+  }
+  const rule = ruleFormulas(rail).find(({ sheet, text }) => reads(text, sheet));
+  if (rule) return `a rule or dropdown on "${rule.name}"`;
+  const loose = looseFormulas(rail).find(({ text }) => reads(text, null));
+  if (loose) return loose.where === 'name' ? `the name ${loose.name}` : HOLDERS[loose.where];
+  const charted = inOrder(rail, 'thing').some(
+    ({ sheet, now }) =>
+      sheet === key &&
+      now !== null &&
+      'chart' in now &&
+      now.chart?.layout.series.some(({ labels, values }) =>
+        [labels, values].some(area => area && sameArea(area, { ...area, top: body.top, bottom: body.bottom })),
+      ),
+  );
+  return charted ? HOLDERS.chart : null;
+}
