@@ -3,7 +3,7 @@ import type { Session } from '../src/main/session/index.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, must, timed } from './measure.ts';
 
-const ROWS = 20_000;
+const ROWS = 100_000;
 
 /** Two columns of words beside eight of amounts, under headings. */
 function list(): string {
@@ -44,7 +44,7 @@ export const measures: readonly Measure[] = [
   {
     what: `a list of ${ROWS} rows by 10 columns read and summarised`,
     beside: 'its cells looked at',
-    promised: { ms: 1500 },
+    promised: { ms: 5000 },
     measure: () => {
       const session = opened();
       const took = timed(() => summarise(session));

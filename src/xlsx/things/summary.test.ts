@@ -65,15 +65,6 @@ test('what a list may not hold is refused by the cell that holds it', () => {
     [
       [
         ['A', 'B'],
-        ['x', 1],
-        ['y', null],
-      ],
-      /^B3 is empty/,
-      'B3',
-    ],
-    [
-      [
-        ['A', 'B'],
         ['x', true],
       ],
       /^B2 holds TRUE, FALSE or an error/,
@@ -138,6 +129,35 @@ test('items stand in their order, each with its total', () => {
     'Dec|1',
   ]);
   assert.deepEqual(sortedOf(['b', 'East', 'é', 'east', 'Dec', 'Apr', 'item 10', 'item 9']), [5, 0, 4, 2, 1, 3, 6, 7]);
+});
+
+test('what is empty is an item after all words, and is neither added up nor counted', () => {
+  const fields = fieldsIn([
+    ['Region', 'Product', 'Sales'],
+    [null, 'Nuts', 4],
+    ['South', 'Nuts', null],
+    ['East', null, 5],
+  ]);
+  const value = { field: 2, count: false };
+  const table = ['East|5', 'South|', '(blank)|4', 'Grand Total|9'];
+  assert.deepEqual(laid(fields, { down: [0], across: [], value }).slice(1), table);
+  assert.deepEqual(laid(fields, { down: [0], across: [], value: { field: 1, count: true } }).slice(1), [
+    ...['East|', 'South|1', '(blank)|1'],
+    'Grand Total|2',
+  ]);
+  const { shared, order } = layoutOf(fields, { down: [0], across: [], value });
+  assert.deepEqual(order.get(0), [2, 1, 0]);
+  const cache = cachePart({
+    ...{ fields, axes: shared, user: 'Ada', date: '4.5', uid: '{1}' },
+    source: { sheet: 'List', ref: 'A1:C4' },
+  });
+  assert.match(cache, /<sharedItems containsBlank="1" count="3"><m\/><s v="South"\/><s v="East"\/><\/sharedItems>/);
+  assert.match(cache, /<sharedItems containsBlank="1"\/>/);
+  assert.match(
+    cache,
+    /<sharedItems containsString="0" containsBlank="1" containsNumber="1" containsInteger="1" minValue="4"/,
+  );
+  assert.match(recordsPart(fields, shared), /<r><x v="0"\/><s v="Nuts"\/><n v="4"\/><\/r><r>.*?<m\/><\/r><r>.*?<m\/>/);
 });
 
 test('columns are as wide as the widest cell, its button and its indent', () => {

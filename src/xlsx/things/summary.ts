@@ -58,12 +58,17 @@ export function fieldsOf(
       return no(`Two columns of the list are headed "${name}". Each heading needs to be its own.`, at);
     }
     known.add(name.toLowerCase());
-    const values: (string | number)[] = [];
-    const { format } = rows[0]![col]!;
-    const first = kindOf(rows[0]![col]!);
+    const values: (string | number | null)[] = [];
+    const top = rows.find(line => line[col]!.kind !== 'blank')?.[col];
+    const first = top ? kindOf(top) : 'text';
+    const format = top?.format;
     let isAlike = true;
     for (const [row, line] of rows.entries()) {
       const value = line[col]!;
+      if (value.kind === 'blank') {
+        values.push(null);
+        continue;
+      }
       const kind = kindOf(value);
       isAlike &&= value.format === format;
       if (kind !== null && kind === first) {
@@ -71,9 +76,6 @@ export function fieldsOf(
         continue;
       }
       const ref = refOf(row + 1, col);
-      if (value.kind === 'blank') {
-        return no(`${ref} is empty. A summary table of a list with empty cells is not built yet.`, ref);
-      }
       return kind !== null && first !== null
         ? no(`Column "${name}" holds both ${both([first, kind])}. A summary table of that is not built yet.`, ref)
         : no(`${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet.`, ref);
@@ -91,10 +93,16 @@ const BY_WORDS = new Intl.Collator('en', { sensitivity: 'base', numeric: false }
 export const sortedOf = (words: readonly string[]): readonly number[] =>
   [...words.keys()].sort((a, b) => BY_WORDS.compare(words[a]!, words[b]!) || a - b);
 
-/** Months and weekdays stand in their own order: Excel's first refresh would put them so. */
-function orderOf(words: readonly string[]): readonly number[] {
+/**
+ * Months and weekdays stand in their own order: Excel's first refresh would put them so. What is empty comes after all words.
+ */
+function orderOf(items: readonly (string | null)[]): readonly number[] {
+  const filled = [...items.keys()].filter(at => items[at] !== null);
+  const words = filled.map(at => items[at] as string);
   const places = listPlaces(words);
-  return places ? [...words.keys()].sort((a, b) => places[a]! - places[b]! || a - b) : sortedOf(words);
+  const order = places ? [...words.keys()].sort((a, b) => places[a]! - places[b]! || a - b) : sortedOf(words);
+  const empty = items.indexOf(null);
+  return [...order.map(at => filled[at]!), ...(empty < 0 ? [] : [empty])];
 }
 
 // ---- The layout ---------------------------------------------------------------------------------------------------------
@@ -106,21 +114,23 @@ const WORDS = {
   total: 'Grand Total',
   sum: 'Sum of ',
   count: 'Count of ',
+  blank: '(blank)',
 } as const;
 
 /** The records of each item, by its number in the table's order; an item without any is left out. */
 type ByItem = ReadonlyMap<number, readonly number[]>;
 
 export function layoutOf(fields: readonly SummaryField[], { down, across, value }: SummaryRequest): SummaryTable {
-  const shared = new Map<number, readonly string[]>();
+  const shared = new Map<number, readonly (string | null)[]>();
   const order = new Map<number, readonly number[]>();
   /** For each such field, the item of every record. */
   const items = new Map<number, readonly number[]>();
   for (const at of [...down, ...across]) {
-    const places = new Map<string, number>();
-    const seen = fields[at]!.values.map(word => {
-      const place = places.get(String(word)) ?? places.size;
-      places.set(String(word), place);
+    const places = new Map<string | null, number>();
+    const seen = fields[at]!.values.map(value => {
+      const word = value === null ? null : String(value);
+      const place = places.get(word) ?? places.size;
+      places.set(word, place);
       return place;
     });
     const words = [...places.keys()];
@@ -134,7 +144,7 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
       seen.map(place => numbers[place]!),
     );
   }
-  const wordOf = (field: number, item: number): string => shared.get(field)![order.get(field)![item]!]!;
+  const wordOf = (field: number, item: number): string => shared.get(field)![order.get(field)![item]!] ?? WORDS.blank;
   const byItem = (field: number, records: readonly number[]): ByItem => {
     const own = items.get(field)!;
     const found = new Map<number, number[]>();
@@ -145,9 +155,13 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     }
     return new Map([...found].sort(([a], [b]) => a - b));
   };
-  const values = fields[value.field]!.values as readonly number[];
-  const totalOf = (records: readonly number[]): number =>
-    value.count ? records.length : records.reduce((sum, record) => sum + values[record]!, 0);
+  const { values } = fields[value.field]!;
+  /** Empty cells are neither counted nor added; where there is nothing else, Excel leaves the total empty. */
+  const totalOf = (records: readonly number[]): number | null => {
+    const filled = records.filter(record => values[record] !== null);
+    if (filled.length === 0) return null;
+    return value.count ? filled.length : filled.reduce((sum, record) => sum + (values[record] as number), 0);
+  };
 
   const all = [...values.keys()];
   const [outer = 0, inner] = down;
@@ -167,6 +181,10 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
   const cells: SummaryCell[] = [];
   const put = (row: number, col: number, v: string | number, look: SummaryCell['look'], bold = false, fitted = true) =>
     void cells.push({ row, col, kind: typeof v === 'number' ? 'n' : 's', v, look, bold, fitted });
+  const putTotal = (row: number, col: number, records: readonly number[], bold = false): void => {
+    const total = totalOf(records);
+    if (total !== null) put(row, col, total, 'number', bold);
+  };
   const last = cols.length + 1;
   if (top === undefined) {
     put(0, 0, WORDS.rows, 'button', true);
@@ -183,17 +201,16 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     const row = first + at;
     put(row, 0, wordOf(depth === 0 ? outer : inner!, item), depth === 0 ? 'label' : 'inner');
     if (top === undefined) {
-      put(row, 1, totalOf(records), 'number');
+      putTotal(row, 1, records);
       continue;
     }
-    for (const [col, own] of byItem(top, records)) put(row, 1 + col, totalOf(own), 'number');
-    put(row, last, totalOf(records), 'number', true);
+    for (const [col, own] of byItem(top, records)) putTotal(row, 1 + col, own);
+    putTotal(row, last, records, true);
   }
   const end = first + rows.length;
   put(end, 0, WORDS.total, 'label', true);
-  if (top !== undefined)
-    for (const [at, { records }] of cols.entries()) put(end, 1 + at, totalOf(records), 'number', true);
-  put(end, top === undefined ? 1 : last, totalOf(all), 'number', true);
+  if (top !== undefined) for (const [at, { records }] of cols.entries()) putTotal(end, 1 + at, records, true);
+  putTotal(end, top === undefined ? 1 : last, all, true);
   return {
     shared,
     order,

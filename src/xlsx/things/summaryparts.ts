@@ -33,6 +33,7 @@ const OLDEST = 3;
 const LONG = 255;
 
 type Axes = SummaryTable['shared'];
+type Items = readonly (string | null)[];
 
 // ---- The cache ----------------------------------------------------------------------------------------------------------
 
@@ -49,23 +50,31 @@ type CacheFacts = {
 /** A whole day's serial as these parts write it. */
 const dayText = (serial: number): string => new Date((serial - 25_569) * 86_400_000).toISOString().slice(0, 19);
 
-function sharedItems({ kind, values }: SummaryField, words: readonly string[] | undefined): string {
-  const long = (words ?? values).some(value => typeof value === 'string' && value.length > LONG) ? ' longText="1"' : '';
-  if (words) {
-    const items = words.map(word => `<s v="${escapeTextAttr(word)}"/>`);
-    return `<sharedItems count="${words.length}"${long}>${items.join('')}</sharedItems>`;
+const EMPTY = '<m/>';
+
+function sharedItems({ kind, values }: SummaryField, items: Items | undefined): string {
+  const filled = values.filter(value => value !== null);
+  const blank = filled.length < values.length ? ' containsBlank="1"' : '';
+  // Without a word among them.
+  const wordless = kind === 'text' && filled.length === 0 ? ' containsNonDate="0" containsString="0"' : '';
+  const long = filled.some(value => typeof value === 'string' && value.length > LONG) ? ' longText="1"' : '';
+  if (items) {
+    const made = items.map(word => (word === null ? EMPTY : `<s v="${escapeTextAttr(word)}"/>`));
+    return `<sharedItems${wordless}${blank} count="${items.length}"${long}>${made.join('')}</sharedItems>`;
   }
-  if (kind === 'text') return `<sharedItems${long}/>`;
-  const numbers = values as readonly number[];
+  if (kind === 'text') return `<sharedItems${wordless}${blank}${long}/>`;
+  const numbers = filled as readonly number[];
+  // Empty cells count as a kind of their own beside the others.
+  const mixed = blank === '' ? ' containsSemiMixedTypes="0"' : '';
   if (kind === 'date') {
     // Excel says where the dates end, not which is the last.
     const [from, to] = [Math.min, Math.max].map(end => numbers.reduce((a, b) => end(a, b)));
-    return `<sharedItems containsSemiMixedTypes="0" containsNonDate="0" containsDate="1" containsString="0" minDate="${dayText(from!)}" maxDate="${dayText(to! + 1)}"/>`;
+    return `<sharedItems${mixed} containsNonDate="0" containsDate="1" containsString="0"${blank} minDate="${dayText(from!)}" maxDate="${dayText(to! + 1)}"/>`;
   }
   const least = numbers.reduce((a, b) => Math.min(a, b));
   const greatest = numbers.reduce((a, b) => Math.max(a, b));
   const whole = numbers.every(Number.isInteger) ? ' containsInteger="1"' : '';
-  return `<sharedItems containsSemiMixedTypes="0" containsString="0" containsNumber="1"${whole} minValue="${numberText(least)}" maxValue="${numberText(greatest)}"/>`;
+  return `<sharedItems${mixed} containsString="0"${blank} containsNumber="1"${whole} minValue="${numberText(least)}" maxValue="${numberText(greatest)}"/>`;
 }
 
 export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts): string {
@@ -93,7 +102,8 @@ export function recordsPart(fields: readonly SummaryField[], axes: Axes): string
         return kind === 'date' ? `<d v="${dayText(value)}"/>` : `<n v="${numberText(value)}"/>`;
       }
       const place = places.get(value);
-      return place === undefined ? `<s v="${escapeTextAttr(value)}"/>` : `<x v="${place}"/>`;
+      if (place !== undefined) return `<x v="${place}"/>`;
+      return value === null ? EMPTY : `<s v="${escapeTextAttr(value)}"/>`;
     });
   });
   const count = fields[0]?.values.length ?? 0;

@@ -101,8 +101,8 @@ export type ThingPlace = {
 export type SummaryField = {
   readonly name: string;
   readonly kind: 'text' | 'number' | 'date';
-  /** Dates as their serials. */
-  readonly values: readonly (string | number)[];
+  /** Dates as their serials; an empty cell is null. */
+  readonly values: readonly (string | number | null)[];
   /** The id of the number format that all its cells have, where that is not General. */
   readonly format?: number;
 };
@@ -130,8 +130,11 @@ export type SummaryCell = {
 
 /** A summary table laid out. */
 export type SummaryTable = {
-  /** For each field down or across, its distinct words in the list's order, and their places in the table's order. */
-  readonly shared: ReadonlyMap<number, readonly string[]>;
+  /**
+   * For each field down or across, its distinct words in the list's order, null for what is empty, and their places in the
+   * table's order.
+   */
+  readonly shared: ReadonlyMap<number, readonly (string | null)[]>;
   readonly order: ReadonlyMap<number, readonly number[]>;
   readonly rows: readonly { readonly depth: number; readonly item: number; readonly records: readonly number[] }[];
   readonly cols: readonly { readonly item: number | null; readonly records: readonly number[] }[];

@@ -58,8 +58,8 @@ test('one cell stands for the filled cells round it, and a cell in the way is na
     'A summary table of whole rows or columns is not built yet: choose the list itself.',
     undefined,
   ]);
-  assert.deepEqual(refusal('A1:A20002'), [
-    'A summary table of more than 20,000 rows or 100 columns is not built yet.',
+  assert.deepEqual(refusal('A1:A100002'), [
+    'A summary table of more than 100,000 rows or 100 columns is not built yet.',
     undefined,
   ]);
   const cases: readonly (readonly [typed: string, why: string])[] = [

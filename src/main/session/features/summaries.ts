@@ -24,7 +24,8 @@ import { listBlock } from './blocks.ts';
 
 // ---- The list ---------------------------------------------------------------------------------------------------------------
 
-const MOST_ROWS = 20_001;
+/** The heading among them. */
+const MOST_ROWS = 100_001;
 const MOST_COLUMNS = 100;
 
 type List = {
@@ -50,7 +51,7 @@ function listAt(session: SessionState, index: number, range: string): List | Sum
   }
   const { area } = isOneCell(chosen) ? listBlock(session, index, chosen) : { area: chosen };
   if (area.bottom - area.top >= MOST_ROWS || area.right - area.left >= MOST_COLUMNS) {
-    return refused('A summary table of more than 20,000 rows or 100 columns is not built yet.');
+    return refused('A summary table of more than 100,000 rows or 100 columns is not built yet.');
   }
   const ref = areaText(area);
   const { ticks } = railOf(session).state;
