@@ -24,14 +24,19 @@ export const TEXT = 32;
 
 export type FileCell = { readonly row: number; readonly col: number; readonly s: number; readonly marks: number };
 
+/** The cells that a row has, from left to right, and their formats. Rows that have the same mostly share it. */
+export type FileRow = { readonly cols: ArrayLike<number>; readonly formats: ArrayLike<number> };
+
 type CellIndex = {
   /** For each row of the scan, where its cells begin and how many they are. */
   readonly starts: Uint32Array;
   readonly sizes: Uint32Array;
   readonly cells: CellNumbers;
+  /** The rows asked for, by where their cells begin. */
+  readonly rows: Map<number, FileRow>;
 };
 
-/** Cells as seven bytes each. In most sheets one row after another has the same: they are kept once for all of these. */
+/** Cells as seven bytes each. In most sheets many rows have the same: they are kept once for all of these. */
 class CellNumbers {
   length = 0;
   cols = new Uint16Array(1 << 10);
@@ -43,6 +48,15 @@ class CellNumbers {
     this.cols[this.length] = col;
     this.formats[this.length] = s;
     this.marks[this.length++] = marks;
+  }
+
+  /** The same number for rows with the same cells, and mostly another for others. */
+  markOf(start: number): number {
+    let mark = this.length - start;
+    for (let i = start; i < this.length; i++) {
+      mark = (Math.imul(mark, 31) + this.cols[i]! + Math.imul(this.formats[i]!, 8191) + (this.marks[i]! << 20)) | 0;
+    }
+    return mark;
   }
 
   /** Whether the cells from a place on are those that lie before at another. */
@@ -101,6 +115,9 @@ function plainMarks(cell: PlainCell): number {
   return (isPlainFilled(cell) ? HOLDS | (isText ? TEXT : 0) : 0) | (formula ? FORMULA : 0) | (marked ? EXTRA : 0);
 }
 
+/** So many different rows are remembered while a sheet is read. */
+const MOST_ALIKE = 100_000;
+
 function indexOf(rail: RailState, part: string): CellIndex {
   const scan = scanOf(rail, part);
   const known = indexes.get(scan);
@@ -111,7 +128,7 @@ function indexOf(rail: RailState, part: string): CellIndex {
   const sizes = new Uint32Array(scan.rows.length);
   const plain = scan.prefix === '' && rail.reader.strings.runs.size === 0;
   const add = (cell: PlainCell): void => cells.add(cell.col, cell.s, plainMarks(cell));
-  let [before, size] = [0, 0];
+  const alike = new Map<number, { readonly start: number; readonly size: number }>();
   for (const [at, row] of scan.rows.entries()) {
     if (row.empty) continue;
     const start = cells.length;
@@ -119,13 +136,17 @@ function indexOf(rail: RailState, part: string): CellIndex {
       cells.length = start;
       for (const cell of cellsOf(text, row)) cells.add(cell.col, cell.s, marksOf(rail, text, cell));
     }
-    if (cells.repeats(start, before, size)) cells.length = start;
-    else [before, size] = [start, cells.length - start];
-    starts[at] = before;
-    sizes[at] = size;
+    const mark = cells.markOf(start);
+    const before = alike.get(mark);
+    const repeats = before !== undefined && cells.repeats(start, before.start, before.size);
+    const kept = repeats ? before : { start, size: cells.length - start };
+    if (repeats) cells.length = start;
+    else if (alike.size < MOST_ALIKE) alike.set(mark, kept);
+    starts[at] = kept.start;
+    sizes[at] = kept.size;
   }
   cells.close();
-  const index = { starts, sizes, cells };
+  const index = { starts, sizes, cells, rows: new Map() };
   indexes.set(scan, index);
   return index;
 }
@@ -135,13 +156,60 @@ const FEW_ROWS = 300;
 /** An index is made only for more than this share of a sheet's rows. */
 const SMALL_SHARE = 1 / 4;
 
+const readsIndex = (scan: ScannedSheet, area: Area): boolean => {
+  const rows = area.bottom - area.top;
+  const share = indexes.has(scan) ? 0 : scan.rows.length * SMALL_SHARE;
+  return wholeKind(area) === 'cols' || (rows >= FEW_ROWS && rows >= share);
+};
+
+/** From left to right, and of two cells in one place the first. */
+function inColumns(cols: ArrayLike<number>, formats: ArrayLike<number>): FileRow {
+  let rising = true;
+  for (let i = 1; i < cols.length && rising; i++) rising = cols[i - 1]! < cols[i]!;
+  if (rising) return { cols, formats };
+  const byColumn = new Map<number, number>();
+  for (let i = 0; i < cols.length; i++) if (!byColumn.has(cols[i]!)) byColumn.set(cols[i]!, formats[i]!);
+  const sorted = [...byColumn].sort(([a], [b]) => a - b);
+  return { cols: sorted.map(([col]) => col), formats: sorted.map(([, s]) => s) };
+}
+
+/** Finds the cells of each row that a part has, for a change that reaches over an area's rows; null for a row without any. */
+export function rowsOfFile(rail: RailState, part: string, area: Area): (row: number) => FileRow | null {
+  const scan = scanOf(rail, part);
+  if (!readsIndex(scan, area)) {
+    const [text, memo] = [base(rail, part), rowsMemo(rail, part)];
+    const few = area.bottom - area.top < FEW_ROWS;
+    return number => {
+      const { row } = rowAt(scan, number);
+      if (row === null || row.empty) return null;
+      const cells = memo.get(number) ?? cellsOf(text, row);
+      if (few) memo.set(number, cells);
+      return inColumns(
+        cells.map(cell => cell.col),
+        cells.map(cell => cell.s),
+      );
+    };
+  }
+  const { starts, sizes, cells, rows } = indexOf(rail, part);
+  return number => {
+    const { row, index } = rowAt(scan, number);
+    const size = sizes[index]!;
+    if (row === null || size === 0) return null;
+    const start = starts[index]!;
+    const known = rows.get(start);
+    if (known) return known;
+    const made = inColumns(cells.cols.subarray(start, start + size), cells.formats.subarray(start, start + size));
+    rows.set(start, made);
+    return made;
+  };
+}
+
 /** Visits the cells that a part has in an area, row by row; it ends early where the visitor answers true. */
 export function eachFileCell(rail: RailState, part: string, area: Area, visit: (cell: FileCell) => unknown): void {
   const { top, left, bottom, right } = area;
   const scan = scanOf(rail, part);
   const few = bottom - top < FEW_ROWS;
-  const share = indexes.has(scan) ? 0 : scan.rows.length * SMALL_SHARE;
-  if (wholeKind(area) !== 'cols' && (few || bottom - top < share)) {
+  if (!readsIndex(scan, area)) {
     const text = base(rail, part);
     const memo = rowsMemo(rail, part);
     for (let at = rowAt(scan, top).index; at < scan.rows.length; at++) {

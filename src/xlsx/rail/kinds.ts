@@ -24,8 +24,8 @@ import type {
 const partNumbers = new Map<string, number>();
 
 /** Wider than a row, and more than a sheet's cells: places just past its edges have keys of their own too. */
-const PER_ROW = 16_386;
-const PER_PART = 2 ** 35;
+export const PER_ROW = 16_386;
+export const PER_PART = 2 ** 35;
 
 /** A cell's key within the workbook's parts. It is a number, which a map of many cells finds far sooner than a text. */
 export function placeKey(part: string, row: number, col: number): PlaceKey {

@@ -14,7 +14,7 @@ import { sheetInfo } from '../identity.ts';
 import { formatWith } from '../looks/format.ts';
 import { MAX_FORMAT_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK } from '../looks/joins.ts';
-import { cellsOfFormats, formatsNow } from '../looks/styled.ts';
+import { formatsNow, needsOfFormats } from '../looks/styled.ts';
 import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
@@ -38,7 +38,7 @@ export const fileTicks = kept<ReadonlySet<number>>([], rail => tickComplements(f
 export function ticksUsed(rail: RailState): boolean {
   const formats = formatsNow(rail);
   const lines = [...formats.cols.values(), ...formats.rows.values()].flat();
-  return [...cellsOfFormats(formats).needs, ...lines.map(({ need }) => need)].some(({ tick }) => tick === true);
+  return [...needsOfFormats(formats), ...lines.map(({ need }) => need)].some(({ tick }) => tick === true);
 }
 
 function writeBags(rail: RailState, replay: Replay): void {

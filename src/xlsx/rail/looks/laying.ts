@@ -2,10 +2,12 @@
  * The format entries laid over the file's formats, the oldest first: what each cell, whole column and whole row that they
  * touch comes to. A block of whole rows or columns stays a few runs, however many lines it has.
  */
+
+import { firstNot } from '../../read/ordered.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
-import { eachCellOf, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
-import { eachFileCell } from '../cellindex.ts';
+import { MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
+import { type FileRow, rowsOfFile } from '../cellindex.ts';
 import { cellOf, inFrame, scanOf } from '../frame.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
 import type { FormatEntry, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
@@ -94,18 +96,61 @@ export type Laid = {
   readonly lookBy: number;
 };
 
+/** A row's cells that were touched, from left to right. Rows that went through the same share it. */
+export type LaidRow = { readonly cols: readonly number[]; readonly laid: readonly Laid[] };
+
 export type PartLooks = {
   readonly sheet: SheetKey;
   readonly part: string;
-  readonly cells: Map<number, Laid>;
+  /** By row. */
+  readonly cells: Map<number, LaidRow>;
   cols: readonly Run<Laid>[];
   rows: readonly Run<Laid>[];
 };
 
 type Step = (laid: Laid) => Laid;
 
-export const PER_ROW = MAX_COL + 1;
-const cellAt = (row: number, col: number): number => row * PER_ROW + col;
+/** What is made of a row's cells; null leaves one as it is. Kept for all rows that come to it alike. */
+class RowSteps {
+  readonly at: (col: number) => (laid: Laid) => Laid | null;
+  readonly made = new Map<LaidRow | undefined, Map<FileRow | null, Map<Laid | null, LaidRow | undefined>>>();
+
+  constructor(at: RowSteps['at']) {
+    this.at = at;
+  }
+}
+
+type Columns = { readonly first: number; readonly last: number };
+
+/** The columns of a row that a step is taken to, in order: those with a cell, and all that are to have one. */
+function columnsFor(
+  had: LaidRow | undefined,
+  file: FileRow | null,
+  left: number,
+  right: number,
+  filled: readonly Columns[],
+): readonly number[] {
+  const cols: number[] = [];
+  for (const list of [had?.cols ?? [], file?.cols ?? []]) {
+    for (let i = 0; i < list.length; i++) if (list[i]! >= left && list[i]! <= right) cols.push(list[i]!);
+  }
+  for (const { first, last } of filled) {
+    for (let col = Math.max(first, left); col <= Math.min(last, right); col++) cols.push(col);
+  }
+  cols.sort((a, b) => a - b);
+  return cols.filter((col, i) => col !== cols[i - 1]);
+}
+
+/** Where a column stands among ascending ones, or −1. */
+export const placeIn = (cols: ArrayLike<number>, col: number): number => {
+  const at = firstNot(cols.length, place => cols[place]! < col);
+  return cols[at] === col ? at : -1;
+};
+
+/** What was laid on a row's cell. */
+function laidOn(row: LaidRow | undefined, col: number): Laid | undefined {
+  return row?.laid[placeIn(row.cols, col)];
+}
 
 /** A step that is worked out once for each look it meets. */
 function once(step: Step): Step {
@@ -169,7 +214,7 @@ export class Laying {
   }
 
   at(looks: PartLooks, row: number, col: number): Laid {
-    const laid = looks.cells.get(cellAt(row, col));
+    const laid = laidOn(looks.cells.get(row), col);
     if (laid) return laid;
     const { cell } = cellOf(this.#rail, looks.part, row, col);
     return cell ? this.ofFile(cell.s) : this.emptyAt(looks, row, col);
@@ -179,11 +224,47 @@ export class Laying {
   under(looks: PartLooks, { part, row, col, exists, originalS }: ValueEntry): Laid {
     // Rows and columns may have given the cell another format than it was typed into with.
     if (!exists || originalS === null || inFrame(this.#rail, part)) return this.at(looks, row, col);
-    return looks.cells.get(cellAt(row, col)) ?? this.ofFile(originalS);
+    return laidOn(looks.cells.get(row), col) ?? this.ofFile(originalS);
   }
 
-  #change(looks: PartLooks, row: number, col: number, step: Step): void {
-    looks.cells.set(cellAt(row, col), step(this.at(looks, row, col)));
+  /** Takes the steps over a row's cells between two columns, also over those that `filled` is to have. */
+  #row(
+    looks: PartLooks,
+    row: number,
+    { left, right }: Pick<Area, 'left' | 'right'>,
+    file: FileRow | null,
+    filled: readonly Columns[],
+    steps: RowSteps,
+  ): void {
+    const had = looks.cells.get(row);
+    const own = this.#ownRow(looks, row);
+    const byFile = steps.made.get(had) ?? new Map<FileRow | null, Map<Laid | null, LaidRow | undefined>>();
+    steps.made.set(had, byFile);
+    const byOwn = byFile.get(file) ?? new Map<Laid | null, LaidRow | undefined>();
+    byFile.set(file, byOwn);
+    if (!byOwn.has(own)) {
+      const now = new Map<number, Laid>();
+      for (const col of columnsFor(had, file, left, right, filled)) {
+        const before = laidOn(had, col);
+        const s = file?.formats[placeIn(file.cols, col)];
+        const made = steps.at(col)(before ?? (s === undefined ? this.emptyAt(looks, row, col) : this.ofFile(s)));
+        const laid = made ?? before;
+        if (laid) now.set(col, laid);
+      }
+      for (const [i, col] of (had?.cols ?? []).entries()) if (col < left || col > right) now.set(col, had!.laid[i]!);
+      const sorted = [...now].sort(([a], [b]) => a - b);
+      const cells = { cols: sorted.map(([col]) => col), laid: sorted.map(([, laid]) => laid) };
+      byOwn.set(own, sorted.length === 0 ? undefined : cells);
+    }
+    const cells = byOwn.get(own);
+    if (cells) looks.cells.set(row, cells);
+  }
+
+  /** Takes the steps over every place of a block. */
+  #block(looks: PartLooks, area: Area, stepsAt: (row: number) => RowSteps): void {
+    const file = rowsOfFile(this.#rail, looks.part, area);
+    const all = [{ first: area.left, last: area.right }];
+    for (let row = area.top; row <= area.bottom; row++) this.#row(looks, row, area, file(row), all, stepsAt(row));
   }
 
   /** What typing gives a look, where nothing set it since. */
@@ -208,7 +289,8 @@ export class Laying {
     const looks = this.partOf(part, sheet);
     for (const area of copies) {
       const step = once(laid => this.typed(laid, area.from ?? entry));
-      eachCellOf(area, (row, col) => this.#change(looks, row, col, step));
+      const steps = new RowSteps(() => step);
+      this.#block(looks, area, () => steps);
     }
   }
 
@@ -220,7 +302,10 @@ export class Laying {
     }
     const step = once(this.#stepOf(entry));
     if (wholeKind(entry.area)) this.#whole(looks, entry.area, step);
-    else eachCellOf(entry.area, (row, col) => this.#change(looks, row, col, step));
+    else {
+      const steps = new RowSteps(() => step);
+      this.#block(looks, entry.area, () => steps);
+    }
   }
 
   #stepOf(entry: FormatEntry): Step {
@@ -239,7 +324,7 @@ export class Laying {
 
   #lines(looks: PartLooks, area: Area, change: LinesChange): void {
     const steps = new Map<string, Step>();
-    eachCellOf(area, (row, col) => {
+    const stepAt = (row: number, col: number): Step => {
       const sides = sidesAt(area, row, col, change.which);
       const step =
         steps.get(sides.join()) ??
@@ -248,13 +333,16 @@ export class Laying {
           return { ...laid, need: { ...withBorder(laid.need, set), applyBorder: true } };
         });
       steps.set(sides.join(), step);
-      this.#change(looks, row, col, step);
-    });
+      return step;
+    };
+    const inside = new RowSteps(col => stepAt(area.top + 1, col));
+    this.#block(looks, area, row =>
+      row > area.top && row < area.bottom ? inside : new RowSteps(col => stepAt(row, col)),
+    );
     for (const { strip, side } of facingStrips(area, change.which)) {
       const off = once(laid => ({ ...laid, need: withBorder(laid.need, { [side]: null }) }));
-      eachCellOf(strip, (row, col) => {
-        if (lineOn(this.#rail, this.at(looks, row, col).need, side)) this.#change(looks, row, col, off);
-      });
+      const facing = new RowSteps(() => laid => (lineOn(this.#rail, laid.need, side) ? off(laid) : null));
+      this.#block(looks, strip, () => facing);
     }
   }
 
@@ -265,30 +353,26 @@ export class Laying {
     const kind = wholeKind(area);
     const { top, left, bottom, right } = area;
     const file = fileLinesOf(this.#rail, part);
-    const place = (row: number, col: number): void => {
-      if (!cells.has(cellAt(row, col))) cells.set(cellAt(row, col), this.at(looks, row, col));
-    };
-    eachFileCell(this.#rail, part, area, ({ row, col, s }) => {
-      if (!cells.has(cellAt(row, col))) cells.set(cellAt(row, col), this.ofFile(s));
-    });
     const rowsNow = ownRuns(looks.rows, file.rows, this.ofLine);
     const common = kind === 'rows' ? this.#common(looks) : null;
-    if (kind === 'cols') {
-      for (const { first, last } of rowsNow) {
-        for (let row = first; row <= last; row++) for (let col = left; col <= right; col++) place(row, col);
-      }
-    }
-    if (common && common.differ.length > 0) {
-      for (const gap of gapsBetween(rowsNow, top, bottom)) {
-        for (let row = gap.first; row <= gap.last; row++) {
-          for (const run of common.differ) for (let col = run.first; col <= run.last; col++) place(row, col);
-        }
-      }
-    }
-    for (const [at, laid] of cells) {
-      const row = Math.floor(at / PER_ROW);
-      const col = at % PER_ROW;
-      if (row >= top && row <= bottom && col >= left && col <= right) cells.set(at, step(laid));
+    // Where rows and columns with looks of their own meet, a cell has to say which counts.
+    const crossing: readonly Columns[] =
+      kind === 'cols'
+        ? cutRuns(rowsNow, top, bottom, laid => laid)
+        : common?.differ.length
+          ? gapsBetween(rowsNow, top, bottom)
+          : [];
+    const filled: readonly Columns[] = kind === 'cols' ? [{ first: left, last: right }] : (common?.differ ?? []);
+    const within = (row: number): boolean => row >= top && row <= bottom;
+    const rows = new Set<number>();
+    for (const { r, empty } of scanOf(this.#rail, part).rows) if (!empty && within(r)) rows.add(r);
+    for (const row of cells.keys()) if (within(row)) rows.add(row);
+    for (const { first, last } of crossing) for (let row = first; row <= last; row++) rows.add(row);
+    const fileRow = rowsOfFile(this.#rail, part, area);
+    const [plainly, crossed] = [new RowSteps(() => step), new RowSteps(() => step)];
+    for (const row of rows) {
+      if (runAt(crossing, row)) this.#row(looks, row, area, fileRow(row), filled, crossed);
+      else this.#row(looks, row, area, fileRow(row), [], plainly);
     }
     if (kind !== 'rows') {
       const fill = (first: number, last: number) => cutRuns(file.cols, first, last, s => step(this.ofLine(s)));

@@ -26,7 +26,6 @@ import {
   edgesOf,
   fontWords,
   formatLook,
-  formattedRows,
   type Ground,
   groundOf,
   type HeightLook,
@@ -321,7 +320,7 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
   near(first);
   near(last);
   for (const { r } of scanOf(rail, part).rows) near(r);
-  for (const rows of [formattedRows(formatsNow(rail), part), typedByRow(rail).get(part) ?? new Map()]) {
+  for (const rows of [formatsNow(rail).cells.rowsOn(part), typedByRow(rail).get(part) ?? new Map()]) {
     for (const row of rows.keys()) if (madeOn(row)) near(row);
   }
   for (const run of state?.rows.get(part) ?? []) {

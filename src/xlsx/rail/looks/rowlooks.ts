@@ -119,15 +119,6 @@ export function byRow(areas: readonly Area[]): (row: number) => readonly Area[] 
   return row => (buckets.get(Math.floor(row / BUCKET)) ?? []).filter(({ top, bottom }) => top <= row && row <= bottom);
 }
 
-const cellsByRow = new WeakMap<Styled, ReadonlyMap<string, ReadonlyMap<number, readonly number[]>>>();
-
-/** The columns of the cells that the formats made, by part and row. */
-export function formattedRows(formats: Styled, part: string): ReadonlyMap<number, readonly number[]> {
-  const known = cellsByRow.get(formats) ?? grouped(formats.cells.values());
-  cellsByRow.set(formats, known);
-  return known.get(part) ?? new Map();
-}
-
 function grouped(
   cells: Iterable<Pick<StyledCell, 'part' | 'row' | 'col'>>,
 ): ReadonlyMap<string, ReadonlyMap<number, readonly number[]>> {
@@ -146,14 +137,14 @@ export const typedByRow = kept(['values', 'frame'], rail => grouped(inOrder(rail
 export function groundOf(rail: RailState, part: string, now: boolean): Ground {
   const scan = scanOf(rail, part);
   const state = now ? rail.ask.styled(rail) : null;
-  const made = now ? formattedRows(formatsNow(rail), part) : new Map<number, readonly number[]>();
+  const made = now ? formatsNow(rail).cells.rowsOn(part) : null;
   const typed = now ? typedByRow(rail).get(part) : undefined;
   return {
     rail,
     part,
     state,
     joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
-    madeOn: row => new Set([...(made.get(row) ?? []), ...(typed?.get(row) ?? [])]),
+    madeOn: row => new Set([...(made?.get(row)?.cols ?? []), ...(typed?.get(row) ?? [])]),
     edges: new Map(),
   };
 }

@@ -26,6 +26,7 @@ import type {
   StyleNeed,
   ValueEntry,
 } from '../types.ts';
+import { differentRows, FormattedCells } from './formattedcells.ts';
 import {
   type CommonColumns,
   commonOf,
@@ -35,7 +36,6 @@ import {
   Laying,
   ownRuns,
   type PartLooks,
-  PER_ROW,
 } from './laying.ts';
 import { keyOfNeed, settled } from './looks.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
@@ -51,12 +51,15 @@ type Formatted = {
   readonly entries: readonly (FormatEntry | ValueEntry)[];
   readonly laying: Laying;
   readonly alike: AlikeOf;
-  readonly styled: Styled;
+  readonly styled: FormatsMade;
   /** The cells typed into that have stood for long, as they come out over these formats: made when asked for. */
   readonly typed: { ground: ReadonlyMap<EntryKey, ValueEntry>; cells: TypedGround };
   /** The same for those typed into since. */
   readonly typedSince: Map<ValueEntry, StyledCell>;
 };
+
+/** Its cells are known by their rows, too. */
+type FormatsMade = Styled & { readonly cells: FormattedCells };
 
 /** What a cell of a sheet that came to a look has in common with all others that did. */
 type AlikeOf = (on: Pick<PartLooks, 'sheet' | 'part'>, laid: Laid) => StyledAlike;
@@ -109,16 +112,11 @@ function formatted(rail: RailState): Formatted {
     onPart.set(laid, now);
     return now;
   };
-  const cells = new Map<PlaceKey, StyledCell>();
+  const cells = new FormattedCells(laying.parts.values(), alike);
   const cols = new Map<string, readonly StyledLines[]>();
   const rows = new Map<string, readonly StyledLines[]>();
   for (const looks of laying.parts.values()) {
     const { part } = looks;
-    for (const [at, laid] of looks.cells) {
-      const row = Math.floor(at / PER_ROW);
-      const col = at % PER_ROW;
-      cells.set(placeKey(part, row, col), new OneStyled(row, col, alike(looks, laid), null));
-    }
     const linesOf = (runs: readonly Run<Laid>[]): readonly StyledLines[] =>
       runs.map(({ first, last, value }) => {
         const { need, sets } = settle(value.need);
@@ -144,7 +142,7 @@ function formatted(rail: RailState): Formatted {
 const formattedNow = kept(['looks', 'frame', 'sheets'], formatted);
 
 /** What the format entries alone make: the very same record for as long as they stay the same, whatever is typed. */
-export const formatsNow = (rail: RailState): Styled => formattedNow(rail).styled;
+export const formatsNow = (rail: RailState): FormatsMade => formattedNow(rail).styled;
 
 /** The answer for what stands. Cells typed into lie over the formats, each in its turn. */
 export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {
@@ -219,29 +217,20 @@ function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): bo
   return false;
 }
 
-/** What the formats alone make of one part's cells, and every look among all of them that needs a cell format. */
-type FormattedCells = {
-  readonly byPart: ReadonlyMap<string, readonly StyledCell[]>;
-  readonly needs: ReadonlySet<StyleNeed>;
-};
+const needsMade = new WeakMap<FormatsMade, ReadonlySet<StyleNeed>>();
 
-const formattedCells = new WeakMap<Styled, FormattedCells>();
-
-/** Gathered once for as long as the formats stay the same. */
-export function cellsOfFormats(formats: Styled): FormattedCells {
-  const known = formattedCells.get(formats);
+/** Every look among the formatted cells that needs a cell format. Gathered once for as long as the formats stay the same. */
+export function needsOfFormats(formats: FormatsMade): ReadonlySet<StyleNeed> {
+  const known = needsMade.get(formats);
   if (known) return known;
-  const byPart = new Map<string, StyledCell[]>();
   const needs = new Set<StyleNeed>();
-  for (const cell of formats.cells.values()) {
-    const cells = byPart.get(cell.part) ?? [];
-    cells.push(cell);
-    byPart.set(cell.part, cells);
-    if (cell.changes) needs.add(cell.need);
+  const { cells } = formats;
+  for (const part of cells.parts()) {
+    for (const { alike } of differentRows(cells.rowsOn(part)))
+      for (const one of alike) if (one.changes) needs.add(one.need);
   }
-  const made = { byPart, needs };
-  formattedCells.set(formats, made);
-  return made;
+  needsMade.set(formats, needs);
+  return needs;
 }
 
 function typedNow({ laying, alike }: Formatted, entry: ValueEntry): StyledCell {

@@ -15,6 +15,7 @@ import { areaRef, inArea } from '../areas.ts';
 import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
+import { cellsInRows, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, type TypedCells } from '../looks/styled.ts';
 import { kept, stands } from '../state.ts';
 import type {
@@ -126,7 +127,8 @@ type Seen = {
 
 /** What stands on a part's cells. */
 export type CellsHere = {
-  readonly formatted: readonly StyledCell[];
+  readonly formatted: StyledRows;
+  readonly formattedCount: number;
   /** Also cells typed into since. */
   readonly cleared: readonly ClearedCell[];
   readonly typed: TypedCells;
@@ -248,7 +250,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
   }
-  for (const cell of here.formatted) {
+  for (const cell of cellsInRows(here.formatted)) {
     note(cell);
     const place = placeOf(cell);
     if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
@@ -285,8 +287,8 @@ const standsOn = (
 });
 
 /** Cells changed on the part, some of them in several ways. */
-const countOf = ({ formatted, cleared, below, since }: CellsHere): number =>
-  formatted.length + cleared.length + below.length + since.length;
+const countOf = ({ formattedCount, cleared, below, since }: CellsHere): number =>
+  formattedCount + cleared.length + below.length + since.length;
 
 /** Every typed cell once. */
 function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {
@@ -336,7 +338,7 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
     if (edit && !written) fresh++;
     if (fresh >= MANY_CELLS) return null;
   }
-  const reformatted = here.formatted.filter(cell => {
+  const reformatted = [...cellsInRows(here.formatted)].filter(cell => {
     note(cell);
     // What was emptied or typed there is counted with those.
     if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) return false;

@@ -18,7 +18,7 @@ import { calcChainWithoutCells } from '../../write/structure.ts';
 import { replayStyles } from '../../write/styles.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
-import { cellsOfFormats, formatsNow, typedCells, typedNeeds } from '../looks/styled.ts';
+import { formatsNow, needsOfFormats, typedCells, typedNeeds } from '../looks/styled.ts';
 import { kept, keptFor, original } from '../state.ts';
 import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from '../types.ts';
 import { refuseDamaged } from './damaged.ts';
@@ -158,7 +158,7 @@ function writeStyles(rail: RailState, replay: Replay): void {
   const { cols, rows } = styled;
   // Cells that came to one look share its record, so each look is asked for once. Those of the formats come first: what
   // is typed after them leaves their numbers as they are.
-  const wanted = new Set(cellsOfFormats(formatsNow(rail)).needs);
+  const wanted = new Set(needsOfFormats(formatsNow(rail)));
   for (const looks of [[...cols.values()].flat(), [...rows.values()].flat()]) {
     for (const { changes, need } of looks) if (changes) wanted.add(need);
   }

@@ -10,7 +10,8 @@ import { eachFilled, fillers } from '../filledcells.ts';
 import { arraysOfFile, calcNow, cellOf, holds } from '../frame.ts';
 import { isAdded, sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
-import { cellsOfFormats, formatsNow, typedCells } from '../looks/styled.ts';
+import { cellsInRows } from '../looks/formattedcells.ts';
+import { formatsNow, typedCells } from '../looks/styled.ts';
 import {
   filledBlocks,
   formulaTyped,
@@ -118,12 +119,13 @@ class CellEdits {
     const typed = typedCells(this.#replay.styled);
     const values = layersOf(rail, 'value').ground as ReadonlyMap<PlaceKey, ValueEntry>;
     const [below, since] = [partsOf(values), partsOf(typed.upper)];
-    const formatted = cellsOfFormats(formatsNow(rail)).byPart;
+    const formatted = formatsNow(rail).cells;
     const emptied = partsOf(rail.ask.emptied(rail));
-    const parts = [formatted, emptied, below, since, this.#filled].flatMap(map => [...map.keys()]);
-    for (const part of new Set(parts)) {
+    const parts = [emptied, below, since, this.#filled].flatMap(map => [...map.keys()]);
+    for (const part of new Set([...formatted.parts(), ...parts])) {
       const here: CellsHere = {
-        formatted: formatted.get(part) ?? [],
+        formatted: formatted.rowsOn(part),
+        formattedCount: formatted.countOn(part),
         cleared: emptied.get(part) ?? [],
         typed,
         values,
@@ -137,7 +139,7 @@ class CellEdits {
       const ground = groundOf(rail, this.#replay, part, here);
       if (ground) this.#replay.grounds.set(part, ground);
       const untyped = ({ row, col }: CellPlace): boolean => !typed.has(placeKey(part, row, col));
-      for (const cell of ground?.seen.reformatted ?? here.formatted) {
+      for (const cell of ground?.seen.reformatted ?? cellsInRows(here.formatted)) {
         const edit = untyped(cell) ? formatEdit(rail, this.#replay, cell) : null;
         if (edit) this.#put(part, edit);
       }

@@ -1,0 +1,95 @@
+/**
+ * The cells that formats were given, by their rows. A block of a million cells is one entry, and nearly all of its rows come
+ * to the same: what a row has is kept once for all that are alike, and a cell is made of it when somebody asks for it.
+ */
+import { PER_PART, PER_ROW, placeKey } from '../kinds.ts';
+import { MapView } from '../mapview.ts';
+import type { PlaceKey, StyledCell } from '../types.ts';
+import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';
+import { OneStyled, type StyledAlike } from './styledcell.ts';
+
+/** The cells of a row, from left to right. */
+type StyledRow = { readonly cols: readonly number[]; readonly alike: readonly StyledAlike[] };
+
+export type StyledRows = ReadonlyMap<number, StyledRow>;
+
+const NO_ROWS: StyledRows = new Map();
+
+export class FormattedCells extends MapView<PlaceKey, StyledCell> {
+  readonly size: number;
+  readonly #parts = new Map<string, StyledRows>();
+  readonly #counts = new Map<string, number>();
+  /** The rows by the keys that their first places would have, less the row's own. */
+  readonly #bases: readonly { readonly base: PlaceKey; readonly rows: StyledRows }[];
+
+  constructor(parts: Iterable<PartLooks>, alike: (on: PartLooks, laid: Laid) => StyledAlike) {
+    super();
+    let all = 0;
+    for (const looks of parts) {
+      let size = 0;
+      const made = new Map<LaidRow, StyledRow>();
+      const rows = new Map<number, StyledRow>();
+      for (const [row, laid] of looks.cells) {
+        const styled = made.get(laid) ?? { cols: laid.cols, alike: laid.laid.map(one => alike(looks, one)) };
+        made.set(laid, styled);
+        rows.set(row, styled);
+        size += laid.cols.length;
+      }
+      if (rows.size === 0) continue;
+      this.#parts.set(looks.part, rows);
+      this.#counts.set(looks.part, size);
+      all += size;
+    }
+    this.size = all;
+    this.#bases = [...this.#parts].map(([part, rows]) => ({ base: placeKey(part, 0, 0), rows }));
+  }
+
+  /** The parts that have such cells. */
+  parts(): readonly string[] {
+    return [...this.#parts.keys()];
+  }
+
+  rowsOn(part: string): StyledRows {
+    return this.#parts.get(part) ?? NO_ROWS;
+  }
+
+  countOn(part: string): number {
+    return this.#counts.get(part) ?? 0;
+  }
+
+  get(key: PlaceKey): StyledCell | undefined {
+    for (const { base, rows } of this.#bases) {
+      const place = key - base;
+      if (place < 0 || place >= PER_PART) continue;
+      const row = Math.floor(place / PER_ROW);
+      const col = place % PER_ROW;
+      const styled = rows.get(row);
+      const at = styled ? placeIn(styled.cols, col) : -1;
+      return at < 0 ? undefined : new OneStyled(row, col, styled!.alike[at]!, null);
+    }
+    return undefined;
+  }
+
+  has(key: PlaceKey): boolean {
+    return this.get(key) !== undefined;
+  }
+
+  *entries(): MapIterator<[PlaceKey, StyledCell]> {
+    for (const { base, rows } of this.#bases) {
+      for (const [row, styled] of rows) {
+        for (const [i, col] of styled.cols.entries()) {
+          yield [base + row * PER_ROW + col, new OneStyled(row, col, styled.alike[i]!, null)];
+        }
+      }
+    }
+  }
+}
+
+/** Every different row among them, once. */
+export const differentRows = (rows: StyledRows): ReadonlySet<StyledRow> => new Set(rows.values());
+
+export function* cellsInRows(rows: StyledRows): Generator<StyledCell> {
+  for (const [row, { cols, alike }] of rows) {
+    for (const [i, col] of cols.entries()) yield new OneStyled(row, col, alike[i]!, null);
+  }
+}
