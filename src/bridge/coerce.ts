@@ -106,10 +106,10 @@ export const formatPairs: Coercion = value =>
 export const formatValue: Coercion<boolean | number | string> = value =>
   typeof value === 'boolean' || typeof value === 'number' ? value : textKept0(value);
 
-/** What typing may carry besides its text: the block an array formula is entered over. */
+/** What typing may carry besides its text: the block an array formula is entered over, or whose cells all take it. */
 export const typingOptions: Coercion = value => {
-  const array = member(value, 'array');
-  return array ? { array: text(array) } : null;
+  const [array, all] = [member(value, 'array'), member(value, 'all')];
+  return array ? { array: text(array) } : all ? { all: text(all) } : null;
 };
 
 /** The tab a new sheet goes after; -1, before the first, for what is no whole number. */

@@ -354,6 +354,8 @@ export type CellFormat = {
 export type CellDetail = {
   readonly ref: string;
   readonly shown: string;
+  /** What it holds in full, as typing goes on from it; nothing of a cell kept from sight. */
+  readonly typed: string;
   readonly formula: string | null;
   /** The formula is that of another cell, which spills into this one. */
   readonly ghost?: true;

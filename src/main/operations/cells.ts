@@ -58,17 +58,18 @@ export function cellHandlers(shell: Shell) {
       if (typeof text !== 'string' || text.length > MOST_TYPED) {
         return refusal('That is not something that can be typed into a cell.');
       }
-      const { array } = recordIn(how);
+      const { array, all } = recordIn(how);
       const block = array === undefined ? null : blockIn(textIn(array));
       if (array !== undefined && block === null) {
         return refusal('That is not a block of cells an array formula can go over.');
       }
       const { book, i } = on;
-      const first = book.type(i, cell, text, { array: block });
+      const over = { array: block, ...(all === undefined ? {} : { all: blockIn(textIn(all)) }) };
+      const first = book.type(i, cell, text, over);
       if (first.ok || first.ask === undefined) return afterChange(book, first);
       const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);
       if (!kept) return { ok: false, cancelled: true, why: null };
-      return afterChange(book, book.type(i, cell, text, { array: block, keepList: true }));
+      return afterChange(book, book.type(i, cell, text, { ...over, keepList: true }));
     },
 
     format: (id, index, range, attribute, to) =>

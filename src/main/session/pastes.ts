@@ -15,6 +15,7 @@ const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Re
   formulas: ['Formulas pasted', 'contents'],
   formats: ['Formats pasted', 'looks'],
   transposed: ['Pasted, rows and columns swapped', 'cells'],
+  typed: ['Typed into all of them', 'cells'],
   fill: ['Filled in', 'cells'],
   'fill-down': ['Filled down', 'cells'],
   'fill-right': ['Filled right', 'cells'],

@@ -140,6 +140,9 @@ function stepOn(
     if ((fourth as { readonly array?: unknown } | undefined)?.array != null) {
       return 'An array formula over a block is not recorded yet';
     }
+    if ((fourth as { readonly all?: unknown } | undefined)?.all != null) {
+      return 'An entry typed into several cells at once is not recorded yet';
+    }
     const cell = cellAt(words);
     if (cell === null) return NOT_YET;
     const { code } = railOf(session).numberFormatAt(sheet, cell.row, cell.col);

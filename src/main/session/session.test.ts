@@ -481,3 +481,18 @@ test('one view again undoes what was pinned, and is no change where nothing was'
   session.view(0, { unpin: { active } });
   assert.deepEqual([session.changes(), session.rail?.parts().size], [[], 0]);
 });
+
+test('an entry goes into every chosen cell that shows, a formula as its copies, as one change', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A4: 4, C1: 'x' } });
+  const texts = (col: string) => [1, 2, 3, 4].map(row => shown(session, `${col}${row}`));
+  assert.equal(why(session.type(0, 'B2', '=A2*10', { all: 'B1:B4' })), null);
+  assert.deepEqual(texts('B'), ['10', '20', '30', '40']);
+  assert.deepEqual(rows(session), [[0, 'B1:B4', 'Typed into all of them']]);
+  assert.equal(why(session.type(0, 'C1', '1-Feb', { all: 'C1:C4' })), null);
+  assert.deepEqual(texts('C'), ['1-Feb', '1-Feb', '1-Feb', '1-Feb']);
+  assert.equal(why(session.undo(newest(session))), null);
+  assert.deepEqual(texts('C'), ['x', '', '', '']);
+  assert.match(why(session.type(0, 'C1', '=(', { all: 'C1:C2' })) ?? '', /formula/);
+  assert.equal(why(session.undoAll()), null);
+  assert.equal(session.rail?.parts().size, 0);
+});

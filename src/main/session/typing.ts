@@ -1,15 +1,24 @@
 /** Typing into a cell, and whether a cell can be typed into at all. */
 import { meantInPercent } from '../../xlsx/numbers/typing.ts';
+import { inArea, meets } from '../../xlsx/rail/areas.ts';
+import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
+import type { EntryValue } from '../../xlsx/rail/types.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
+import type { CellPlace } from '../../xlsx/read/types.ts';
+import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
-import { cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
+import { heightOf, widthOf } from './copies.ts';
+import { onlyShown, piecesOf } from './shownrows.ts';
+import { blockOn, cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
 type TypingOptions = {
   /** The block an array formula goes over (Ctrl+Shift+Enter). */
   readonly array?: string | null;
+  /** The block whose cells all take it (Ctrl+Enter). */
+  readonly all?: string | null;
   /** The person, asked by the cell's rule, keeps the entry. */
   readonly keepList?: boolean;
 };
@@ -19,7 +28,7 @@ function type(
   index: number,
   ref: string,
   text: string,
-  { array = null, keepList = false }: TypingOptions = {},
+  { array = null, all = null, keepList = false }: TypingOptions = {},
 ): SessionAnswer {
   if (session.readOnly) return readOnlyNo(session);
   const cell = cellAt(ref);
@@ -39,6 +48,11 @@ function type(
   const put = () =>
     rail.type(key, row, col, input, { today: session.today, keepList: keepList === true, array: block });
   const answer = put();
+  if (answer.ok && all !== null) {
+    const held = rail.contentAt(key, row, col);
+    if (answer.entry !== null) rail.undo(answer.entry.id);
+    return held.why === undefined ? typeIntoAll(session, index, cell, all, input, held.value) : refused(held.why);
+  }
   if (answer.ok) {
     const area = { top: row, left: col, bottom: row, right: col };
     const extra = fits || rail.isFitted(part, row) ? { relayout: true } : {};
@@ -46,6 +60,39 @@ function type(
   }
   const { why, ask, title } = answer;
   return ask === undefined ? refused(why) : { ok: false, why, ask, ...(title ? { title } : {}) };
+}
+
+/** What the active cell took goes into every chosen cell that shows, a formula as a copy of it would. */
+function typeIntoAll(
+  session: SessionState,
+  index: number,
+  active: CellPlace,
+  range: string,
+  input: string,
+  held: EntryValue,
+): SessionAnswer {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area } = block;
+  const rail = railOf(session);
+  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area));
+  if (early) return refused(early);
+  const part = rail.sheetInfo(key)?.part ?? null;
+  const joined = part === null ? [] : rail.mergesOf(part).filter(one => meets(one, area));
+  const itemAt = (row: number, col: number): PasteItem | null => {
+    const over = joined.find(one => inArea({ row, col }, one));
+    if (over && (over.top !== row || over.left !== col)) return null;
+    if (held.kind !== 'f') return { input };
+    const { text, bad } = translateFormula(held.text, row - active.row, col - active.col);
+    return { value: bad ? held : { ...held, text } };
+  };
+  const cells = Array.from({ length: heightOf(area) }, (_, down) =>
+    Array.from({ length: widthOf(area) }, (_, across) => itemAt(area.top + down, area.left + across)),
+  );
+  const shown = onlyShown(cells, area, piecesOf(session, key, area));
+  const put = () => rail.paste(key, area.top, area.left, shown, { how: 'typed', today: session.today });
+  const answer = put();
+  return answer.ok ? doneWithRoom(session, key, area, answer.entry, put, { relayout: true }) : refused(answer.why);
 }
 
 /** Why a cell cannot be typed into, or null; `opening` as the editor opens on it. */

@@ -34,13 +34,16 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
     width: charsAt(prep, cells, col),
   };
   const cell = cells.at(row, col);
-  if (cell === null) return { ref, shown: '', formula: null, ...around };
-  if (isHidden(prep, cells, place)) return { ref, shown: '', formula: null, words: null, type: cell.t, ...around };
+  if (cell === null) return { ref, shown: '', typed: '', formula: null, ...around };
+  if (isHidden(prep, cells, place)) {
+    return { ref, shown: '', typed: '', formula: null, words: null, type: cell.t, ...around };
+  }
 
   const shown = prep.reader.display(cells.sheet, cell)?.text ?? '';
   const { formula, text, ghost } = barOf(prep, cells, cell);
   const words = text === null ? null : inWords(text);
-  return { ref, shown, formula, ...(ghost && { ghost }), words, type: cell.t, ...around };
+  const typed = cutText(editTextOf(prep, index, ref));
+  return { ref, shown, typed, formula, ...(ghost && { ghost }), words, type: cell.t, ...around };
 }
 
 /** A cell's formula as the bar has it; null for none, and for one kept from sight. */

@@ -7,6 +7,7 @@ import { focusGrid, gridFocused } from './sheetgrid.ts';
 import { showNext } from './sheets/tabs.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
+import { isTypingBox } from './typing/typingbox.ts';
 
 /** Each part by the control the keyboard comes to. */
 const PARTS = ['#grid', '.cv-tab-on', '#changes button:not(:disabled)', '.bar button:not(:disabled)', '.ribbon-tab.on'];
@@ -32,15 +33,16 @@ function go(way: 1 | -1): void {
 export const regionsFeature: Feature = {
   wholeKey: event => {
     // What the grid has taken is done.
-    if (state.book === null || state.editing !== null || event.altKey || event.defaultPrevented) return false;
+    if (state.book === null || event.altKey || event.defaultPrevented) return false;
     const from = event.target instanceof Element ? event.target : null;
     if (event.ctrlKey) {
       const way = { PageUp: -1, PageDown: 1 }[event.key] as -1 | 1 | undefined;
-      if (way === undefined || from?.matches('input, textarea')) return false;
+      if (way === undefined || (from?.matches('input, textarea') && !isTypingBox(from))) return false;
       event.preventDefault();
       void showNext(way);
       return true;
     }
+    if (state.editing !== null) return false;
     if (event.key === 'F6') {
       event.preventDefault();
       go(event.shiftKey ? -1 : 1);

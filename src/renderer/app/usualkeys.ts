@@ -1,25 +1,41 @@
 /** Keys that people know from Excel, of commands that stand in the window's menu without a key or not at all. */
 import { act } from './actions.ts';
 import { $ } from './elements.ts';
+import { gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
 
 const goTo = (): void => $('cellbar-ref').focus();
 
+const numberFormat = (value: number) => () => act('fmt-choose', { list: 'fmt-number', value });
+
 /** By what they write: where a sign lies, and whether Shift is held for it, is the keyboard's own. */
-const USUAL: ReadonlyMap<string, () => unknown> = new Map([
+const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['F5', goTo],
   ['Ctrl+g', goTo],
   ['Ctrl+&', () => act('fmt-border', { to: 'outline:thin:auto' })],
+  ['Ctrl+*', () => gridOf().chooseRegion()],
+  ['Ctrl+9', () => act('rows-hide')],
   ['Alt+F1', () => act('chart-column')],
+]);
+
+/** With Ctrl and Shift, by where they lie: Excel's people know them as the figures of that row. */
+const FIGURES: ReadonlyMap<string, () => unknown> = new Map([
+  ['Digit1', numberFormat(4)],
+  ['Digit3', numberFormat(15)],
+  ['Digit4', numberFormat(8)],
+  ['Digit5', numberFormat(9)],
+  ['Digit8', () => gridOf().chooseRegion()],
 ]);
 
 export const usualKeysFeature: Feature = {
   wholeKey: event => {
-    const { key, ctrlKey, altKey, shiftKey, target } = event;
+    const { key, code, ctrlKey, altKey, shiftKey, target } = event;
     if (state.sheetView === null || state.editing !== null || event.defaultPrevented) return false;
-    if ((shiftKey && key !== '&') || (target as Element).matches('input, textarea')) return false;
-    const does = USUAL.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${key}`);
+    if ((target as Element).matches('input, textarea')) return false;
+    const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
+    const sign = shiftKey && !/^[&*]$/.test(key) ? undefined : SIGNS;
+    const does = figure ?? sign?.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${key}`);
     if (does === undefined) return false;
     event.preventDefault();
     void does();

@@ -529,6 +529,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     chooseBlock: selecting.chooseBlock,
     chooseWhole: selecting.chooseWhole,
     chooseAll: selecting.chooseAll,
+    chooseRegion: selecting.chooseRegion,
     showCopied(area) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();

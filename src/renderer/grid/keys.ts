@@ -22,6 +22,8 @@ const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Directi
   ['ArrowRight', [0, 1, 'right']],
 ]);
 
+const MODIFIER = /^(?:Control|Alt|AltGraph|Shift|Meta|CapsLock)$/;
+
 type Press = {
   readonly key: string;
   readonly ctrl: boolean;
@@ -81,6 +83,9 @@ export function pressOf(event: KeyboardEvent, layout: KeyboardLayout = USUAL_LAY
 
 export function makeKeys(state: GridState, tools: KeyTools) {
   const { geometry, screen, options, selecting, things, boxes } = tools;
+
+  /** End was pressed: the next arrow goes as far as with Ctrl. */
+  let afterEnd = false;
 
   const whole = (kind: 'insert' | 'delete'): void =>
     options.onKey?.({ kind, block: selecting.range(), whole: state.whole });
@@ -191,10 +196,23 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     return true;
   }
 
+  /** End, then an arrow or Home. Any other key is what it always is. */
+  function endKey({ key, ctrl, alt, shift }: Press): boolean {
+    if (MODIFIER.test(key)) return false;
+    const goes = afterEnd;
+    afterEnd = !goes && key === 'End' && !ctrl && !alt;
+    if (key === 'End') return !ctrl && !alt;
+    if (!goes || ctrl || alt) return false;
+    if (key === 'Home') void selecting.lastCell(shift);
+    else if (ARROWS.has(key)) void selecting.jumpTo(ARROWS.get(key)![2], shift);
+    else return false;
+    return true;
+  }
+
   /** Does what a key asks for; false for a key that is not the grid's. */
   return function pressKey(press: Press): boolean {
     if (state.view === null) return false;
-    if (thingKey(press)) return true;
+    if (thingKey(press) || endKey(press)) return true;
     if (press.key === ' ' && spaceKey(press)) return true;
     if (press.ctrl && ctrlKey(press)) return true;
     return plainKey(press);

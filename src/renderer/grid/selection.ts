@@ -372,6 +372,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     return last > bottom ? { ...block, bottom: last } : null;
   }
 
+  /** The filled cells around the active one; then, or where there are none, the whole sheet. */
   async function chooseAll(): Promise<void> {
     const before = range();
     if (!options.ask || state.whole === 'all') {
@@ -386,6 +387,11 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
       return;
     }
     chooseBlock(region, state.sel);
+  }
+
+  async function chooseRegion(): Promise<void> {
+    const region = options.ask && (await answerOf(options.ask.region(state.sel.row, state.sel.col)))?.answer;
+    if (region) chooseBlock(region, state.sel);
   }
 
   return {
@@ -406,6 +412,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     jumpTo,
     lastCell,
     chooseAll,
+    chooseRegion,
     downBeside,
   };
 }

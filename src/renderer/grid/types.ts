@@ -288,6 +288,7 @@ export type Grid = {
   readonly chooseWhole: (kind: 'cols' | 'rows' | 'all', a?: number | null, b?: number | null, how?: WholeHow) => void;
   /** Ctrl+A: the data round the active cell, then every cell. */
   readonly chooseAll: () => Promise<void>;
+  readonly chooseRegion: () => Promise<void>;
   readonly showCopied: (block: Area | null) => void;
   readonly showRefs: (list: readonly RefMark[] | null) => void;
   readonly showTraces: (list: readonly TraceArrow[] | null) => void;

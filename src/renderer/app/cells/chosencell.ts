@@ -96,13 +96,14 @@ function showRulePrompt(prompt: CellDetail['prompt'] | undefined): void {
 
 function showInBar(detail: CellDetail | null): void {
   const bar = $('cellbar-text');
-  bar.textContent = detail?.formula ?? detail?.shown ?? '';
+  bar.textContent = detail?.formula ?? detail?.typed ?? '';
   bar.classList.toggle('cv-ghost', detail?.ghost === true);
 }
 
 /** The cells are drawn for the eye: a screen reader is told in words which is chosen. */
 function speak({ rangeRef, ref }: GridSelection, detail: CellDetail | null): void {
-  $('cell-spoken').textContent = `${rangeRef || ref}: ${detail?.shown || 'empty'}`;
+  const among = rangeRef && rangeRef !== ref ? `${rangeRef} chosen. ` : '';
+  $('cell-spoken').textContent = `${among}${ref}: ${detail?.shown || 'empty'}`;
 }
 
 /** False while a sheet is being shown: of the cells it announces until it stands only the last is anybody's choice. */

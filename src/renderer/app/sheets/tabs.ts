@@ -213,13 +213,18 @@ async function pressTab(data: ActionData): Promise<void> {
   await showSheet(index);
 }
 
-/** Shows the next visible sheet on one side; the last one has none. */
+/** Shows the next visible sheet on one side, to point at where a formula wants a cell; the last one has none. */
 export async function showNext(dir: 1 | -1): Promise<void> {
   const { book } = state;
-  if (!(await readyForCommand()) || book === null || state.book !== book) return;
+  const points = canPoint();
+  if (book === null || !(points || (await readyForCommand())) || state.book !== book) return;
   const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
   const next = visible[visible.indexOf(state.sheet ?? -1) + dir];
   if (next === undefined || !visible.includes(state.sheet ?? -1)) return;
+  if (points) {
+    await pointToSheet(next);
+    return;
+  }
   note(null);
   await showSheet(next);
 }

@@ -3,7 +3,8 @@
  * the next one takes its place.
  */
 import type { Place } from '../../../bridge/types.ts';
-import type { PointRequest } from '../../grid/types.ts';
+import type { Direction, PointRequest } from '../../grid/types.ts';
+import { qor } from '../bridge.ts';
 import { $ } from '../elements.ts';
 import { cellsBoxNow } from '../inputs.ts';
 import { gridOf } from '../sheetgrid.ts';
@@ -11,6 +12,7 @@ import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { PointedBlock, Typing } from '../types.ts';
 import { pointable, refText, sheetPrefix } from './formula.ts';
+import { holdKeys } from './typeahead.ts';
 import { formulaChanged, placeEditor, showMode, sizeEditor } from './typedtext.ts';
 import { inBar, typeInto, typingBox } from './typingbox.ts';
 
@@ -89,22 +91,37 @@ export function pointedAt(request: PointRequest): boolean {
   return true;
 }
 
-export function pointByKey(dr: number, dc: number, extend: boolean): void {
-  const editing = state.editing!;
-  const grid = gridOf();
-  const start = state.sheet === editing.sheet ? editing : grid.selected();
+/** Where the arrow keys go on from: the reference last pointed at, or the cell typed into. */
+function pointedFrom(editing: Typing): { readonly live: boolean; readonly from: Place } {
   const live = liveIn(editing, typingBox()) !== null && editing.pointFar !== null;
-  const next = grid.stepFrom(
-    ...((live ? [editing.pointFar!.row, editing.pointFar!.col] : [start.row, start.col]) as [number, number]),
-    dr,
-    dc,
-  );
-  const anchor = extend ? (live ? editing.pointAnchor! : { row: start.row, col: start.col }) : next;
+  const own = state.sheet === editing.sheet ? editing : gridOf().selected();
+  return { live, from: live ? editing.pointFar! : own };
+}
+
+function pointTo(next: Place, extend: boolean): void {
+  const editing = state.editing!;
+  const { live, from } = pointedFrom(editing);
+  const anchor = extend ? (live ? editing.pointAnchor! : { row: from.row, col: from.col }) : next;
   editing.pointFrom = null;
   putPointed(blockOf({ ...anchor, on: 'cell' }, next));
   editing.pointAnchor = anchor;
   editing.pointFar = next;
-  grid.reveal(next.row, next.col);
+  gridOf().reveal(next.row, next.col);
+}
+
+export function pointByKey(dr: number, dc: number, extend: boolean): void {
+  const { row, col } = pointedFrom(state.editing!).from;
+  pointTo(gridOf().stepFrom(row, col, dr, dc), extend);
+}
+
+/** As far as the filled cells go, as Ctrl and an arrow do on the sheet. */
+export async function pointToEdge(dir: Direction, extend: boolean): Promise<void> {
+  const { editing, book, sheet } = state;
+  const { row, col } = pointedFrom(editing!).from;
+  const hold = holdKeys();
+  const next = await qor.jump(book!.bookId, sheet!, row, col, dir).catch(() => null);
+  if (next && state.editing === editing && state.sheet === sheet) pointTo(next, extend);
+  hold.replay();
 }
 
 /** The typing goes on in the bar. */

@@ -2,7 +2,7 @@
  * Typing into a cell. What is typed goes to the main process as a whole; refused, it stays in the box exactly as it was
  * typed. Whatever leaves the cell (a key, a click, a command) puts it in first.
  */
-import type { EditRequest } from '../../grid/types.ts';
+import type { Direction, EditRequest } from '../../grid/types.ts';
 import { applyChange } from '../apply.ts';
 import { qor } from '../bridge.ts';
 import { inSight } from '../cellarea.ts';
@@ -20,7 +20,7 @@ import type { ChangeMade, Feature, PointedBlock, ShownBook, Typing } from '../ty
 import { listenToList, listKey, showFunctionHelp } from './fnlist.ts';
 import { cycleRef } from './formula.ts';
 import { hidePickArrow } from './picklist.ts';
-import { canPoint, moveToBar, pointByKey, pointedAt } from './pointing.ts';
+import { canPoint, moveToBar, pointByKey, pointedAt, pointToEdge } from './pointing.ts';
 import { holdKeys, listenAhead } from './typeahead.ts';
 import {
   clearTyping,
@@ -237,6 +237,8 @@ type Move = {
   readonly within?: boolean;
   /** An array formula over the block chosen when typing began. */
   readonly array?: boolean;
+  /** It goes into every cell that was chosen when typing began. */
+  readonly all?: boolean;
   /** The keyboard is on its way to something beside the cells. */
   readonly aside?: boolean;
 };
@@ -251,7 +253,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   box.readOnly = true;
   const hold = holdKeys();
   const { sheet, ref, block } = editing;
-  const options = how.array ? { array: block } : undefined;
+  const options = how.array ? { array: block } : how.all && block !== ref ? { all: block } : undefined;
   const answer = await qor.type(book.bookId, sheet, ref, box.value, options).catch(() => null);
   if (state.editing !== editing) {
     // Let go with Escape, and in all the same: the page shows what the workbook holds.
@@ -295,7 +297,7 @@ async function commitEdit(dr = 0, dc = 0, how: Move = {}): Promise<boolean> {
   const { editing, book } = state;
   if (editing === null || book === null) return true;
   if (editing.committing) return false;
-  if (editing.own && typingBox().value === editing.original && !how.array) {
+  if (editing.own && typingBox().value === editing.original && !how.array && !how.all) {
     const here = keyboardIsHere() && !how.aside;
     closeEditor();
     if (here) focusGrid();
@@ -353,12 +355,16 @@ function typingKey({ key, ctrlKey: ctrl, altKey: alt, shiftKey: shift }: Keyboar
     typeInto(box, '\n');
   } else if (key === 'Enter' && ctrl && shift) {
     void commitEdit(0, 0, { array: true });
+  } else if (key === 'Enter' && ctrl) {
+    void commitEdit(0, 0, { all: true });
   } else if (key === 'Enter') {
     void commitEdit(shift ? -1 : 1, 0, { within: true });
   } else if (key === 'Tab' && !ctrl && !alt) {
     void commitEdit(0, shift ? -1 : 1, { within: true });
   } else if (ARROWS.has(key) && editing.kind === 'type' && !ctrl && !alt) {
     arrowKey(ARROWS.get(key)!, shift);
+  } else if (ARROWS.has(key) && editing.kind === 'type' && ctrl && !alt && canPoint()) {
+    void pointToEdge(key.slice('Arrow'.length).toLowerCase() as Direction, shift);
   } else {
     return false;
   }

@@ -184,6 +184,59 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   await hands.until('__calvora.changes.length === 0');
 });
 
+test('Ctrl goes with a formula as far as the cells are filled and to the next sheet, and puts it in all that is chosen', async () => {
+  await open();
+  const { write, keys, key, pressCell, dragCells } = hands;
+  await pressCell(5, 2);
+  await write('=SUM(');
+  await pressCell(1, 2);
+  await key('ArrowDown', { ctrl: true, shift: true });
+  // Typed on before the end of the cells is known.
+  await write(')+');
+  assert.equal(await text(), '=SUM(B1:B3)+');
+  await key('PageDown', { ctrl: true });
+  await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
+  await pressCell(2, 2);
+  await keys('Enter');
+  await put();
+  assert.deepEqual(await typed(), ["B5 =SUM(B1:B3)+'Q1 Sales'!B2"]);
+
+  await dragCells([7, 1], [8, 2]);
+  await write('4');
+  await key('Enter', { ctrl: true });
+  await hands.until('__calvora.changes.length === 2 && !__calvora.editing');
+  await hands.until(`['A7', 'B7', 'A8', 'B8'].every(ref => __calvora.grid.drawnText()[ref] === '4')`);
+  assert.equal(await chosen(), 'A7:B8');
+});
+
+test('keys of Excel find their commands, and the bar shows a number in full', async () => {
+  await open();
+  const { write, keys, key, pressCell, run } = hands;
+  await pressCell(5, 1);
+  await write('1234.5678');
+  await key('Enter', { ctrl: true });
+  await put();
+  assert.equal(await chosen(), 'A5');
+  const shows = (words: string) => hands.until(`__calvora.grid.drawnText().A5 === ${JSON.stringify(words)}`);
+  for (const [figure, words] of [
+    ['1', '1,234.57'],
+    ['5', '123457%'],
+  ] as const) {
+    await run(`document.getElementById('grid').dispatchEvent(new KeyboardEvent('keydown',
+      { key: '!', code: 'Digit${figure}', ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true }))`);
+    await shows(words);
+  }
+  const bar = `document.getElementById('cellbar-text').textContent`;
+  await hands.until(`${bar} === '123456.78%'`);
+  await pressCell(1, 1);
+  await keys('End', 'ArrowDown');
+  await hands.until(`__calvora.range.name === 'A2'`);
+  await keys('End', 'ArrowRight');
+  await hands.until(`__calvora.range.name === 'B2'`);
+  await key('9', { ctrl: true });
+  await hands.until(`!__calvora.grid.drawnText().A2`);
+});
+
 test('the cell and the bar hold one text', async () => {
   await open();
   const { write, keys, key, pressCell, pressAt, press, run } = hands;
