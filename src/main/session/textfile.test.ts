@@ -103,3 +103,25 @@ test('letters that the file’s kind lacks are asked about, and UTF-8 keeps them
   assert.equal(session.save().saved, true);
   assert.deepEqual(readFileSync(session.path), utf8('\uFEFFcafé,Łódź\r\n007,中\r\n'));
 });
+
+test('a file that says very much is opened or refused in the time a person waits', () => {
+  const cases: readonly (readonly [what: string, text: string, says: RegExp, ms: number])[] = [
+    ['commas', ','.repeat(30_000_000), /^Line 1 has more than 16,384 fields/, 1000],
+    ['quotes', `a,"${'"'.repeat(60_000_000)}`, /^B1 holds a field longer than a cell can hold/, 2000],
+    ['one word', 'a'.repeat(1_000_000), /^A1 holds a field longer than a cell can hold/, 1000],
+    ['a loop of 20,000', '=SUM(A:XFD)\n'.repeat(20_000), /A1 is part of a loop .* So are 19,999 others\.$/, 10_000],
+    [
+      'two columns that add each other up',
+      '1,=SUM(C:C)\n1,1,=SUM(B:B)\n'.repeat(8000),
+      /So are 15,999 others\.$/,
+      15_000,
+    ],
+  ];
+  for (const [what, text, says, most] of cases) {
+    const before = process.threadCpuUsage();
+    const made = textWorkbook(latin(text), { ext: '.csv', stem: 'Much', locale: EN_US, codeFor: () => null });
+    const ms = process.threadCpuUsage(before).user / 1000;
+    assert.match((made.ok ? made.says : made.why) ?? '', says, what);
+    assert.ok(ms < most, `${what} took ${Math.round(ms)} ms`);
+  }
+});

@@ -3,6 +3,8 @@
  * file's are: its formulas are typed on a rail of their own here, so that they are written and worked out exactly as typed
  * ones are, and are no changes of the person's.
  */
+import { together } from '../../xlsx/formula/budget.ts';
+import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
@@ -87,10 +89,19 @@ type WithFormulas = {
 };
 
 /**
- * So many formulas that cannot be worked out are looked for one by one. Where there are more, those beside them stay text
- * too.
+ * So many formulas that cannot be worked out are looked for one by one, and so much is tried for it, in formulas typed in.
+ * Where there are more, those beside them stay text too; with twice as much tried, all others do.
  */
 const MOST_LOOKED_FOR = 200;
+const MOST_TRIED = 120_000;
+/** Formulas that stand already, and have to be gone through again with each try, for one typed in. */
+const STANDING_AT_ONCE = 8;
+
+const KNOWN: ReadonlySet<string> = new Set(FUNCTION_HELP.map(({ name }) => name));
+
+/** It calls what this app does not work out, as far as its letters tell. */
+const isDoubtful = (text: string): boolean =>
+  (text.match(/[A-Za-z][\w.]*(?=\()/g) ?? []).some(name => !KNOWN.has(name.toUpperCase()));
 
 /** The formulas typed in, block by block: each block has everything that stands worked out once. */
 function withFormulas(
@@ -102,24 +113,40 @@ function withFormulas(
   const book = openWorkbook(bytes);
   if (!book.ok) return refused(book.why);
   const rail = openRail(book, { locale, typing: typing ?? null, codeFor, today: day ?? null, dpr });
-  const texts: TextFormula[] = [];
+  const standing = new Set<TextFormula>();
   let unlike: string | null = null;
+  let [alone, tried] = [0, 0];
+  const leave = ({ ref, text }: TextFormula, why: string): void => {
+    unlike ??= `${ref} holds the formula ${text}, which this app cannot work out as Excel would (${why})`;
+  };
 
   const typed = (block: readonly TextFormula[]): void => {
+    if (tried >= 2 * MOST_TRIED) return;
+    tried += block.length + standing.size / STANDING_AT_ONCE;
     const answer = placed(rail, block, ({ text }) => ({ input: text }), day);
-    if (answer.ok) return;
-    const [first] = block as readonly [TextFormula];
-    if (block.length === 1 || texts.length >= MOST_LOOKED_FOR) {
-      const why = answer.why.replace(/\.? So nothing is pasted\.$|\.$/, '');
-      unlike ??= `${first.ref} holds the formula ${first.text}, which this app cannot work out as Excel would (${why})`;
-      texts.push(...block);
+    if (answer.ok) {
+      for (const formula of block) standing.add(formula);
+      return;
+    }
+    if (block.length === 1 || alone >= MOST_LOOKED_FOR || tried >= MOST_TRIED) {
+      leave(block[0] as TextFormula, answer.why.replace(/\.? So nothing is pasted\.$|\.$/, ''));
+      alone += block.length;
       return;
     }
     const half = block.length >> 1;
     typed(block.slice(0, half));
     typed(block.slice(half));
   };
-  for (const block of blocksOf(formulas)) typed(block);
+  // Those that name what this app does not work out come last, so that the others stand without being looked through.
+  const { sound = [], doubtful = [] } = Object.groupBy(formulas, ({ text }) =>
+    isDoubtful(text) ? 'doubtful' : 'sound',
+  );
+  together(
+    () => [...blocksOf(sound), ...blocksOf(doubtful)].forEach(typed),
+    () => undefined,
+  );
+  const texts = formulas.filter(formula => !standing.has(formula));
+  if (texts[0]) leave(texts[0], 'the formulas of this file take too long');
   for (const block of blocksOf(texts)) {
     const answer = placed(rail, block, ({ field }) => ({ value: { kind: 's', v: field } }), day);
     if (!answer.ok) return refused(answer.why);

@@ -4,7 +4,7 @@
  * a change reaches is put in the order it must be worked out, or refused with the formula named.
  */
 
-import { budgeted } from '../formula/budget.ts';
+import { budgeted, learnReaders } from '../formula/budget.ts';
 import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/types.ts';
@@ -406,6 +406,7 @@ export function reach(
     const own = block === null ? walk.formulas[from]! : null;
     const readers =
       own !== null ? readersOf(state, own.sheet, own.row, own.col) : readersIn(state, block!.sheet, block!.block);
+    learnReaders(readers.length);
     for (const reader of readers) {
       // Its answer moved, and its text did not.
       if (own !== null && !own.typed && readsTextOnly(state, reader, own)) continue;
@@ -413,6 +414,8 @@ export function reach(
       // One of the file reads the cells in its spill's way; one typed in names those it reads, and closes a loop.
       if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
+      // Among thousands that read all of them, looking on would take the square of their number.
+      if (from === place) return refused(state, reader, LOOP);
       if (from !== -1) walk.edge(from, place);
       if (before !== -1) continue;
       const problem = proven.has(reader) ? null : selfCheck(state, reader);
@@ -424,8 +427,10 @@ export function reach(
   }
   const order = walk.ordered();
   if (order.length === walk.formulas.length) return { ok: true, walk, order };
-  return refused(state, walk.waitingStill(), 'is part of a loop of formulas that depend on each other');
+  return refused(state, walk.waitingStill(), LOOP);
 }
+
+const LOOP = 'is part of a loop of formulas that depend on each other';
 
 function refused(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
   return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };

@@ -97,6 +97,11 @@ export class ReaderIndex {
     return found.length === 1 ? [this.#formulas[found[0]!]!] : found.map(at => this.#formulas[at]!);
   }
 
+  /** The same, all in the order the formulas were given. */
+  inOrder(sheet: SheetKey, row: number, col: number): CalcFormula[] {
+    return merged(this.#narrow(sheet, row, col), this.#wide(sheet, row, col)).map(at => this.#formulas[at]!);
+  }
+
   #listsOf(sheet: SheetKey): SheetLists | undefined {
     if (sheet !== this.#lastSheet) {
       this.#last = this.#sheets.get(sheet);

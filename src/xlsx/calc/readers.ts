@@ -558,8 +558,8 @@ export function readersOf(state: CalcState, sheet: SheetKey, row: number, col: n
   const filed = standing(state, fileReaders(state).readersOf(sheet, row, col));
   const { typed } = state.laid;
   if (typed.length === 0) return filed;
-  const reading = typedReaders(state).readersIn(sheet, { top: row, left: col, bottom: row, right: col });
-  return [...filed, ...reading.sort((a, b) => a.at - b.at).map(each => each.formula)];
+  const reading = typedReaders(state).inOrder(sheet, row, col);
+  return filed.length === 0 ? reading : [...filed, ...reading];
 }
 
 /** The readers of a block's cells, in the order they are met when its cells are asked about row by row. */

@@ -149,6 +149,8 @@ export const listBytes = (height: number, width: number): number => height * (56
 /** What it takes to learn of a formula what it says, a letter, and to file who reads an area. Each is done once a text. */
 const LETTER = 9;
 const FILED = 10;
+/** To note that a formula reads another one's cell. */
+const MET = 3;
 
 /** Charges the change at hand for formulas read before any of them is worked out. */
 function learn(steps: number): void {
@@ -165,6 +167,9 @@ export function expectTexts(letters: number): void {
 
 /** Charges areas about to be filed by who reads them. */
 export const learnAreas = (count: number): void => learn(FILED * count);
+
+/** Charges formulas found to read a cell: thousands may each read all the others. */
+export const learnReaders = (count: number): void => learn(MET * count);
 
 /** Charges a list before it is made. */
 export function holdList(height: number, width: number): void {

@@ -8,7 +8,7 @@ import { fileFormula } from '../calc/typedformula.ts';
 import { blankParts, packed, type TextPart } from '../files/blank.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import type { MoneyCodes, PlainCellValue } from '../numbers/types.ts';
-
+import { MAX_TEXT } from '../numbers/typing.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { colName } from '../read/view.ts';
 import { cellMarkup } from '../write/cell.ts';
@@ -60,6 +60,10 @@ const MONEY: ReadonlySet<number | null> = new Set([5, 6, 7, 8]);
 /** Excel cuts a line this long in two. */
 const LONG_LINE = 32_000;
 
+/** So many formulas are handed back, and letters in them: each is typed, and the person waits. */
+const MOST_FORMULAS = 100_000;
+const MOST_LETTERS = 3_000_000;
+
 const MOST_KNOWN = 5_000;
 const OPEN = '<c r="';
 /** Letters that are a byte each. */
@@ -80,6 +84,7 @@ export function workbookFrom(
   const formulas: TextFormula[] = [];
   const unlike: string[] = [];
   let unlikeCount = 0;
+  let letters = 0;
   const note = (phrase: string): void => {
     if (++unlikeCount === 1) unlike.push(phrase);
   };
@@ -98,6 +103,11 @@ export function workbookFrom(
     if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
     if ('formula' in found) {
       if (!fileFormula(found.formula, context).ok) return cellMarkup(ref, 0, { kind: 's', v: field });
+      letters += found.formula.length;
+      if (formulas.length === MOST_FORMULAS || letters > MOST_LETTERS) {
+        note(`${ref} holds a formula after more than this app works out of a text file`);
+        return cellMarkup(ref, 0, { kind: 's', v: field });
+      }
       formulas.push({ row, col, ref, text: found.formula, field });
       return '';
     }
@@ -119,7 +129,7 @@ export function workbookFrom(
     let from = line.start;
     for (let place = 0; place < ends.length; place++) {
       const to = ends[place] as number;
-      const kind = from === to ? EMPTY : plainKind(text, from, to);
+      const kind = from === to ? EMPTY : to - from > MAX_TEXT ? ANY : plainKind(text, from, to);
       if (kind === NUMBER || (kind === WORDS && !hasLetters)) {
         cells.plain(row, beginOf(place), text, from, to, kind);
         if (place >= right) right = place + 1;

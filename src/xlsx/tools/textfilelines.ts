@@ -3,6 +3,7 @@
  * places, and saving keeps what lies there.
  */
 import { counted } from '../numbers/drawnumber.ts';
+import { MAX_TEXT } from '../numbers/typing.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { kindOf, type TextKindKey, type TextRefusal } from './textfile.ts';
 
@@ -39,7 +40,7 @@ export function separated(text: string, textKind: TextKindKey): Separated {
   return { sep: first?.[1] ?? usual, from: first?.[0].length ?? 0 };
 }
 
-/** Reads the line that begins at a place into `line`. */
+/** Reads the line that begins at a place into `line`, as far as a sheet is wide and one field more. */
 export function readLine(text: string, sep: string, start: number, line: TextLine): void {
   const mark = sep.charCodeAt(0);
   const { length } = text;
@@ -55,7 +56,7 @@ export function readLine(text: string, sep: string, start: number, line: TextLin
     let code = text.charCodeAt(at);
     while (at < length && code !== mark && code !== CR && code !== LF) code = text.charCodeAt(++at);
     line.ends.push(at);
-    if (at < length && code === mark) continue;
+    if (at < length && code === mark && line.ends.length <= MAX_COL) continue;
     line.end = at;
     line.next = at + (at >= length ? 0 : code === CR && text.charCodeAt(at + 1) === LF ? 2 : 1);
     return;
@@ -74,10 +75,16 @@ export function fieldOf(text: string, line: TextLine, place: number): string {
   return written.slice(1, close).replaceAll('""', '"') + written.slice(close + 1);
 }
 
-/** The place of the quote that closes a field, two standing for one; the text's end for one never closed. */
+/** A quoted stretch of so many letters says more than a cell can hold, however many of them are quotes. */
+const LONGEST = 2 * MAX_TEXT + 2;
+
+/**
+ * The place of the quote that closes a field, two standing for one; the text's end for one never closed. In one that is too
+ * long for any cell it is looked for no further.
+ */
 function quoteEnd(text: string, from: number): number {
   for (let at = text.indexOf('"', from); at >= 0; at = text.indexOf('"', at + 2)) {
-    if (text.charCodeAt(at + 1) !== QUOTE) return at;
+    if (text.charCodeAt(at + 1) !== QUOTE || at - from > LONGEST) return at;
   }
   return text.length;
 }
