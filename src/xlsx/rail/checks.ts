@@ -9,7 +9,7 @@ import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/t
 import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { editable } from '../write/place.ts';
-import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW } from './areas.ts';
+import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell } from './areas.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -96,7 +96,8 @@ export function cellProblem(
   if (!(lies && row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL)) return 'That is not a cell on this sheet.';
 
   const ref = cellRef(row, col);
-  if (rail.ask.whatIfMadeAt(rail, sheet, row, col)) return inWhatIf(ref);
+  const made = rail.ask.whatIfMadeAt(rail, sheet, row, col);
+  if (made) return inWhatIf(ref, made.entry.body);
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const facts = sheetFacts(rail, part);
   if (facts.problem) return facts.problem;
@@ -117,8 +118,11 @@ export function cellProblem(
   const cut = block && !wholly(block, asked) ? cutsBlock(ref, block) : null;
   const said = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : null;
   const own = said ?? ownFormula(rail, part, row, col);
+  const filled = whatIfOf(own);
   const problem =
-    formulaProblem(rail, part, ref, own, found.cell, asked.runs?.has(placeKey(part, row, col)) === true) ??
+    (filled === null
+      ? formulaProblem(rail, part, ref, own, found.cell, asked.runs?.has(placeKey(part, row, col)) === true)
+      : tableProblem(rail, part, ref, filled, asked)) ??
     cut ??
     (said && (objectProblem(ref, said) ?? (said.whole && readProblem(rail, { sheet, row, col }))));
   if (problem) return problem;
@@ -214,7 +218,6 @@ function formulaProblem(
     if (runWhole) return null;
     return oneOfRun(ref);
   }
-  if (formula?.t === 'dataTable' || area?.kind === 'dataTable') return inWhatIf(ref);
   if (formula && formula.t !== 'normal' && formula.t !== 'array') {
     return `${ref} holds a formula of a kind this app does not change. It is left as it is.`;
   }
@@ -236,8 +239,29 @@ function formulaProblem(
 export const oneOfRun = (ref: string): string =>
   `${ref} is one of a run of formulas Excel keeps as one, copied across or down. Changing one of them on its own is not built yet.`;
 
-const inWhatIf = (ref: string): string =>
-  `${ref} is part of a what-if data table, which Excel works out. It cannot be changed here.`;
+/** The cells of the file's what-if table that a cell is part of. */
+function whatIfOf({ formula, area }: AtCell): Area | null {
+  if (formula?.t === 'dataTable') return formula.area ?? oneCell(formula.row, formula.col);
+  return area?.kind === 'dataTable' ? area : null;
+}
+
+function tableProblem(
+  rail: RailState,
+  part: string,
+  ref: string,
+  body: Area,
+  { arrayWhole }: CellQuestion,
+): string | null {
+  const goes = (arrayWhole && covers(arrayWhole, body)) || isEmptied(rail, part, body.top, body.left);
+  return goes ? null : inWhatIf(ref, body);
+}
+
+/** Whether what the file has in a cell was emptied, whatever was typed there since. */
+export const isEmptied = (rail: RailState, part: string, row: number, col: number): boolean =>
+  rail.ask.clearedNow(rail).has(placeKey(part, row, col)) || rail.entries.has(placeKey(part, row, col));
+
+export const inWhatIf = (ref: string, body: Area): string =>
+  `${ref} is part of a what-if data table, which Excel works out. It goes only as a whole: empty all of ${areaRef(body)}.`;
 
 const wholly = ({ area }: OlderBlock, { opening, array, arrayWhole }: CellQuestion): boolean =>
   opening === true || (!!array && covers(array, area)) || (!!arrayWhole && covers(arrayWhole, area));

@@ -13,7 +13,7 @@ import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
-import type { Area, BookSheet, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
@@ -115,6 +115,8 @@ export type ShiftContext = {
   readonly thingsAside?: ReadonlySet<number>;
   /** The same of its saved cases. */
   readonly casesSet?: boolean;
+  /** Whether a cell of the file was emptied here. */
+  readonly isEmptied?: (cell: CellPlace) => boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -383,10 +385,11 @@ const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
 };
 
 /** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */
-const arraysStay: Step = ({ cells, change, S }) => {
-  for (const { t, area, attrs, ref, dt } of cells) {
+const arraysStay: Step = ({ cells, change, S, isEmptied }) => {
+  for (const cell of cells) {
+    const { t, area, attrs, ref, dt } = cell;
     if (t === 'normal') continue;
-    const parted = t === 'dataTable' && area && dt ? whatIfProblem(S, area, dt, change) : null;
+    const parted = t === 'dataTable' && area && dt && !isEmptied?.(cell) ? whatIfProblem(S, area, dt, change) : null;
     if (parted !== null) return parted;
     if (t !== 'array' || !area || !cutsThrough(area, change)) continue;
     return attrs?.has('cm')

@@ -3,6 +3,8 @@ import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { takenBack } from '../../../../test/changedbook.ts';
 import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { partText } from '../../../xlsx/read/parts.ts';
+import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import type { Session } from '../index.ts';
 
 /** Takings are the price times the number sold; the prices and numbers tried stand beside and above. */
@@ -33,6 +35,13 @@ const showing = (session: Session, refs: string): string =>
     .split(' ')
     .map(ref => shown(session, ref))
     .join(' ');
+
+/** The first sheet as a file has it. */
+function partOfFile(path: string): string {
+  const book = openWorkbook(readFileSync(path));
+  assert.ok(book.ok);
+  return partText(book.pkg, 'xl/worksheets/sheet1.xml');
+}
 
 const BOTH = 'E2 F2 E3 F3';
 const SIDE = 'H7 I7 H8 I8';
@@ -78,6 +87,40 @@ test('a saved table is worked out again when it is opened', context => {
   const again = sessionOver(session.path, readFileSync(session.path));
   again.type(0, 'E1', '7');
   assert.equal(showing(again, BOTH), '140 4000 210 6000');
+});
+
+test('a table goes with all the cells that it fills, whether it was made here or is in the file, and comes back', context => {
+  const made = madeSession(context, { Plan: CELLS });
+  made.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' });
+  assert.ok(made.save().saved);
+  const file = readFileSync(made.path);
+  const again = sessionOver(made.path, file);
+  for (const one of [made, again]) {
+    const whole = /^E2 is part of a what-if data table.+ It goes only as a whole: empty all of E2:F3\.$/;
+    assert.match(why(one.clear(0, 'E1:E3')), whole);
+    assert.match(
+      why(one.shiftLines(0, 'row', 3, 1, true)),
+      /^Row 3 cannot be inserted.+ Delete the cells it fills first\.$/,
+    );
+    assert.equal(why(one.clear(0, 'D1:F3')), 'done');
+    assert.equal(showing(one, BOTH).trim(), '');
+    const emptied = one.changes()[0]!.id;
+    assert.equal(why(one.type(0, 'F3', '5')), 'done');
+    assert.match(
+      why(one.undo(emptied)),
+      /^The what-if table that filled E2:F3 would come back over what F3 holds since\./,
+    );
+    assert.equal(why(one.undo(one.changes()[0]!.id)), 'done');
+    assert.equal(why(one.shiftLines(0, 'row', 3, 1, true)), 'done');
+    assert.match(why(one.undo(emptied)), /newest first/);
+    assert.ok(one.save().saved);
+    assert.doesNotMatch(partOfFile(one.path), /dataTable/);
+    assert.equal(why(one.undo(one.changes()[0]!.id)), 'done');
+    assert.equal(why(one.undo(emptied)), 'done');
+    assert.equal(showing(one, BOTH), '2000 4000 3000 6000');
+    assert.ok(one.save().saved);
+    assert.deepEqual(readFileSync(one.path), file);
+  }
 });
 
 test('the cells of a table are copied as the values they show, whether it was made here or is in the file', context => {

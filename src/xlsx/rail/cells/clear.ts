@@ -9,7 +9,16 @@ import type { Area } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { areaRef, blockOf, cellRef, covers, inArea, meets, wholeKind } from '../areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
-import { CELL_LOCKED, cellProblem, cutsBlock, oneOfRun, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
+import {
+  CELL_LOCKED,
+  cellProblem,
+  cutsBlock,
+  inWhatIf,
+  oneOfRun,
+  reachedProblem,
+  sheetFacts,
+  writablePart,
+} from '../checks.ts';
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
@@ -31,6 +40,7 @@ import type {
   Refusal,
   SheetKey,
   ValueEntry,
+  WhatIfEntry,
 } from '../types.ts';
 import { counted } from '../words.ts';
 import { cutRun } from './runswhole.ts';
@@ -110,7 +120,8 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
   const grown = withMerges(rail, part, chosen);
   const area: Block = kind ? { ...grown, kind } : grown;
   const ref = areaRef(grown);
-  const blocked = arrayProblem(rail, part, grown) ?? linkProblem(rail, part, grown);
+  const tables = standing(rail, 'whatif').filter(table => table.part === part && meets(table.body, grown));
+  const blocked = arrayProblem(rail, part, grown) ?? tableProblem(tables, grown) ?? linkProblem(rail, part, grown);
   if (blocked) return refuse(blocked);
 
   const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
@@ -121,7 +132,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
       `That takes in ${counted(found.count)} cells. This app empties up to ${counted(MAX_WHOLE_CELLS)} at a time.`,
     );
   }
-  if (found.fullNow.length === 0 && typed.length === 0) return { ok: true, entry: null, area, changed: false };
+  if (found.fullNow.length + typed.length + tables.length === 0) return { ok: true, entry: null, area, changed: false };
   const problem =
     cellsProblem(rail, sheet, grown, found.fullNow, ref) ??
     lockedProblem(rail, part, typed) ??
@@ -130,8 +141,8 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
 
   const before = keep(rail);
   const gone = new Map<EntryKey, RailEntry>();
-  for (const one of standing(rail, 'clear')) {
-    if (one.part !== part || !covers(grown, one.area)) continue;
+  const within = standing(rail, 'clear').filter(one => one.part === part && covers(grown, one.area));
+  for (const one of [...within, ...tables]) {
     gone.set(keyOfEntry(one), one);
     drop(rail, keyOfEntry(one));
   }
@@ -156,6 +167,14 @@ function arrayProblem(rail: RailState, part: string, area: Area): string | null 
   const cut = olderBlocks(rail, part).find(block => meets(block.area, area) && !covers(area, block.area));
   if (!cut) return null;
   return cutsBlock(cellRef(Math.max(cut.area.top, area.top), Math.max(cut.area.left, area.left)), cut);
+}
+
+/** So does a what-if table, which goes with the cells that it fills. */
+function tableProblem(tables: readonly WhatIfEntry[], area: Area): string | null {
+  const cut = tables.find(({ body }) => !covers(area, body));
+  if (!cut) return null;
+  const { body } = cut;
+  return inWhatIf(cellRef(Math.max(body.top, area.top), Math.max(body.left, area.left)), body);
 }
 
 /** The caller takes links away with what is emptied; one on several blocks at once would lose more than is asked. */

@@ -22,7 +22,7 @@ import { thingsMembers } from './things.ts';
 import { threadsFeature, threadsMembers } from './threads.ts';
 import { ticksFeature, ticksMembers } from './ticks.ts';
 import { viewFeature, viewMembers } from './view.ts';
-import { whatIfMembers } from './whatif.ts';
+import { whatIfFeature, whatIfMembers } from './whatif.ts';
 
 /** Features write and answer in this order. */
 export const features: readonly RailFeature[] = [
@@ -43,6 +43,7 @@ export const features: readonly RailFeature[] = [
   ticksFeature,
   scenariosFeature,
   summariesFeature,
+  whatIfFeature,
 ];
 
 export const featureMembers = (rail: RailState) => ({

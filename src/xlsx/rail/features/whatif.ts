@@ -6,16 +6,26 @@ import { type SeekAnswer, seek } from '../../calc/seek.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { MAX_WHAT_IF } from '../../calc/whatif.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { areaRef, cellRef, inArea } from '../areas.ts';
+import { areaRef, cellRef, covers, inArea, meets } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
-import { contentAt } from '../contents.ts';
+import { contentAt, formulasOf } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { recalculation, tryFigures } from '../recalc.ts';
-import { drop, nextId, put, readOnlyProblem, refuse } from '../state.ts';
-import type { RailResult, RailState, Refusal, SheetKey, WhatIfEntry } from '../types.ts';
-import { counted } from '../words.ts';
+import { drop, inOrder, nextId, put, readOnlyProblem, refuse } from '../state.ts';
+import type {
+  ClearEntry,
+  RailEntry,
+  RailFeature,
+  RailResult,
+  RailState,
+  Refusal,
+  SheetKey,
+  TogetherEntry,
+  WhatIfEntry,
+} from '../types.ts';
+import { counted, newestFirst } from '../words.ts';
 
 /** Where the figures along the table's top go, and those down its side; null for none. */
 type WhatIfInputs = { readonly rowInput: CellPlace | null; readonly colInput: CellPlace | null };
@@ -84,6 +94,41 @@ function bodyProblem(rail: RailState, sheet: SheetKey, body: Area): string | nul
   }
   return checks.reached();
 }
+
+// ---- Taking back what emptied a table ------------------------------------------------------------------------------------
+
+/** A table comes back with what emptied its cells, and fills them again: nothing may have been put there since. */
+function tablesBack(rail: RailState, change: ClearEntry | TogetherEntry): string | null {
+  const members = [change, ...inOrder(rail, 'clear').filter(({ group }) => group === change.id)];
+  const bodies = members.flatMap(one => {
+    const made = [...(one.gone?.values() ?? [])].flatMap(gone => (gone.kind === 'whatif' ? gone : []));
+    if (one.kind !== 'clear') return made;
+    const { part, sheet, area } = one;
+    const inFile = formulasOf(rail, part).flatMap(({ t, area: body }) =>
+      t === 'dataTable' && body && covers(area, body) ? { part, sheet, body } : [],
+    );
+    return [...made, ...inFile];
+  });
+  for (const { part, sheet, body } of bodies) {
+    // Lines put through it since would have been refused.
+    if (inOrder(rail, 'shift').some(entry => entry.part === part && entry.id > change.id)) {
+      return newestFirst(sheetInfo(rail, sheet)?.name ?? '');
+    }
+    const since = (entry: RailEntry): boolean =>
+      entry.part === part && entry.id > change.id && entry.group !== change.id;
+    const typed = inOrder(rail, 'value').find(entry => since(entry) && inArea(entry, body));
+    const table = inOrder(rail, 'whatif').find(entry => since(entry) && meets(entry.body, body));
+    const ref = typed?.ref ?? (table && areaRef(table.body));
+    if (ref && sheetInfo(rail, sheet)) {
+      return `The what-if table that filled ${areaRef(body)} would come back over what ${ref} holds since. Take that back first.`;
+    }
+  }
+  return null;
+}
+
+export const whatIfFeature: RailFeature = { undoProblem: { clear: tablesBack, together: tablesBack } };
+
+// ---- The figure with which a formula comes to another -----------------------------------------------------------------------
 
 type FigureFound = SeekAnswer | Refusal;
 

@@ -4,13 +4,14 @@
  * change. Taking it back moves everything back and puts that in its place again.
  */
 
+import type { CellPlace } from '../../read/types.ts';
 import type { ThingAnchor } from '../../things/types.ts';
 import { areaOfLines, lastLine, linesOf } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula } from '../../write/shiftgate.ts';
 import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { isEmptied, NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf, sortNoteOf } from '../features/siftswritten.ts';
@@ -167,6 +168,7 @@ export function shiftCheck(
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
     casesSet: casesSetOn(rail, part) !== null,
+    isEmptied: ({ row, col }: CellPlace) => isEmptied(rail, part, row, col),
     isNameRead: (called: string) => isNameRead(rail, called),
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
