@@ -98,12 +98,13 @@ export function readBeside(rail: RailState, names: LowerNames): string | null {
   return tiedTo(rail, wide);
 }
 
-/** What is tied to one of some names, or tables, by an attribute. */
-export function tiedTo(rail: RailState, names: LowerNames): string | null {
+/** What is tied to one of some names, or tables, by an attribute; `except` are parts not asked. */
+export function tiedTo(rail: RailState, names: LowerNames, except: ReadonlySet<string> = new Set()): string | null {
   const { pkg } = frame(rail).view;
   const tied = (part: string): boolean =>
     findTagsAmong(partText(pkg, part), BY_NAME).some(tag => names.has((attr(tag, 'name') ?? '').toLowerCase()));
-  for (const [parts, what] of TIED) if (pkg.names().some(part => parts.test(part) && tied(part))) return what;
+  const asked = pkg.names().filter(part => !except.has(part));
+  for (const [parts, what] of TIED) if (asked.some(part => parts.test(part) && tied(part))) return what;
   return null;
 }
 

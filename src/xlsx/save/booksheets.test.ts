@@ -23,6 +23,8 @@ const APP = 'docProps/app.xml';
 const CHAIN = 'xl/calcChain.xml';
 const CHART = 'xl/charts/chart1.xml';
 const LIST = 'xl/pivotCache/pivotCacheDefinition1.xml';
+/** Of a PivotTable on the sheet that is deleted. */
+const OTHER_LIST = 'xl/pivotCache/pivotCacheDefinition2.xml';
 const sheetPart = (n: number): string => `xl/worksheets/sheet${n}.xml`;
 
 const sheet = (cells: string, view = ''): string =>
@@ -47,14 +49,21 @@ const original = bookBytes({
     Last: sheet(cell('Sums!A1+Last!B1')),
   },
   parts: {
-    [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'spreadsheetml.sheet.main')}${[1, 2, 3, 4].map(n => override(sheetPart(n), 'spreadsheetml.worksheet')).join('')}<Override PartName="/${CHART}" ContentType="${CHART_TYPE}"/>${override(LIST, 'spreadsheetml.pivotCacheDefinition')}${override(CHAIN, 'spreadsheetml.calcChain')}</Types>`,
+    [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'spreadsheetml.sheet.main')}${[1, 2, 3, 4].map(n => override(sheetPart(n), 'spreadsheetml.worksheet')).join('')}<Override PartName="/${CHART}" ContentType="${CHART_TYPE}"/>${[LIST, OTHER_LIST].map(part => override(part, 'spreadsheetml.pivotCacheDefinition')).join('')}${override(CHAIN, 'spreadsheetml.calcChain')}</Types>`,
     [BOOK]:
       '<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><bookViews><workbookView xWindow="1" activeTab="0"/></bookViews>' +
       `<sheets>${['Data', 'Sums', 'Spare', 'Last'].map((name, n) => `<sheet name="${name}" sheetId="${n + 1}" r:id="rId${n + 1}"/>`).join('')}</sheets>` +
-      '<definedNames><definedName name="all">Data!$A$1</definedName><definedName name="own" localSheetId="1">Sums!$A$1</definedName><definedName name="own" localSheetId="2">Spare!$A$1</definedName></definedNames><calcPr calcId="1"/></workbook>',
+      '<definedNames><definedName name="all">Data!$A$1</definedName><definedName name="own" localSheetId="1">Sums!$A$1</definedName><definedName name="own" localSheetId="2">Spare!$A$1</definedName></definedNames><calcPr calcId="1"/>' +
+      '<pivotCaches><pivotCache cacheId="1" r:id="rId10"/><pivotCache cacheId="2" r:id="rId11"/></pivotCaches></workbook>',
+    'xl/worksheets/_rels/sheet3.xml.rels': relsXml([['p', 'pivotTable', '../pivotTables/pivotTable1.xml']]),
+    'xl/pivotTables/_rels/pivotTable1.xml.rels': relsXml([['p', 'pivotCacheDefinition', `/${OTHER_LIST}`]]),
+    'xl/pivotTables/pivotTable1.xml': '<pivotTableDefinition name="P"><location ref="A1:B2"/></pivotTableDefinition>',
+    [OTHER_LIST]: '<pivotCacheDefinition><worksheetSource ref="A1:B2" sheet="Spare"/></pivotCacheDefinition>',
     [RELS]: relsXml([
       ...[1, 2, 3, 4].map(n => [`rId${n}`, 'worksheet', `worksheets/sheet${n}.xml`] as const),
       ['rId9', 'calcChain', 'calcChain.xml'],
+      ['rId10', 'pivotCacheDefinition', `/${LIST}`],
+      ['rId11', 'pivotCacheDefinition', `/${OTHER_LIST}`],
     ]),
     [APP]: titles(['Data', 'Sums', 'Spare', 'Last', 'Sums!own', 'Spare!own']),
     [CHAIN]: '<calcChain><c r="A1" i="2"/><c r="A1" i="3"/><c r="A1" i="4"/></calcChain>',
@@ -115,6 +124,7 @@ const FAULTS: readonly Fault[] = [
   [BOOK, 'xWindow="1"', 'xWindow="2"', 'its window settings changed in more than which sheet is in front'],
   [BOOK, 'activeTab=', 'firstSheet="1" activeTab=', 'the first tab it shows is not a sheet'],
   [BOOK, '<calcPr calcId="1"/>', '', 'the workbook part changed in more than its sheets, its names and which sheet'],
+  [BOOK, '<pivotCache cacheId="1" r:id="rId10"/>', '', 'its PivotTables’ caches are not those that were'],
   // The lists of parts.
   [RELS, 'Id="rId9"', 'Id="rId8"', "the workbook's relationships: an entry it kept changed, or moved"],
   [

@@ -7,7 +7,7 @@ import { standing } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
-import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
+import { entryName, readRels, relsFor, resolveTarget } from '../read/workbook.ts';
 import type { RenameMap } from '../write/types.ts';
 import { renamedFormula } from './cells.ts';
 import { relationshipsLeft, stripped, typesLeft } from './claims.ts';
@@ -47,6 +47,7 @@ function sheetsProblems(check: BookCheck): string[] {
     ...listedProblems(check, book),
     ...nameProblems(check, book),
     ...frontProblems(check, book),
+    ...cacheProblems(check, book),
     ...restProblems(book),
     ...partListProblems(check),
     ...renameProblems(check),
@@ -215,6 +216,26 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
 
 // ---- The rest of the workbook part --------------------------------------------------------------------------------------------------
 
+/** The list of PivotTables' caches loses those that went, and goes itself with the last of them. */
+function cacheProblems({ before, gone }: BookCheck, { was, now }: BookTexts): string[] {
+  const rels = readRels(before.book.pkg, before.book.workbookPart);
+  const cachesIn = (text: string): readonly string[] =>
+    elementsOf(text, 'pivotCaches').flatMap(({ start, end }) =>
+      elementsOf(text, 'pivotCache', start, end).map(one => one.text),
+    );
+  const stays = (cache: string): boolean => {
+    const tag = readTag(cache, 0);
+    const target = rels.get((tag && prefixedAttr(tag, 'id')) ?? '')?.target;
+    return target === undefined || !gone.has(target);
+  };
+  const left = cachesIn(was).filter(stays);
+  const listed = findTag(now, 'pivotCaches') !== null;
+  return JSON.stringify(cachesIn(now)) === JSON.stringify(left) &&
+    (left.length > 0 || !listed || cachesIn(was).length === 0)
+    ? []
+    : ['its PivotTables’ caches are not those that were, without the ones that went'];
+}
+
 function restProblems({ was, now }: BookTexts): string[] {
   const hadViews = findTag(was, 'bookViews') !== null;
   const rest = (text: string): string => {
@@ -224,6 +245,7 @@ function restProblems({ was, now }: BookTexts): string[] {
     const names = findTag(text, 'definedNames');
     if (names !== null) cuts.push([names.start, endOf(text, names)]);
     // Its attributes were compared one by one. A workbook without any is given a list of one.
+    for (const { start, end } of elementsOf(text, 'pivotCaches')) cuts.push([start, end]);
     const view = findTag(text, 'workbookView');
     const views = findTag(text, 'bookViews');
     if (views !== null && !hadViews) cuts.push([views.start, endOf(text, views)]);

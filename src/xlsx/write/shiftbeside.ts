@@ -118,10 +118,14 @@ const MOVED_EXTENSIONS: ReadonlySet<string> = new Set([
   'mx:PLV',
 ]);
 
+/** What a relationship of some kind brings onto a sheet, in words. */
+export const besideWords = (kind: string): string =>
+  UNMOVED.get(kind) ?? `something of a kind this app does not know (${kind})`;
+
 /** What a sheet has that does not move with its cells, in words; null for nothing. */
 export function unmovedOn(pkg: PackageView, { others, tables }: SheetParts, text: string, tail: number): string | null {
   const [other] = others;
-  if (other !== undefined) return UNMOVED.get(other) ?? `something of a kind this app does not know (${other})`;
+  if (other !== undefined) return besideWords(other);
   const queried = tables.some(table =>
     [...readRels(pkg, table).values()].some(({ type }) => type.endsWith('/queryTable')),
   );

@@ -82,12 +82,24 @@ export const renamedSource = (text: string, map: RenameMap): string =>
 // ---- Its charts -----------------------------------------------------------------------------------------------------------
 
 /** "[Book.xlsx]PNL 2!PivotTable2": the sheet's name is never quoted here. */
-export function renamedPivotOfChart(text: string, map: RenameMap): string {
+function pivotSourceIn(
+  text: string,
+): { readonly name: TagRecord; readonly raw: string; readonly parts: string[] } | null {
   const source = findTag(text, 'pivotSource');
   const name = source && findTag(text, 'name', source.end, closeOf(text, source)?.at);
-  if (!name || name.empty) return text;
+  if (!name || name.empty) return null;
   const raw = innerOf(text, name);
-  const [, book = '', rest = ''] = /^(\[[^\]]*\])?(.*)$/s.exec(decodeEntities(raw)) ?? [];
+  return { name, raw, parts: /^(\[[^\]]*\])?(.*)$/s.exec(decodeEntities(raw))?.slice(1) ?? [] };
+}
+
+/** The PivotTable that a chart draws, with its sheet before it: "PNL 2!PivotTable2". */
+export const pivotOfChart = (text: string): string | null => pivotSourceIn(text)?.parts[1] ?? null;
+
+export function renamedPivotOfChart(text: string, map: RenameMap): string {
+  const source = pivotSourceIn(text);
+  if (source === null) return text;
+  const { name, raw } = source;
+  const [book = '', rest = ''] = source.parts;
   // A sheet's name may have an exclamation mark in it.
   const [was] = [...map.keys()]
     .filter(one => rest.toUpperCase().startsWith(`${one}!`))

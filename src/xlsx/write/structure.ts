@@ -4,7 +4,7 @@
  * function takes its part's text as opened; nothing that did not change moves.
  */
 
-import { attr, decodeText, findTag, findTags, prefixFor } from '../read/tags.ts';
+import { attr, decodeText, findTag, findTags, prefixedAttr, prefixFor } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
 import { renameInElements, writtenName } from './sheetnames.ts';
@@ -80,7 +80,7 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
   }
 
   const placeOf = new Map(final.flatMap((sheet, place) => (sheet.orig === null ? [] : [[sheet.orig, place] as const])));
-  splices.push(...nameSplices(text, placeOf, plan.map));
+  splices.push(...nameSplices(text, placeOf, plan.map), ...cacheSplices(text, plan.gone ?? new Set()));
 
   const view = findTag(text, 'workbookView');
   if (view) splices.push(...viewSplices(text, view, final, placeOf, active));
@@ -105,6 +105,16 @@ function openedSheet(element: string, own: TagRecord, sheet: ListedSheet): strin
     tag = tagWithAttr(tag, 'state', sheet.state === 'visible' ? null : sheet.state, ['sheetId']);
   }
   return tag + element.slice(length);
+}
+
+/** The caches of PivotTables that went with their sheets. Excel keeps no empty list of them. */
+function cacheSplices(text: string, gone: ReadonlySet<string>): Splice[] {
+  const list = gone.size === 0 ? null : holderOf(text, 'pivotCaches');
+  if (!list) return [];
+  const caches = itemsOf(text, list, 'pivotCache');
+  const went = caches.filter(tag => gone.has(prefixedAttr(tag, 'id') ?? ''));
+  if (went.length === caches.length) return [{ at: list.tag.start, end: list.end, insert: '' }];
+  return went.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
 }
 
 /** Defined names: their formulas renamed, a sheet's own names following their sheet or going with it. */

@@ -272,6 +272,8 @@ export type SheetListPlan = {
   readonly map: RenameMap;
   /** The place in `final` of the sheet in front. */
   readonly active: number;
+  /** The ids of relationships that go with deleted sheets. */
+  readonly gone?: ReadonlySet<string>;
 };
 
 /** What a rename did to a part: `bad` is the first unreadable formula that may name a renamed sheet. */

@@ -8,6 +8,8 @@ import { folderFor, sessionOver, shown } from '../../../../test/session.ts';
 import { spreadTest } from '../../../../test/shared.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
+import { partText } from '../../../xlsx/read/parts.ts';
+import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import type { SummaryRequest } from '../../../xlsx/things/types.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
@@ -183,13 +185,22 @@ test('a table goes with its sheet and comes back with it, and its list stays', t
   assert.equal(session.undo(session.changes()[0]!.id).ok, true);
   assert.equal(tabs(session), `${made} ${list}`);
   assert.equal(session.save().saved, true);
-  // Opened again, the list is kept as it was, and a sheet beside it goes as it did.
-  const again = sessionOver(path, readFileSync(path), options);
+  // Opened again, the list is kept as it was, and all else goes as it did.
+  const file = readFileSync(path);
+  const again = sessionOver(path, file, options);
   const kept = again.deleteSheet(1);
   assert.equal(kept.ok || kept.why, `A PivotTable may read "${list}", so the sheet is left as it is.`);
-  assert.ok(again.addSheet(1).ok && again.save().saved);
-  const last = sessionOver(path, readFileSync(path), options);
-  assert.ok(last.deleteSheet(2).ok && last.save().saved);
+  assert.ok(again.addSheet(1).ok && again.deleteSheet(0).ok && again.save().saved);
+  const book = openWorkbook(readFileSync(path));
+  assert.ok(book.ok);
+  assert.doesNotMatch(`${book.pkg.names()}${partText(book.pkg, book.workbookPart)}`, /pivot/i);
+  // Without its table, the list can go as well; then it has to come back first.
+  const gone = again.changes()[0]!.id;
+  assert.ok(again.deleteSheet(0).ok);
+  const early = again.undo(gone);
+  assert.match(early.ok ? '' : early.why, /is made of a list on "Sheet1", which was deleted since\./);
+  assert.ok(again.undoAll().ok && again.save().saved);
+  assert.deepEqual(readFileSync(path), file);
 });
 
 test('rows and totals go into the list of a table, which follows it and is saved with it', t => {

@@ -6,10 +6,10 @@
  * replay without it.
  */
 import { findTag, numberAttr } from '../../read/tags.ts';
-import type { Relationship } from '../../read/types.ts';
-import { contentTypesOf, partsBehind, relsFor } from '../../read/workbook.ts';
-import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
-import { PIVOT_CACHE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
+import type { PackageView, Relationship } from '../../read/types.ts';
+import { contentTypesOf, partsBehind, readRels, relsFor } from '../../read/workbook.ts';
+import { CHART_TYPE, sheetParts as partsOnSheet, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
 import {
   appXml,
   calcChainWithout,
@@ -121,9 +121,28 @@ export function chainRelOf(rail: RailState): ChainRel | null {
 /** What only some deleted sheets, one a line, and what stood on them relate to. */
 const besideDeleted: (rail: RailState, parts: string) => readonly string[] = keptFor([], ({ book: { pkg } }, parts) => {
   const deleted = new Set(parts.split('\n'));
-  const left = partsBehind(pkg, [''], deleted);
+  const left = partsBehind(pkg, [''], new Set([...deleted, ...cachesOf(pkg, deleted)]));
   return [...partsBehind(pkg, deleted, deleted)].filter(part => !left.has(part));
 });
+
+/** The caches that only the PivotTables on some sheets use: the workbook lists them all. */
+function cachesOf(pkg: PackageView, sheets: ReadonlySet<string>): readonly string[] {
+  const typeOf = contentTypesOf(pkg);
+  const usedBy = (tables: Iterable<string>): string[] =>
+    [...tables].flatMap(table => [...readRels(pkg, table).values()].map(({ target }) => target));
+  const here = new Set([...sheets].flatMap(sheet => partsOnSheet(pkg, sheet).pivots));
+  const elsewhere = pkg.names().filter(part => typeOf(part) === PIVOT_TABLE_TYPE && !here.has(part));
+  const used = new Set(usedBy(elsewhere));
+  return usedBy(here).filter(cache => typeOf(cache) === PIVOT_CACHE_TYPE && !used.has(cache));
+}
+
+/** What would go with one more sheet that is deleted. */
+export const goingWith = (rail: RailState, part: string): ReadonlySet<string> => {
+  const deleted = standing(rail, 'sheet-delete').flatMap(({ sheet, part: own }) =>
+    typeof sheet === 'number' && own !== null && own !== part ? own : [],
+  );
+  return new Set(besideDeleted(rail, [...deleted, part].sort().join('\n')));
+};
 
 export function sheetGone(rail: RailState, plan: SheetPlan): Gone {
   const { pkg, sheets } = rail.book;
@@ -134,10 +153,8 @@ export function sheetGone(rail: RailState, plan: SheetPlan): Gone {
     goneParts.push(part);
     if (pkg.has(relsFor(part))) goneParts.push(relsFor(part));
   }
-  for (const part of deleted) {
-    const named = [...rail.rels].find(([, rel]) => inside(rel) && rel.target === part);
-    if (named) goneRids.push(named[0]);
-  }
+  const went = new Set(goneParts);
+  for (const [rid, rel] of rail.rels) if (inside(rel) && went.has(rel.target)) goneRids.push(rid);
   const chainRel = chainRelOf(rail);
   const text = chainRel && plan.deleted.length > 0 && pkg.has(chainRel.target) ? baseOf(rail, chainRel.target) : null;
   if (!chainRel || text === null) return { goneParts, goneRids, chainRel, chain: undefined };
@@ -208,10 +225,12 @@ export function sheetParts(rail: RailState, replay: Replay): void {
     state,
   }));
   const text = textNow(rail, replay, workbookPart);
-  const book = madeOf(rail, 'sheets', text, [final, [...map], active], () => workbookXml(text, { final, map, active }));
+  const { goneParts, goneRids, chainRel, chain } = sheetGone(rail, plan);
+  const book = madeOf(rail, 'sheets', text, [final, [...map], active, goneRids], () =>
+    workbookXml(text, { final, map, active, gone: new Set(goneRids) }),
+  );
   putText(rail, replay, workbookPart, book);
 
-  const { goneParts, chainRel, chain } = sheetGone(rail, plan);
   if (chainRel && typeof chain === 'string') putText(rail, replay, chainRel.target, chain);
   for (const part of goneParts) removePart(rail, replay, part);
 

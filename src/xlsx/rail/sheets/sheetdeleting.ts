@@ -2,17 +2,23 @@
  * Sheets deleted, and back again. What stands on the sheet alone leaves the list with it and is kept in the entry that
  * deletes: taking that back puts it back. What stands elsewhere and reads the sheet refuses the deletion.
  */
+
+import { partText } from '../../read/parts.ts';
 import { attr, findTag, findTags } from '../../read/tags.ts';
 import { contentTypesOf, partsBehind, readRels } from '../../read/workbook.ts';
 import { shapesIn } from '../../tools/notes.ts';
+import { sameName } from '../../write/sheetnames.ts';
+import { besideWords } from '../../write/shiftbeside.ts';
 import { startUpper } from '../../write/shiftgate.ts';
-import { TABLE_TYPE } from '../../write/shiftparts.ts';
+import { CHART_TYPE, sheetParts, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { PIVOT_CACHE_TYPE, pivotOfChart, pivotTableIn } from '../../write/shiftpivots.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { tiedTo } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { notePartsOf } from '../replay/noteparts.ts';
+import { goingWith } from '../replay/plan.ts';
 import {
   nameNaming,
   readerProblem,
@@ -58,6 +64,21 @@ export function takeBackDeleted(rail: RailState, entry: SheetDeleteEntry): void 
   putBackGone(rail, entry.gone ?? new Map());
 }
 
+/** The list that a PivotTable of the sheet is made of may have gone meanwhile. */
+export function listsBackProblem(rail: RailState, { sheet, part, name }: SheetDeleteEntry): string | null {
+  const { pkg, sheets } = rail.book;
+  if (part === null || typeof sheet !== 'number') return null;
+  const typeOf = contentTypesOf(pkg);
+  const caches = [...partsBehind(pkg, [part])].filter(one => typeOf(one) === PIVOT_CACHE_TYPE);
+  const reads = (written: string): boolean => caches.some(cache => refersIn(partText(pkg, cache), written));
+  const gone = standing(rail, 'sheet-delete').find(
+    other => other.sheet !== sheet && typeof other.sheet === 'number' && reads(sheets[other.sheet]?.name ?? ''),
+  );
+  return gone
+    ? `The PivotTable on "${name}" is made of a list on "${gone.name}", which was deleted since. Take that deletion back first.`
+    : null;
+}
+
 // ---- What keeps a sheet -----------------------------------------------------------------------------------------------------
 
 /** A summary table made here goes with its sheet, and keeps the list that it is made of. */
@@ -94,15 +115,10 @@ const GOES: ReadonlySet<string> = new Set([
   'drawing',
   'image',
   'table',
+  'pivotTable',
   'comments',
   'threadedComment',
   'vmlDrawing',
-]);
-
-const STAYS = new Map([
-  ['pivotTable', 'a PivotTable'],
-  ['oleObject', 'an embedded object'],
-  ['package', 'an embedded object'],
 ]);
 
 /** What stands beside the sheet's cells and could not go with it. */
@@ -110,7 +126,11 @@ function besideProblem(rail: RailState, part: string, name: string): string | nu
   const has = (what: string): string => `"${name}" has ${what} on it. Deleting a sheet with one is not built yet.`;
   for (const { type, external } of readRels(rail.book.pkg, part).values()) {
     const kind = type.split('/').at(-1) ?? '';
-    if (!GOES.has(kind) || (external && kind !== 'hyperlink')) return has(STAYS.get(kind) ?? 'something');
+    if (!GOES.has(kind) || (external && kind !== 'hyperlink')) return has(besideWords(kind));
+  }
+  const sliced = slicerOf(rail, part);
+  if (sliced !== null) {
+    return `${sliced} belongs to a PivotTable on "${name}". Deleting a sheet with one is not built yet.`;
   }
   if ([...partsBehind(rail.book.pkg, [part])].some(one => one.startsWith('xl/queryTables/'))) {
     return has('data from a connection');
@@ -120,11 +140,31 @@ function besideProblem(rail: RailState, part: string, name: string): string | nu
   return shapes.some(({ note }) => note === null) ? has('a control') : null;
 }
 
+/** What works with a PivotTable of the sheet from elsewhere, in words: a slicer, a timeline, a chart. */
+function slicerOf({ book }: RailState, part: string): string | null {
+  const { pkg, sheets } = book;
+  const own = sheetParts(pkg, part).pivots.flatMap(table => pivotTableIn(partText(pkg, table))?.name ?? []);
+  const sheet = sheets.find(one => one.part === part);
+  if (own.length === 0 || !sheet) return null;
+  const beside = partsBehind(pkg, [part]);
+  const typeOf = contentTypesOf(pkg);
+  for (const one of pkg.names()) {
+    if (beside.has(one)) continue;
+    if (/^xl\/(?:slicer|timeline)Caches\//.test(one)) {
+      const tied = findTags(partText(pkg, one), 'pivotTable').some(tag => attr(tag, 'tabId') === String(sheet.sheetId));
+      if (tied) return one.startsWith('xl/slicer') ? 'A slicer' : 'A timeline';
+    }
+    const drawn = typeOf(one) === CHART_TYPE ? pivotOfChart(partText(pkg, one)) : null;
+    if (drawn !== null && own.some(name => sameName(drawn, `${sheet.name}!${name}`))) return 'A chart';
+  }
+  return null;
+}
+
 /** What reads the sheet and is no formula: the list of a PivotTable, the cell of a control, a slicer for a table. */
 function heldProblem(rail: RailState, part: string, name: string): string | null {
-  const { pkg, sheets } = rail.book;
+  const { sheets } = rail.book;
   const written = sheets.find(sheet => sheet.part === part)?.name ?? name;
-  const beside = partsBehind(pkg, [part]);
+  const beside = goingWith(rail, part);
   const holder = partNaming(rail, markup => refersIn(markup, written), beside) ?? tableHolder(rail, beside);
   return holder && `${holder} may read "${name}", so the sheet is left as it is.`;
 }
@@ -139,7 +179,7 @@ function tableHolder(rail: RailState, beside: ReadonlySet<string>): string | nul
   if (tables.length === 0) return null;
   const said = (...names: readonly string[]): ReadonlySet<string> =>
     new Set(tables.flatMap(tag => names.flatMap(name => attr(tag, name)?.toLowerCase() ?? [])));
-  const tied = tiedTo(rail, said('name', 'displayName'));
+  const tied = tiedTo(rail, said('name', 'displayName'), beside);
   if (tied) return startUpper(tied);
   const ids = said('id');
   const slicing = (part: string): boolean =>

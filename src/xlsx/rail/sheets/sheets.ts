@@ -15,7 +15,7 @@ import { nextId, put, readOnlyProblem, refuse } from '../state.ts';
 import type { RailEntry, RailFeature, RailResult, RailState, SheetAddEntry, SheetKey } from '../types.ts';
 import { addSheet } from './sheetadding.ts';
 import { copyOf, copySheet } from './sheetcopying.ts';
-import { addedReader, deleteSheet, takeBackDeleted } from './sheetdeleting.ts';
+import { addedReader, deleteSheet, listsBackProblem, takeBackDeleted } from './sheetdeleting.ts';
 import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 import { renameSheet } from './sheetnaming.ts';
 
@@ -87,8 +87,10 @@ export const sheetsFeature: RailFeature = {
       if (!reader) return null;
       return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
     },
-    'sheet-delete': (rail, { sheet, name, part }) =>
-      nameTaken(rail, sheet, name) ?? (part === null ? null : tablesBackProblem(rail, part)),
+    'sheet-delete': (rail, entry) =>
+      nameTaken(rail, entry.sheet, entry.name) ??
+      (entry.part === null ? null : tablesBackProblem(rail, entry.part)) ??
+      listsBackProblem(rail, entry),
     'sheet-name': (rail, { sheet, from, under }) => nameTaken(rail, sheet, nameOf(under) ?? from),
     back: (rail, { sheet, under }) => {
       const name = nameOf(under);
