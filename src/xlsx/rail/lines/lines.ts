@@ -179,8 +179,8 @@ export function shiftCheck(
       const fixed = fixedBehind(rail, key, place);
       return fixed ? thingInWay(`"${name}"`, fixed.name, place) : null;
     }) ??
-    first(places, place => aboveTotalsProblem(rail, key, place)) ??
     standingProblem(rail, key, places) ??
+    first(places, place => aboveTotalsProblem(rail, key, place)) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );
 }
