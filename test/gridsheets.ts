@@ -70,7 +70,6 @@ export function filledSheet(made: MadeSheet): GridSheet {
       threads: [],
       holds: { colourRules: 0, controls: 0, objects: 0 },
       minorFont: null,
-      fitsColumns: false,
       chosen: { block: { top: 1, left: 1, bottom: 1, right: 1 }, active: { row: 1, col: 1 } },
       ...made.view,
     },

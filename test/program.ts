@@ -43,7 +43,7 @@ export type DrivenProgram = {
   readonly close: () => Promise<void>;
 };
 
-export type ProgramOptions = Partial<Pick<StartOptions, 'prepare' | 'version' | 'installation'>> & {
+export type ProgramOptions = Partial<Pick<StartOptions, 'prepare' | 'version' | 'installation' | 'scale'>> & {
   readonly args?: readonly string[];
   /** Where it is started in. */
   readonly folder?: string;
@@ -58,6 +58,7 @@ export async function startProgram(
     temporary = tmpdir(),
     version = '1.0.0',
     installation,
+    scale,
     prepare,
   }: ProgramOptions = {},
 ): Promise<DrivenProgram> {
@@ -69,6 +70,7 @@ export async function startProgram(
     installation,
     report: error => console.error(error),
     headless: true,
+    scale,
     prepare,
   });
   if (running === null) throw new Error('program: another one runs on these folders');

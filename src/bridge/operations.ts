@@ -325,7 +325,8 @@ export const OPERATIONS = {
     trueOnly,
   ),
   rowsChange: asks<[...OnBlock, change: RowsChange], Changed>('rows-change', id, index, text, rowsChange),
-  fitCols: asks<OnBlock, Changed>('cols-fit', id, index, text),
+  /** `likely`: the widths are near Excel's, which are not known. */
+  fitCols: asks<OnBlock, Changed<{ likely: boolean }>>('cols-fit', id, index, text),
   cols: asks<[...OnBlock, hidden: boolean], Changed>('cols', id, index, text, trueOnly),
   sheetState: asks<[...OnSheet, state: 'hidden' | 'visible'], Changed>(
     'sheet-state',

@@ -283,8 +283,6 @@ export type SheetLayout = {
   /** What the file keeps and this version does not draw, counted. */
   readonly holds: { readonly colourRules: number; readonly controls: number; readonly objects: number };
   readonly minorFont: string | null;
-  /** Some column can be fitted to its text on this screen. */
-  readonly fitsColumns: boolean;
   /** What the file has chosen on the sheet. */
   readonly chosen: { readonly block: Area; readonly active: Place };
 };

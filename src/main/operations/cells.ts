@@ -139,7 +139,10 @@ export function cellHandlers(shell: Shell) {
         return refusal('That is not a change this app makes to rows.');
       }),
     fitCols: (id, index, range) =>
-      onBlock(id, index, range, (book, i, block) => afterChange(book, book.fitCols(i, block))),
+      onBlock(id, index, range, (book, i, block) => {
+        const result = book.fitCols(i, block);
+        return { ...afterChange(book, result), likely: result.ok && result.likely };
+      }),
     cols: (id, index, range, hidden) =>
       onBlock(id, index, range, (book, i, block) =>
         afterChange(book, book.cols(i, block, { hidden: hidden === true })),

@@ -210,15 +210,18 @@ export function lookMembers(session: SessionState) {
         { relayout: true },
       ),
 
-    fitCols: (index: number, range: string) =>
-      ended(
-        session,
-        onBlock(index, range, (rail, key, { left, right }) => {
-          const fit = () => rail.colsFit(key, left, right);
-          return left === right ? fit() : rail.together(null, fit);
-        }),
-        { relayout: true, widths: true },
-      ),
+    fitCols: (index: number, range: string) => {
+      let likely = false;
+      const answer = onBlock(index, range, (rail, key, { left, right }) => {
+        const fit = () => {
+          const fitted = rail.colsFit(key, left, right);
+          likely = fitted.ok && fitted.likely;
+          return fitted;
+        };
+        return left === right ? fit() : rail.together(null, fit);
+      });
+      return ended(session, answer, { relayout: true, widths: true, likely });
+    },
 
     cols: (index: number, range: string, { hidden }: { readonly hidden: boolean }) =>
       ended(

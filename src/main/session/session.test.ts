@@ -94,20 +94,22 @@ test('a date or long number typed into a column that nobody sized has room there
     const session = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles }, options: { dpr } });
     if (sized) session.width(0, 2, 2, 5);
     session.type(0, 'B2', text);
-    return { session, listed: session.changes().map(({ kind, what, now }) => (kind === 'width' ? what : now)) };
+    return { session, width: session.prep.reader.sheet(0)!.cols[0]?.width ?? null };
   };
-  const cases: readonly (readonly [typed: string, dpr: number, listed: readonly string[]])[] = [
-    ['12/25/2026', 1, ['12/25/2026', '10 characters wide']],
-    ['12/25/2026', 1.25, ['12/25/2026', '10 characters wide']],
-    ['1234567890', 1, ['1234567890', '10 characters wide']],
-    ['=DATE(2026,12,25)', 1, ['=DATE(2026,12,25)', '10 characters wide']],
-    ['=3000000*70000', 1, ['=3000000*70000']],
-    ['1/5/2026', 1, ['1/5/2026']],
-    ['3.14159265358979', 1, ['3.141592654']],
-    ['12/25/2026', 1.75, ['12/25/2026', '9 characters wide']],
-  ];
-  for (const [typed, dpr, listed] of cases) assert.deepEqual(after(typed, dpr).listed, listed, `${typed} at ${dpr}`);
-  assert.deepEqual(after('12/25/2026', 1, true).listed, ['12/25/2026', '5 characters wide']);
+  // What Excel stores for a column that it made as wide.
+  for (const [typed, dpr, width] of [
+    ['12/25/2026', 1, 10.7109375],
+    ['12/25/2026', 1.25, 10.5546875],
+    ['12/25/2026', 1.75, 10.3828125],
+    ['1234567890', 1, 11],
+    ['=DATE(2026,12,25)', 1, 10.7109375],
+    ['=3000000*70000', 1, null],
+    ['1/5/2026', 1, null],
+    ['3.14159265358979', 1, null],
+  ] as const) {
+    assert.equal(after(typed, dpr).width, width, `${typed} at ${dpr}`);
+  }
+  assert.equal(after('12/25/2026', 1, true).width, 5.7109375);
 
   const { session } = after('12/25/2026');
   assert.equal(session.undo(newest(session)).ok, true);

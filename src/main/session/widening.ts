@@ -20,11 +20,11 @@ export function doneWithRoom<Extra extends object>(
   if (change === null) return made;
   const rail = railOf(session);
   const wider = widerFor(session.prep, positionOf(session, key), area, session.options.dpr ?? 1);
-  const widths = [...wider].filter(([col, chars]) => rail.checkWidth(key, col, chars) === null);
+  const widths = [...wider].filter(([col]) => rail.checkWidth(key, col, 1) === null);
   if (widths.length === 0) return made;
   rail.undo(change.id);
   const widen = (): { readonly ok: true } => {
-    for (const [col, chars] of widths) rail.width(key, col, chars, { fit: true });
+    for (const [col, px] of widths) rail.widen(key, col, px);
     return { ok: true };
   };
   if (widths.length === 1) widen();

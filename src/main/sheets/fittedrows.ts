@@ -6,13 +6,12 @@
  *
  * This is for the screen only, so widths that nobody measured are taken as near as they come. None of it is ever written.
  */
+import { advancesIn } from '../../xlsx/display/advances.ts';
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
 import { areasOver } from '../../xlsx/formula/areaindex.ts';
-import { digitWidth } from '../../xlsx/read/digits.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
-import { widthOf } from '../../xlsx/things/charts/text.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 import { heldValue } from './values.ts';
@@ -133,15 +132,14 @@ function lineOf(font: Pick<Font, 'name' | 'size' | 'bold' | 'italic' | 'vertAlig
   return (rise + fall) / dpr;
 }
 
-/** Fonts whose letters are known; any other has those of the last, as much wider or narrower as its digits are. */
-const KNOWN: ReadonlySet<string> = new Set(['Calibri', 'Aptos Narrow', 'Aptos']);
-const NEAREST = 'Aptos';
-
 /** A text as the window draws it, in CSS pixels. */
-function widthIn({ name, size, bold }: Font, text: string): number {
-  if (name !== null && KNOWN.has(name)) return (widthOf(text, { size, font: name, bold }) * 96) / 72;
-  const digit = widthOf('0', { size, font: NEAREST, bold: false });
-  return (widthOf(text, { size, font: NEAREST, bold }) * digitWidth({ name, size })) / digit;
+function widthsIn(font: Font): (text: string) => number {
+  const advance = advancesIn(font);
+  return text => {
+    let width = 0;
+    for (const char of text) width += advance(char);
+    return (width * font.size * 96) / 72;
+  };
 }
 
 /** What stays free beside a text in its cell, or before and after a turned one, in CSS pixels. */
@@ -151,7 +149,7 @@ function wrappedHeight(text: string, font: Font, colPx: number, dpr: number): nu
   if (colPx === 0) return 0;
   const line = lineOf(font, dpr);
   const most = Math.ceil(HIGHEST / line);
-  const { lines } = linesWithin(text, colPx - BESIDE, part => widthIn(font, part), most) ?? { lines: 1 };
+  const { lines } = linesWithin(text, colPx - BESIDE, widthsIn(font), { most }) ?? { lines: 1 };
   return lines === 1 ? 0 : lines * line;
 }
 
@@ -163,6 +161,6 @@ function turnedHeight(text: string, rotation: number, font: Font, dpr: number): 
   if (rotation === STACKED) return Array.from(text).length * line;
   // Past a right angle the file counts on from 90 for text turned down.
   const angle = ((rotation > 90 ? rotation - 90 : rotation) * Math.PI) / 180;
-  const width = widthIn(font, text) + BESIDE;
+  const width = widthsIn(font)(text) + BESIDE;
   return Math.sin(angle) * width + Math.cos(angle) * line;
 }

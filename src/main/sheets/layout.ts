@@ -1,6 +1,5 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
-import { tableFor } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { notesOf, type ThingsOnSheet, thingsOnSheet, threadsOf } from '../../xlsx/read/drawings.ts';
@@ -76,7 +75,6 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     threads: threadsOf(book.pkg, part),
     holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
     minorFont: theme.minorFont,
-    fitsColumns: prep.looks.some(({ font }) => tableFor(font, dpr) !== null),
     chosen: chosenOn(sheet),
   };
 }

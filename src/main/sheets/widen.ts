@@ -1,8 +1,11 @@
 /** How wide a column becomes for a date or number in it that would show as ####, as in Excel. */
 import { cellWidth } from '../../xlsx/display/fit.ts';
+import { columnPx } from '../../xlsx/display/textwidth.ts';
+import { widthText } from '../../xlsx/rail/looks/colfit.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
-import { colPx, defaultColPx, storedWidth } from '../../xlsx/read/geometry.ts';
+import { deviceDigit } from '../../xlsx/read/digits.ts';
+import { colPx, defaultColPx } from '../../xlsx/read/geometry.ts';
 import { plainCells } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -10,17 +13,11 @@ import { cellsAt } from './cells.ts';
 import { standardFontOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
-/** The widest that a number in any format gets. */
-const MOST = 60;
-
 /** So many numbers are drawn for one change, to see how wide they are. */
 const MOST_DRAWN = 100_000;
 
-/**
- * The whole characters that the column needs; null where the value has room, where somebody gave the column a width, or
- * where nobody knows the widths of the workbook's font on this screen.
- */
-function charsFor(prep: PreparedView, index: number, row: number, col: number, dpr: number): number | null {
+/** The device pixels that the column needs; null where the value has room, or where somebody gave the column a width. */
+function pixelsFor(prep: PreparedView, index: number, row: number, col: number, dpr: number): number | null {
   const cells = cellsAt(prep, index);
   const cell = cells?.at(row, col);
   if (!cells || !cell) return null;
@@ -34,43 +31,37 @@ function charsFor(prep: PreparedView, index: number, row: number, col: number, d
   if (value === null || look === undefined || isSized || look.align.rotation !== 0 || look.align.shrink) return null;
   if (sheet.merges.some(area => holds(area, row, col)) || sheet.views.showFormulas) return null;
 
-  const isGeneral = formatCodeOf(reader.styles, cell.s, reader.locale) === 'General';
+  const code = formatCodeOf(reader.styles, cell.s, reader.locale);
+  const isGeneral = code === 'General';
   // What a formula comes to in General is written with fewer digits where there is no room.
   if (cell.f !== null && isGeneral) return null;
   const full = reader.display(sheet, cell);
   if (full === null || full.kind !== 'number' || full.hashes) return null;
   const font = standardFontOf(prep);
-  const fits = (px: number): boolean => {
-    const { size, name } = look.font;
-    const shown = reader.display(sheet, cell, cellWidth(px, { dpr, sizePt: size, font: name }));
-    if (shown?.hashes) return false;
-    // In General a fraction gives up places where there is no room; a whole number is shown whole.
-    return !isGeneral || !Number.isInteger(value) || shown?.text === full.text;
-  };
   const { defaultColWidth, baseColWidth } = sheet.format;
   const usual = colPx(column?.width ?? defaultColWidth, dpr, font) ?? defaultColPx(baseColWidth, dpr, font);
-  if (fits(usual)) return null;
-  for (let chars = 1; chars <= MOST; chars++) {
-    const stored = storedWidth(chars, font, dpr);
-    if (stored === null) return null;
-    const px = colPx(stored, dpr, font);
-    if (px > usual && fits(px)) return chars;
-  }
-  return null;
+  const { size, name } = look.font;
+  const shown = reader.display(sheet, cell, cellWidth(usual, { dpr, sizePt: size, font: name }));
+  // In General a fraction gives up places where there is no room; a whole number is shown whole.
+  const hasRoom = !shown?.hashes && (!isGeneral || !Number.isInteger(value) || shown?.text === full.text);
+  if (hasRoom) return null;
+  const text = widthText({ kind: 'n', v: value }, code, prep);
+  const px = columnPx(text, look.font, { dpr, unit: deviceDigit(dpr, font) });
+  return px > usual * dpr ? px : null;
 }
 
-/** The columns of a block that what stands in it now needs wider, each with its whole characters. */
+/** The columns of a block that what stands in it now needs wider, each with its device pixels. */
 export function widerFor(prep: PreparedView, index: number, area: Area, dpr: number): ReadonlyMap<number, number> {
   const cells = cellsAt(prep, index);
   if (cells === null) return new Map();
   const { reader, book } = prep;
   const { top, left, bottom, right } = area;
-  const columns = Array.from({ length: right - left + 1 }, () => ({ seen: new Set<string | number>(), chars: 0 }));
+  const columns = Array.from({ length: right - left + 1 }, () => ({ seen: new Set<string | number>(), px: 0 }));
   const see = (row: number, col: number, shape: string | number): void => {
     const column = columns[col - left]!;
     if (column.seen.has(shape)) return;
     column.seen.add(shape);
-    column.chars = Math.max(column.chars, charsFor(prep, index, row, col, dpr) ?? 0);
+    column.px = Math.max(column.px, pixelsFor(prep, index, row, col, dpr) ?? 0);
   };
   let drawn = 0;
   /** By format, asked once each: a typed value meets one, and a workbook may have thousands. */
@@ -96,7 +87,7 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
       see(entry.r, cell.col, `${cell.s} ${reader.display(cells.sheet, cell)?.text.replace(/\d/g, '0')}`);
     }
   }
-  return new Map(columns.flatMap(({ chars }, at) => (chars > 0 ? [[left + at, chars] as const] : [])));
+  return new Map(columns.flatMap(({ px }, at) => (px > 0 ? [[left + at, px] as const] : [])));
 }
 
 /** A number that General shows just as it is written, if it is not long. */

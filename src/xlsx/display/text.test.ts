@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { hasRoom } from '../numbers/numfmt.ts';
 import { deviceDigit, dpiOf } from '../read/digits.ts';
+import { colPx, storedOf } from '../read/geometry.ts';
 import { cellWidth, roomFor, widthModel } from './fit.ts';
 import { measured, riseFall, rowHeight, variantOf } from './heights.ts';
-import { extent, fittedPx, onlyScaleUnmeasured, slantPx, tableFor, wholeWidth, wrapLines } from './textwidth.ts';
+import { fittedPx, likelyPx, slantPx, wholeWidth, wrapLines } from './textwidth.ts';
 import type { RowMetrics, TextFont } from './types.ts';
 
 const font = (change: Partial<TextFont> = {}): TextFont => ({
@@ -28,22 +30,27 @@ test('a cell has room for as many digits as Excel draws there', () => {
     ['Saturday, February 01, 2020', 165, 11, true],
     ['Sunday, January 05, 2025', 133, 11, false],
   ] as const) {
-    const { avail, measure } = cellWidth(px, { sizePt });
-    assert.equal(measure(text) <= avail, fits, text);
+    assert.equal(hasRoom(text, cellWidth(px, { sizePt })), fits, text);
   }
   // A column of the usual width has room for nine characters of a date on every screen.
   for (const dpr of [1, 1.25, 1.5]) {
-    const { avail, measure } = cellWidth(64, { dpr, font: 'Calibri' });
-    assert.deepEqual([measure('10/1/2015') <= avail, measure('10/10/2015') <= avail], [true, false]);
+    const width = cellWidth(64, { dpr, font: 'Calibri' });
+    assert.deepEqual([hasRoom('10/1/2015', width), hasRoom('10/10/2015', width)], [true, false]);
+  }
+  // Columns that Excel fits on one screen show their values on every other.
+  for (const name of ['Calibri', 'Aptos Narrow']) {
+    for (const [fitted, shown] of [1, 1.25, 1.5, 2].flatMap(one => [1, 1.25, 1.5, 2].map(other => [one, other]))) {
+      for (const text of ['$1,234.56', '12/25/2026', '12.50%', '(1,000)', '25-Dec-2026 10:30']) {
+        const own = { name, size: 11 };
+        const width = storedOf(fittedPx(text, font({ name }), { dpr: fitted! })!, deviceDigit(fitted, own));
+        const room = cellWidth(colPx(width, shown, own), { dpr: shown, font: name });
+        assert.equal(hasRoom(text, room), true, `${text} in ${name}, fitted at ${fitted}, at ${shown}`);
+      }
+    }
   }
   // A per cent sign is as wide as the font says: in Calibri there is room where Aptos Narrow has none.
-  const half = (name: string): boolean => {
-    const { avail, measure } = cellWidth(40, { font: name });
-    return measure('12.5%') <= avail;
-  };
+  const half = (name: string): boolean => hasRoom('12.5%', cellWidth(39, { font: name }));
   assert.deepEqual([half('Calibri'), half('Aptos Narrow')], [true, false]);
-  // Characters nobody measured count as digits, one for each code point.
-  assert.equal(wide.measure('é"😀'), 33);
 });
 
 test('column widths count in the digits that Excel stored them in', () => {
@@ -82,7 +89,7 @@ test('column widths count in the digits that Excel stored them in', () => {
   assert.equal(deviceDigit(), 7);
 });
 
-test('columns are fitted to measured texts and to nothing else', () => {
+test('columns are fitted to texts of known width', () => {
   const text = 'Monthly totals for every region and product';
   assert.equal(wholeWidth(text, font()), 373);
   const fitted: readonly (readonly [text: string, px: number | null, font?: Partial<TextFont>, dpr?: number])[] = [
@@ -93,25 +100,28 @@ test('columns are fitted to measured texts and to nothing else', () => {
     ['123456789012', 132 + 9 + 1],
     ['1234567890123456', 176 + 9 + 2],
     ['123. ', 60, { italic: true }],
-    ['a "word"', null],
+    ['a "word"', 72 + 9],
     ['naïve Łódź', fittedPx('naive Lodz', font())],
     ['Ωmega', null],
-    ['12', null, { name: 'Calibri', size: 10 }],
-    ['12', null, { size: 12 }],
+    ['12', 20 + 7 + 2, { name: 'Calibri', size: 10 }],
+    ['12', 24 + 7 + 2, { size: 12 }],
+    ['12', null, { size: 12 }, 1],
+    ['12', null, { name: 'Verdana' }],
     ['12', null, { vertAlign: 'baseline' }],
-    ['12', null, {}, 1],
+    ['12', 14 + 5 + 2, {}, 1],
+    ['12', 26 + 9 + 2, {}, 1.75],
   ];
   for (const [text, px, look, dpr] of fitted) {
     assert.equal(fittedPx(text, font(look), dpr === undefined ? {} : { dpr }), px, text);
   }
-  assert.ok(Math.abs(extent('12', font())! - 22.49766) < 1e-9);
-  assert.notEqual(tableFor(font({ bold: true, italic: true }))?.glyphs.get('0'), tableFor(font())?.glyphs.get('0'));
   assert.equal(slantPx('12345678', font(), 29), Math.ceil(117 * Math.SQRT1_2 + 4.5));
   assert.equal(slantPx('1', font({ italic: true }), 29), null);
 });
 
+type Widths = Readonly<Record<string, Readonly<Record<string, Readonly<Record<string, string>>>>>>;
+
 /** Calibri's characters by their width, at two sizes in pixels: those of 11 points at 100% and at 125%. */
-const CALIBRI = {
+const CALIBRI: Widths = {
   1: {
     plain: {
       3: " '",
@@ -174,17 +184,86 @@ const CALIBRI = {
   },
 };
 
-test('Calibri has widths of its own on each screen', () => {
-  for (const [scale, looks] of Object.entries(CALIBRI)) {
-    for (const [look, widths] of Object.entries(looks)) {
-      const calibri = font({ name: 'Calibri', bold: look === 'bold' });
-      const dpr = Number(scale);
-      for (const [width, chars] of Object.entries<string>(widths)) {
-        for (const char of chars) assert.equal(wholeWidth(char, calibri, { dpr }), Number(width), `${look} ${char}`);
+/** Those of Aptos Narrow. */
+const APTOS: Widths = {
+  1: {
+    plain: {
+      3: " '",
+      4: ',.:;I[]fijlt',
+      5: '!"()-/Jr',
+      6: 'L_vxyz',
+      7: '0123456789$?EFSTYZcegks',
+      8: '#*+<=>ABCKPRVX^abdhnopqu~',
+      9: '&DGU',
+      10: 'HNOQw',
+      11: 'M',
+      12: '%@Wm',
+    },
+    bold: {
+      3: " '",
+      4: ',-.:;I[]ijl',
+      5: '!"()/Jfrt',
+      6: '_z',
+      7: '?FLTZacgksvxy',
+      8: '0123456789#$*+<=>ABEKPSVXY^bdehnopqu~',
+      9: '&R',
+      10: 'CDGHNOQUw',
+      11: 'M',
+      12: '%Wm',
+      13: '@',
+    },
+  },
+  1.25: {
+    plain: {
+      3: " '",
+      4: 'Iijl',
+      5: '(),.:;J[]ft',
+      6: '!"-/r',
+      7: '_vxyz',
+      8: '?LTZgks',
+      9: '0123456789#$*+<=>EFKSXY^abcdehnopqu~',
+      10: 'ABPRV',
+      11: '&CDU',
+      12: 'GHNOQw',
+      13: 'M',
+      14: '%m',
+      15: '@W',
+    },
+    bold: {
+      3: ' ',
+      4: "'",
+      5: ',-.:;I[]fijl',
+      6: '!"()/Jrt',
+      7: '_z',
+      8: '?LTgksvxy',
+      9: '0123456789#$*+<=>EFXYZ^acehnou~',
+      10: 'ABKPRSVbdpq',
+      11: '&CDU',
+      12: 'GHNOQw',
+      13: 'M',
+      14: '%',
+      15: '@Wm',
+    },
+  },
+};
+
+test('the usual fonts have widths of their own on each screen', () => {
+  for (const [name, scales, ascii] of [
+    ['Calibri', CALIBRI, 95],
+    ['Aptos Narrow', APTOS, 90],
+  ] as const) {
+    for (const [scale, looks] of Object.entries(scales)) {
+      for (const [look, widths] of Object.entries(looks)) {
+        const own = font({ name, bold: look === 'bold' });
+        const dpr = Number(scale);
+        for (const [width, chars] of Object.entries(widths)) {
+          for (const char of chars)
+            assert.equal(wholeWidth(char, own, { dpr }), Number(width), `${name} ${look} ${char}`);
+        }
+        assert.equal(wholeWidth('él', own, { dpr }), wholeWidth('el', own, { dpr }));
+        assert.equal(Object.values(widths).join('').length, ascii);
+        assert.equal(wholeWidth('£€', own, { dpr }), 2 * wholeWidth('$', own, { dpr })!);
       }
-      assert.equal(wholeWidth('él', calibri, { dpr }), wholeWidth('el', calibri, { dpr }));
-      assert.equal(Object.values(widths).join('').length, 95, 'all of ASCII');
-      assert.equal(wholeWidth('£€', calibri, { dpr }), 2 * wholeWidth('$', calibri, { dpr })!);
     }
   }
   // Twenty digits and what a column has beside them, at 150% and 200%; larger headings, which are bold.
@@ -203,8 +282,21 @@ test('Calibri has widths of its own on each screen', () => {
   for (const look of [{ size: 12 }, { italic: true }, { vertAlign: 'superscript' }]) {
     assert.equal(fittedPx('12', font({ name: 'Calibri', ...look }), { dpr: 1 }), null);
   }
-  assert.equal(onlyScaleUnmeasured(font({ name: 'Calibri' }), 1.75), true);
-  assert.equal(onlyScaleUnmeasured(font({ name: 'Verdana' }), 1.5), false);
+});
+
+test('a column for a text of unknown width is rather wider than Excel would make it', () => {
+  // What Excel fitted in real workbooks.
+  for (const [text, px, look, dpr] of [
+    ['Human Resources', 170, { name: 'Times New Roman', size: 13 }, 1.25],
+    ['Windows Assembled', 215, { name: 'Times New Roman', size: 14, bold: true }, 1.25],
+    ['Student 10', 85, { name: 'Arial', size: 10 }, 1.25],
+    ['growth for equity share', 160, { name: 'Arial', size: 11 }, 1],
+    ['Bananas', 85, { name: 'Verdana', size: 11 }, 1.25],
+    ['Regression Statistics', 126, { name: 'Calibri', italic: true }, 1],
+  ] as const) {
+    const likely = likelyPx([{ text, font: font(look) }], { dpr, unit: deviceDigit(dpr) });
+    assert.ok(likely >= px && likely <= px * 1.1 + 12, `${text}: ${likely}, Excel has ${px}`);
+  }
 });
 
 test('text wraps onto as many lines as in Excel', () => {

@@ -1,12 +1,12 @@
 /**
  * How wide a column fitted to a text is, how many lines a wrapped text takes and how tall turned text stands, as Excel
- * lays them out. Excel counts in whole device pixels, so what holds at one size on one screen holds at no other: there are
- * widths for a few fonts at a few sizes in pixels. Everything else answers null, and the caller does without.
+ * lays them out. It counts in whole device pixels. How it rounds is known for two fonts; for any other text these answer
+ * null, and the caller does without or takes the likely width, which is rather wider than Excel's.
  */
-import { emOf } from '../read/digits.ts';
+import { deviceDigit, emOf } from '../read/digits.ts';
 import { paddingFor } from '../read/geometry.ts';
-import { GLYPHS, WHOLE_GLYPHS } from './fit.ts';
-import type { GlyphWidths, TextFont, Wrapped } from './types.ts';
+import { advancesIn, FACES } from './advances.ts';
+import type { TextFont, Wrapped } from './types.ts';
 
 export type Screen = {
   readonly dpr?: number;
@@ -16,76 +16,92 @@ export type Screen = {
 
 const MEASURED_DPR = 1.5;
 
-/** How close a finished line may come to its room before the break counts as unsettled, in pixels. */
-const EDGE = 0;
+/** Plain text of one font and size is known within so many pixels only: a line that near its room may break otherwise. */
+const NEARLY = { name: 'aptos narrow', em: 15, px: 3 } as const;
 
-type FontTable = {
-  readonly glyphs: GlyphWidths;
-  /** The font's upright digit in whole device pixels. */
-  readonly digit: number;
-};
+/** What a slanted text takes more, twice over, as it was measured in one font at one size in pixels; others take none. */
+const SLANTED = { name: 'aptos narrow', em: 22, px: 4 } as const;
 
-const MEASURED_EM = (GLYPHS.size * GLYPHS.dpi) / 72;
+const nameOf = ({ name }: TextFont): string => (name ?? 'Calibri').toLowerCase();
 
-/** The widths of the font's characters on this screen; null where nobody knows them. */
-export function tableFor(font: TextFont, dpr: number = MEASURED_DPR): FontTable | null {
-  const { name, size, bold, italic, vertAlign } = font;
-  if (name === null || size === null || vertAlign) return null;
-  const em = emOf(Number(size), dpr);
-  if (name === GLYPHS.font && em === MEASURED_EM) {
-    const glyphs = bold && italic ? GLYPHS.bolditalic : bold ? GLYPHS.bold : italic ? GLYPHS.italic : GLYPHS.glyphs;
-    return { glyphs, digit: wholePixels(GLYPHS.glyphs.get('0')!) };
-  }
-  const looks = italic ? undefined : WHOLE_GLYPHS.get(name)?.get(em);
-  const glyphs = looks?.[bold ? 'bold' : 'plain'];
-  return looks && glyphs ? { glyphs, digit: (looks.plain ?? looks.bold).get('0')! } : null;
+const slantOf = (font: TextFont, em: number): number =>
+  font.italic && nameOf(font) === SLANTED.name ? Math.ceil((SLANTED.px * em) / SLANTED.em) : 0;
+
+const half = (value: number): number => Math.floor(value + 0.5);
+
+/** A font's characters in whole device pixels on a screen; null where nobody knows how Excel rounds them. */
+export function pixelsIn(font: TextFont, dpr: number): ((char: string) => number | null) | null {
+  const name = nameOf(font);
+  const face = FACES.get(name);
+  if (!face?.rounded || font.size === null || font.vertAlign) return null;
+  const em = emOf(Number(font.size), dpr);
+  if (font.italic && !(name === SLANTED.name && em === SLANTED.em)) return null;
+  const look = font.bold ? 'bold' : 'plain';
+  const fitted = font.bold ? undefined : face.fitted.get(em);
+  if (em < face.rounded[look] && !fitted) return null;
+  const widths = face[look];
+  return char => {
+    const share = widths.get(char);
+    // Rounded to a 64th of a pixel first, which turns some of them upwards.
+    return share === undefined ? null : (fitted?.get(char) ?? half(half(share * em * 64) / 64));
+  };
 }
 
-/** The scales that screens commonly have. */
-const SCALES = [1, 1.25, 1.5, 1.75, 2];
-
-/** Whether a text in this font has a width on some screen, only not on this one. */
-export const onlyScaleUnmeasured = (font: TextFont, dpr: number): boolean =>
-  tableFor(font, dpr) === null && SCALES.some(scale => tableFor(font, scale) !== null);
-
-/** Adds up the characters of a text, or null where one of them, the font or the scale was not measured. */
-function sum(text: string, font: TextFont, dpr: number, each: (width: number) => number): number | null {
-  const glyphs = tableFor(font, dpr)?.glyphs;
-  if (glyphs === undefined) return null;
+/** The text's width with every character in whole pixels; null where one of them is not known. */
+export function wholeWidth(text: string, font: TextFont, { dpr = MEASURED_DPR }: Screen = {}): number | null {
+  const pixels = pixelsIn(font, dpr);
+  if (pixels === null) return null;
   let width = 0;
   for (const char of text) {
-    const one = glyphs.get(char);
-    if (one === undefined) return null;
-    width += each(one);
+    const one = pixels(char);
+    if (one === null) return null;
+    width += one;
   }
   return width;
 }
 
-const wholePixels = (width: number): number => Math.floor(width + 1e-9);
-
-export const extent = (text: string, font: TextFont, { dpr = MEASURED_DPR }: Screen = {}): number | null =>
-  sum(text, font, dpr, width => width);
-
-/** The text's width with every character cut down to whole pixels. */
-export const wholeWidth = (text: string, font: TextFont, { dpr = MEASURED_DPR }: Screen = {}): number | null =>
-  sum(text, font, dpr, wholePixels);
-
-/** The device pixels of a column fitted to the text. */
+/** The device pixels of a column that Excel fits to the text; null where nobody knows them. */
 export function fittedPx(text: string, font: TextFont, screen?: Screen): number | null {
   const whole = wholeWidth(text, font, screen);
-  return whole === null ? null : fittedTo(whole, font, screen);
+  return whole === null ? null : columnFor(whole, font, screen, slantOf(font, SLANTED.em));
 }
 
+/** A stretch of a text in one font. */
+export type Stretch = { readonly text: string; readonly font: TextFont };
+
+/** How far a step of indent moves a text, in CSS pixels. */
+const INDENT = 9;
+
 /**
- * The device pixels of a column fitted to a text so many pixels wide: what every column has beside its digits, and two
- * pixels more, or one for every four digits of the standard font that a long text takes.
+ * The device pixels of a column that has room for the text whatever its fonts; the first one's digits stand beside it. On
+ * 348 columns that Excel fitted none came out narrower than Excel's, and most a few pixels wider.
  */
-export function fittedTo(whole: number, font: TextFont, { dpr = MEASURED_DPR, unit }: Screen = {}): number | null {
-  const table = tableFor(font, dpr);
-  if (table === null) return null;
-  const slant = font.italic ? 4 : 0;
-  const width = whole + slant;
-  return width + paddingFor(table.digit) + Math.max(2, Math.floor(width / (4 * (unit ?? table.digit)))) + slant;
+export function likelyPx(stretches: readonly Stretch[], screen: Screen = {}, indent = 0): number {
+  const { dpr = MEASURED_DPR } = screen;
+  let width = 0;
+  let slant = 0;
+  for (const { text, font } of stretches) {
+    const em = emOf(Number(font.size) || 11, dpr);
+    const advance = advancesIn(font);
+    for (const char of text) width += advance(char) * em;
+    slant = Math.max(slant, slantOf(font, em));
+  }
+  const { font } = stretches[0]!;
+  return columnFor(Math.ceil(width * 1.04) + 2, font, screen, slant) + Math.ceil(indent * INDENT * dpr);
+}
+
+/** The device pixels of a column for the text, whether or not it is known how Excel lays that out. */
+export const columnPx = (text: string, font: TextFont, screen?: Screen): number =>
+  fittedPx(text, font, screen) ?? likelyPx([{ text, font }], screen);
+
+/**
+ * The text, what every column has beside its digits, and two pixels more, or one for every four digits of the standard
+ * font that a long text takes.
+ */
+function columnFor(text: number, font: TextFont, { dpr = MEASURED_DPR, unit }: Screen = {}, slant: number): number {
+  const digit = deviceDigit(dpr, font);
+  const width = text + slant;
+  return width + paddingFor(digit) + Math.max(2, Math.floor(width / (4 * (unit ?? digit)))) + slant;
 }
 
 /** The device pixels a row needs for the text turned 45 degrees; `line` is the height of the font's own row. */
@@ -96,28 +112,34 @@ export function slantPx(text: string, font: TextFont, line: number, screen?: Scr
 
 /** The lines a text wraps onto in a column of `px` device pixels. */
 export function wrapLines(text: string, px: number, font: TextFont, screen?: Screen): Wrapped | null {
-  const table = font.italic ? null : tableFor(font, screen?.dpr);
-  if (table === null) return null;
-  return linesWithin(text, px - paddingFor(table.digit) - 2, part => wholeWidth(part, font, screen));
+  if (font.italic) return null;
+  const dpr = screen?.dpr ?? MEASURED_DPR;
+  const room = px - paddingFor(deviceDigit(dpr, font)) - 2;
+  const isNear = !font.bold && nameOf(font) === NEARLY.name && emOf(Number(font.size), dpr) === NEARLY.em;
+  return linesWithin(text, room, part => wholeWidth(part, font, screen), { edge: isNear ? NEARLY.px : 0 });
 }
 
-/**
- * The lines a text takes in so much room; null where a part of it has no width. Past `most` lines it is not gone through any
- * further.
- */
+type Breaking = {
+  /** Past so many lines the text is not gone through any further. */
+  readonly most?: number;
+  /** How close a line may come to its room before its break counts as unsettled, in pixels. */
+  readonly edge?: number;
+};
+
+/** The lines a text takes in so much room; null where a part of it has no width. */
 export function linesWithin(
   text: string,
   room: number,
   widthOf: (part: string) => number | null,
-  most = Number.POSITIVE_INFINITY,
+  { most = Number.POSITIVE_INFINITY, edge: near = 0 }: Breaking = {},
 ): Wrapped | null {
   const space = widthOf(' ');
   if (space === null) return null;
   let lines = 0;
   let edge = false;
-  const finish = (width: number): void => {
-    lines++;
-    if (Math.abs(width - room) <= EDGE) edge = true;
+  const fits = (width: number): boolean => {
+    if (Math.abs(width - room) <= near) edge = true;
+    return width <= room;
   };
 
   for (let start = 0; start <= text.length && lines < most; ) {
@@ -141,30 +163,30 @@ export function linesWithin(
       if (whole === null) return null;
       const joined = empty ? whole : width + hanging + space + whole;
       hanging = 0;
-      if (joined <= room) {
+      if (fits(joined)) {
         width = joined;
         empty = false;
         continue;
       }
-      if (!empty) finish(width);
+      if (!empty) lines++;
       width = whole;
       empty = false;
-      if (whole <= room) continue;
+      if (fits(whole)) continue;
       // Too long for any line: broken between characters, never leaving a line without one.
       width = 0;
       empty = true;
       for (const char of word) {
         if (lines >= most) break;
         const one = widthOf(char)!;
-        if (!empty && width + one > room) {
-          finish(width);
+        if (!fits(width + one) && !empty) {
+          lines++;
           width = 0;
         }
         width += one;
         empty = false;
       }
     }
-    finish(width);
+    lines++;
     start = stop + 1;
   }
   return { lines, edge };

@@ -183,8 +183,11 @@ function plain(text: string): ShownValue {
 }
 
 function fitted(value: ShownValue, width: CellWidth | null): ShownValue {
-  return width !== null && !value.hashes && width.measure(value.text) > width.avail ? hashes(value.color) : value;
+  return width !== null && !value.hashes && !hasRoom(value.text, width) ? hashes(value.color) : value;
 }
+
+/** Whether a value shows whole, where it cannot do with fewer digits. */
+export const hasRoom = (text: string, { avail, measure, least = measure }: CellWidth): boolean => least(text) <= avail;
 
 /** The characters whose room a code keeps free in what this value shows; its text has a space for each. */
 export function padsIn(value: unknown, code: string): readonly string[] {
@@ -249,7 +252,7 @@ function checked(value: ShownValue, width: CellWidth | null): ShownValue {
   return value.text.length > MAX_SHOWN ? hashes(value.color) : fitted(value, width);
 }
 
-/** General gives up digits until it fits; every other format shows hashes at once. */
+/** General gives up places until it fits; every other format shows hashes at once. */
 function formatGeneral(d: Decimal, section: FormatSection | null, locale: Locale, width: CellWidth | null): ShownValue {
   const around = (text: string): ShownValue => {
     if (section === null) return plain(text);
@@ -264,6 +267,7 @@ function formatGeneral(d: Decimal, section: FormatSection | null, locale: Locale
   const whole = around(text);
   if (width === null || whole.text.length > MAX_SHOWN) return checked(whole, width);
   if (width.measure(whole.text) <= width.avail) return whole;
+  if (!text.includes(locale.decimal) && hasRoom(whole.text, width)) return whole;
 
   const extra = whole.text.length - text.length;
   for (let budget = Math.floor(width.avail / width.digit) - extra; budget >= 1; budget--) {

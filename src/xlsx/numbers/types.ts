@@ -167,6 +167,8 @@ export type CellWidth = {
   /** The width of "0"; positive. */
   readonly digit: number;
   readonly measure: (text: string) => number;
+  /** The least that a text may count, before it turns into hashes; as wide as measured without it. */
+  readonly least?: (text: string) => number;
 };
 
 /** The computer's way of drawing built-in formats. Made once a run. */

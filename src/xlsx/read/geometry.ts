@@ -19,8 +19,12 @@ export const paddingFor = (digit: number): number => 2 * Math.ceil(digit / 4) + 
 const devicePx = (width: number, digit: number): number =>
   Math.max(0, cut(((256 * width + cut(128 / digit)) / 256) * digit));
 
+/** The most characters that a column holds. */
+const WIDEST = 255;
+
 /** So many device pixels as a file has them. */
-export const storedOf = (px: number, digit: number): number => cut((px / digit) * 256) / 256;
+export const storedOf = (px: number, digit: number): number =>
+  cut((Math.min(px, WIDEST * digit + paddingFor(digit)) / digit) * 256) / 256;
 
 /** A stored width in CSS pixels. */
 export function colPx(width: number, scale?: number, font?: StandardFont | null): number;
@@ -45,7 +49,7 @@ export function rowPx(points: number | null): number | null {
 
 /** What Excel stores for a column of so many whole characters; null for a number of them that no column has. */
 export function storedWidth(chars: number, font: StandardFont | null, scale = 1): number | null {
-  if (!Number.isInteger(chars) || chars < 1 || chars > 255) return null;
+  if (!Number.isInteger(chars) || chars < 1 || chars > WIDEST) return null;
   const digit = deviceDigit(scale, font);
   return storedOf(chars * digit + paddingFor(digit), digit);
 }

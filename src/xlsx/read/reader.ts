@@ -2,7 +2,7 @@
  * One open workbook, shown as Excel last calculated it: a formula's cell keeps its last answer beside the formula, so a
  * sheet is drawn without a calculator. The package's bytes are never touched.
  */
-import { EN_US, formatValue } from '../numbers/numfmt.ts';
+import { EN_US, formatValue, hasRoom } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
 import { MAX_TEXT } from '../numbers/typing.ts';
 import { REL } from './arrays.ts';
@@ -103,7 +103,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
       case 'e': {
         if (cell.v === null) return null;
         const text = cutText(errorText(cell));
-        const hashes = width !== undefined && width.measure(text) > width.avail;
+        const hashes = width !== undefined && !hasRoom(text, width);
         return { text: hashes ? '' : text, color: null, fill: null, hashes, kind: 'error' };
       }
       default: {

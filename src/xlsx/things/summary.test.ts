@@ -164,15 +164,11 @@ test('columns are as wide as the widest cell, its button and its indent', () => 
   const fields = fieldsIn(LIST);
   const px = (text: string, bold: boolean) => text.length * 10 + (bold ? 1 : 0);
   const widths = (request: SummaryRequest) =>
-    widthsOf(layoutOf(fields, request), { px, digit: 10, dpr: 1.5 })?.map(({ width }) => width);
+    widthsOf(layoutOf(fields, request), { px, digit: 10, dpr: 1.5 }).map(({ width }) => width);
   const value = { field: 2, count: false };
   assert.deepEqual(widths({ down: [0], across: [], value }), [12.59765625, 12.09765625]);
   // The corner's caption is wider, and does not count.
-  assert.equal(widths({ down: [0], across: [1], value })?.[0], 12.59765625);
-  assert.equal(
-    widthsOf(layoutOf(fields, { down: [0], across: [], value }), { px: () => null, digit: 10, dpr: 1 }),
-    null,
-  );
+  assert.equal(widths({ down: [0], across: [1], value })[0], 12.59765625);
 });
 
 test('cache, records and table name items by their places in the list', () => {

@@ -4,6 +4,7 @@
  * field's entries are added up or counted.
  */
 import type { PlainCellValue } from '../numbers/types.ts';
+import { storedOf } from '../read/geometry.ts';
 import { listPlaces } from '../tools/fill.ts';
 import { numberText } from '../write/splice.ts';
 import type { SummaryCell, SummaryField, SummaryRequest, SummaryTable } from './types.ts';
@@ -233,30 +234,27 @@ const MEASURED_SCALE = 1.5;
 const INDENT = 3;
 
 type TextWidths = {
-  /** A column fitted to a text, in device pixels; null where a character of it was not measured. */
-  readonly px: (text: string, bold: boolean) => number | null;
+  /** A column fitted to a text, in device pixels. */
+  readonly px: (text: string, bold: boolean) => number;
   /** The same for a total as General shows it. */
-  readonly totalPx?: (total: number, bold: boolean) => number | null;
+  readonly totalPx?: (total: number, bold: boolean) => number;
   /** The digit that widths are counted in, in device pixels. */
   readonly digit: number;
   readonly dpr: number;
 };
 
-/** Each column as wide as Excel fits it, from 0; null where a text has no width. */
+/** Each column as wide as Excel fits it, from 0. */
 export function widthsOf(
   { cells }: SummaryTable,
   { px, totalPx = (total, bold) => px(numberText(total), bold), digit, dpr }: TextWidths,
-): readonly { readonly col: number; readonly width: number }[] | null {
+): readonly { readonly col: number; readonly width: number }[] {
   const widest = new Map<number, number>();
   for (const { col, v, look, bold, fitted } of cells) {
     if (!fitted) continue;
     const text = typeof v === 'number' ? totalPx(v, bold) : px(v, bold);
-    if (text === null) return null;
     const button = look === 'button' ? Math.round((BUTTON_PX * dpr) / MEASURED_SCALE) : 0;
     const needed = text + button + (look === 'inner' ? INDENT * digit : 0);
     widest.set(col, Math.max(widest.get(col) ?? 0, needed));
   }
-  return [...widest]
-    .sort(([a], [b]) => a - b)
-    .map(([col, wide]) => ({ col, width: Math.trunc((wide / digit) * 256) / 256 }));
+  return [...widest].sort(([a], [b]) => a - b).map(([col, wide]) => ({ col, width: storedOf(wide, digit) }));
 }

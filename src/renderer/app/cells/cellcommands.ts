@@ -2,7 +2,7 @@
  * Commands on the chosen cells: copied, pasted, moved, filled, emptied, joined, made larger. The clipboard is the main
  * process's; the page never touches it.
  */
-import type { Area, Copying, PasteWay, RowsChange } from '../../../bridge/types.ts';
+import type { Area, BookId, Copying, PasteWay, RowsChange } from '../../../bridge/types.ts';
 import { colName } from '../../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
@@ -162,8 +162,20 @@ async function setRowHeight(): Promise<void> {
   if (await changeRows({ height })) focusGrid();
 }
 
-const fitColumns = (ref?: string) =>
-  change(({ book, sheet, block }) => qor.fitCols(book, sheet, ref ?? block.ref), 'That column could not be fitted.');
+/** The workbook in which it was said that a fitted column may be wider than Excel's. */
+let likelySaid: BookId | null = null;
+
+async function fitColumns(ref?: string): Promise<void> {
+  const made = await change(
+    ({ book, sheet, block }) => qor.fitCols(book, sheet, ref ?? block.ref),
+    'That column could not be fitted.',
+    { already: 'The columns fit their text already.' },
+  );
+  const shown = state.book?.bookId ?? null;
+  if (!made?.likely || likelySaid === shown) return;
+  likelySaid = shown;
+  note('Excel may fit this column a little differently.');
+}
 
 /** A heading's edge speaks for every chosen column when its own is one of them. A block of cells chooses none. */
 function colsWith(col: number): readonly [from: number, to: number] {
@@ -267,11 +279,7 @@ export const cellsFeature: Feature = {
     answered: (answer: ChangeMade) => {
       if (answer.copying !== undefined) showCopying(answer.copying);
     },
-    laidOut: () => {
-      showCopying(state.copying);
-      // Where every column could only be refused it is not on offer.
-      $<HTMLButtonElement>('rb-cols-fit').disabled = state.sheetView?.fitsColumns !== true;
-    },
+    laidOut: () => showCopying(state.copying),
     bookLeft: () => {
       showCopying(null);
       endCopyLook();

@@ -306,7 +306,6 @@ test('a larger font fits its row again; a colour does not', () => {
 
 test('a line break typed into a cell makes it wrap and its row higher, where that height is known', () => {
   const sheet = withStyles('<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>');
-  // The one font whose text was measured.
   const styles = `<styleSheet><fonts count="1"><font><sz val="11"/><name val="Aptos Narrow"/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>`;
   const parts = { 'xl/styles.xml': styles };
   const rail = madeRail({ A: sheet }, { parts, options: { dpr: 1.5 } });
@@ -325,8 +324,8 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assert.notEqual(need(rail, 'B2')?.align?.wrap, true, 'until it is set otherwise');
   assertSound(rail);
 
-  // How wide this font's text is on a screen at 100% nobody measured. So a row that Excel fitted goes without a height, and
-  // Excel fits it again as it opens the file.
+  // On a screen at 100% this font's text is known within a few pixels only. Where a line is that near the column's edge, a
+  // row that Excel fitted goes without a height, and Excel fits it again as it opens the file.
   const written = `<worksheet xmlns="m" xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"><sheetFormatPr defaultRowHeight="15"/><sheetData><row r="1" ht="15.75" x14ac:dyDescent="0.25"><c r="A1"><v>1</v></c></row><row r="4"><c r="A4"><v>1</v></c></row><row r="5" ht="40" customHeight="1" x14ac:dyDescent="0.25"><c r="A5"><v>1</v></c></row></sheetData></worksheet>`;
   const plain = madeRail({ A: written }, { parts, options: { dpr: 1 } });
   const tag = (n: number): string | undefined =>
@@ -339,6 +338,8 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   typeInto(plain, 'B5', 'One after another');
   assert.equal(said(format(plain, 'B5', 'wrap', true)), 'done');
   assert.match(tag(5)!, / ht="40" customHeight="1"/, 'a height of its own stays');
+  typeInto(plain, 'B7', 'Rent\nfor May');
+  assert.match(tag(7)!, / ht="30"/);
   for (const n of [2, 4]) {
     typeInto(plain, `B${n}`, 'Rent\nand rates');
     assert.equal(need(plain, `B${n}`)?.align?.wrap, true);
@@ -365,10 +366,7 @@ test('no change of a look is refused for a font that nobody measured', () => {
     assertSound(rail);
     rail.undo(rail.list()[0]!.id);
   }
-  assert.equal(
-    said(rail.colsFit(0, 1, 1)),
-    'A1 is in Comic Sans MS at 11 points, and how wide Excel lays that out is not known here. Drag the edge of column A instead.',
-  );
+  assert.partialDeepStrictEqual(rail.colsFit(0, 1, 1), { ok: true, likely: true });
 
   // Rows in Arial are higher on such a screen than anybody can say, from this size on.
   const arial = madeRail({ A: sheet }, { parts: { 'xl/styles.xml': styles.replace('Comic Sans MS', 'Arial') } });

@@ -2,7 +2,7 @@
  * Summary tables (Excel's PivotTables) made here: each on a sheet of its own, put in before the list's as Excel does it, with
  * the parts that stand behind it. A table shows what the list held when it was made, as in Excel until Refresh.
  */
-import { fittedPx, fittedTo, type Screen } from '../../display/textwidth.ts';
+import { columnPx, type Screen } from '../../display/textwidth.ts';
 import { textPart } from '../../read/parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import type { Area, ChangedPart } from '../../read/types.ts';
@@ -26,7 +26,7 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
 import { CORNER, LaidSheet, stylesWithLooks } from '../laidsheets.ts';
-import { shownWidth } from '../looks/colfit.ts';
+import { widthText } from '../looks/colfit.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
 import { declarePart, relateToBook } from '../replay/packagelists.ts';
@@ -106,11 +106,6 @@ function putSummary(
   const unfit = sizeProblem(fields, layout, laid);
   if (unfit) return refuse(unfit);
   const widths = fitted(rail, laid);
-  if (widths === null) {
-    return refuse(
-      'The summary table holds words in a font or a character Excel was not asked the width of, so it is not made here.',
-    );
-  }
   const added = addSheet(rail, order[order.indexOf(sheet) - 1] ?? null);
   if (!added.ok) return added;
   const entry = added.entry;
@@ -155,17 +150,14 @@ function sizeProblem(fields: readonly SummaryField[], { across }: SummaryRequest
 }
 
 /** Its columns fitted to what they hold, in the font of the workbook's first cell format. */
-function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] | null {
+function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] {
   const { dpr } = rail;
   const { font } = heightLookOf(rail, { base: 0 });
   const digit = standardDigit(rail);
   const screen: Screen = { dpr, unit: digit };
-  const inFont = (bold: boolean) => ({ ...font, bold: font.bold || bold });
-  const totalPx = (v: number, bold: boolean): number | null => {
-    const whole = shownWidth(rail, { kind: 'n', v }, 'General', inFont(bold));
-    return whole === null ? null : fittedTo(whole, inFont(bold), screen);
-  };
-  return widthsOf(laid, { px: (text, bold) => fittedPx(text, inFont(bold), screen), totalPx, digit, dpr });
+  const px = (text: string, isBold: boolean): number => columnPx(text, { ...font, bold: font.bold || isBold }, screen);
+  const totalPx = (v: number, isBold: boolean): number => px(widthText({ kind: 'n', v }, 'General', rail), isBold);
+  return widthsOf(laid, { px, totalPx, digit, dpr });
 }
 
 // ---- Its parts --------------------------------------------------------------------------------------------------------------

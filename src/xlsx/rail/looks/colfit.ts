@@ -1,70 +1,70 @@
 /**
- * How wide columns have to be for what their cells show: texts, and numbers as their formats write them. One cell whose
- * width is not known leaves its whole column as it is.
+ * How wide columns have to be for what their cells show: texts, and numbers as their formats write them. Where nobody knows
+ * how wide Excel lays a cell out, the column takes the likely width, which is rather wider.
  */
-import { fittedTo, onlyScaleUnmeasured, type Screen, tableFor, wholeWidth } from '../../display/textwidth.ts';
+import { fittedPx, likelyPx, type Screen, type Stretch } from '../../display/textwidth.ts';
 import type { TextFont } from '../../display/types.ts';
 import { EN_US, formatValue, padsIn } from '../../numbers/numfmt.ts';
 import { partText } from '../../read/parts.ts';
+import { runsIn } from '../../read/strings.ts';
 import { findTag } from '../../read/tags.ts';
-import type { Area } from '../../read/types.ts';
-import { colName } from '../../read/view.ts';
+import type { Area, CellRecord } from '../../read/types.ts';
 import { cellRef, inArea } from '../areas.ts';
 import { eachFileCell, HOLDS, MIXED } from '../cellindex.ts';
-import { cellOf, frame, standardDigit } from '../frame.ts';
+import { base, cellOf, frame, standardDigit } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
-import { refuse } from '../state.ts';
-import type { CellValue, PlaceKey, RailState, Refusal } from '../types.ts';
+import type { CellValue, PlaceKey, RailState } from '../types.ts';
 import { objectsNow } from './formatchecks.ts';
 import { shownBy } from './looks.ts';
 import { formatOfNeed } from './numfmt.ts';
-import { fontWords, heightLookOf, heldValue } from './rowlooks.ts';
+import { heightLookOf, heldValue } from './rowlooks.ts';
 import { needAt } from './styled.ts';
 
-type ColumnPixels = { readonly ok: true; readonly widest: ReadonlyMap<number, number> };
+/** A column's widest cell in device pixels; where it is only `likely`, Excel may come to a few less. */
+type Widest = { readonly px: number; readonly likely: boolean };
+
+type ColumnPixels = {
+  /** Of each column that shows something. */
+  readonly widest: ReadonlyMap<number, Widest>;
+  /** A cell whose text wraps or is turned, which takes no part. */
+  readonly apart: string | null;
+};
 
 /** The button that sifts by a table's column stands in its heading, in CSS pixels. */
 const BUTTON = 16;
 
-/** The device pixels that each column's cells need, or the first thing in one that cannot be fitted to. */
-export function columnPixels(rail: RailState, part: string, area: Area): ColumnPixels | Refusal {
+/** What the cells of each column need. */
+export function columnPixels(rail: RailState, part: string, area: Area): ColumnPixels {
   const state = rail.ask.styled(rail);
   const joins = rail.ask.mergesNow(rail, part);
   const headings = headingsWithButtons(rail, part);
   const screen: Screen = { dpr: rail.dpr, unit: standardDigit(rail) };
-  const widest = new Map<number, number>();
-  const problems = new Map<number, string>();
+  const widest = new Map<number, Widest>();
+  let apart: string | null = null;
   const seen = new Set<PlaceKey>();
 
   const fit = (row: number, col: number, marks: number): void => {
-    if (problems.has(col)) return;
     const made = state.cells.get(placeKey(part, row, col));
-    const value = heldValue(rail, part, row, col, cellOf(rail, part, row, col).cell, made?.value ?? null, true);
+    const { cell } = cellOf(rail, part, row, col);
+    const value = heldValue(rail, part, row, col, cell, made?.value ?? null, true);
     if (value.kind === 'blank' || joins.some(join => inArea({ row, col }, join))) return;
     const need = needAt(rail, state, part, row, col);
     const { font: own, wrap, rotation } = heightLookOf(rail, need);
+    // A number never wraps.
+    if (rotation || (wrap && value.kind === 's')) {
+      apart ??= cellRef(row, col);
+      return;
+    }
     const heading = headings.some(one => inArea({ row, col }, one));
     const font = heading ? { ...own, bold: true } : own;
-    const ref = cellRef(row, col);
-    const drag = `Drag the edge of column ${colName(col)} instead.`;
-    // What nobody measured comes first: it is the cause whatever the cell holds.
-    if (tableFor(font, rail.dpr) === null) {
-      const scale = onlyScaleUnmeasured(font, rail.dpr) ? ` on a screen at ${Math.round(rail.dpr * 100)}%` : '';
-      const unknown = `${ref} is in ${fontWords(font)}, and how wide Excel lays that out${scale} is not known here.`;
-      problems.set(col, `${unknown} ${drag}`);
-    } else if (wrap || rotation) {
-      problems.set(col, `${ref}'s text wraps or is turned, and fitting a column to that is not built yet.`);
-    } else if (Number(shownBy(rail, need, 'indent')) > 0) {
-      problems.set(col, `${ref} is indented, and fitting a column to that is not built yet. ${drag}`);
-    } else if (marks & MIXED && !made?.value) {
-      problems.set(col, `${ref} has formatting of its own inside it, and fitting a column to that is not built yet.`);
-    } else {
-      const width = shownWidth(rail, value, formatOfNeed(rail, need).code, font);
-      const px = width === null ? null : fittedTo(width, font, screen);
-      if (px === null) problems.set(col, `${ref} has a character Excel was not asked the width of. ${drag}`);
-      else widest.set(col, Math.max(widest.get(col) ?? 0, px + (heading ? Math.round(BUTTON * rail.dpr) : 0)));
-    }
+    const text = widthText(value, formatOfNeed(rail, need).code, rail);
+    const indent = Number(shownBy(rail, need, 'indent')) || 0;
+    const mixed = marks & MIXED && !made?.value && cell !== null ? stretchesOf(rail, part, cell, font) : null;
+    const known = indent > 0 || mixed ? null : fittedPx(text, font, screen);
+    const px =
+      (known ?? likelyPx(mixed ?? [{ text, font }], screen, indent)) + (heading ? Math.round(BUTTON * rail.dpr) : 0);
+    if (px > (widest.get(col)?.px ?? 0)) widest.set(col, { px, likely: known === null });
   };
 
   eachFileCell(rail, part, area, ({ row, col, marks }) => {
@@ -75,36 +75,41 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
   for (const [key, cell] of state.cells) {
     if (cell.part === part && cell.value && inArea(cell, area) && !seen.has(key)) fit(cell.row, cell.col, 0);
   }
-  for (let col = area.left; col <= area.right; col++) {
-    const problem = problems.get(col);
-    if (problem) return refuse(problem);
-  }
-  return { ok: true, widest };
+  return { widest, apart };
 }
 
-/** The pixels of what the cell shows; null where a character of it has no width. */
-export function shownWidth(
-  { reader, book, dpr }: RailState,
-  value: CellValue,
-  code: string,
-  font: TextFont,
-): number | null {
-  const widthOf = (text: string): number | null => wholeWidth(text, font, { dpr });
-  if (value.kind === 'e') return widthOf(String(value.v));
+type Shown = {
+  readonly reader: Pick<RailState['reader'], 'locale'>;
+  readonly book: Pick<RailState['book'], 'date1904'>;
+};
+
+/** A text as wide as what the cell shows. */
+export function widthText(value: CellValue, code: string, { reader, book }: Shown): string {
+  if (value.kind === 'e') return String(value.v);
   const locale = reader.locale ?? EN_US;
   const { text, hashes } = formatValue(value.v, code, { locale, date1904: book.date1904 });
-  const parts = [hashes ? '' : text, ...(hashes ? [] : padsIn(value.v, code))].map(widthOf);
+  if (hashes) return '';
+  const pads = padsIn(value.v, code);
   // Each of these stands in the text as a space already.
-  let width = -(parts.length - 1) * (widthOf(' ') ?? 0);
+  let spaces = pads.length;
+  const padded = text.replace(/ /g, space => (spaces-- > 0 ? '' : space)) + pads.join('');
   // Excel keeps room for one digit more where General writes a point.
-  if (value.kind === 'n' && code === 'General' && text.includes(locale.decimal)) {
-    width += (widthOf('0') ?? 0) - (widthOf(locale.decimal) ?? 0);
-  }
-  for (const part of parts) {
-    if (part === null) return null;
-    width += part;
-  }
-  return width;
+  return value.kind === 'n' && code === 'General' ? padded.replace(locale.decimal, '0') : padded;
+}
+
+/** A text that has several looks inside its cell. */
+function stretchesOf(rail: RailState, part: string, cell: CellRecord, own: TextFont): readonly Stretch[] | null {
+  const runs =
+    cell.t === 's'
+      ? rail.reader.strings.runs.get(Number(cell.v))
+      : cell.is && runsIn(cell.own ?? base(rail, part), ...cell.is);
+  if (!runs || runs.length === 0) return null;
+  return runs.map(({ text, inherits, font, size, bold, italic }) => ({
+    text,
+    font: inherits
+      ? own
+      : { ...own, name: font ?? own.name, size: size ?? own.size, bold: bold ?? false, italic: italic ?? false },
+  }));
 }
 
 function headingsWithButtons(rail: RailState, part: string): readonly Area[] {

@@ -4,19 +4,29 @@ import { storedOf } from '../../read/geometry.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
-import { base, scanOf, standardDigit } from '../frame.ts';
+import { base, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
-import { colNow, fileCol, rowNow } from '../rowsnow.ts';
+import { colNow, rowNow } from '../rowsnow.ts';
 import { allFormulas, whereOf } from '../sheetsindex.ts';
 import { drop, nextId, put, refuse } from '../state.ts';
-import type { ColsEntry, LockedAct, RailResult, RailState, RowsEntry, SheetKey, WidthEntry } from '../types.ts';
+import type {
+  Accepted,
+  ColsEntry,
+  LockedAct,
+  RailResult,
+  RailState,
+  Refusal,
+  RowsEntry,
+  SheetKey,
+  WidthEntry,
+} from '../types.ts';
 import { counted } from '../words.ts';
 import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
 import { heightsProblem } from './rowfit.ts';
 import { colNeed, rowNeed } from './styled.ts';
-import { copiesLeft } from './widths.ts';
+import { fittedEntry } from './widths.ts';
 
 /** The rows or columns that one change may reach. */
 export const MAX_LINES = 10_000;
@@ -151,32 +161,38 @@ export function colsChange(
   return { ok: true, entry, removed: false };
 }
 
-/** Fits columns to what they show, all of them or none. */
-export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): RailResult {
-  const problem = linesProblem(rail, sheet, left, right, 'col');
+/** `likely`: Excel may come to a little less for one of them. */
+type ColsFitted = (Accepted & { readonly likely: boolean }) | Refusal;
+
+/** Fits columns to what they show. Of several, those that show nothing stay as they are. */
+function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): ColsFitted {
+  const problem = linesProblem(rail, sheet, left, left, 'col');
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
-  const pixels = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
-  if (!pixels.ok) return pixels;
-  const fitted: Omit<WidthEntry, 'id'>[] = [];
-  const digit = standardDigit(rail);
-  for (let col = left; col <= right; col++) {
-    const px = pixels.widest.get(col);
-    const letters = colName(col);
-    if (px === undefined) return refuse(`There is no text in column ${letters} to fit it to.`);
-    const width = storedOf(px, digit);
-    // One that has the usual width as it is takes no width of its own.
-    if (width === defaultWidthOf(rail, part) && colNow(rail, part, col).width === null) continue;
-    const was = fileCol(scanOf(rail, part), col).width;
-    fitted.push({ kind: 'width', sheet, part, ref: letters, col, chars: null, width, was, fit: true });
+  const { widest, apart } = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
+  if (widest.size === 0) {
+    const where = left === right ? `column ${colName(left)}` : `columns ${colName(left)} to ${colName(right)}`;
+    return refuse(
+      apart === null
+        ? `There is no text in ${where} to fit ${left === right ? 'it' : 'them'} to.`
+        : `${apart}'s text wraps or is turned, and no column is fitted to that. Drag the column's edge instead.`,
+    );
   }
+  const many = tooMany(widest.size, 'columns');
+  if (many) return refuse(many);
+  const digit = standardDigit(rail);
+  let likely = false;
   let first: WidthEntry | null = null;
-  for (const one of fitted) {
-    const entry: WidthEntry = { ...one, ...copiesLeft(rail, sheet, one.col), id: nextId(rail) };
+  for (const [col, found] of [...widest].sort(([a], [b]) => a - b)) {
+    likely ||= found.likely;
+    const width = storedOf(found.px, digit);
+    // One that has the usual width as it is takes no width of its own.
+    if (width === (colNow(rail, part, col).width ?? defaultWidthOf(rail, part))) continue;
+    const entry = fittedEntry(rail, sheet, col, width);
     put(rail, entry);
     first ??= entry;
   }
-  return { ok: true, entry: first, removed: false };
+  return { ok: true, entry: first, removed: false, likely };
 }
 
 // ---- For copying whole lines -------------------------------------------------------------------------------------------------------

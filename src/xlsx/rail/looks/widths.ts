@@ -1,8 +1,8 @@
 /** A column's width in whole characters (Excel's Column Width box). */
-import { storedWidth } from '../../read/geometry.ts';
+import { storedOf, storedWidth } from '../../read/geometry.ts';
 import { colName, MAX_COL } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { base, scanOf, standardFont } from '../frame.ts';
+import { base, scanOf, standardDigit, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
 import { entryAt, nextId, put, putAway, refuse } from '../state.ts';
@@ -24,16 +24,7 @@ function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number
   );
 }
 
-/** With `fit`, the column needed the width for what it holds: the file says that nobody gave it. */
-type WidthHow = { readonly fit?: boolean };
-
-function width(
-  rail: RailState,
-  sheet: SheetKey,
-  col: number,
-  chars: number,
-  { fit = false }: WidthHow = {},
-): RailResult {
+function width(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
   const problem = checkWidth(rail, sheet, col, chars);
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -49,9 +40,32 @@ function width(
   }
   const ref = colName(col);
   const own = { kind: 'width', sheet, part, ref, col, chars, width: stored, was } as const;
-  const entry: WidthEntry = { ...own, ...(fit ? { fit } : {}), ...taken, id: nextId(rail) };
+  const entry: WidthEntry = { ...own, ...taken, id: nextId(rail) };
   put(rail, entry);
   return { ok: true, entry, removed: false };
+}
+
+/** A column as wide as what it holds needs: the file says that nobody gave it the width. */
+export function fittedEntry(rail: RailState, sheet: SheetKey, col: number, stored: number): WidthEntry {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const was = fileCol(scanOf(rail, part), col).width;
+  const own = {
+    kind: 'width',
+    sheet,
+    part,
+    ref: colName(col),
+    col,
+    chars: null,
+    width: stored,
+    was,
+    fit: true,
+  } as const;
+  return { ...own, ...copiesLeft(rail, sheet, col), id: nextId(rail) };
+}
+
+/** Makes a column as wide as a value needs that was put into it, in device pixels. */
+function widen(rail: RailState, sheet: SheetKey, col: number, px: number): void {
+  put(rail, fittedEntry(rail, sheet, col, storedOf(px, standardDigit(rail))));
 }
 
 /** Columns inserted beside one keep the width they took from it when it is given another. */
@@ -66,6 +80,7 @@ export function copiesLeft(rail: RailState, sheet: SheetKey, col: number): Pick<
 }
 
 export const widthsMembers = (rail: RailState) => ({
-  width: (sheet: SheetKey, col: number, chars: number, how?: WidthHow) => width(rail, sheet, col, chars, how),
+  width: (sheet: SheetKey, col: number, chars: number) => width(rail, sheet, col, chars),
+  widen: (sheet: SheetKey, col: number, px: number) => widen(rail, sheet, col, px),
   checkWidth: (sheet: SheetKey, col: number, chars: number) => checkWidth(rail, sheet, col, chars),
 });

@@ -1,36 +1,20 @@
 /** How wide and high a line of a chart's text is, in points. */
-import table from './glyphs.json' with { type: 'json' };
+import { advancesIn } from '../../display/advances.ts';
 import type { ChartTextLook } from './types.ts';
 
-type Face = {
-  readonly line: number;
-  readonly plain: ReadonlyMap<string, number>;
-  readonly bold: ReadonlyMap<string, number>;
-};
-
-const FACES: ReadonlyMap<string, Face> = new Map(
-  Object.entries(table.fonts).map(([font, { line, plain, bold }]) => [
-    font,
-    { line, plain: new Map(Object.entries(plain)), bold: new Map(Object.entries(bold)) },
-  ]),
-);
-/** Stands in for every font that is not in the table. */
-const USUAL = FACES.get('Aptos Narrow')!;
+/** The height of a line in the fonts that charts usually have, as a share of the size. */
+const LINE = 1.220703;
 
 type Measured = Pick<ChartTextLook, 'size' | 'font' | 'bold'>;
 
-/** A character that is not in the table counts as a digit. */
 export function widthOf(text: string, { size, font, bold }: Measured): number {
-  const face = FACES.get(font) ?? USUAL;
-  const widths = bold ? face.bold : face.plain;
-  const digit = widths.get('0')!;
+  const advance = advancesIn({ name: font, bold });
   let width = 0;
-  for (const char of text) width += widths.get(char) ?? digit;
+  for (const char of text) width += advance(char);
   return width * size;
 }
 
-export const lineOf = ({ size, font }: Pick<ChartTextLook, 'size' | 'font'>): number =>
-  (FACES.get(font) ?? USUAL).line * size;
+export const lineOf = ({ size }: Pick<ChartTextLook, 'size'>): number => LINE * size;
 
 /** As much of a text as there is room for. */
 export function shortened(text: string, look: Measured, room: number): string {
