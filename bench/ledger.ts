@@ -16,8 +16,8 @@ const STYLES =
 
 export type Ledger = {
   readonly rows?: number;
-  /** The last column adds the nine before it up. */
-  readonly sums?: boolean;
+  /** The last column adds the nine before it up. "filled": with one formula, which Excel keeps once for all rows. */
+  readonly sums?: boolean | 'filled';
   /** A row under everything that adds each column up. */
   readonly totals?: boolean;
   /** The first column holds shared texts. */
@@ -36,16 +36,20 @@ export function ledger(asked: Ledger = {}): string {
   let state = seed;
   const amounts = (): number => ((state = (state * 48271) % 2147483647) % 1_000_000) / 4;
   const under = Array.from(COLUMNS, () => 0);
+  const sumOf = (row: number): string => {
+    if (sums !== 'filled') return `<f>SUM(A${row}:I${row})</f>`;
+    return row === 1 ? `<f t="shared" ref="J1:J${rows}" si="0">SUM(A1:I1)</f>` : '<f t="shared" si="0"/>';
+  };
   const lines = Array.from({ length: rows }, (_, at) => {
     const row = at + 1;
     let sum = 0;
     const cells = Array.from(COLUMNS, (letter, col) => {
       if (words && col === 0) return `<c r="A${row}" t="s"><v>${at}</v></c>`;
-      const last = sums && col === 9;
+      const last = sums !== false && col === 9;
       const amount = last ? sum : amounts();
       sum += amount;
       under[col]! += amount;
-      return `<c r="${letter}${row}">${last ? `<f>SUM(A${row}:I${row})</f>` : ''}<v>${amount}</v></c>`;
+      return `<c r="${letter}${row}">${last ? sumOf(row) : ''}<v>${amount}</v></c>`;
     });
     return `<row r="${row}" spans="1:10">${cells.join('')}</row>`;
   });

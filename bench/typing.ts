@@ -7,8 +7,8 @@ import { sheetRows } from '../src/main/sheets/index.ts';
 import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
-const typed = (session: Session, row: number, value: number, sheet = 0): number =>
-  timed(() => answered(session, () => session.type(sheet, `C${row}`, String(value)), { sheet, row }));
+const typed = (session: Session, row: number, value: number, { sheet = 0, column = 'C' } = {}): number =>
+  timed(() => answered(session, () => session.type(sheet, `${column}${row}`, String(value)), { sheet, row }));
 
 /** The measures share their session, in this order. */
 function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
@@ -106,6 +106,23 @@ function besideOthers(): readonly Measure[] {
   ];
 }
 
+/** A formula leaves the run that Excel keeps as one, as often as not the one with the text of all. */
+const onFilledColumn = (): Measure => ({
+  what: 'one of 100,000 formulas filled down typed over',
+  beside: 'a value typed beside it',
+  // Both are a few milliseconds long.
+  promised: { times: 1.5 },
+  measure: () => {
+    const session = openedSession(packed({ Ledger: ledger({ sums: 'filled' }) }));
+    sheetRows(session.prep, 0, 1, 60);
+    typed(session, 10, 5);
+    typed(session, 10, 5, { column: 'J' });
+    const rows = Array.from({ length: 60 }, (_, at) => (at % 2 === 0 ? 1 + at / 2 : 1000 + at * 900));
+    const runs = rows.map(row => [typed(session, row, row, { column: 'J' }), typed(session, row, row)] as const);
+    return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, beside]) => beside)) };
+  },
+});
+
 const SHEETS = 200;
 
 function amongMany(): readonly Measure[] {
@@ -117,8 +134,8 @@ function amongMany(): readonly Measure[] {
       beside: 'walking every text once',
       promised: { times: 1 },
       measure: () => {
-        for (let sheet = 0; sheet < SHEETS; sheet++) typed(session, 3, 5, sheet);
-        const took = middle(Array.from({ length: 20 }, (_, at) => typed(session, 20, at, at * 9)));
+        for (let sheet = 0; sheet < SHEETS; sheet++) typed(session, 3, 5, { sheet });
+        const took = middle(Array.from({ length: 20 }, (_, at) => typed(session, 20, at, { sheet: at * 9 })));
         return { took, unavoidable: timed(() => texts.map(text => walked(text))) };
       },
     },
@@ -129,5 +146,6 @@ export const measures: readonly Measure[] = [
   ...onLargeSheet('100,000 rows by 10', false),
   ...onLargeSheet('the same with a total under each column', true),
   ...besideOthers(),
+  onFilledColumn(),
   ...amongMany(),
 ];

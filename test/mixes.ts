@@ -5,6 +5,7 @@
 
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
+import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
@@ -344,6 +345,29 @@ const totalled = onBlock((rail, { key }, block, random) => {
   });
 });
 
+/** One of the formulas that Excel keeps as a run changed, as often as not the one that has the text of all. */
+const oneOfRun: MixStep['make'] = (rail, random) => {
+  const filled = worksheets(rail).flatMap(({ key, part }) => {
+    const runs = part === null ? [] : formulasOf(rail.state, part).filter(({ t }) => t === 'shared');
+    const first = runs.filter(({ text }) => text !== '');
+    return first.length > 0 ? [{ key, runs, first }] : [];
+  });
+  if (filled.length === 0) return null;
+  const { key, runs, first } = random.pick(filled);
+  const { row, col } = random.pick(random.below(2) === 0 ? runs : first);
+  const cell = { top: row, left: col, bottom: row, right: col };
+  switch (random.below(4)) {
+    case 0:
+      return rail.clear(key, cell);
+    case 1:
+      return rail.move(key, cell, row, col + 40);
+    case 2:
+      return rail.paste(key, row, col, [[{ value: { kind: 'n', v: 5 } }]], { how: 'values' });
+    default:
+      return rail.type(key, row, col, random.pick(TYPED));
+  }
+};
+
 const MIX_STEPS: readonly MixStep[] = [
   { name: 'macro run', weight: 4, make: macroRun },
   { name: 'macro code', weight: 2, make: codePut },
@@ -381,6 +405,7 @@ const MIX_STEPS: readonly MixStep[] = [
       }
     },
   },
+  { name: 'one of a run of formulas', weight: 8, make: oneOfRun },
   LINES,
   UNLOCKED,
   {

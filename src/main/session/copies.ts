@@ -182,13 +182,11 @@ function itemsOf(
   answers: boolean,
 ): readonly (readonly PasteItem[])[] | Refused {
   const swapped = way === 'transposed';
-  const part = rail.sheetInfo(key)?.part ?? null;
-  const shared = part === null ? undefined : rail.sharedFormulas(part);
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
-      const held = way === 'formats' ? null : rail.contentAt(key, row, col, shared);
+      const held = way === 'formats' ? null : rail.contentAt(key, row, col);
       if (held?.why !== undefined) return refused(held.why);
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
       const formula = held?.value.kind === 'f' ? held.value.text : null;

@@ -192,8 +192,6 @@ function seriesCells(
   from: Area,
   { upright, back, area }: Dragged,
 ): SeriesCells | Refusal {
-  const part = rail.sheetInfo(key)?.part ?? null;
-  const shared = part === null ? undefined : rail.sharedFormulas(part);
   const lines: (readonly Start[])[] = [];
   const [deep, wide] = upright ? [heightOf(from), widthOf(from)] : [widthOf(from), heightOf(from)];
   for (let across = 0; across < wide; across++) {
@@ -201,7 +199,7 @@ function seriesCells(
     for (let along = 0; along < deep; along++) {
       const step = back ? deep - 1 - along : along;
       const [row, col] = upright ? [from.top + step, from.left + across] : [from.top + across, from.left + step];
-      const held = rail.contentAt(key, row, col, shared);
+      const held = rail.contentAt(key, row, col);
       if (held.why !== undefined) return refused(held.why);
       const shows = held.value.kind === 'n' ? dateOrTime(rail.numberFormatAt(key, row, col).code) : NEITHER;
       starts.push({ value: held.value, ...shows, row, col, look: rail.lookOf(key, row, col) });

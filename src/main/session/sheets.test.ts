@@ -265,14 +265,13 @@ test('Redo knows how to make a change again that went with its sheet, however mu
   assert.equal(shown(session, 'B2'), 'kept');
 });
 
-test('on a copy each formula can be changed alone, also where Excel keeps a run of them as one', t => {
+test('on a sheet and its copy each formula changes alone, also where Excel keeps a run of them as one', t => {
   const run = (ref: string, shared: string) => ({ xml: `<c r="${ref}"><f t="shared" si="0"${shared}</f><v>3</v></c>` });
   const cells = {
     ...{ A1: 1, A2: 1, A3: 1 },
     ...{ B1: run('B1', ' ref="B1:B3">A1*2+Year!$A$1'), B2: run('B2', '>'), B3: run('B3', '>') },
   };
   const session = madeSession(t, { Year: cells });
-  assert.match(why(session.type(0, 'B1', '9')) ?? '', /^B1 is one of a run of formulas/);
   assert.equal(why(session.copySheet(0)), null);
   assert.equal(why(session.type(1, 'B1', '9')), null);
   assert.equal(why(session.clear(1, 'A1:A2')), null);

@@ -103,7 +103,7 @@ test('a cell is read by the formulas whose references hold it', () => {
   assert.equal(readers(index, 0, 2, 5), '');
   assert.equal(readers(index, 1, 9, 26), '1A1');
   assert.equal(index.asked(0, 10, 2).formula?.text, 'SUM(B2:B9)+B5');
-  assert.deepEqual([index.asked(0, 2, 3).formula?.t, index.asked(0, 5, 3).formula?.t], ['shared', 'normal']);
+  assert.equal(index.asked(0, 2, 3).formula?.t, 'shared');
   assert.equal(index.readersIn(0, { top: 1, left: 1, bottom: 9, right: 16_384 }).readers.length, 6);
   assert.equal(readers(index, 7, 1, 1), '');
 });

@@ -14,7 +14,7 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
 import { NumberList } from './numberlist.ts';
 import { Recent } from './recent.ts';
-import { type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
+import { type FormulaSaid, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
 import { namesOf, objectsOf, refText } from './tables.ts';
@@ -448,8 +448,8 @@ const cellKey = (row: number, col: number): number => row * (MAX_COL + 1) + col;
 class SheetReads {
   /** Row by row, and within a row from left to right. */
   formulas: readonly FormulaRecord[] = [];
-  /** By cell, what stands there in place of the formula in that list. */
-  readonly instead = new Map<number, FormulaRecord | null>();
+  /** The cells whose formula in that list is none of their own. */
+  readonly without = new Set<number>();
   /** Array formulas and data tables with their blocks, by number. */
   readonly filled: { readonly kind: 'array' | 'dataTable'; readonly area: Area; readonly by: FormulaRecord }[] = [];
   readonly filledAreas = new AreaIndex();
@@ -464,9 +464,8 @@ class SheetReads {
   }
 
   formulaAt(row: number, col: number): FormulaRecord | null {
-    const instead = this.instead.get(cellKey(row, col));
-    if (instead !== undefined) return instead;
     const { formulas } = this;
+    if (this.without.has(cellKey(row, col))) return null;
     const found = formulas[firstNot(formulas.length, at => isBefore(formulas[at]!, { row, col }))];
     return found?.row === row && found.col === col ? found : null;
   }
@@ -501,7 +500,6 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
   const groups = new Map<string | null, Shared>();
   const bare: FormulaRecord[] = [];
   reads.formulas = inOrder(formulas);
-  const put = ({ row, col }: CellPlace, formula: FormulaRecord | null) => reads.instead.set(cellKey(row, col), formula);
   for (const formula of formulas) {
     if (isBare(formula)) bare.push(formula);
     if (formula.t === 'shared') {
@@ -514,14 +512,11 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
       reads.filledAreas.add(formula.area);
     }
   }
-  // One whose copies are all gone is a formula like any other.
-  for (const { master, box } of groups.values()) {
-    if (master !== null && box.top === box.bottom && box.left === box.right) put(master, formulaAlone(master));
-  }
   // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
   for (const formula of bare) {
     const filled = reads.filledAreas.over(own(formula)).length > 0;
-    if (filled && reads.formulaAt(formula.row, formula.col) === formula) put(formula, null);
+    if (filled && reads.formulaAt(formula.row, formula.col) === formula)
+      reads.without.add(cellKey(formula.row, formula.col));
   }
   return groups;
 }

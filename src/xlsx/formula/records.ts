@@ -80,10 +80,6 @@ export const formulaInPart = (
 export const formulaAs = (record: FormulaRecord, row: number, col: number, text: string): FormulaRecord =>
   new Formula(row, col, text, saidOf(record));
 
-/** A formula that belongs to no run of shared ones. */
-export const formulaAlone = (record: FormulaRecord): FormulaRecord =>
-  new Formula(record.row, record.col, record.text, { ...saidOf(record), t: 'normal' });
-
 /** Where each stands and how long it is written, what it says, and the first that has its text. */
 const LISTS = 6;
 

@@ -7,15 +7,16 @@ import type { SheetCell } from '../calc/types.ts';
 import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/types.ts';
 import { findTag, flagAttr } from '../read/tags.ts';
-import type { Area, CellRecord } from '../read/types.ts';
+import type { Area, CellPlace, CellRecord } from '../read/types.ts';
 import { editable } from '../write/place.ts';
 import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell } from './areas.ts';
+import { asInFile, cellsSaying, textStays } from './formularuns.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { areaOfTable } from './laidsheets.ts';
 import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
-import type { CellKey, OlderBlock, PlaceKey, RailState, SheetKey } from './types.ts';
+import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
 export type CellQuestion = {
@@ -35,8 +36,6 @@ export type CellQuestion = {
   readonly array?: Area | null;
   /** A block being emptied whole. */
   readonly arrayWhole?: Area | null;
-  /** The cells, by their keys, whose run of formulas is written anew whole. */
-  readonly runs?: ReadonlySet<PlaceKey> | null;
 };
 
 export const NO_SUCH_SHEET = 'That sheet is not in this workbook.';
@@ -121,7 +120,7 @@ export function cellProblem(
   const filled = whatIfOf(own);
   const problem =
     (filled === null
-      ? formulaProblem(rail, part, ref, own, found.cell, asked.runs?.has(placeKey(part, row, col)) === true)
+      ? formulaProblem(rail, part, ref, own, found.cell)
       : tableProblem(rail, part, ref, filled, asked)) ??
     cut ??
     (said && (objectProblem(ref, said) ?? (said.whole && readProblem(rail, { sheet, row, col }))));
@@ -169,12 +168,17 @@ const cellsTaken = kept<readonly SheetCell[]>(['values', 'frame', 'sheets'], rai
   ...rail.ask.clearedNow(rail).values(),
 ]);
 
-/** Whether a formula of the file was neither typed over nor emptied. One that could not be placed stands. */
-function formulaStands(rail: RailState, { sheet, ref, row, col }: Reader): boolean {
+/**
+ * The first cell in which a formula of the file still stands, apart from the one that is about to change: what is there goes
+ * with the change. "" for a formula that could not be placed.
+ */
+function stillAt(rail: RailState, { sheet, ref, row, col }: Reader, changing: SheetCell): string | null {
   const part = ref === '' ? null : partOfSheet(rail, sheet);
-  if (part === null) return true;
-  const key = placeKey(part, row, col);
-  return !entryAt(rail, 'value', key) && !rail.ask.clearedNow(rail).has(key);
+  if (part === null) return ref;
+  const goes = (cell: CellPlace): boolean =>
+    sheet === changing.sheet && cell.row === changing.row && cell.col === changing.col;
+  const still = cellsSaying(rail, part, { row, col }).find(cell => !goes(cell) && asInFile(rail, part, cell));
+  return still ? cellRef(still.row, still.col) : null;
 }
 
 // ---- The sheet ----------------------------------------------------------------------------------------------------------
@@ -212,13 +216,11 @@ function formulaProblem(
   ref: string,
   { formula, area }: AtCell,
   cell: CellRecord | null,
-  runWhole: boolean,
 ): string | null {
-  if (formula?.t === 'shared') {
-    if (runWhole) return null;
-    return oneOfRun(ref);
+  if (formula && textStays(rail, part, formula)) {
+    return `${ref} holds a formula that other cells share, which this app could not pass on to them. It is left as it is.`;
   }
-  if (formula && formula.t !== 'normal' && formula.t !== 'array') {
+  if (formula && !['normal', 'shared', 'array'].includes(formula.t)) {
     return `${ref} holds a formula of a kind this app does not change. It is left as it is.`;
   }
   // A cell that a volatile array fills carries an empty formula element, which is none of its own.
@@ -236,9 +238,6 @@ function formulaProblem(
   return null;
 }
 
-export const oneOfRun = (ref: string): string =>
-  `${ref} is one of a run of formulas Excel keeps as one, copied across or down. Changing one of them on its own is not built yet.`;
-
 /** The cells of the file's what-if table that a cell is part of. */
 function whatIfOf({ formula, area }: AtCell): Area | null {
   if (formula?.t === 'dataTable') return formula.area ?? oneCell(formula.row, formula.col);
@@ -252,13 +251,9 @@ function tableProblem(
   body: Area,
   { arrayWhole }: CellQuestion,
 ): string | null {
-  const goes = (arrayWhole && covers(arrayWhole, body)) || isEmptied(rail, part, body.top, body.left);
+  const goes = (arrayWhole && covers(arrayWhole, body)) || !asInFile(rail, part, { row: body.top, col: body.left });
   return goes ? null : inWhatIf(ref, body);
 }
-
-/** Whether what the file has in a cell was emptied, whatever was typed there since. */
-export const isEmptied = (rail: RailState, part: string, row: number, col: number): boolean =>
-  rail.ask.clearedNow(rail).has(placeKey(part, row, col)) || rail.entries.has(placeKey(part, row, col));
 
 export const inWhatIf = (ref: string, body: Area): string =>
   `${ref} is part of a what-if data table, which Excel works out. It goes only as a whole: empty all of ${areaRef(body)}.`;
@@ -326,13 +321,12 @@ function objectProblem(ref: string, { pivot, table }: ReadsAnswer): string | nul
 /** Why every cell of the sheet, or of the workbook, may be read by a formula that cannot be followed. */
 function readProblem(rail: RailState, cell: SheetCell): string | null {
   const wholeReads = readsIndex(rail).wholeReads(Number(cell.sheet));
-  // The cell's own formula goes with the change.
-  const own = (by: Reader): boolean => by.sheet === cell.sheet && by.row === cell.row && by.col === cell.col;
-  const now = ({ by }: WholeRead): boolean => !own(by) && formulaStands(rail, by);
+  const now = ({ by }: WholeRead): boolean => stillAt(rail, by, cell) !== null;
   const whole = wholeReads.book.find(now) ?? wholeReads.sheet.find(now);
   if (!whole) return null;
   const { by, why } = whole;
-  const where = by.ref ? `${sheetRef(calcSheetName(rail, by.sheet))}!${by.ref}` : 'this workbook';
+  const ref = stillAt(rail, by, cell);
+  const where = ref ? `${sheetRef(calcSheetName(rail, by.sheet))}!${ref}` : 'this workbook';
   const within = wholeReads.book.includes(whole) ? 'in this workbook' : 'on this sheet';
   switch (why) {
     case 'INDIRECT':

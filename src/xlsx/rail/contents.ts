@@ -2,20 +2,19 @@
  * What a cell holds and how it looks, as a copy takes them. These questions change nothing; joining, copying, sorting and
  * moving all ask them.
  */
-import type { FormulaRecord } from '../formula/types.ts';
-import type { CellPlace, CellRecord } from '../read/types.ts';
-import { translateFormula } from '../write/refshift.ts';
+import type { CellRecord } from '../read/types.ts';
 import { cellRef } from './areas.ts';
 import { richText } from './cellindex.ts';
 import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
-import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockAt } from './frame.ts';
+import { readFrom, runOf } from './formularuns.ts';
+import { base, calcNow, cellOf, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks/looks.ts';
 import { needAt } from './looks/styled.ts';
 import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
-import { entryAt, kept, keptFor } from './state.ts';
+import { entryAt, kept } from './state.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
 
 export type CellContent =
@@ -32,26 +31,6 @@ export type CellContent =
 const BLANK: CellValue = { kind: 'blank', v: null };
 const EMPTY: CellContent = { value: BLANK, shown: BLANK };
 
-/** The first cell of each run of formulas that Excel keeps as one, by the run's number. */
-type SharedFormulas = ReadonlyMap<string, CellPlace & { readonly text: string }>;
-
-/** The formulas of a sheet's cells in the frame. */
-export const formulasOf: (rail: RailState, part: string) => readonly FormulaRecord[] = keptFor(
-  ['frame', 'sheets'],
-  (rail, part) => formulasOfText(rail, part, base(rail, part)).formulas,
-);
-
-export const sharedFormulas: (rail: RailState, part: string) => SharedFormulas = keptFor(
-  ['frame', 'sheets'],
-  (rail, part) => {
-    const first = new Map<string, CellPlace & { readonly text: string }>();
-    for (const { t, si, row, col, text } of formulasOf(rail, part)) {
-      if (t === 'shared' && si !== null && text !== '') first.set(String(si), { row, col, text });
-    }
-    return first;
-  },
-);
-
 /** What the file's formulas show whose answers changed. */
 export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
   ['values', 'frame', 'sheets'],
@@ -59,19 +38,13 @@ export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
 );
 
 /** What a copy takes of a cell. A formula that its locked sheet hides goes as its answer: elsewhere everybody would see it. */
-function copiedAt(rail: RailState, sheet: SheetKey, row: number, col: number, shared?: SharedFormulas): CellContent {
-  const held = contentAt(rail, sheet, row, col, shared);
+function copiedAt(rail: RailState, sheet: SheetKey, row: number, col: number): CellContent {
+  const held = contentAt(rail, sheet, row, col);
   if (held.why !== undefined || held.value.kind !== 'f' || !formulaHiddenAt(rail, sheet, row, col)) return held;
   return { value: held.shown, shown: held.shown };
 }
 
-export function contentAt(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  shared?: SharedFormulas,
-): CellContent {
+export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: number): CellContent {
   const part = partOfSheet(rail, sheet);
   if (part === null) return EMPTY;
   const ref = cellRef(row, col);
@@ -107,7 +80,7 @@ export function contentAt(
   const stored = originalValue(rail, part, cell);
   const shown = answersNow(rail).get(key) ?? stored;
   if (cell.f === null) return { value: stored, shown };
-  return formulaOf(rail, sheet, part, cell, shown, shared);
+  return formulaOf(rail, sheet, part, cell, shown);
 }
 
 const arrayIn = (ref: string): string => `${ref} holds an array formula. Copying array formulas is not built yet.`;
@@ -122,7 +95,6 @@ function formulaOf(
   part: string,
   { row, col, f }: CellRecord,
   shown: CellValue,
-  shared?: SharedFormulas,
 ): CellContent {
   const ref = cellRef(row, col);
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
@@ -133,8 +105,8 @@ function formulaOf(
     return { why: inWhatIf(ref) };
   }
   if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
-  const first = (shared ?? sharedFormulas(rail, part)).get(String(formula.si));
-  const moved = first && translateFormula(first.text, row - first.row, col - first.col);
+  const run = runOf(rail, part, formula);
+  const moved = run && readFrom(run, { row, col });
   if (!moved || moved.bad) return { why: `${ref} holds a formula this app could not read. It cannot be copied.` };
   return { value: { kind: 'f', text: moved.text }, shown };
 }
@@ -170,8 +142,6 @@ function lookCopied(need: StyleNeed): StyleNeed {
 }
 
 export const contentsMembers = (rail: RailState) => ({
-  contentAt: (sheet: SheetKey, row: number, col: number, shared?: SharedFormulas) =>
-    copiedAt(rail, sheet, row, col, shared),
+  contentAt: (sheet: SheetKey, row: number, col: number) => copiedAt(rail, sheet, row, col),
   lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
-  sharedFormulas: (part: string) => sharedFormulas(rail, part),
 });

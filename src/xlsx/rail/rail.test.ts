@@ -205,7 +205,7 @@ test('what may not be typed into is told in one sentence, the first that applies
     [0, 2, 9, /^I2 is covered by the merged cell H1\. Type into H1 instead\.$/],
     [0, 1, 8, null],
     [0, 1, 2, /^B1 holds something this app does not change yet/],
-    [0, 2, 1, /^A2 is one of a run of formulas Excel keeps as one/],
+    [0, 2, 1, null],
     [0, 9, 4, /It depends on D9, so D9 is left as it is\.$/],
     [0, 1, 4, null],
     [1, 1, 1, /^This sheet is locked, and so is this cell\./],

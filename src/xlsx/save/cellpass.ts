@@ -25,6 +25,7 @@ import {
 } from './cells.ts';
 import { lookProblem, plainLook } from './looks.ts';
 import { orderProblems, rowProblems } from './rows.ts';
+import { sharedTexts } from './sharedtexts.ts';
 import { spiltRow } from './spiltrows.ts';
 import { refOfArea, refParts } from './text.ts';
 import type {
@@ -55,8 +56,14 @@ export function cellProblems(context: CellsContext): string[] {
   const rows = rowsToRead(context);
   const before = cellMap(was, vmKeys(rich.before), rows.before);
   const after = cellMap(now, vmKeys(rich.after), rows.after);
-  const pass = new CellPass(context, before, after, rows.spilt);
-  return [...pass.cells(), ...rowProblems(context, before, after), ...orderProblems(context.name, nowScan.rows, after)];
+  const shared = sharedTexts(context, before, after);
+  const pass = new CellPass(context, before, { ...after, cells: shared.cells }, rows.spilt);
+  return [
+    ...shared.problems,
+    ...pass.cells(),
+    ...rowProblems(context, before, after),
+    ...orderProblems(context.name, nowScan.rows, after),
+  ];
 }
 
 /**

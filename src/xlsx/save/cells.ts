@@ -92,20 +92,28 @@ export const vmKeys =
 
 export const NO_RENAMES: RenameMap = new Map();
 
-/** A formula's text with each sheet prefix replaced by one mark. */
+/** A formula's text with one and the same prefix in place of each that names a sheet. */
 function outsidePrefixes(text: string, prefixes: FormulaScan['prefixes']): string {
   let at = 0;
   let rest = '';
   for (const prefix of prefixes) {
-    rest += `${text.slice(at, prefix.at)}\0`;
+    rest += `${text.slice(at, prefix.at)}S!`;
     at = prefix.at + prefix.used;
   }
   return rest + text.slice(at);
 }
 
-/** Whether a formula is another with nothing but renamed sheets' names changed, and none left under its old name. */
-export function renamedFormula(was: string, now: string, map: RenameMap): boolean {
-  if (map.size === 0) return was === now;
+/**
+ * Whether a formula is another with nothing but renamed sheets' names changed, and none left under its old name. `same` says
+ * when two are one where no sheet has another name.
+ */
+export function renamedFormula(
+  was: string,
+  now: string,
+  map: RenameMap,
+  same: (was: string, now: string) => boolean = isSame,
+): boolean {
+  if (map.size === 0) return same(was, now);
   const before = parseFormula(was);
   if (before.bad) {
     const capitals = was.toUpperCase();
@@ -113,7 +121,7 @@ export function renamedFormula(was: string, now: string, map: RenameMap): boolea
   }
   const after = was === now ? before : parseFormula(now);
   if (after.bad || after.prefixes.length !== before.prefixes.length) return false;
-  if (outsidePrefixes(was, before.prefixes) !== outsidePrefixes(now, after.prefixes)) return false;
+  if (!same(outsidePrefixes(was, before.prefixes), outsidePrefixes(now, after.prefixes))) return false;
   return before.prefixes.every((prefix, at) => {
     const other = after.prefixes[at]!;
     const text = was.slice(prefix.at, prefix.at + prefix.used);
@@ -129,6 +137,8 @@ export function renamedFormula(was: string, now: string, map: RenameMap): boolea
     return otherText.startsWith("'") || others.every(name => name === null || bareName(name));
   });
 }
+
+const isSame = (was: string, now: string): boolean => was === now;
 
 const startTag = (f: string | null): string | null => (f === null ? null : f.slice(0, f.indexOf('>') + 1));
 

@@ -124,6 +124,12 @@ export function movedFormula(was: Reading, now: Reading, reads: Reads): boolean 
   );
 }
 
+/** Whether a formula reads in its cell what another does in its own. */
+export const readsSame = (was: Reading, now: Reading): boolean =>
+  scanned(was.text).bad
+    ? was.text === now.text
+    : saysRefs(was.text, ref => (ref.external ? ref : readFrom(ref, was)), now);
+
 /** The places of the formulas that some elements hold, each to read what it did. */
 export const formulaPlaces = (
   text: string,

@@ -6,7 +6,7 @@
  * placed mark in the cell's `vm`, until every sheet is written and the values can be numbered.
  */
 
-import { bothCorners } from '../read/areas.ts';
+import { areaText, bothCorners } from '../read/areas.ts';
 import { ERROR_TYPE, keyOf, PLACED } from '../read/rich.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { CellRecord, RichError } from '../read/types.ts';
@@ -19,6 +19,7 @@ import {
   escapeContent,
   escapeText,
   numberText,
+  opened,
   prefixOf,
   preserves,
   spliced,
@@ -32,6 +33,7 @@ import type {
   Attribute,
   FormulaAnswer,
   NewAnswer,
+  SharedText,
   SpilledValue,
   Splice,
   TypedFormula,
@@ -251,6 +253,17 @@ function withFormulaAttr(tag: string, name: string, value: string | null, after:
   const spans = attributeSpans(tag, 0, tag.length);
   const placed = spans.some(span => span.name === name || after.includes(span.name));
   return placed || value === null ? tagWithAttr(tag, name, value, after) : tagWithNew(tag, afterName(tag), name, value);
+}
+
+/** A cell whose formula only names the one that it shares, with that one's text. */
+export function withSharedText(markup: string, { text, area }: SharedText): string {
+  const formula = findTag(markup, 'f', 1);
+  if (!formula) throw new Error('edit: a cell that shares no formula');
+  let tag = opened(markup.slice(formula.start, formula.end));
+  if (area) tag = withFormulaAttrs(tag, { ref: areaText(area) });
+  if (preserves(text)) tag = tagWithNew(tag, tagClose(tag), 'xml:space', 'preserve');
+  const now = `${tag}${escapeContent(text)}</${formula.name}>`;
+  return markup.slice(0, formula.start) + now + markup.slice(endOf(markup, formula));
 }
 
 // ---- The marks of rich values ----

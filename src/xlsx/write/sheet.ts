@@ -12,7 +12,7 @@ import { cellsOf, changedRows, parseRange, rescanSheet, rowHead, wholeRows } fro
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withStyle } from './cell.ts';
+import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText, withStyle } from './cell.ts';
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { filledSpans } from './filledrows.ts';
@@ -433,7 +433,8 @@ const noLonger = <T>(list: readonly T[]): readonly T[] =>
  * may be formatted. Null where anything else is to be done.
  */
 function restyledCells(text: string, row: RowEntry, edits: readonly ReplayEdit[]): Splice[] | null {
-  if (row.empty || edits.length > MOST_FOUND || !edits.every(edit => edit.styleOnly && !edit.formula)) return null;
+  if (row.empty || edits.length > MOST_FOUND || !edits.every(edit => edit.styleOnly && !edit.formula && !edit.shared))
+    return null;
   const inside = text.slice(row.start, row.end);
   if (inside.includes('<!')) return null;
   const splices: Splice[] = [];
@@ -564,6 +565,11 @@ function joined(splices: readonly Splice[]): readonly Splice[] {
 
 /** A cell that is there, as an edit leaves it; "" for one that goes. */
 function changedCell(text: string, cell: CellRecord, edit: ReplayEdit): string {
+  if (edit.shared) {
+    const { shared, ...rest } = edit;
+    const left = !rest.formula && !rest.styleOnly;
+    return withSharedText(left ? text.slice(cell.start, cell.end) : changedCell(text, cell, rest), shared);
+  }
   if (edit.formula) {
     if (cell.f === null && !edit.tableCell) throw new Error(`edit: ${cell.ref} was recalculated but holds no formula`);
     return formulaCellMarkup(text, cell, edit.value as NewAnswer, edit.s);

@@ -108,7 +108,12 @@ export type ReplayEdit = {
   readonly drop?: boolean;
   /** The cell counts as used though it may hold nothing, as one with a note does. "alone": nothing else is asked of it. */
   readonly used?: true | 'alone';
+  /** The cell's formula, which only named the one that it shares, has that one's text from now on. */
+  readonly shared?: SharedText;
 };
+
+/** The text that many cells share, as the cell reads it that has it, and the block that they were filled over. */
+export type SharedText = { readonly text: string; readonly area: Area | null };
 
 /** Rows in which nothing stands but what answers fill them with. */
 export type FilledRun = { readonly top: number; readonly bottom: number; readonly columns: readonly FilledColumn[] };

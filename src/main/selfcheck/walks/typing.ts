@@ -102,22 +102,35 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${B1}, ${C1}`,
     );
   });
-  let top = 0;
   await step(9, async () => {
     await shot('typing-recalculated');
     await choose('P2');
+    await key('9');
+    await key('Enter');
+    const now = await changed(3);
+    const { P2, P3, P5 } = await drawnAs(texts => texts['P2'] === '9');
+    say(
+      now.changes[0] === 'Calc!P2: 2 > 9' && P3 === '4' && P5 === '8',
+      '⭐ one of a run of formulas Excel keeps as one is typed over alone — the others stay',
+      `${listed(now)}; ${P2}, ${P3}, ${P5}`,
+    );
+    await menu('undo');
+    await changed(2);
+  });
+  let top = 0;
+  await step(10, async () => {
+    await tab(3);
+    await choose('B2');
     top = (await js<TypingReading>(READ_TYPING)).gridTop;
     await key('9');
-    const now = await reads(({ note }) => note.includes('run of formulas'));
+    const now = await reads(({ note }) => note.includes('locked'));
     say(
-      !now.editorShown &&
-        now.note.startsWith('P2 is one of a run of formulas Excel keeps as one') &&
-        now.changes.length === 2,
-      '⛔ one of a run of formulas Excel keeps as one cannot be typed over alone — the sentence says which, and no editor opens',
+      !now.editorShown && now.note.startsWith('This sheet is locked, and so is this cell.') && now.changes.length === 2,
+      '⛔ a locked cell cannot be typed over — the sentence says so, and no editor opens',
       now.note.slice(0, 100),
     );
   });
-  await step(10, async () => {
+  await step(11, async () => {
     const { gridTop } = await js<TypingReading>(READ_TYPING);
     say(
       Math.abs(gridTop - top) < 0.5,
@@ -125,9 +138,10 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${top} → ${gridTop}`,
     );
   });
-  await step(11, async () => {
+  await step(12, async () => {
     await shot('typing-refused');
     await press('#note-close');
+    await tab(1);
     await menu('undo');
     const { recalcNote } = await reads(({ changes, recalcNote }) => changes.length === 1 && recalcNote === '');
     const { B1, C1 } = await drawnAs(texts => texts['B1'] === '45');
@@ -137,7 +151,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${B1}, ${C1}; ${recalcNote}`,
     );
   });
-  await step(12, async () => {
+  await step(13, async () => {
     await tab(0);
     await drawnAs(texts => texts['E2'] === '15');
     await choose('E3');
@@ -152,13 +166,13 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${listed(now)}; ${E3}`,
     );
   });
-  await step(13, async () => {
+  await step(14, async () => {
     await menu('undo');
     const { changes } = await reads(now => now.changes.length === 1);
     const { E3 } = await drawnAs(texts => texts['E3'] === '101');
     say(changes.length === 1 && E3 === '101', 'and Undo takes it out again', `${changes.length}; ${E3}`);
   });
-  await step(14, async () => {
+  await step(15, async () => {
     await choose('F3');
     await key('1');
     await insert('/2');
@@ -173,7 +187,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${listed(now)}; ${F3}; ${beside}`,
     );
   });
-  await step(15, async () => {
+  await step(16, async () => {
     await menu('undo');
     const now = await changed(1);
     const { F3 } = await drawnAs(texts => !texts['F3']);
@@ -183,7 +197,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${listed(now)}; ${F3 ?? ''}`,
     );
   });
-  await step(16, async () => {
+  await step(17, async () => {
     await press('#show-changes');
     const { panelItems } = await reads(now => now.panelShown);
     const [only = ''] = panelItems;
@@ -194,7 +208,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
     );
   });
   let afterSave: TypingReading | null = null;
-  await step(17, async () => {
+  await step(18, async () => {
     await shot('typing-changes');
     await menu('save');
     const now = (afterSave = await saved());
@@ -209,10 +223,10 @@ export async function typing(kit: FamilyKit): Promise<void> {
       now.note,
     );
   });
-  await step(18, async () => {
+  await step(19, async () => {
     say(afterSave?.state === 'All changes saved', 'the workbook says everything is saved', afterSave?.state);
   });
-  await step(19, async () => {
+  await step(20, async () => {
     await shot('typing-saved');
     await press('#undo-all');
     await reads(({ changes, note }) => changes.length === 0 && !note.startsWith('Saved'));
@@ -224,7 +238,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
       note,
     );
   });
-  await step(20, async () => {
+  await step(21, async () => {
     await menu('find');
     await reads(({ findShown }) => findShown);
     await insert('Paper');
@@ -238,7 +252,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `${first.findCount} ${first.selected}, ${second.findCount} ${second.selected}`,
     );
   });
-  await step(21, async () => {
+  await step(22, async () => {
     await shot('typing-find');
     await key('Escape');
     await choose('E2');
@@ -258,7 +272,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
       `asked ${asked}; ${label}`,
     );
   });
-  await step(22, async () => {
+  await step(23, async () => {
     ctx.setConfirm(async () => 'discard');
     await openAndDraw(kit, corpusPath('template.xltx'));
     await choose('B2');

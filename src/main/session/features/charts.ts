@@ -37,10 +37,9 @@ type Read = { readonly layout: ReturnType<typeof layoutOf>; readonly format: str
 /** Reads a block as a chart does; the first number in a format that no chart here writes refuses it. */
 function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
   const rail = railOf(session);
-  const shared = rail.sharedFormulas(rail.sheetInfo(key)?.part ?? '');
   let format: string | null = null;
   const at = (row: number, col: number): ChartCellKind => {
-    const held = rail.contentAt(key, row, col, shared);
+    const held = rail.contentAt(key, row, col);
     if (held.why !== undefined) return 'text';
     switch (held.shown.kind) {
       case 's':

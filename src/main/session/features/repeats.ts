@@ -62,7 +62,6 @@ function removeRepeats(
     return { ok: true, removed, left: kept.length, said: 'No repeats found. Nothing was removed.' };
   }
 
-  const shared = rail.sharedFormulas(part);
   const grid: (PasteItem | null)[][] = [];
   for (const at of rows.keys()) {
     const from = kept[at];
@@ -71,7 +70,7 @@ function removeRepeats(
       if (from === at) line.push(null);
       else if (from === undefined) line.push({ value: { kind: 'blank', v: null }, look: PLAIN });
       else {
-        const content = rail.contentAt(key, top + from, col, shared);
+        const content = rail.contentAt(key, top + from, col);
         if (content.why !== undefined) return refused(content.why);
         const { value: was } = content;
         const value: EntryValue =
@@ -82,7 +81,7 @@ function removeRepeats(
     grid.push(line);
   }
   const extra = { removed, block: area };
-  const answer = rail.paste(key, top, left, rail.withRuns(key, { ...area, top }, grid), {
+  const answer = rail.paste(key, top, left, grid, {
     how: 'repeats',
     today: session.today,
     extra,

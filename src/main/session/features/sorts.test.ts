@@ -140,7 +140,7 @@ test('formulas that Excel keeps as one go with their rows, each with a text of i
   const formulas = ['B1', 'B2', 'B3'].map(ref => session.editText(0, ref));
   assert.deepEqual(formulas, ['=A1+0', '=A2+0', '=A3+0']);
   assert.equal(session.save().saved, true);
-  assert.match(why(session.type(0, 'B1', '5')) ?? '', /^B1 is one of a run of formulas/);
+  assert.equal(why(session.type(0, 'B1', '5')), null);
   for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
   assert.equal(session.rail?.parts().size, 0);
 });

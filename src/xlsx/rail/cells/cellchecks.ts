@@ -10,7 +10,7 @@ import { cellRef, meets } from '../areas.ts';
 import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import type { EntryValue, PlaceKey, RailState, Refusal, SheetKey } from '../types.ts';
+import type { EntryValue, RailState, Refusal, SheetKey } from '../types.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
 
 type CellWanted = {
@@ -30,12 +30,12 @@ export class CellChecks {
   readonly #reaching: SheetCell[] = [];
 
   /** For the cells of one block of a sheet of cells. */
-  constructor(rail: RailState, sheet: SheetKey, area: Area, runs: ReadonlySet<PlaceKey> | null = null) {
+  constructor(rail: RailState, sheet: SheetKey, area: Area) {
     this.#rail = rail;
     this.#sheet = sheet;
     const part = sheetInfo(rail, sheet)?.part ?? null;
     const merged = part !== null && rail.ask.mergesNow(rail, part).some(one => meets(one, area));
-    this.#asked = { merged, rules: true, reach: false, runs };
+    this.#asked = { merged, rules: true, reach: false };
     this.#read = typeof sheet !== 'number' || readsIndex(rail).readersIn(sheet, area).readers.length > 0;
   }
 

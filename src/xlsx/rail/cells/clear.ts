@@ -9,16 +9,7 @@ import type { Area } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { areaRef, blockOf, cellRef, covers, inArea, meets, wholeKind } from '../areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
-import {
-  CELL_LOCKED,
-  cellProblem,
-  cutsBlock,
-  inWhatIf,
-  oneOfRun,
-  reachedProblem,
-  sheetFacts,
-  writablePart,
-} from '../checks.ts';
+import { CELL_LOCKED, cellProblem, cutsBlock, inWhatIf, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
@@ -43,7 +34,6 @@ import type {
   WhatIfEntry,
 } from '../types.ts';
 import { counted } from '../words.ts';
-import { cutRun } from './runswhole.ts';
 
 // ---- What is empty now ----------------------------------------------------------------------------------------------------
 
@@ -133,10 +123,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
     );
   }
   if (found.fullNow.length + typed.length + tables.length === 0) return { ok: true, entry: null, area, changed: false };
-  const problem =
-    cellsProblem(rail, sheet, grown, found.fullNow, ref) ??
-    lockedProblem(rail, part, typed) ??
-    runProblem(rail, part, grown, typed);
+  const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref) ?? lockedProblem(rail, part, typed);
   if (problem) return refuse(problem);
 
   const before = keep(rail);
@@ -232,12 +219,6 @@ function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry
   const locked =
     sheetFacts(rail, part).protected && typed.some(({ row, col }) => rail.ask.lockedCell(rail, part, row, col));
   return locked ? CELL_LOCKED : null;
-}
-
-/** What was written over a whole run of formulas may be taken back, and the run then has to be there whole. */
-function runProblem(rail: RailState, part: string, area: Area, typed: readonly ValueEntry[]): string | null {
-  const cut = typed.some(({ hadFormula }) => hadFormula) ? cutRun(rail, part, area) : null;
-  return cut === null ? null : oneOfRun(cellRef(cut.row, cut.col));
 }
 
 /**

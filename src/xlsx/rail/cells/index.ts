@@ -4,7 +4,6 @@ import { besideMembers } from './beside.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';
 import { pasteMembers } from './paste.ts';
-import { runsMembers } from './runswhole.ts';
 import { piecesMembers } from './shownpieces.ts';
 import { typingMembers } from './typing.ts';
 
@@ -14,6 +13,5 @@ export const cellsMembers = (rail: RailState) => ({
   ...pasteMembers(rail),
   ...moveMembers(rail),
   ...piecesMembers(rail),
-  ...runsMembers(rail),
   ...besideMembers(rail),
 });

@@ -7,7 +7,7 @@ import type { Today } from '../../numbers/types.ts';
 import { EVERY_CELL } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
-import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { contentAt, lookOf } from '../contents.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -164,11 +164,10 @@ function cellsMoving(
   { source, from }: CellMove,
   { moving }: Extract<Rewrites, { readonly ok: true }>,
 ): readonly ReadCell[] | string {
-  const shared = sharedFormulas(rail, sheetInfo(rail, source)?.part as string);
   const cells: ReadCell[] = [];
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
-      const held = contentAt(rail, source, row, col, shared);
+      const held = contentAt(rail, source, row, col);
       if (held.why !== undefined) return held.why;
       if (held.value.kind === 'f' && formulaHiddenAt(rail, source, row, col)) return formulaHidden(cellRef(row, col));
       const text = held.value.kind === 'f' ? moving.get(cellKey(source, row, col)) : undefined;

@@ -5,14 +5,14 @@
 import { parseFormula } from '../../formula/references.ts';
 import type { FormulaRecord, SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { type BlockMove, moveAcrossFormula, moveFormula, translateFormula } from '../../write/refshift.ts';
+import { type BlockMove, moveAcrossFormula, moveFormula } from '../../write/refshift.ts';
 import { sameName, writtenName } from '../../write/sheetnames.ts';
 import { startUpper } from '../../write/shiftwords.ts';
 import { cellRef, inArea, meets } from '../areas.ts';
-import { formulasOf } from '../contents.ts';
+import { asInFile, type FormulaRun, formulasOf, readFrom, runOf } from '../formularuns.ts';
 import { cellOf } from '../frame.ts';
 import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
-import { cellKey, placeKey } from '../kinds.ts';
+import { cellKey } from '../kinds.ts';
 import { HOLDERS, type LooseFormula, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { inOrder, stands } from '../state.ts';
 import type { CellKey, FormulaText, RailState, Refusal, SheetKey } from '../types.ts';
@@ -119,20 +119,16 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
     return null;
   };
 
-  const cleared = rail.ask.clearedNow(rail);
   for (const { key: sheet, part, type } of sheetsNow(rail)) {
     if (part === null || type !== 'worksheet') continue;
-    const stillThere = ({ row, col }: CellPlace): boolean =>
-      !rail.entries.has(placeKey(part, row, col)) && !cleared.has(placeKey(part, row, col));
-    const formulas = formulasOf(rail, part);
-    const runs = Map.groupBy(formulas, ({ t, si }) => (t === 'shared' ? si : null));
-    for (const formula of formulas) {
-      const { t, si, text, row, col } = formula;
+    for (const formula of formulasOf(rail, part)) {
+      const { t, text } = formula;
       if (text === '' || t === 'dataTable') continue;
-      const cells = t === 'shared' ? reachedOf(formula, runs.get(si) ?? [formula], move, sheet) : [formula];
+      const run = runOf(rail, part, formula);
+      const cells = run === null ? [formula] : reachedOf(run, move, sheet);
       for (const cell of cells) {
-        if (!stillThere(cell)) continue;
-        const own = t === 'shared' ? translateFormula(text, cell.row - row, cell.col - col).text : text;
+        if (!asInFile(rail, part, cell)) continue;
+        const own = run === null ? text : readFrom(run, cell).text;
         const value: FormulaText = { kind: 'f', text: own, ...enteredOver(rail, part, formula) };
         const problem = note(sheet, cell, value, false);
         if (problem) return { ok: false, why: problem };
@@ -157,8 +153,7 @@ function enteredOver(rail: RailState, part: string, { t, area, row, col }: Formu
  * blocks, else only those that go. Most runs read nothing near, and need not be read cell by cell.
  */
 function reachedOf(
-  { text, row, col }: FormulaRecord,
-  cells: readonly FormulaRecord[],
+  { first: { text, row, col }, cells }: FormulaRun,
   { from, landed, source }: CellMove,
   sheet: SheetKey,
 ): readonly FormulaRecord[] {

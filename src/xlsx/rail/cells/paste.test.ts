@@ -134,34 +134,30 @@ test('a cell that cannot be typed into for what it holds or reaches takes no cop
   const rail = madeRail({
     One: {
       A2: 1,
-      B2: { xml: '<c r="B2"><f t="shared" ref="B2:B3" si="0">D2*2</f><v>0</v></c>' },
-      B3: { xml: '<c r="B3"><f t="shared" si="0"/><v>0</v></c>' },
+      B2: { xml: '<c r="B2" vm="1"><v>0</v></c>' },
       C2: ['IRR(A2:A3)', 1],
     },
   });
   const looksAt = (col: number) => why(rail.paste(0, 2, col, [[{ look: { base: 1 } }]], { how: 'formats' }));
   assert.match(looksAt(1)!, /^One!C2 uses IRR, .*It depends on A2, so A2 is left as it is\.$/);
-  assert.match(looksAt(2)!, /^B2 is one of a run of formulas Excel keeps as one/);
+  assert.match(looksAt(2)!, /^B2 holds something this app does not change yet/);
   assert.equal(looksAt(5), null);
 });
 
-test('a run of formulas that Excel keeps as one is written over whole, not in part', () => {
+test('a block is pasted over some of the formulas that Excel keeps as one, and they come back', () => {
   const run = (ref: string, rest: string) => ({ xml: `<c r="${ref}"><f t="shared" si="0"${rest}</f><v>2</v></c>` });
   const rail = madeRail({
     One: { A1: 1, A2: 1, A3: 1, B1: run('B1', ' ref="B1:B3">A1*2'), B2: run('B2', '>'), B3: run('B3', '>') },
   });
   const formula = (row: number) => [{ value: { kind: 'f', text: `A${row}*3` } }] as const;
-  assert.match(why(rail.paste(0, 1, 2, [formula(1), formula(2)])) ?? '', /^B1 is one of a run of formulas/);
-  assert.match(why(rail.paste(0, 1, 2, [formula(1), [null], formula(3)])) ?? '', /^B1 is one of a run of formulas/);
-  const pasted = rail.paste(0, 1, 2, [formula(1), formula(2), formula(3)]);
+  const formulas = () => [...(cellsOfPart(rail) ?? '').matchAll(/<f[^>]*>([^<]*)/g)].map(([, text]) => text);
+  const pasted = rail.paste(0, 1, 2, [formula(1), [null], formula(3)]);
   assert.ok(pasted.ok);
-  assert.equal(cellsOfPart(rail)?.match(/<f>A\d\*3<\/f><v>3<\/v>/g)?.length, 3);
-  assert.match(why(rail.type(0, 2, 2, '5')) ?? '', /^B2 is one of a run of formulas/);
-  // Taken back, the run has to be there whole again.
-  assert.match(why(rail.clear(0, parseRange('A1:B1')!)) ?? '', /^B1 is one of a run of formulas/);
-  assert.ok(rail.clear(0, parseRange('B1:B3')!).ok);
+  assert.deepEqual(formulas(), ['A1*3', 'A2*2', 'A3*3']);
+  assert.ok(rail.clear(0, parseRange('B1:B2')!).ok);
+  assert.deepEqual(formulas(), ['A3*3']);
   assert.equal(rail.undo(pasted.entry.id), true);
-  assert.doesNotMatch(cellsOfPart(rail) ?? '', /<f/);
+  assert.deepEqual(formulas(), ['A3*2']);
   for (const { id } of rail.list()) rail.undo(id);
   assert.equal(rail.parts().size, 0);
 });

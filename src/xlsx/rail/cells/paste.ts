@@ -3,7 +3,7 @@
  * change, a leader with an entry for every cell, and all of it stands or none.
  */
 import type { Today } from '../../numbers/types.ts';
-import type { Area, CellPlace } from '../../read/types.ts';
+import type { Area } from '../../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { areaRef, cellRef, oneCell } from '../areas.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
@@ -34,7 +34,6 @@ import type {
 } from '../types.ts';
 import { counted } from '../words.ts';
 import { CellChecks } from './cellchecks.ts';
-import { wholeRuns } from './runswhole.ts';
 import { type MadeEntry, settleWraps } from './typing.ts';
 
 /** The most cells that one paste or move takes. */
@@ -264,13 +263,7 @@ function gather(
   today: Today | null,
 ): Refusal | null {
   const part = sheetInfo(rail, sheet)?.part as string;
-  const isWritten = ({ row, col }: CellPlace): boolean => {
-    const item = cells[row - area.top]?.[col - area.left];
-    return item?.value !== undefined || item?.input !== undefined;
-  };
-  const anew = wholeRuns(rail, part, area).filter(run => run.every(isWritten));
-  const runs = new Set(anew.flat().map(({ row, col }) => placeKey(part, row, col)));
-  const checks = new CellChecks(rail, sheet, area, runs);
+  const checks = new CellChecks(rail, sheet, area);
   // A link asks the lock whether links may be put on.
   const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
   const noStyles = stylesProblem(rail);

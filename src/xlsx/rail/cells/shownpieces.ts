@@ -3,8 +3,7 @@
  * block, with nothing for the rows out of sight. Each piece as a change of its own would ask everything anew.
  */
 import type { Area } from '../../read/types.ts';
-import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
-import { partOfSheet } from '../identity.ts';
+import { contentAt, lookOf } from '../contents.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
@@ -81,10 +80,9 @@ function clearPieces(
   const { top, left, bottom, right } = area;
   const problem = pasteProblem(rail, sheet, top, left, bottom - top + 1, right - left + 1);
   if (problem) return refuse(problem);
-  const shared = sharedFormulas(rail, partOfSheet(rail, sheet) ?? '');
   const empty: PasteItem = { value: { kind: 'blank', v: null } };
   const items = itemsOf(area, pieces, (row, col) => {
-    const held = contentAt(rail, sheet, row, col, shared);
+    const held = contentAt(rail, sheet, row, col);
     return held.why === undefined && held.value.kind === 'blank' ? null : empty;
   });
   return paste(rail, sheet, top, left, items, { how: 'values', extra: { words } });

@@ -11,6 +11,7 @@ import { fileValue } from '../../read/cellvalue.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check } from '../checks.ts';
+import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, readsIndex, todayOf } from '../frame.ts';
 import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
@@ -185,7 +186,7 @@ export function typedEntry(
   const cleared = rail.ask.emptied(rail).has(placeKey(part, row, col));
   const back =
     value.kind === 'f'
-      ? sameFormula(rail, sheet, cell, value)
+      ? sameFormula(rail, sheet, part, cell, value)
       : sameValue(value, was) && cell?.f == null && (exists || value.kind === 'blank');
   if (back && !styleChanges && !keep && !copies && (!cleared || value.kind === 'blank'))
     return { ok: true, key, prev, entry: null, value };
@@ -329,10 +330,23 @@ const sameValue = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind && a.kind !== 'f' && b.kind !== 'f' && (a.v === b.v || (Number.isNaN(a.v) && Number.isNaN(b.v)));
 
 /** The file's cell has the very formula, entered in the same way. */
-function sameFormula(rail: RailState, sheet: SheetKey, cell: CellRecord | null, { text, block }: FormulaText): boolean {
-  if (!cell || cell.f !== text) return false;
+function sameFormula(
+  rail: RailState,
+  sheet: SheetKey,
+  part: string,
+  cell: CellRecord | null,
+  { text, block }: FormulaText,
+): boolean {
+  if (!cell || (cell.f === '' ? sharedText(rail, sheet, part, cell) : cell.f) !== text) return false;
   const older = arrayOf(rail, sheet, cell);
   return block ? older !== null && sameArea(older, block) : older === null;
+}
+
+/** What a cell reads whose formula only names the one that it shares; null for any other. */
+function sharedText(rail: RailState, sheet: SheetKey, part: string, cell: CellRecord): string | null {
+  const formula = calcNow(rail).calc.formulaAt(sheet, cell.row, cell.col);
+  const run = formula && runOf(rail, part, formula);
+  return run && readFrom(run, cell).text;
 }
 
 /** The block that a cell's array formula of the older kind fills; null for any other formula. */

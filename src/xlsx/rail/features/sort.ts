@@ -16,8 +16,7 @@ import type { SortNote, TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, inArea, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
-import { withRuns } from '../cells/runswhole.ts';
-import { type CellContent, contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { type CellContent, contentAt, lookOf } from '../contents.ts';
 import { base, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
@@ -189,7 +188,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     );
     const order = sortOrder(values, keys, { matchCase });
     const hidden = (row: number, col: number): boolean => formulaHiddenAt(rail, sheet, row, col);
-    const cells = withRuns(rail, sheet, data, placedCells(data, across, lines, order, held, hidden));
+    const cells = placedCells(data, across, lines, order, held, hidden);
     const sortState = noteOf(rail, part, block, data, wanted);
     const how = { how: 'sort', today, extra: { sortState, sorted: block } } as const;
     const pasted = paste(rail, sheet, data.top, data.left, cells, how);
@@ -211,13 +210,12 @@ function readLines(
   lines: readonly number[],
   { across, first, last }: { readonly across: boolean; readonly first: number; readonly last: number },
 ): readonly (readonly Held[])[] {
-  const shared = sharedFormulas(rail, sheetInfo(rail, sheet)?.part as string);
   const held: Held[][] = [];
   for (const line of lines) {
     const cells: Held[] = [];
     for (let cross = first; cross <= last; cross++) {
       const [row, col] = across ? [cross, line] : [line, cross];
-      cells.push({ content: contentAt(rail, sheet, row, col, shared), look: lookOf(rail, sheet, row, col) });
+      cells.push({ content: contentAt(rail, sheet, row, col), look: lookOf(rail, sheet, row, col) });
     }
     held.push(cells);
   }

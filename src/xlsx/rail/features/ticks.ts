@@ -9,7 +9,7 @@ import { areaRef, blockOf, cellsIn, eachCellOf, wholeKind } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { allOrNothing, Members, type Pasted } from '../cells/paste.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
-import { contentAt, sharedFormulas } from '../contents.ts';
+import { contentAt } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
 import { formatWith } from '../looks/format.ts';
 import { MAX_FORMAT_CELLS } from '../looks/formatchecks.ts';
@@ -114,12 +114,10 @@ function allTicked(rail: RailState, part: string, area: Area): boolean {
 
 /** FALSE for each empty cell, or why one does not take it. */
 function fillEmpty(rail: RailState, sheet: SheetKey, area: Area, unticked: Members): Refusal | null {
-  const part = sheetInfo(rail, sheet)?.part as string;
   const checks = new CellChecks(rail, sheet, area);
-  const shared = sharedFormulas(rail, part);
   let refused: Refusal | null = null;
   eachCellOf(area, (row, col) => {
-    const held = refused ? null : contentAt(rail, sheet, row, col, shared);
+    const held = refused ? null : contentAt(rail, sheet, row, col);
     if (held?.why !== undefined || held?.value.kind !== 'blank') return;
     const made = checks.entry(row, col, { copied: FALSE });
     const why = made.ok ? ruleProblem(rail, sheet, row, col) : made.why;

@@ -4,7 +4,8 @@ import { keepsBack } from '../../tools/sift.ts';
 import { isTotal } from '../../tools/subtotals.ts';
 import { areaRef, inArea, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
-import { contentAt, formulasOf, sharedFormulas } from '../contents.ts';
+import { contentAt } from '../contents.ts';
+import { formulasOf, runOf } from '../formularuns.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
@@ -24,12 +25,12 @@ export function totalRows(rail: RailState, sheet: SheetKey, list: Area): Readonl
   for (const { value, row, col, part: on } of inOrder(rail, 'value')) {
     if (on === part && value.kind === 'f' && isTotal(value.text) && inArea({ row, col }, data)) rows.add(row);
   }
-  const shared = sharedFormulas(rail, part);
-  for (const { row, col, text, si } of formulasOf(rail, part)) {
+  for (const formula of formulasOf(rail, part)) {
+    const { row, col, text } = formula;
     if (rows.has(row) || !inArea({ row, col }, data)) continue;
-    if (!isTotal(text || shared.get(String(si))?.text)) continue;
+    if (!isTotal(text || runOf(rail, part, formula)?.first.text)) continue;
     // Something else may have been typed there since.
-    const held = contentAt(rail, sheet, row, col, shared);
+    const held = contentAt(rail, sheet, row, col);
     if (held.why === undefined && held.value.kind === 'f' && isTotal(held.value.text)) rows.add(row);
   }
   return rows;

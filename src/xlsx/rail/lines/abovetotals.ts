@@ -10,10 +10,9 @@ import type { TablePlace } from '../../tools/types.ts';
 import { ownOrNaming } from '../../write/shiftgate.ts';
 import { startUpper } from '../../write/shiftwords.ts';
 import { cellRef, sameArea } from '../areas.ts';
-import { formulasOf } from '../contents.ts';
 import { lessTotals, tablesOn } from '../features/siftedrows.ts';
+import { asInFile, formulasOf } from '../formularuns.ts';
 import { sheetsNow, targetOf } from '../identity.ts';
-import { placeKey } from '../kinds.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { inOrder } from '../state.ts';
 import type { LineChange, RailState, SheetKey } from '../types.ts';
@@ -64,7 +63,7 @@ function readerOf(rail: RailState, key: SheetKey, body: Area): string | null {
       const found = first
         ? names(first.scan, on, { row: row - first.at.row, col: col - first.at.col })
         : reads(text, on);
-      if (found && !rail.entries.has(placeKey(part!, row, col))) return at(name, cellRef(row, col));
+      if (found && asInFile(rail, part!, { row, col })) return at(name, cellRef(row, col));
     }
   }
   const rule = ruleFormulas(rail).find(({ sheet, text }) => reads(text, sheet));

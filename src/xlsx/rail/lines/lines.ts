@@ -11,12 +11,13 @@ import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.
 import type { BookFormula } from '../../write/shiftgate.ts';
 import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
-import { isEmptied, NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf, sortNoteOf } from '../features/siftswritten.ts';
 import { fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
+import { asInFile } from '../formularuns.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
 import { sheetInfo, targetOf } from '../identity.ts';
@@ -168,7 +169,7 @@ export function shiftCheck(
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
     casesSet: casesSetOn(rail, part) !== null,
-    isEmptied: ({ row, col }: CellPlace) => isEmptied(rail, part, row, col),
+    isEmptied: (cell: CellPlace) => !asInFile(rail, part, cell),
     isNameRead: (called: string) => isNameRead(rail, called),
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,

@@ -4,7 +4,7 @@ import { blockAround } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
-import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { contentAt, lookOf } from '../contents.ts';
 import { scanOf } from '../frame.ts';
 import { isAdded, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
@@ -107,10 +107,9 @@ function joinLoses(rail: RailState, sheet: SheetKey, block: Area, { across = fal
   const keep = across ? `Each row's first cell (${first} to ${cellRef(area.bottom, area.left)})` : first;
   let count = 0;
   if (cellsIn(area) <= MAX_COUNTED) {
-    const shared = sharedFormulas(rail, part);
     eachCellOf(area, (row, col) => {
       if (col === area.left && (across || row === area.top)) return;
-      const content = contentAt(rail, sheet, row, col, shared);
+      const content = contentAt(rail, sheet, row, col);
       if (content.why !== undefined || content.value.kind !== 'blank') count++;
     });
   }
@@ -144,7 +143,7 @@ function join(
   if (problem) return refuse(problem);
 
   const areas = areasJoined(area, across);
-  const emptied = emptiedBy(rail, sheet, part, areas);
+  const emptied = emptiedBy(rail, sheet, areas);
   if (!emptied.ok) return emptied;
 
   const before = keep(rail);
@@ -197,16 +196,15 @@ type Emptied = {
 };
 
 /** What emptying every cell but each area's first puts on the rail. */
-function emptiedBy(rail: RailState, sheet: SheetKey, part: string, areas: readonly Area[]): Emptied | Refusal {
+function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Emptied | Refusal {
   const values = new Map<EntryKey, Omit<ValueEntry, 'id'>>();
   const looks = new Map<Area, ReturnType<typeof lookOf>>();
-  const shared = sharedFormulas(rail, part);
   for (const area of areas) {
     looks.set(area, lookOf(rail, sheet, area.top, area.left));
     let refused: Refusal | null = null;
     eachCellOf(area, (row, col) => {
       if (refused || (row === area.top && col === area.left)) return;
-      const content = contentAt(rail, sheet, row, col, shared);
+      const content = contentAt(rail, sheet, row, col);
       if (content.why === undefined && content.value.kind === 'blank') return;
       const made = typedEntry(rail, sheet, row, col, '', { keep: true, asked: { reach: true } });
       if (!made.ok) refused = made;

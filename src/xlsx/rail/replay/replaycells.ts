@@ -7,6 +7,7 @@ import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../../w
 import { areaRef, cellRef, eachCellOf, inArea, meets, sameArea } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
 import { eachFilled, fillers } from '../filledcells.ts';
+import { textsTaken } from '../formularuns.ts';
 import { arraysOfFile, calcNow, cellOf, holds } from '../frame.ts';
 import { isAdded, sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -59,6 +60,7 @@ export function writeCells(rail: RailState, replay: Replay): void {
   cells.answers();
   cells.held();
   cells.tables();
+  cells.shared();
 }
 
 /** The areas joined here that still stand: every cell in one keeps a cell element. */
@@ -326,6 +328,15 @@ class CellEdits {
         };
         this.#put(part, { row, col, s: this.#formatNow(part, row, col), value });
       });
+    }
+  }
+
+  /** Formulas whose text another cell had, which changed. */
+  shared(): void {
+    for (const part of new Set([...this.#replay.edits.keys(), ...this.#replay.grounds.keys()])) {
+      for (const { row, col, ...shared } of textsTaken(this.#rail, part)) {
+        this.#put(part, { ...this.#editsOf(part).get(at(row, col)), row, col, shared });
+      }
     }
   }
 
