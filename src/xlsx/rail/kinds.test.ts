@@ -63,7 +63,10 @@ const casesOf = (cell: string, results: string) =>
     now: { current: 0, show: null, list: [{ name: 'Good', cells: [{ ref: cell }] }], others: [['sqref', results]] },
   });
 const cases = casesOf('B3', 'E9');
-const summary = { ...on('summary', { list: { sheet: 0, ref: 'B2:D9' } }), sheet: 1, ref: 'B2:D9' };
+const summary = {
+  ...on('summary', { list: { sheet: 0, ref: 'B2:D9' }, table: { name: 'PivotTable1' }, laid: { height: 3, width: 2 } }),
+  ...{ sheet: 1, ref: 'B2:D9' },
+};
 const sorted = block('paste', {
   how: 'sort',
   sorted: area(2, 2, 3, 3),
