@@ -971,6 +971,8 @@ export type ThreadView = Editable & {
     readonly messages: readonly {
       readonly id: string;
       readonly author: string | null;
+      /** Written by the person at this computer, who alone can change it. */
+      readonly own: boolean;
       readonly when: string;
       readonly words: string;
     }[];

@@ -299,6 +299,15 @@ test('a picker walks folders, takes a typed name and asks before it replaces a f
   await window.driver.press({ key: 'Enter' });
   assert.equal(await typed, join(folder, 'files', 'inner', 'Old.xlsx'));
 
+  // In the list letters add up to a beginning, as "12" among numbered files.
+  for (const name of ['01.xlsx', '10.xlsx', '12.xlsx', '20.xlsx']) writeFileSync(join(folder, 'files', name), '');
+  const listed = window.showOpenPicker({ title: 'Open', buttonLabel: 'Open', folder: join(folder, 'files'), filters });
+  await window.driver.dialog();
+  await pause(50);
+  await click('20.xlsx');
+  for (const key of ['1', '2', 'Enter']) await window.driver.press({ key });
+  assert.equal(await listed, join(folder, 'files', '12.xlsx'));
+
   // A folder is made on the way; Escape leaves its name, not the picker.
   const apart = { title: 'Save', buttonLabel: 'Save', defaultPath: join(folder, 'files', 'Apart.xlsx'), filters };
   const made = window.showSavePicker(apart);

@@ -175,6 +175,20 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       problem.textContent = '';
     };
 
+    /** Letters pressed within a second of each other are one beginning; the same one again goes on to the next name. */
+    let begun = { letters: '', at: Number.NEGATIVE_INFINITY };
+    const seek = ({ key, timeStamp }: KeyboardEvent) => {
+      const letters = (timeStamp - begun.at > 1000 ? '' : begun.letters) + key.toLowerCase();
+      begun = { letters, at: timeStamp };
+      const isOne = [...letters].every(letter => letter === letters[0]);
+      const wanted = isOne ? letters[0]! : letters;
+      const count = folder.rows.length;
+      for (let step = isOne ? 1 : 0; step <= count; step++) {
+        const index = (Math.max(chosen, isOne ? -1 : 0) + step) % count;
+        if (folder.rows[index]?.name.toLowerCase().startsWith(wanted)) return mark(index);
+      }
+    };
+
     /** The row of a folder being made, while its name is typed. */
     let naming: HTMLInputElement | null = null;
     const endNaming = () => {
@@ -284,13 +298,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
           return row ? openRow(row) : take();
         }
         if (event.key === 'Backspace') return go('..');
-        if (event.key.length === 1 && !event.ctrlKey && !event.altKey) {
-          const letter = event.key.toLowerCase();
-          const count = folder.rows.length;
-          for (let index = chosen + 1; index <= chosen + count; index++) {
-            if (folder.rows[index % count]!.name.toLowerCase().startsWith(letter)) return mark(index % count);
-          }
-        }
+        if (event.key.length === 1 && !event.ctrlKey && !event.altKey) seek(event);
         return;
       }
       if (active !== filter) pressButtons(event, buttons, 0);

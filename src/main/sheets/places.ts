@@ -7,9 +7,10 @@ import type { PreparedView } from './types.ts';
 /** `index` is the sheet that an address without one speaks of. */
 export function placeNamed(prep: PreparedView, index: number, words: string): NamedPlace {
   const name = words.trim().replace(/^=/, '');
+  const inFile = name.replace(/(?<=^|!)(?=Print_(?:Area|Titles)$)/i, '_xlnm.');
   // An address on the sheet itself needs nobody to look names up.
   const [own] = areasOf(name.replaceAll('$', '').toUpperCase());
-  const [area] = own === undefined ? (calcOf(prep).cellsNamed(index, name) ?? []) : [{ ...own, sheet: index }];
+  const [area] = own === undefined ? (calcOf(prep).cellsNamed(index, inFile) ?? []) : [{ ...own, sheet: index }];
   const sheet = typeof area?.sheet === 'number' ? prep.book.sheets[area.sheet] : undefined;
   if (area === undefined || sheet === undefined) {
     return { ok: false, why: `There is no cell, block or name called "${name}" in this workbook.` };

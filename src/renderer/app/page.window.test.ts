@@ -179,11 +179,17 @@ test('formats follow the chosen cell, one after another, and a refusal leaves th
 
 test('the Name Box and links go to cells, blocks, whole lines and names, and say where none is', async t => {
   const names =
-    '<definedName name="Costs">Notes!$B$2:$C$4</definedName><definedName name="Away">Kept!$A$1</definedName>';
-  const link = '<hyperlinks><hyperlink ref="A1" location="Costs"/></hyperlinks>';
+    '<definedName name="Costs">Notes!$B$2:$C$4</definedName><definedName name="Away">Kept!$A$1</definedName>' +
+    '<definedName name="_xlnm.Print_Area" localSheetId="1">Notes!$A$1:$C$9</definedName>';
+  const link =
+    '<hyperlinks><hyperlink ref="A1" location="Costs"/><hyperlink ref="A2" location="Notes!Print_Area"/></hyperlinks>';
   const page = await openPage({
     bytes: bookBytes({
-      sheets: { Budget: sheetXml({ A1: 'Go' }, link), Notes: sheetXml({ A1: 1 }), Kept: sheetXml({ A1: 1 }) },
+      sheets: {
+        Budget: sheetXml({ A1: 'Go', A2: 'Print' }, link),
+        Notes: sheetXml({ A1: 1 }),
+        Kept: sheetXml({ A1: 1 }),
+      },
       parts: {
         'xl/workbook.xml': `<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Budget" sheetId="1" r:id="rId1"/><sheet name="Notes" sheetId="2" r:id="rId2"/><sheet name="Kept" sheetId="3" state="hidden" r:id="rId3"/></sheets><definedNames>${names}</definedNames></workbook>`,
       },
@@ -229,9 +235,16 @@ test('the Name Box and links go to cells, blocks, whole lines and names, and say
 
   await page.press('#sheet-line [data-index="0"]');
   await page.until(`__calvora.sheetView?.name === 'Budget'`);
-  await page.pressCell(1, 1);
-  await page.press('#open-link');
-  await page.until(`__calvora.sheetView?.name === 'Notes' && __calvora.grid.selected().ref === 'B2'`);
+  for (const [row, block] of [
+    [1, 'B2:C4'],
+    [2, 'A1:C9'],
+  ] as const) {
+    await page.press('#sheet-line [data-index="0"]');
+    await page.until(`__calvora.sheetView?.name === 'Budget'`);
+    await page.pressCell(row, 1);
+    await page.press('#open-link');
+    await goesTo('Notes', block);
+  }
 });
 
 test('the boxes of the tools send what was typed', async t => {

@@ -488,6 +488,19 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     chooseThing(id) {
       things.chooseThing(typeof id === 'number' && state.held.some(object => object.id === id) ? id : null);
     },
+    chooseThingNamed(name) {
+      const wanted = name.toLowerCase();
+      const object = state.held.find(one => !one.hidden && one.name?.toLowerCase() === wanted);
+      if (typeof object?.id !== 'number') return false;
+      const { left, top } = things.boxNow(object);
+      things.chooseThing(object.id);
+      selecting.revealSelection({
+        row: geometry.rowAt(top + geometry.Y(1)),
+        col: geometry.colAt(left + geometry.X(1)),
+      });
+      schedule();
+      return true;
+    },
     settleThing() {
       if (state.thingDropped === null) return;
       state.thingDropped = null;

@@ -266,6 +266,8 @@ export type Grid = {
   readonly visible: VisibleCells | null;
   readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
   readonly chooseThing: (id: number | null) => void;
+  /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
+  readonly chooseThingNamed: (name: string) => boolean;
   /** What was dropped somewhere is drawn where the sheet has it. */
   readonly settleThing: () => void;
   /** Asks for every chart afresh; each keeps its picture until the new one comes. */

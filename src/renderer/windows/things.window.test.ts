@@ -212,4 +212,10 @@ test('what is typed with a shape chosen goes into it, and a key through the cell
   }
   await key('Home');
   await until('__calvora.grid.chosenThing() === null');
+  // Without a mouse it is chosen by the name that the Name Box showed for it.
+  const name = await run<string>('__calvora.sheetView.held[0].name');
+  await press('#cellbar-ref');
+  await hands.write(name.toLowerCase());
+  await key('Enter');
+  await until(`__calvora.grid.chosenThing()?.name === ${JSON.stringify(name)}`);
 });

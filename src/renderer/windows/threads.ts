@@ -27,17 +27,15 @@ const editedIn = ({ thread, editing }: Held): Message | null =>
 const written = (): string => $<HTMLTextAreaElement>('threader-words').value;
 const replyIn = (held: Held): string => (editedIn(held) ? held.reply : written());
 
-function messageRow({ id, author, when, words: said }: Message, isFirst: boolean, changes: boolean): HTMLElement {
+function messageRow({ id, author, own, when, words: said }: Message, isFirst: boolean, changes: boolean): HTMLElement {
   const [row, head] = [el('div', 'cv-thread-row'), el('div', 'cv-thread-head')];
   row.role = 'listitem';
   row.dataset['id'] = id;
   head.append(el('span', 'cv-thread-who', author || 'Someone'), el('span', 'cv-thread-when', when));
   if (changes) {
     const away = isFirst ? 'Take the conversation away' : 'Take away';
-    head.append(
-      button('Change', 'comment-change', { id }, 'btn btn-quiet btn-sm'),
-      button(away, 'comment-delete', { id }, 'btn btn-quiet btn-sm'),
-    );
+    if (own) head.append(button('Change', 'comment-change', { id }, 'btn btn-quiet btn-sm'));
+    head.append(button(away, 'comment-delete', { id }, 'btn btn-quiet btn-sm'));
   }
   row.append(head, el('div', 'cv-thread-words', said));
   return row;

@@ -44,11 +44,16 @@ test('a conversation goes its way, each refusal in its sentence', context => {
   ];
   for (const [answer, says] of cases) assert.equal(said(answer), says);
   assert.deepEqual(
-    messages(session).map(({ author, words }) => [author, words]),
+    messages(session).map(({ author, own, words }) => [author, own, words]),
     [
-      ['Ada', 'Hello'],
-      ['Ada', 'One!'],
+      ['Ada', false, 'Hello'],
+      ['Ada', false, 'One!'],
     ],
+  );
+  name = 'Ada';
+  assert.deepEqual(
+    messages(session).map(({ own }) => own),
+    [true, true],
   );
   assert.match(messages(session)[0]!.when, /^\d+\/\d+\/\d{4} \d+:\d\d/);
   assert.equal(said(session.commentDelete(0, 'B2', first)), 'done');
@@ -87,7 +92,10 @@ test('a conversation comes back after a stop with the same ids, times and names'
       return viewOf({ books: new Map([[1, shown]]), locale: EN_US, codeFor: () => null }, 1);
     },
   });
-  assert.deepEqual(messages(again!), messages(session));
+  assert.deepEqual(
+    messages(again!),
+    messages(session).map(message => ({ ...message, own: false })),
+  );
   const textOf = (one: Session) => one.rail!.parts().get('xl/threadedComments/threadedComment1.xml')!.text();
   assert.equal(textOf(again!), textOf(session));
 });

@@ -25,6 +25,10 @@ function whenWords({ options: { locale } }: SessionState, dT: string): string {
   return formatValue(serialAt(date), builtinCode(DATE_AND_TIME, locale), { locale }).text;
 }
 
+/** The person at this computer, as the workbook knows one who wrote in it without an account. */
+const writerAmong = (persons: Iterable<Person>, name: string | null): Person | undefined =>
+  [...persons].find(one => one.displayName === name && one.providerId === 'None');
+
 const threadOn = (rail: Rail, { key, ref }: OnCell): Thread | null =>
   rail.threadsNow(key).find(thread => thread.ref === ref) ?? null;
 
@@ -34,8 +38,10 @@ function threadAt(session: SessionState, index: number, cell: string): ThreadVie
   const rail = railOf(session);
   const thread = threadOn(rail, at);
   const persons = rail.personsNow();
+  const here = writerAmong(persons.values(), authorOf(session))?.id;
   const messages = (thread ? [thread, ...thread.replies] : []).map(({ id, personId, dT, words }) => {
-    return { id, author: persons.get(personId)?.displayName ?? '', when: whenWords(session, dT), words };
+    const author = persons.get(personId)?.displayName ?? '';
+    return { id, author, own: personId === here, when: whenWords(session, dT), words };
   });
   const why = session.readOnly ? readOnlyNo(session).why : rail.threadsProblem(at.key);
   return {
@@ -57,7 +63,7 @@ function writerOf(session: SessionState, rail: Rail): Writer | null {
   const [id, own] = [fromOutside(session, () => newId(randomUUID)), fromOutside(session, () => newId(randomUUID))];
   const dT = fromOutside(session, () => timeOf(new Date()));
   if (name === '') return null;
-  const known = [...rail.personsNow().values()].find(one => one.displayName === name && one.providerId === 'None');
+  const known = writerAmong(rail.personsNow().values(), name);
   return { person: known ?? { displayName: name, id: own, userId: name, providerId: 'None' }, id, dT };
 }
 

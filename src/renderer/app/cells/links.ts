@@ -5,7 +5,7 @@ import { readyForCommand } from '../followers.ts';
 import { note } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
-import { goTo } from '../undo.ts';
+import { showPlace } from './namebox.ts';
 
 type Cell = { readonly row: number; readonly col: number };
 
@@ -19,31 +19,24 @@ export function cellOf(place: string): Cell | null {
 
 const refuse = (why: string): void => note(why, { tone: 'refused' });
 
+/** The sheet that a place such as "'Q1 Sales'!B2" names; null for a place without one. */
+function sheetIn(place: string): string | null {
+  const [, quoted, plain] = /^(?:'((?:[^']|'')+)'|([^!]+))!/.exec(place) ?? [];
+  return quoted?.replaceAll("''", "'") ?? plain ?? null;
+}
+
 async function goToPlace(book: ShownBook, linked: string): Promise<void> {
-  const here = cellOf(linked);
-  if (here && state.sheet !== null) {
-    await goTo(state.sheet, here.row, here.col);
-    return;
-  }
-  if (!linked.includes('!')) {
-    const still = shownNow('book');
-    const named = await qor.placeNamed(book.bookId, state.sheet ?? 0, linked);
-    if (!still()) return;
-    if (named?.ok) await goTo(named.sheet, named.area.top, named.area.left);
-    else if (named?.hidden) refuse(named.why);
-    else refuse(`This link goes to "${linked}", which is neither a cell nor one of this workbook's names now.`);
-    return;
-  }
-  const [, quoted, plain, cells] = /^(?:'((?:[^']|'')+)'|([^!]+))!(.+)$/.exec(linked) ?? [];
-  const cell = cellOf(cells ?? '');
-  if (!cell) return;
-  const name = quoted?.replaceAll("''", "'") ?? plain!;
-  const sheet = book.sheets.findIndex(one => one.name.toLowerCase() === name.toLowerCase());
-  if (sheet < 0) {
-    refuse(`This link goes to a sheet called "${name}", and there is no sheet of that name in this workbook now.`);
-    return;
-  }
-  await goTo(sheet, cell.row, cell.col);
+  const still = shownNow('book');
+  const place = await qor.placeNamed(book.bookId, state.sheet ?? 0, linked);
+  if (!still()) return;
+  const sheet = sheetIn(linked)?.toLowerCase();
+  if (place.ok) await showPlace(place);
+  else if (place.hidden) refuse(place.why);
+  else if (sheet !== undefined && !book.sheets.some(({ name }) => name.toLowerCase() === sheet)) {
+    refuse(
+      `This link goes to a sheet called "${sheetIn(linked)}", and there is no sheet of that name in this workbook now.`,
+    );
+  } else refuse(`This link goes to "${linked}", which is neither a cell nor one of this workbook's names now.`);
 }
 
 async function followLink(): Promise<void> {

@@ -1,7 +1,8 @@
 /**
- * The Name Box: it says what is chosen, and goes where a person types. Enter goes there, or gives the chosen cells a name
+ * The Name Box: it says what is chosen, and goes where a person types, to cells or a thing of that name. Enter goes there, or gives the chosen cells a name
  * that is new, Escape gives the keys back to the cells, and whatever leaves the box shows again what is chosen.
  */
+import type { NamedPlace } from '../../../bridge/types.ts';
 import { colName } from '../../grid/geometry.ts';
 import { applyChange } from '../apply.ts';
 import { qor } from '../bridge.ts';
@@ -57,12 +58,19 @@ async function goThere(): Promise<void> {
   const still = shownNow('book');
   const place = await qor.placeNamed(book.bookId, sheet, wanted);
   if (!still()) return;
-  if (!place.ok) {
-    if (!place.hidden && (await nameThem(book, wanted))) return;
+  if (place.ok) {
+    await showPlace(place);
+  } else if (gridOf().chooseThingNamed(wanted)) {
+    focusGrid();
+  } else if (place.hidden || !(await nameThem(book, wanted))) {
     note(place.why, { tone: 'refused' });
     nameBox().select();
-    return;
   }
+}
+
+/** Chooses the cells of a place, on whichever sheet they are. */
+export async function showPlace(place: Extract<NamedPlace, { readonly ok: true }>): Promise<void> {
+  const still = shownNow('book');
   if (state.sheet !== place.sheet) await showSheet(place.sheet);
   if (!still() || state.sheet !== place.sheet || state.sheetView === null) return;
   const { area } = place;
