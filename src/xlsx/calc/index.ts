@@ -8,10 +8,11 @@
 import { together } from '../formula/budget.ts';
 import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
+import type { SheetKey } from '../formula/types.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
 import { formulaAt, modelOver } from './model.ts';
-import { sheetNames, tableNames } from './names.ts';
+import { scopedNames, sheetNames, tableNames } from './names.ts';
 import { workPiece } from './pieces.ts';
 import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.ts';
 import { recalculate } from './recalculate.ts';
@@ -82,8 +83,8 @@ function calculatorOf(state: CalcState): Calculator {
 }
 
 export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
-  const { tables } = objectsOf(book);
   const sheets = [...book.sheets, ...(options.extraSheets ?? [])];
+  const { tables } = objectsOf<SheetKey>({ pkg: book.pkg, sheets });
   const state: CalcState = {
     // The model reads this state, and this state hands the model out.
     get model() {
@@ -95,7 +96,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     whatIf: WHAT_IF_TABLES,
     tables,
     tableNames: tableNames(tables),
-    names: namesOf(book),
+    names: scopedNames(namesOf(book), book.sheets.length),
     sheets,
     sheetNames: sheetNames(sheets),
     laid: FILE_ALONE,

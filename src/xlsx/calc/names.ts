@@ -2,6 +2,7 @@
 import { parse, walk } from '../formula/parser.ts';
 import type { DefinedName, ModelName, SheetKey, TableRecord } from '../formula/types.ts';
 import { holds } from '../read/areas.ts';
+import { keyOfPlace } from '../read/sheetplaces.ts';
 import type { CalcState } from './types.ts';
 
 /** Sheets by their names in lower case; of an opened and an added sheet with the same name, the added one. */
@@ -17,14 +18,28 @@ export function sheetNames(sheets: CalcState['sheets']): ReadonlyMap<string, She
 }
 
 /** Tables by both their names in lower case, the first of each name. */
-export function tableNames(tables: readonly TableRecord[]): ReadonlyMap<string, TableRecord> {
-  const names = new Map<string, TableRecord>();
+export function tableNames(tables: readonly TableRecord<SheetKey>[]): ReadonlyMap<string, TableRecord<SheetKey>> {
+  const names = new Map<string, TableRecord<SheetKey>>();
   for (const table of tables) {
     for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()]) {
       if (!names.has(name)) names.set(name, table);
     }
   }
   return names;
+}
+
+/** The workbook's names by their name in lower case, those of sheets added since among them. */
+export function scopedNames(
+  names: ReadonlyMap<string, readonly DefinedName[]>,
+  opened: number,
+): ReadonlyMap<string, readonly DefinedName<SheetKey>[]> {
+  const ofAdded = ({ scope }: DefinedName): boolean => scope >= opened;
+  return new Map(
+    Array.from(names, ([name, list]) => [
+      name,
+      list.some(ofAdded) ? list.map(one => ({ ...one, scope: keyOfPlace(one.scope, opened) })) : list,
+    ]),
+  );
 }
 
 /** -1 for a name no sheet has. */
@@ -40,7 +55,7 @@ export function nameAt(state: CalcState, name: string, scope: SheetKey): ModelNa
   return found === undefined ? null : readName(state, found);
 }
 
-function readName(state: CalcState, definition: DefinedName): ModelName {
+function readName(state: CalcState, definition: DefinedName<SheetKey>): ModelName {
   const known = state.namesRead.get(definition);
   if (known !== undefined) return known;
   const parsed = parse(definition.text);
@@ -57,10 +72,10 @@ function readName(state: CalcState, definition: DefinedName): ModelName {
   return read;
 }
 
-export function tableNamed(state: CalcState, name: string): TableRecord | null {
+export function tableNamed(state: CalcState, name: string): TableRecord<SheetKey> | null {
   return state.tableNames.get(name.toLowerCase()) ?? null;
 }
 
-export function tableAt(state: CalcState, sheet: SheetKey, row: number, col: number): TableRecord | null {
+export function tableAt(state: CalcState, sheet: SheetKey, row: number, col: number): TableRecord<SheetKey> | null {
   return state.tables.find(table => table.sheet === sheet && holds(table.area, row, col)) ?? null;
 }

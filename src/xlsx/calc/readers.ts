@@ -71,7 +71,7 @@ function fromRow(reads: readonly (SheetArea | RowRead)[], row: number): readonly
   return reads.flatMap(read => (isOfRow(read) ? structuredReads(read.table, read.spec, row) : [read]));
 }
 
-function structuredReads(table: TableRecord, spec: string, row: number): readonly SheetArea[] {
+function structuredReads(table: TableRecord<SheetKey>, spec: string, row: number): readonly SheetArea[] {
   const area = structuredArea(table, spec, row, row);
   const found = area === null ? [] : [{ ...area, sheet: table.sheet }];
   return area === null || specItems(spec) === null ? [...found, { ...table.area, sheet: table.sheet }] : found;
@@ -314,7 +314,7 @@ class Reads {
     else this.#found.push(...structuredReads(table, node.spec, this.#formula.row));
   }
 
-  #tableOf({ table }: StructNode, { sheet }: Context): TableRecord | null {
+  #tableOf({ table }: StructNode, { sheet }: Context): TableRecord<SheetKey> | null {
     const { row, col } = this.#formula;
     return table === null ? tableAt(this.#state, sheet, row, col) : tableNamed(this.#state, table);
   }

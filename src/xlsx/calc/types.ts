@@ -169,7 +169,7 @@ export type NameReads = {
 };
 
 /** A reference into a table that names other cells from every row. */
-export type RowRead = { readonly table: TableRecord; readonly spec: string };
+export type RowRead = { readonly table: TableRecord<SheetKey>; readonly spec: string };
 
 /** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
 export type FormulaMemo = {
@@ -492,13 +492,13 @@ export type CalcState = {
   readonly functions: ReadonlyMap<string, FunctionEntry>;
   readonly whatIf: WhatIfTables;
   readonly model: CalcModel;
-  readonly tables: readonly TableRecord[];
+  readonly tables: readonly TableRecord<SheetKey>[];
   /** By the name in lower case. */
-  readonly names: ReadonlyMap<string, readonly DefinedName[]>;
+  readonly names: ReadonlyMap<string, readonly DefinedName<SheetKey>[]>;
   /** The sheets opened, then the sheets added. */
   readonly sheets: readonly (BookSheet | AddedSheet)[];
   readonly sheetNames: ReadonlyMap<string, SheetKey>;
-  readonly tableNames: ReadonlyMap<string, TableRecord>;
+  readonly tableNames: ReadonlyMap<string, TableRecord<SheetKey>>;
 
   /** Set by `laidOver` alone. */
   laid: Laid;
@@ -529,7 +529,7 @@ export type CalcState = {
 
   /** Kept for the calculator's life: sheets scanned, names read, typed formulas by kind, cell and text, readers. */
   readonly scans: Map<SheetKey, CalcSheet | null>;
-  readonly namesRead: Map<DefinedName, ModelName>;
+  readonly namesRead: Map<DefinedName<SheetKey>, ModelName>;
   /** By name, where it is defined and the sheet it is read for; null for one whose cells depend on the formula's own. */
   readonly nameReads: Map<string, NameReads | null>;
   readonly typedMemos: Map<string, FormulaMemo>;

@@ -3,7 +3,7 @@
  * unknown column or an unreadable group is the whole table.
  */
 import { Recent } from './recent.ts';
-import type { Area, SpecItem, TableRecord } from './types.ts';
+import type { Area, SheetKey, SpecItem, TableRecord } from './types.ts';
 
 /** The specs read last: a table's formulas write the same few in every row. */
 const read = new Recent<readonly SpecItem[] | null>();
@@ -53,10 +53,10 @@ function itemOf(inside: string): SpecItem {
 }
 
 /** Each table's columns by their names in lower case, the first of each name. */
-const columnsOf = new WeakMap<TableRecord, ReadonlyMap<string, number>>();
+const columnsOf = new WeakMap<TableRecord<SheetKey>, ReadonlyMap<string, number>>();
 
 /** A column's place by its name, case aside; -1 where the table lacks it. */
-function columnOf(table: TableRecord, name: string): number {
+function columnOf(table: TableRecord<SheetKey>, name: string): number {
   let places = columnsOf.get(table);
   if (places === undefined) {
     places = new Map(table.columns.map((column, at) => [column.toLowerCase(), at] as const).reverse());
@@ -71,7 +71,12 @@ type Run = readonly [first: number, last: number];
  * The cells a structured reference names, for a formula standing on the rows from `rowFrom` to `rowTo`; null when the
  * rows asked for are empty, as [#Totals] of a table without totals.
  */
-export function structuredArea(table: TableRecord, spec: string, rowFrom: number, rowTo: number): Area | null {
+export function structuredArea(
+  table: TableRecord<SheetKey>,
+  spec: string,
+  rowFrom: number,
+  rowTo: number,
+): Area | null {
   const columns = ofThisRow(table, spec);
   if (columns !== null) {
     const { area, headerRows, totalsRows } = table;
@@ -82,10 +87,10 @@ export function structuredArea(table: TableRecord, spec: string, rowFrom: number
 }
 
 /** By table and spec, what `ofThisRow` answers. */
-const rowColumns = new WeakMap<TableRecord, Map<string, Run | null>>();
+const rowColumns = new WeakMap<TableRecord<SheetKey>, Map<string, Run | null>>();
 
 /** The columns of a reference to nothing but cells on the formula's own row, as most are; null for any other. */
-function ofThisRow(table: TableRecord, spec: string): Run | null {
+function ofThisRow(table: TableRecord<SheetKey>, spec: string): Run | null {
   let known = rowColumns.get(table);
   if (known === undefined) rowColumns.set(table, (known = new Map()));
   let columns = known.get(spec);
@@ -100,7 +105,7 @@ function ofThisRow(table: TableRecord, spec: string): Run | null {
   return columns;
 }
 
-function areaOf(table: TableRecord, spec: string, rowFrom: number, rowTo: number): Area | null {
+function areaOf(table: TableRecord<SheetKey>, spec: string, rowFrom: number, rowTo: number): Area | null {
   const { area } = table;
   const items = specItems(spec);
   if (items === null) return area;

@@ -9,18 +9,22 @@ import { parseRange } from '../read/sheet.ts';
 import { attr, closeOf, decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import type { DefinedName, PivotRecord, TableRecord } from './types.ts';
+import type { DefinedName, PivotRecord, SheetKey, TableRecord } from './types.ts';
 
 /** As much of an opened workbook as is read here. */
 type NamedBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
 
+/** A book that may have sheets besides those it was opened with. */
+type SheetsBook<S extends SheetKey> = Pick<NamedBook, 'pkg'> & {
+  readonly sheets: readonly { readonly index: S; readonly part: string | null }[];
+};
+
 /** The tables and summary tables of every sheet, each sheet's in the order of its relationships. */
-export function objectsOf(book: Pick<NamedBook, 'sheets' | 'pkg'>): {
-  readonly tables: readonly TableRecord[];
-  readonly pivots: readonly PivotRecord[];
-} {
-  const tables: TableRecord[] = [];
-  const pivots: PivotRecord[] = [];
+export function objectsOf<S extends SheetKey>(
+  book: SheetsBook<S>,
+): { readonly tables: readonly TableRecord<S>[]; readonly pivots: readonly PivotRecord<S>[] } {
+  const tables: TableRecord<S>[] = [];
+  const pivots: PivotRecord<S>[] = [];
   for (const { index, part } of book.sheets) {
     if (part === null) continue;
     for (const { type, target, external } of readRels(book.pkg, part).values()) {
@@ -39,7 +43,7 @@ export function objectsOf(book: Pick<NamedBook, 'sheets' | 'pkg'>): {
   return { tables, pivots };
 }
 
-function tableOf(sheet: number, part: string, text: string): TableRecord | null {
+function tableOf<S extends SheetKey>(sheet: S, part: string, text: string): TableRecord<S> | null {
   const tag = findTag(text, 'table');
   const area = parseRange(attr(tag, 'ref'));
   if (area === null) return null;

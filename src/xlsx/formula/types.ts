@@ -231,7 +231,7 @@ export type ParseAnswer =
 
 // ---------------------------------------------------------------- a working out
 
-export type ModelName = DefinedName & {
+export type ModelName = DefinedName<SheetKey> & {
   readonly parsed: ParseAnswer;
   /** Some reference in it lacks "$" on one of its edges. */
   readonly relative: boolean;
@@ -260,8 +260,8 @@ export type CalcModel = {
   sheetIndex(name: string): SheetKey;
   /** The name local to that sheet, else the workbook's own, else null. Case is set aside. */
   name(name: string, sheet: SheetKey): ModelName | null;
-  table(name: string): TableRecord | null;
-  tableAt(sheet: SheetKey, row: number, col: number): TableRecord | null;
+  table(name: string): TableRecord<SheetKey> | null;
+  tableAt(sheet: SheetKey, row: number, col: number): TableRecord<SheetKey> | null;
   /** The formula there calls SUBTOTAL or AGGREGATE. */
   isSubtotal(sheet: SheetKey, row: number, col: number): boolean;
   rowHidden(sheet: SheetKey, row: number): boolean;
@@ -448,9 +448,9 @@ export type FunctionEntry = FunctionLimits & {
 
 // ---------------------------------------------------------------- tables, names and readers
 
-export type TableRecord = {
-  /** The position of its sheet among the sheets as opened. */
-  readonly sheet: number;
+/** `S` is a place among the sheets as opened, or the key of any sheet. */
+export type TableRecord<S extends SheetKey = number> = {
+  readonly sheet: S;
   readonly part: string;
   readonly name: string;
   readonly displayName: string;
@@ -462,17 +462,17 @@ export type TableRecord = {
   readonly columns: readonly string[];
 };
 
-export type PivotRecord = {
-  readonly sheet: number;
+export type PivotRecord<S extends SheetKey = number> = {
+  readonly sheet: S;
   readonly part: string;
   readonly name: string;
   readonly area: Area;
 };
 
-export type DefinedName = {
+export type DefinedName<S extends SheetKey = number> = {
   readonly name: string;
-  /** The position of the sheet it is local to, or -1 for the whole workbook. */
-  readonly scope: number;
+  /** The sheet it is local to, or -1 for the whole workbook. */
+  readonly scope: S;
   readonly text: string;
 };
 

@@ -29,7 +29,9 @@ import type {
 import { openWorkbook } from '../read/workbook.ts';
 import { renamedFormula } from '../save/cells.ts';
 import { copyProblem } from '../save/newsheets.ts';
+import type { TwinMarks } from '../save/tablenames.ts';
 import { unselectTab } from '../write/place.ts';
+import { copiedParts } from './identity.ts';
 import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
 import { renamesNow } from './replay/plan.ts';
@@ -223,7 +225,11 @@ function assertCopied(rail: Rail, { copyOf, sheet, part, name }: SheetAddEntry, 
   );
   const linksOn = (key: SheetKey) => rail.linksNow(key).map(({ made: _, ...link }) => link);
   assert.deepEqual(linksOn(sheet), linksOn(source.key), name);
-  assert.equal(copyProblem(was!, made!, { written: copyOf.name, born: name }), null, `${name} is ${copyOf.name}`);
+  const marks = (key: SheetKey): TwinMarks['was'] =>
+    new Map(rail.tablesOn(rail.sheetInfo(key)!.part!).map((table, at) => [table.name.toUpperCase(), `Table_${at}`]));
+  const twins = { was: marks(source.key), now: marks(sheet) };
+  const said = { written: copyOf.name, born: name, twins };
+  assert.equal(copyProblem(was!, made!, said), null, `${name} is ${copyOf.name}`);
 }
 
 /** Chance may only have met cells that must not change; a value beside them is taken on some sheet. */
@@ -242,6 +248,7 @@ function assertWorkedOutAfresh(book: OpenedBook, rail: Rail): void {
   for (const { added, part } of rail.sheetsNow()) {
     if (added && part !== null) addOriginal(fresh.state, part, rail.original(part));
   }
+  for (const { part } of copiedParts(rail.state)) addOriginal(fresh.state, part, rail.original(part));
   fresh.state.typedBlocks = rail.state.typedBlocks;
   fresh.putBack(rail.keep());
   const answers = (of: Rail): unknown => [

@@ -34,7 +34,7 @@ import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
-import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
+import { addedEntries, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
 import {
@@ -76,11 +76,11 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   if (stands(rail, 'name')) {
     const { workbookPart } = rail.book;
     const before = textAmong(rail, texts, workbookPart) ?? '';
-    const { text, readers } = rail.ask.namesChanged(rail, before);
+    const { text, readers, changed } = rail.ask.namesChanged(rail, before);
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
-    const moved = asMoved(readers, shifted?.steps ?? []);
-    renamed = moved.map(one => one.now);
-    found.push(...moved);
+    const moved = (cells: readonly SheetCell[]) => asMoved(cells, shifted?.steps ?? []);
+    renamed = moved(readers).map(one => one.now);
+    found.push(...moved(changed));
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
@@ -104,7 +104,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
 const sheetsOfTexts = kept([], () => new WeakMap<PartTexts, ShiftedFrame['sheets']>());
 
 const openedGround = (rail: RailState): OpenedGround => ({
-  view: viewOf(rail, AS_OPENED),
+  view: openedView(rail),
   get calc() {
     return calculator(rail);
   },
@@ -120,9 +120,13 @@ const eachOnce = (cells: readonly SheetCell[]): SheetCell[] => [
   ...new Map(cells.map(cell => [cellKey(cell.sheet, cell.row, cell.col), cell])).values(),
 ];
 
-/** The opened book read through changed texts. Sheets added here can be read, but are not among its names. */
-export function viewOf(rail: RailState, texts: PartTexts): BookView {
+/**
+ * The opened book read through changed texts, with what copied sheets have beside their cells. Sheets added here can be read,
+ * but are not among its names.
+ */
+function viewOf(rail: RailState, texts: PartTexts): BookView {
   const { pkg } = rail.book;
+  const copied = new Map(copiedParts(rail).map(({ part, type }) => [part, type]));
   const textNow = (name: string): string | null => {
     const text = texts.get(name);
     if (text === null) throw new Error(`rail: ${name} is not in the workbook now`);
@@ -134,7 +138,8 @@ export function viewOf(rail: RailState, texts: PartTexts): BookView {
       const text = textNow(name);
       return text === null || (pkg.has(name) && !texts.has(name)) ? pkg.read(name) : new TextEncoder().encode(text);
     },
-    names: () => pkg.names().filter(name => texts.get(name) !== null),
+    names: () => [...pkg.names(), ...copied.keys()].filter(name => texts.get(name) !== null),
+    typeOf: name => copied.get(name) ?? null,
     // Readers so take a text that is already decoded.
     changed: name => {
       const text = textNow(name);
@@ -143,6 +148,9 @@ export function viewOf(rail: RailState, texts: PartTexts): BookView {
   };
   return { ...rail.book, pkg: view };
 }
+
+/** The workbook as it was opened, with what copied sheets began with. */
+export const openedView = kept<BookView>(['sheets'], rail => viewOf(rail, AS_OPENED));
 
 /** Whether a row, column or name change wrote the part, or took it away. */
 export const inFrame = (rail: RailState, part: string): boolean => frame(rail).texts.has(part);
@@ -339,7 +347,7 @@ export function calculator(rail: RailState): Calculator {
   const holder = openedCalculator(rail);
   const key = addedKey(rail);
   if (!holder.calc || holder.key !== key) {
-    holder.calc = buildCalc(rail.book, calcOptions(rail, AS_OPENED));
+    holder.calc = buildCalc(openedView(rail), calcOptions(rail, AS_OPENED));
     holder.key = key;
   }
   return holder.calc;

@@ -6,7 +6,7 @@
  */
 import { sameName } from '../write/sheetnames.ts';
 import { entryAt, inOrder, kept, keptFor } from './state.ts';
-import type { RailState, SheetAddEntry, SheetInfo, SheetKey, ShiftTarget } from './types.ts';
+import type { CopiedPart, RailState, SheetAddEntry, SheetInfo, SheetKey, ShiftTarget } from './types.ts';
 
 export const isAdded = (key: SheetKey): key is `n${number}` => typeof key === 'string' && /^n\d+$/.test(key);
 
@@ -20,6 +20,11 @@ export const addedEntries = kept<readonly SheetAddEntry[]>(['sheets'], rail =>
 
 export const addedEntry = (rail: RailState, key: SheetKey): SheetAddEntry | null =>
   entryAt(rail, 'sheet-add', `sa:${key}`);
+
+/** What the sheets copied here have beside their cells. */
+export const copiedParts = kept<readonly CopiedPart[]>(['sheets'], rail =>
+  addedEntries(rail).flatMap(({ copyOf }) => copyOf?.beside ?? []),
+);
 
 /** A sheet as it now stands; null for one deleted since, or never there. */
 export const sheetInfo: (rail: RailState, key: SheetKey) => SheetInfo | null = keptFor(['sheets'], (rail, key) => {

@@ -9,6 +9,7 @@ import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
+import { keyOfPlace } from '../read/sheetplaces.ts';
 import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
@@ -189,8 +190,13 @@ export function ruleNaming(rail: RailState, name: string, except: string | null)
 
 /** The first name made or changed here that stands for something on a sheet, unless it is that sheet's own. */
 export const nameNaming = (rail: RailState, name: string, key: SheetKey | null): string | null =>
-  inOrder(rail, 'name').find(({ now }) => now !== null && now.scope !== key && namesSheet(now.text, name))?.now?.name ??
-  null;
+  inOrder(rail, 'name').find(
+    ({ now }) => now !== null && scopeOf(rail, now.scope) !== key && namesSheet(now.text, name),
+  )?.now?.name ?? null;
+
+/** The sheet on which a name counts alone; null for the whole workbook. */
+const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
+  scope < 0 ? null : keyOfPlace(scope, rail.book.sheets.length);
 
 /** A typed formula's cell, by its sheet's name now. */
 export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: string | undefined): string =>
@@ -203,13 +209,15 @@ const writtenName = (rail: RailState, key: SheetKey): string | null =>
 
 /** Whether a name of the file was changed or taken away here. */
 const nameChanged = (rail: RailState, { where }: BookFormula): boolean =>
-  where.kind === 'name' && rail.entries.has(fileNameKey({ name: where.name, scope: where.local ?? -1 }));
+  where.kind === 'name' &&
+  typeof where.local !== 'string' &&
+  rail.entries.has(fileNameKey({ name: where.name, scope: where.local ?? -1 }));
 
 /** The names made and changed here, as formulas of the workbook; a deleted sheet's own are none. */
 const namesMade = (rail: RailState): readonly BookFormula[] =>
   inOrder(rail, 'name').flatMap(({ now }) => {
-    if (now === null || rail.entries.has(`sd:${now.scope}`)) return [];
-    const local = now.scope < 0 ? null : now.scope;
+    const local = now === null ? null : scopeOf(rail, now.scope);
+    if (now === null || (local !== null && sheetInfo(rail, local) === null)) return [];
     return [new IndexedFormula({ kind: 'name', name: now.name, local }, now.text)];
   });
 

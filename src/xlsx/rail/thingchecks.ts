@@ -5,6 +5,7 @@ import { inEnglish, titleProblem } from '../things/charttitle.ts';
 import { ridsIn } from '../things/drawing.ts';
 import { IMAGE_REL } from '../things/drawingwritten.ts';
 import { fileChartOf, type ThingNow, thingsOfFile } from './features/things.ts';
+import { openedView } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import type { RailState, SheetKey } from './types.ts';
 
@@ -35,7 +36,7 @@ function removeProblem(rail: RailState, key: SheetKey, thing: ThingNow): string 
   const { drawing, text, things } = thingsOfFile(rail, partOfSheet(rail, key) ?? '');
   const held = things.find(({ id }) => id === thing.id);
   if (drawing === null || held === undefined) return null;
-  const { pkg } = rail.book;
+  const { pkg } = openedView(rail);
   const rels = readRels(pkg, drawing);
   for (const rid of ridsIn(text, held.start, held.end)) {
     const rel = rels.get(rid);

@@ -442,6 +442,17 @@ export type CopiedSheet = {
   readonly name: string;
   /** The opened sheet whose text both began with; null for a copy of one that was added blank. */
   readonly opened: number | null;
+  /** What it has beside its cells: drawings, charts, notes, tables, and what these relate to. */
+  readonly beside: readonly CopiedPart[];
+};
+
+/** A part made for a copied sheet. It is known as if it had been opened, like the sheet itself. */
+export type CopiedPart = {
+  readonly part: string;
+  /** The opened part that it began as. */
+  readonly from: string;
+  /** Its content type; null for one that is known by its extension. */
+  readonly type: string | null;
 };
 
 /** What stood on the sheet alone is in `gone`. A chart sheet may have no part. */
@@ -484,6 +495,8 @@ type NameEntry = OnBook<'name'> & {
     readonly comment: string | null;
   } | null;
   readonly hidden: boolean;
+  /** It came with a copied sheet, whose formulas read through it what their own read. */
+  readonly twin?: true;
 };
 
 type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };
@@ -684,8 +697,10 @@ export type SheetCopied = {
   readonly part: string;
   /** The copy's id for one of the copied sheet's: they rise as those do. */
   readonly idOf: (id: number) => number;
-  /** A formula with the copied sheet's own name made the copy's. */
+  /** A formula that names the copy, and the tables on it, where it named the copied sheet and its own. */
   readonly formulaOf: (text: string) => string;
+  /** The copy of a part that the sheet has beside its cells. */
+  readonly partOf: (part: string) => string;
 };
 
 // ---- Sheets and the frame -------------------------------------------------------------------------------------------
@@ -967,9 +982,12 @@ export type Questions = {
   namesNow(rail: RailState): readonly NameNow[];
   /**
    * The workbook part's text with the standing changes of names that a formula can tell, and the formula cells of the file
-   * that read one of those, where they stood as opened.
+   * that read one of those, where they stood as opened: all of them, and those that may come to something else.
    */
-  namesChanged(rail: RailState, text: string): { readonly text: string; readonly readers: readonly SheetCell[] };
+  namesChanged(
+    rail: RailState,
+    text: string,
+  ): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,

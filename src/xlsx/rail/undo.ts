@@ -7,6 +7,7 @@
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
  * leader's id as `group`.
  */
+import { placeOfKey } from '../read/sheetplaces.ts';
 import type { Area } from '../read/types.ts';
 import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
@@ -140,10 +141,19 @@ function takeBackAdded(rail: RailState, entry: SheetAddEntry): void {
 
 function takeAwayAdded(rail: RailState, entry: SheetAddEntry): void {
   removeSheetAdded(rail, entry.part);
+  for (const one of namesMadeOn(rail, entry.sheet)) drop(rail, keyOfEntry(one));
   // A sheet put after it stays where it is.
   for (const one of inOrder(rail, 'sheet-add')) {
     if (one.after === entry.sheet) put(rail, { ...one, after: entry.after });
   }
+}
+
+/** The names made here that count on one sheet alone, and go with it. */
+export function namesMadeOn(rail: RailState, sheet: SheetKey): readonly EntryOf<'name'>[] {
+  const scope = placeOfKey(sheet, rail.book.sheets.length);
+  const lastScope = ({ now, under }: EntryOf<'name'>): number | undefined =>
+    now ? now.scope : under?.kind === 'name' ? lastScope(under) : undefined;
+  return inOrder(rail, 'name').filter(one => one.was === null && lastScope(one) === scope);
 }
 
 /**

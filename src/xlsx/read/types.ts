@@ -74,6 +74,8 @@ export type PackageView = {
   readonly names: () => readonly string[];
   /** An opened part's text, where this view has it: then nobody needs to decode the bytes. `has` is asked first. */
   readonly text?: (name: string) => string | null;
+  /** What a part is that the package's own list of types does not name yet, for a view with such parts. */
+  readonly typeOf?: (name: string) => string | null;
   /** How a part differs from the opened one, where this view knows: then nobody needs the part's bytes to read it. */
   readonly changed?: (name: string) => ChangedPart | null;
   /**

@@ -23,7 +23,7 @@ import type {
 export { textOf } from './parts.ts';
 
 /** What a reader needs of a package. */
-export type PartSource = Pick<PackageView, 'has' | 'read' | 'changed'> & Partial<Pick<PackageView, 'names'>>;
+export type PartSource = Pick<PackageView, 'has' | 'read' | 'changed' | 'typeOf'> & Partial<Pick<PackageView, 'names'>>;
 
 type MainType = { readonly kind: BookKind; readonly readOnly: boolean; readonly why: string | null };
 
@@ -272,6 +272,8 @@ export function contentTypesOf(pkg: PartSource): (entry: string) => string | nul
   const overrides = firstBy(text, 'Override', 'PartName');
   const defaults = firstBy(text, 'Default', 'Extension');
   return entry => {
+    const own = pkg.typeOf?.(entry) ?? null;
+    if (own !== null) return own;
     const name = entry.toLowerCase();
     const declared = overrides.get(name);
     return declared === undefined ? (defaults.get(extensionOf(name)) ?? null) : declared;

@@ -1,6 +1,8 @@
 /**
  * What a new sheet started from: the sheet it copies, as Excel copies one, or a blank that Excel opens as one.
  */
+
+import { addedEntry } from '../rail/identity.ts';
 import { summaryBlank } from '../rail/laidsheets.ts';
 import { copyOf } from '../rail/sheets/sheetcopying.ts';
 import { original } from '../rail/state.ts';
@@ -9,11 +11,13 @@ import { scanSheet } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, readTag } from '../read/tags.ts';
 import { nestingProblem } from '../read/wellformed.ts';
 import { renamedFormula } from './cells.ts';
+import { twinMarks } from './copies.ts';
 import { CellReader, type ReadSheet } from './shiftcellreader.ts';
 import { movedFormula, type Reading } from './shiftformula.ts';
 import { STILL } from './shiftmoves.ts';
 import { sameAttrs } from './shiftread.ts';
 import { SharedFormulas } from './shiftshared.ts';
+import { marked, NO_TWINS, type TwinMarks } from './tablenames.ts';
 import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span, without } from './text.ts';
 import type { BookCheck } from './types.ts';
 
@@ -22,19 +26,28 @@ type SheetCopy = {
   readonly written: string;
   /** The copy's first name. */
   readonly born: string;
+  readonly twins?: TwinMarks;
 };
+
+type SameFormula = (was: string, now: string) => boolean;
+
+/** Whether a formula is the one that it copies, with the sheet and its tables named as the copy and the copy's. */
+function formulaOn({ written, born, twins = NO_TWINS }: SheetCopy): SameFormula {
+  const map = new Map([[written.toUpperCase(), born]]);
+  return (was, now) => renamedFormula(marked(was, twins.was), marked(now, twins.now), map);
+}
 
 const UID = /(\sxr:uid\s*=\s*)(?:"\{[\da-f-]{36}\}"|'\{[\da-f-]{36}\}')/gi;
 
-export function copyProblem(opened: string, copied: string, { written, born }: SheetCopy): string | null {
+export function copyProblem(opened: string, copied: string, copy: SheetCopy): string | null {
+  const same = formulaOn(copy);
   // Its links are put on the copy like any others, and read back as such.
-  const alone = sharedAlone(without(opened, 'hyperlinks'), without(copied, 'hyperlinks'), { written, born });
+  const alone = sharedAlone(without(opened, 'hyperlinks'), without(copied, 'hyperlinks'), same);
   if (alone === null) return 'holds a formula that is not what the cells of the sheet it copies share';
   const [source, made] = alone;
   const [old, got] = [formulaTexts(source, SHEET_FORMULAS), formulaTexts(made, SHEET_FORMULAS)];
   if (old.length !== got.length) return 'does not hold the formulas of the sheet it copies';
-  const map = new Map([[written.toUpperCase(), born]]);
-  if (!old.every(({ text }, at) => renamedFormula(text, got[at]!.text, map))) {
+  if (!old.every(({ text }, at) => same(text, got[at]!.text))) {
     return 'holds a formula that is not the one it copies, with the sheet itself named as the copy';
   }
   const [code, ownCode] = [codeSpan(source), codeSpan(made)];
@@ -63,13 +76,12 @@ export function copyProblem(opened: string, copied: string, { written, born }: S
  * Both texts without the formulas that cells of the copied sheet share, and the copy's cells have each for themselves; null
  * when one reads other cells than it did.
  */
-function sharedAlone(opened: string, copied: string, { written, born }: SheetCopy): readonly [string, string] | null {
+function sharedAlone(opened: string, copied: string, same: SameFormula): readonly [string, string] | null {
   if (!/\st\s*=\s*["']shared["']/.test(opened)) return [opened, copied];
   const [was, now] = [opened, copied].map(text => ({ text, scan: scanSheet(text) })) as [ReadSheet, ReadSheet];
   if (was.scan.rows.length !== now.scan.rows.length) return null;
   const shared = new SharedFormulas(was);
   const [old, got] = [new CellReader(was), new CellReader(now)];
-  const map = new Map([[written.toUpperCase(), born]]);
   const firsts = new Map<string, string>();
   const others: { readonly si: string; readonly reading: Reading; readonly text: string }[] = [];
   const [cutWas, cutNow]: [Span[], Span[]] = [[], []];
@@ -86,7 +98,7 @@ function sharedAlone(opened: string, copied: string, { written, born }: SheetCop
       const text = decodeText(got.formula);
       const si = tag.attrs.get('si') ?? '';
       if (!shared.isFirst(old, tag)) others.push({ si, reading, text });
-      else if (renamedFormula(reading.text, text, map)) firsts.set(si, text);
+      else if (same(reading.text, text)) firsts.set(si, text);
       else return null;
       cutWas.push([old.fFrom, old.fTo]);
       cutNow.push([got.fFrom, got.fTo]);
@@ -138,11 +150,13 @@ function laidProblem(blank: string, laid: string): string | null {
 }
 
 /** A phrase to follow the new sheet's name. */
-export function newSheetProblem({ rail, opened }: BookCheck, { part }: SheetInfo): string | null {
+export function newSheetProblem(check: BookCheck, { part, key }: SheetInfo): string | null {
+  const { rail, opened } = check;
   if (part === null) return null;
   const copy = copyOf(rail, part);
   const made = original(rail, part).text;
+  const twins = twinMarks(check, addedEntry(rail, key)?.copyOf?.beside ?? []);
   const blank = summaryBlank(rail, part);
   if (blank !== null) return blankProblem(blank) ?? laidProblem(blank, made);
-  return copy === null ? blankProblem(made) : copyProblem(opened.text(copy.part), made, copy);
+  return copy === null ? blankProblem(made) : copyProblem(opened.text(copy.part), made, { ...copy, twins });
 }

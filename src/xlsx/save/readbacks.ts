@@ -1,6 +1,7 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
+import { copiesReadBack } from './copies.ts';
 import { codeReadBack } from './features/code.ts';
 import { entryRulesReadBack } from './features/entryrules.ts';
 import { linksReadBack } from './features/links.ts';
@@ -45,6 +46,7 @@ const cellsReadBack: ReadBack = {
 export const READ_BACKS: readonly ReadBack[] = [
   linesReadBack,
   sheetsReadBack,
+  copiesReadBack,
   cellsReadBack,
   ticksReadBack,
   summariesReadBack,

@@ -196,8 +196,8 @@ export function movesOf(steps: readonly LineStep[]): Moves {
   for (const [part, { orig, name }] of targets) {
     const lines = new SheetLines(steps.flatMap(({ c, target }) => (target.part === part ? [c] : [])));
     byPart.set(part, lines);
-    // The file's formulas know only the file's sheets; one added since may have the name of one that was deleted.
-    if (orig !== null) byName.set(name.toUpperCase(), lines);
+    // What lies beside a copied sheet's cells knows that one; the file's formulas know only the file's sheets.
+    if (orig !== null || !byName.has(name.toUpperCase())) byName.set(name.toUpperCase(), lines);
   }
   const linesOf = (part: string): SheetLines => byPart.get(part) ?? STILL;
   return {

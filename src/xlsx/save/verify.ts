@@ -7,7 +7,7 @@
  */
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
-import { sheetsNow } from '../rail/identity.ts';
+import { addedEntries, copiedParts, sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
 import { REL } from '../read/arrays.ts';
@@ -106,6 +106,24 @@ function sideOf(book: ReadableBook): Side {
   };
 }
 
+/** The opened file with what copied sheets began with beside their cells, which is held to what it copies. */
+function withCopied(rail: RailState, opened: Side): Side {
+  const copied = new Map(copiedParts(rail).map(({ part, type }) => [part, type]));
+  if (copied.size === 0) return opened;
+  const pkg: PackageView = {
+    has: name => copied.has(name) || opened.has(name),
+    read: name => (copied.has(name) ? encodePart(originalPart(rail, name).text) : opened.bytes(name)),
+    names: () => [...opened.names(), ...copied.keys()],
+    typeOf: name => copied.get(name) ?? null,
+  };
+  const sheets = new Set(addedEntries(rail).map(({ part }) => part));
+  return {
+    ...sideOf({ ...opened.book, pkg }),
+    // Which of them a sheet has, it says itself.
+    text: name => (copied.has(name) || sheets.has(name) ? originalPart(rail, name).text : opened.text(name)),
+  };
+}
+
 /** The opened file with the texts that row and column changes left. */
 function throughFrame(opened: Side, texts: PartTexts): Side {
   if (texts.size === 0) return opened;
@@ -116,6 +134,7 @@ function throughFrame(opened: Side, texts: PartTexts): Side {
       return text == null ? opened.bytes(name) : encodePart(text);
     },
     names: () => opened.names().filter(name => texts.get(name) !== null),
+    typeOf: name => opened.book.pkg.typeOf?.(name) ?? null,
   };
   // The texts are at hand, and the largest sheets are among them.
   return {
@@ -140,16 +159,17 @@ function linesProblems(rail: RailState, opened: Side, readBacks: readonly ReadBa
   // A sheet added since may read the lines that moved.
   const key = added.map(sheet => sheet.part).join('|');
   if (foundRight.get(texts) === key) return [];
+  const begun = withCopied(rail, opened);
   const before = (part: string): string | null => {
-    if (opened.has(part)) return opened.text(part);
+    if (begun.has(part)) return begun.text(part);
     return added.some(sheet => sheet.part === part) ? originalPart(rail, part).text : null;
   };
   const check: LinesCheck = {
     book: opened.book,
     steps,
-    parts: [...new Set([...opened.names(), ...added.map(sheet => sheet.part)])],
+    parts: [...new Set([...begun.names(), ...added.map(sheet => sheet.part)])],
     added,
-    typeOf: contentTypesOf(opened.book.pkg),
+    typeOf: contentTypesOf(begun.book.pkg),
     untouched: part => !texts.has(part),
     before,
     after: part => (texts.has(part) ? (texts.get(part) ?? null) : before(part)),
@@ -164,7 +184,8 @@ function linesProblems(rail: RailState, opened: Side, readBacks: readonly ReadBa
 
 function gathered(rail: RailState, opened: Side, after: Side, changed: PartsMap): BookCheck {
   const { texts: frameTexts } = frame(rail);
-  const before = throughFrame(opened, frameTexts);
+  const begun = withCopied(rail, opened);
+  const before = throughFrame(begun, frameTexts);
   const now = sheetsNow(rail);
   const { sheets } = opened.book;
   const structural = now.length !== sheets.length || now.some((sheet, at) => !standsAsOpened(sheet, at, sheets[at]));
@@ -186,7 +207,7 @@ function gathered(rail: RailState, opened: Side, after: Side, changed: PartsMap)
     fresh: new Set(now.flatMap(({ added, part }) => (added && part !== null ? [part] : []))),
     gone: new Set([...changed].flatMap(([part, made]) => (made === null ? [part] : []))),
     frameTexts,
-    frameChanged: new Set([...frameTexts].flatMap(([part, text]) => (text !== opened.text(part) ? [part] : []))),
+    frameChanged: new Set([...frameTexts].flatMap(([part, text]) => (text !== begun.text(part) ? [part] : []))),
     typeOf: contentTypesOf(before.book.pkg),
     rich: { ...rich, touched: anyRich && [...richParts(rich)].some(part => changed.has(part)) },
     front: frontOf(rail, now, before, after, structural),

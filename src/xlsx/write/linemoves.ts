@@ -215,9 +215,10 @@ export type MovesRead = (sheet: SheetSpan | null) => SheetMoves;
 export class BookMoves {
   readonly steps: readonly LineStep[];
   readonly #byPart = new Map<string, SheetMoves>();
-  /** Those of the file's own sheets, which are all that its formulas know. */
+  /** By the names that formulas know them by. */
   readonly #named: { readonly name: string; readonly moves: SheetMoves }[] = [];
   readonly #names = new Map<string, string>();
+  #ofFile = false;
 
   constructor(steps: readonly LineStep[]) {
     this.steps = steps;
@@ -227,13 +228,14 @@ export class BookMoves {
       const moves = new SheetMoves(steps.flatMap(step => (step.target.part === part ? [step.c] : [])));
       this.#byPart.set(part, moves);
       this.#names.set(part, name);
-      if (orig !== null) this.#named.push({ name, moves });
+      this.#named.push({ name, moves });
+      this.#ofFile ||= orig !== null;
     }
   }
 
   /** Some sheet of the file moved, so that formulas elsewhere may read otherwise. */
   get reachesOthers(): boolean {
-    return this.#named.length > 0;
+    return this.#ofFile;
   }
 
   of(part: string): SheetMoves {

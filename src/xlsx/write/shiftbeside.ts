@@ -79,6 +79,7 @@ export function boundProblem(pkg: PackageView, sheet: string): string | null {
 
 /** By the last word of a relationship's type, or of an element's or extension's name. */
 const UNMOVED: ReadonlyMap<string, string> = new Map([
+  ['pivotTable', 'a PivotTable'],
   ['slicer', 'a slicer'],
   ['timeline', 'a timeline'],
   ['queryTable', 'data taken from a connection'],
@@ -86,6 +87,9 @@ const UNMOVED: ReadonlyMap<string, string> = new Map([
   ['control', 'a control'],
   ['oleObject', 'an embedded object'],
   ['package', 'an embedded object'],
+  ['image', 'a picture behind its cells'],
+  ['chartEx', 'a chart of a newer kind (a waterfall, a treemap or the like)'],
+  ['diagramData', 'a diagram'],
   ['namedSheetView', 'a sheet view'],
   ['tableSingleCells', 'cells linked to an XML map'],
   ['slicerList', 'a slicer'],

@@ -248,8 +248,11 @@ test('names, notes with their boxes, links, tables and the chain move with the r
   assert.doesNotMatch(String(cut.get('xl/worksheets/_rels/sheet1.xml.rels')), /"l2"/);
   assert.match(String(cut.get('xl/worksheets/sheet2.xml')), /Data!#REF!/);
 
+  // Of a sheet added since only what lies beside its cells knows it.
   const added = shiftWorkbook({ book, sheet: { ...TARGET, orig: null } }, rows(3, 2));
-  assert.deepEqual([...added.keys()].sort(), ['xl/comments1.xml', 'xl/drawings/vmlDrawing1.vml', TARGET.part]);
+  const beside = ['xl/comments1.xml', 'xl/drawings/vmlDrawing1.vml', 'xl/tables/table1.xml'];
+  assert.deepEqual([...added.keys()].sort(), [...beside, TARGET.part]);
+  assert.equal(added.get('xl/tables/table1.xml'), table('C11:D14', 'Data!A22+A1'));
 });
 
 test('an entry of the chain that leaned on one that went says its sheet itself', () => {

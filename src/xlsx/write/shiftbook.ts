@@ -13,7 +13,7 @@ import { parseRange, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { Splice } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
+import { contentTypesOf, partsBehind, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
 import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
@@ -108,16 +108,20 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     const gone = now && related.includes('/hyperlink') ? linksGone(partText(pkg, part), now) : [];
     if (gone.length > 0) put(relsFor(part), related, workbookRels(related, [], gone));
   }
-  if (!moves.reachesOthers) return { texts, sheets: moved };
+  // What a copied sheet has beside its cells names that one sheet, and nothing else does.
+  const others = moves.reachesOthers ? pkg.names() : [...partsBehind(pkg, changed)];
+  if (others.length === 0) return { texts, sheets: moved };
 
   const elements = (text: string, locals: ReadonlySet<string>, part: string | null): string => {
     const reads = moves.readBy(part);
     return shiftElements(text, locals, formula => movedFormula(formula, reads)).text;
   };
-  const workbook = partText(pkg, workbookPart);
-  put(workbookPart, workbook, elements(workbook, NAMES, null));
+  if (moves.reachesOthers) {
+    const workbook = partText(pkg, workbookPart);
+    put(workbookPart, workbook, elements(workbook, NAMES, null));
+  }
   const typeOf = contentTypesOf(pkg);
-  for (const part of pkg.names()) {
+  for (const part of others) {
     const type = typeOf(part);
     if (type !== CHART_TYPE && type !== TABLE_TYPE && type !== PIVOT_CACHE_TYPE) continue;
     const text = partText(pkg, part);
@@ -134,7 +138,7 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     if (blocks === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
     put(part, text, elements(blocks, TABLE_FORMULAS, on));
   }
-  moveChain(book, moves, put, texts);
+  if (moves.reachesOthers) moveChain(book, moves, put, texts);
   return { texts, sheets: moved };
 }
 

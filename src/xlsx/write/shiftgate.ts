@@ -90,7 +90,7 @@ export type FormulaPlace =
   /** `ref` is null for a rule's or dropdown's formula. */
   | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string | null }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
-  | { readonly kind: 'name'; readonly name: string; readonly local: number | null }
+  | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
   | { readonly kind: 'chart' | 'table'; readonly part: string };
 
 export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };

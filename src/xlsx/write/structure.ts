@@ -79,7 +79,12 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
     splices.push({ at: sheets.tag.end, end: sheets.close, insert: final.map(sheetText).join('') });
   }
 
-  const placeOf = new Map(final.flatMap((sheet, place) => (sheet.orig === null ? [] : [[sheet.orig, place] as const])));
+  const placeOf = new Map(
+    final.flatMap(({ orig, scope }, place) => {
+      const known = orig ?? scope;
+      return known === undefined ? [] : [[known, place] as const];
+    }),
+  );
   splices.push(...nameSplices(text, placeOf, plan.map), ...cacheSplices(text, plan.gone ?? new Set()));
 
   const view = findTag(text, 'workbookView');

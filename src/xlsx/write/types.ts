@@ -269,6 +269,8 @@ export type ListedSheet = {
   readonly rid: string | null;
   /** Absent or null: unchanged. */
   readonly state?: BookSheet['state'] | null;
+  /** The number by which defined names know a sheet added since. */
+  readonly scope?: number;
 };
 
 /** How the workbook's sheet list is to read. */

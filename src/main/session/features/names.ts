@@ -2,15 +2,17 @@
 import type { NamesView } from '../../../bridge/types.ts';
 import { orNull } from '../../../xlsx/formula/unsupported.ts';
 import type { NameWanted } from '../../../xlsx/rail/features/names.ts';
+import { placeOfKey } from '../../../xlsx/read/sheetplaces.ts';
 import { compareNames } from '../../../xlsx/tools/names.ts';
 import { done, ended, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState } from '../types.ts';
 
 function names(session: SessionState): NamesView {
   const rail = railOf(session);
+  const opened = session.book.sheets.length;
   const sheets = rail
     .sheetsNow()
-    .flatMap(({ orig, name, type }) => (orig === null || type !== 'worksheet' ? [] : [{ index: orig, name }]));
+    .flatMap(({ key, name, type }) => (type === 'worksheet' ? [{ index: placeOfKey(key, opened), name }] : []));
   // What prints, and what a filter stands on, is set elsewhere.
   const shown = rail.namesNow().filter(({ name, hidden }) => !hidden && !/^_xlnm\./i.test(name));
   const why = session.readOnly ? readOnlyNo(session).why : rail.namesProblem();

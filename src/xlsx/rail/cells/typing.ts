@@ -12,7 +12,7 @@ import type { Area, CellRecord } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
-import { base, calcNow, cellOf, olderBlockAt, olderBlocks, readsIndex, todayOf } from '../frame.ts';
+import { base, calcNow, cellOf, olderBlockAt, olderBlocks, todayOf } from '../frame.ts';
 import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks/looks.ts';
@@ -301,7 +301,7 @@ export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => 
     opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
   }));
   const tables = new Set<string>();
-  for (const { part } of rail.book.sheets) {
+  for (const { part } of sheetsNow(rail)) {
     if (part !== null) for (const { name } of rail.ask.tablesOn(rail, part)) tables.add(name.toLowerCase());
   }
   return { sheets, names, tables };
@@ -418,10 +418,10 @@ function arrayPlace(
         `${area} has joined cells in it (${areaRef(joined)}). An array formula over a block cannot go over joined cells — separate them first.`,
       );
     }
-    const table = readsIndex(rail).tables.find(one => one.sheet === sheet && meets(one.area, block));
+    const table = rail.ask.tablesOn(rail, part).find(one => meets(one.area, block));
     if (table) {
       return refuse(
-        `${area} meets the table "${table.displayName}". Excel does not put an array formula over a block inside a table.`,
+        `${area} meets the table "${table.name}". Excel does not put an array formula over a block inside a table.`,
       );
     }
   }

@@ -11,6 +11,7 @@ import type { SheetCell } from '../../calc/types.ts';
 import { parseFormula } from '../../formula/references.ts';
 import { orNull } from '../../formula/unsupported.ts';
 import { writable } from '../../numbers/markup.ts';
+import { keyOfPlace } from '../../read/sheetplaces.ts';
 import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedranges.ts';
 import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } from '../../tools/names.ts';
 import type { NameChange, NameElement, NamePlace } from '../../tools/types.ts';
@@ -47,6 +48,7 @@ import type {
   RailState,
   Refusal,
   Replay,
+  SheetKey,
 } from '../types.ts';
 import { counted, newestFirst } from '../words.ts';
 import { printNamed } from './paper.ts';
@@ -63,8 +65,13 @@ const fileNames = kept<readonly NameNow[]>(['frame'], rail =>
   }),
 );
 
+/** The sheet on which a name counts alone. */
+const sheetOf = (rail: RailState, { scope }: Pick<NamePlace, 'scope'>): SheetKey =>
+  keyOfPlace(scope, rail.book.sheets.length);
+
 /** A sheet's own names go with it. */
-const onSheet = (rail: RailState, { scope }: NamePlace): boolean => scope < 0 || sheetInfo(rail, scope) !== null;
+const onSheet = (rail: RailState, name: NamePlace): boolean =>
+  name.scope < 0 || sheetInfo(rail, sheetOf(rail, name)) !== null;
 
 /** Those of the file that nobody changed, then the others in the order they were last changed. */
 export const namesNow = kept<readonly NameNow[]>(['frame', 'sheets'], rail => {
@@ -81,8 +88,10 @@ const nameShown = (rail: RailState, text: string): string =>
   shownFormula(renameInFormula(text, renamesNow(rail)).text).slice(1);
 
 /** What the entries change in the list: renamed and taken away first, then made. */
-function changesOf(entries: readonly NameEntry[]): readonly NameChange[] {
-  const changes = entries.map(({ was, now, hidden }) => ({ was, now: now && { ...now, hidden } }));
+function changesOf(rail: RailState, entries: readonly NameEntry[]): readonly NameChange[] {
+  const changes = entries.map(({ was, now, hidden }) => {
+    return { was, now: now && onSheet(rail, now) ? { ...now, hidden } : null };
+  });
   return [...changes.filter(({ was }) => was), ...changes.filter(({ was, now }) => !was && now)];
 }
 
@@ -95,15 +104,24 @@ const lower = (...names: readonly (NamePlace | null | undefined)[]): ReadonlySet
   new Set(names.flatMap(one => one?.name.toLowerCase() ?? []));
 
 /** The workbook part as formulas are to read it, and those of the file that read a name that changed, as opened. */
-export function namesChanged(
-  rail: RailState,
-  text: string,
-): { readonly text: string; readonly readers: readonly SheetCell[] } {
+export function namesChanged(rail: RailState, text: string): ReturnType<RailState['ask']['namesChanged']> {
   const file = new Map(namesIn(text).map(one => [fileNameKey(one), one]));
   const told = standing(rail, 'name').filter(({ key, was, now }) => (was || now) && tells(file.get(String(key)), now));
-  if (told.length === 0) return { text, readers: [] };
-  const readers = nameCallers(rail, lower(...told.flatMap(({ was, now }) => [was, now])));
-  return { text: withNames(text, changesOf(told)), readers };
+  if (told.length === 0) return { text, readers: [], changed: [] };
+  const changed = nameCallers(rail, lower(...told.flatMap(({ was, now, twin }) => (twin ? [] : [was, now]))));
+  return { text: withNames(text, changesOf(rail, told)), readers: [...changed, ...twinReaders(rail, told)], changed };
+}
+
+/** The formulas of copied sheets that read what came with these. */
+function twinReaders(rail: RailState, entries: readonly NameEntry[]): readonly SheetCell[] {
+  const twins = Map.groupBy(
+    entries.filter(({ twin }) => twin),
+    ({ now }) => now?.scope ?? -1,
+  );
+  return [...twins].flatMap(([scope, names]) => {
+    const sheet = sheetOf(rail, { scope });
+    return nameCallers(rail, lower(...names.map(({ now }) => now))).filter(cell => cell.sheet === sheet);
+  });
 }
 
 // ---- Whether one can be changed -----------------------------------------------------------------------------------------
@@ -149,13 +167,13 @@ function placeProblem(rail: RailState, wanted: NamePlace, others: readonly NameN
   const table = tableCalled(rail, wanted.name);
   if (table) return `There is a table ${table} already, and Excel takes no name that a table has. Choose another.`;
   if (!clash) return null;
-  const where = clash.scope < 0 ? 'the whole workbook' : `the sheet ${sheetInfo(rail, clash.scope)?.name}`;
+  const where = clash.scope < 0 ? 'the whole workbook' : `the sheet ${sheetInfo(rail, sheetOf(rail, clash))?.name}`;
   return `There is a name ${clash.name} for ${where} already. Choose another, or change that one.`;
 }
 
 export type NameWanted = {
   readonly name: string;
-  /** A sheet's place as opened; -1 for the whole workbook. */
+  /** A sheet's place as opened, those added since after the last; -1 for the whole workbook. */
   readonly scope: number;
   /** As typed, with its "=". */
   readonly text: string;
@@ -184,7 +202,7 @@ function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): Nam
   const had = found?.name ?? null;
   const [name, scope] = [wanted.name.trim(), wanted.scope];
   const stays = had !== null && had.name === name && had.scope === scope;
-  if (!stays && scope >= 0 && sheetInfo(rail, scope)?.type !== 'worksheet') {
+  if (!stays && scope >= 0 && sheetInfo(rail, sheetOf(rail, { scope }))?.type !== 'worksheet') {
     return refuse('That sheet is not in this workbook.');
   }
   const others = namesNow(rail).filter(one => one !== had);
@@ -293,7 +311,7 @@ function writeNames(rail: RailState, replay: Replay): void {
   const entries = standing(rail, 'name');
   const { workbookPart } = rail.book;
   if (entries.length > 0) {
-    putText(rail, replay, workbookPart, withNames(textNow(rail, replay, workbookPart), changesOf(entries)));
+    putText(rail, replay, workbookPart, withNames(textNow(rail, replay, workbookPart), changesOf(rail, entries)));
   }
 }
 

@@ -100,7 +100,8 @@ test('a print area of the file is shown, cleared and kept where it cannot be rea
   assert.ok(rail.copySheet(0, 0).ok);
   const other = madeRail({ A: { A1: 1 } }, { names: names('OFFSET(A!$A$1,0,0)') });
   assert.match(said(other.paperChange(0, 'area', null)), /^What this sheet prints is set in a way/);
-  assert.match(said(other.copySheet(0, 0)), /names of its own/);
+  assert.equal(said(other.copySheet(0, 0)), 'done');
+  assert.match(other.parts().get(BOOK)!.text(), /localSheetId="1">OFFSET\('A \(2\)'!\$A\$1,0,0\)</);
   assert.equal(said(other.paperChange(0, 'breaks', { rows: [1], cols: [] })), 'done');
 });
 

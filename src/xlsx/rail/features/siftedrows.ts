@@ -19,7 +19,7 @@ import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 const allTables = kept(['frame', 'sheets'], rail => {
   const tables = new Map<string, TablePlace[]>();
   for (const { sheet, part, name, displayName, area, headerRows, totalsRows } of objectsNow(rail).tables) {
-    const on = rail.book.sheets[sheet]?.part ?? '';
+    const on = partOfSheet(rail, sheet) ?? '';
     const list = tables.get(on) ?? [];
     list.push({ part, sheet, name: displayName || name, area, header: headerRows > 0, totals: totalsRows });
     tables.set(on, list);

@@ -17,7 +17,7 @@ import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, inArea, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
-import { base, todayOf } from '../frame.ts';
+import { base, frame, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { inOrder, refuse } from '../state.ts';
@@ -52,8 +52,7 @@ const stays = (at: string, what: string, whats: string): string =>
 /** The notes of the file on a sheet, less those taken away or changed here. */
 function fileNotes(rail: RailState, part: string): readonly Area[] {
   const changed = new Set(inOrder(rail, 'note', 'thread').flatMap(one => (one.part === part ? one.ref : [])));
-  const { pkg } = rail.book;
-  if (!pkg.has(part)) return [];
+  const { pkg } = frame(rail).view;
   const lists = [...readRels(pkg, part).values()].filter(
     ({ type, external, target }) => !external && type.endsWith('/comments') && pkg.has(target),
   );

@@ -155,7 +155,7 @@ test('a drawing goes with the last thing on it, and rows and columns are free th
   savedRight(rail);
   assert.equal(said(rail.shiftLines(1, rows)), 'done');
   rail.putThing(1, newShape());
-  assert.match(said(rail.copySheet(0, null)), /^"A" has something kept beside its cells/);
+  assert.match(said(rail.copySheet(0, null)), /^"A" has a form control on it/);
   assert.equal(rail.undoOrWhy(gone[0]!.id), null);
   savedRight(rail);
 });

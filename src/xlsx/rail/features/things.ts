@@ -14,7 +14,7 @@ import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '
 import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
 import { writablePart } from '../checks.ts';
-import { base } from '../frame.ts';
+import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
 import type { LineChange, RailState, SheetKey, ThingEntry } from '../types.ts';
@@ -33,14 +33,15 @@ export type FileThings = {
   readonly tied: ReadonlySet<number>;
 };
 
-/** A sheet's drawing as it was opened. */
+/** A sheet's drawing as it was opened, or as a copied sheet began with it. */
 export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptFor([], (rail, part) => {
   const { text } = original(rail, part);
   const after = Math.max(0, text.lastIndexOf('</sheetData'));
   const tag = findTag(text, 'drawing', after) ?? findTag(text, 'drawing');
   const rid = tag && prefixedAttr(tag, 'id');
-  const rel = rid === null ? undefined : readRels(rail.book.pkg, part).get(rid);
-  const drawing = rel?.type === DRAWING_REL && !rel.external && rail.book.pkg.has(rel.target) ? rel.target : null;
+  const { pkg } = openedView(rail);
+  const rel = rid === null ? undefined : readRels(pkg, part).get(rid);
+  const drawing = rel?.type === DRAWING_REL && !rel.external && pkg.has(rel.target) ? rel.target : null;
   const drawn = drawing === null ? '' : original(rail, drawing).text;
   const things = thingsIn(drawn);
   const tied = new Set<number>();
@@ -64,18 +65,19 @@ const isTurned = (text: string, { start, end }: Thing): boolean =>
 export type FileChart = { readonly part: string; readonly text: string; readonly rels: ReturnType<typeof readRels> };
 
 /** The part of a chart that the file came with. */
-export function chartPartOf({ book: { pkg } }: RailState, { drawing }: FileThings, rid: string | null): string | null {
+export function chartPartOf(rail: RailState, { drawing }: FileThings, rid: string | null): string | null {
+  const { pkg } = openedView(rail);
   const rel = drawing === null || rid === null ? undefined : readRels(pkg, drawing).get(rid);
   return rel?.type === CHART_REL && !rel.external && pkg.has(rel.target) ? rel.target : null;
 }
 
 export function fileChartOf(rail: RailState, key: SheetKey, oid: number): FileChart | null {
   const info = sheetInfo(rail, key);
-  if (!info?.part || info.added) return null;
+  if (!info?.part) return null;
   const file = thingsOfFile(rail, info.part);
   const thing = file.things.find(({ id, kind }) => id === oid && kind === 'chart');
   const part = thing ? chartPartOf(rail, file, thing.rid) : null;
-  return part === null ? null : { part, text: original(rail, part).text, rels: readRels(rail.book.pkg, part) };
+  return part === null ? null : { part, text: original(rail, part).text, rels: readRels(openedView(rail).pkg, part) };
 }
 
 // ---- The things now ---------------------------------------------------------------------------------------------------
@@ -180,8 +182,9 @@ export function fixedBehind(rail: RailState, key: SheetKey, { axis, at }: LineCh
 export function mayLieAcross(rail: RailState, key: SheetKey, axis: LineChange['axis'], line: number): boolean {
   const part = sheetInfo(rail, key)?.part;
   if (!part || thingsSet(rail, part).length > 0) return true;
-  const { drawing } = sheetParts(rail.book.pkg, part);
-  const anchored = drawing === null || !rail.book.pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
+  const { pkg } = openedView(rail);
+  const { drawing } = sheetParts(pkg, part);
+  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
   const isAcross = ({ editAs, from, to }: Anchored): boolean =>
     editAs === 'oneCell' && to !== null && from[axis].value + 1 < line && line <= to[axis].value + 1;
   return anchored === null || anchored.some(isAcross);

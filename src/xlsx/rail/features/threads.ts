@@ -137,6 +137,7 @@ function setThread(
   col: number,
   now: ThreadEntry['now'],
   person: Person | null,
+  group?: number,
 ): Accepted {
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) throw new Error('rail: a comment was set on a sheet that has no cells');
@@ -156,9 +157,31 @@ function setThread(
     serial,
     block,
     person: person ?? under?.person ?? null,
+    ...(group === undefined ? {} : { group }),
   };
   put(rail, entry);
   return { ok: true, entry };
+}
+
+/**
+ * The conversations changed on a sheet, made on its copy under its own ids, as members of the change that copies it. Each
+ * goes through the states that it went through there: every one names somebody who wrote.
+ */
+export function copyThreads(
+  rail: RailState,
+  from: string,
+  sheet: SheetKey,
+  group: number,
+  idOf: (id: string) => string,
+): void {
+  for (const entry of threadsSet(rail, from)) {
+    const states: ThreadEntry[] = [];
+    for (let one: RailEntry | null | undefined = entry; one?.kind === 'thread'; one = one.under) states.push(one);
+    for (const { row, col, now, person } of states.reverse()) {
+      const replies = now?.replies.map(reply => ({ ...reply, id: idOf(reply.id) })) ?? [];
+      setThread(rail, sheet, row, col, now && { ...now, id: idOf(now.id), replies }, person, group);
+    }
+  }
 }
 
 // ---- Writing them ---------------------------------------------------------------------------------------------------

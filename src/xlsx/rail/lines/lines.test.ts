@@ -345,7 +345,11 @@ test('what stands on a sheet goes onto a copy of it under ids of its own, in the
   assert.ok(one.type(0, 3, 2, '=A!B5+C!A1').ok);
   assert.ok(one.type(2, 3, 2, 'elsewhere').ok);
   const to = { sheet: 'n1', part: 'xl/worksheets/sheet9.xml' } as const;
-  const copied = copiedEntries(one.state, 0, { ...to, formulaOf: text => text.replace('A!', 'Copy!') });
+  const copied = copiedEntries(one.state, 0, {
+    ...to,
+    formulaOf: text => text.replace('A!', 'Copy!'),
+    partOf: part => part,
+  });
   assert.deepEqual(
     copied.map(entry => [entry.kind, entry.sheet, entry.part, entry.kind === 'value' ? entry.value : null]),
     [

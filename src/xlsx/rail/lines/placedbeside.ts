@@ -144,7 +144,7 @@ export const sift: Placed<SiftEntry> = {
     const gone = columns.find(col => moveIndex(col, change) === null);
     return gone === undefined ? null : filteredGone(quoted(lines), gone);
   },
-  copied: (entry, copy) => (entry.target === null ? onCopy(entry, copy) : null),
+  copied: (entry, copy) => ({ ...onCopy(entry, copy), target: entry.target && copy.partOf(entry.target) }),
 };
 
 function siftAfter(entry: SiftEntry, change: LineChange): SiftEntry {
@@ -312,7 +312,7 @@ export const note: Placed<EntryOf<'note'>> = {
   areas: entry => [oneCell(entry.row, entry.col)],
   moved: boxedAfter,
   refuses: boxRefuses,
-  // Its box gets numbers of the copy's own.
+  // Its box gets numbers of the copy's own, as a comment's does.
   copied: () => null,
 };
 
@@ -349,8 +349,7 @@ export const thing: Placed<EntryOf<'thing'>> = {
     const loses = series.some(one => seriesAreas(one).some(area => moveArea(area, change) === null));
     return loses ? chartLoses(quoted(lines), change) : null;
   },
-  // A sheet is copied where the file has no things on it, so that all were put on here.
-  copied: (entry, copy) => (entry.now ? onCopy(entry, copy) : null),
+  copied: (entry, copy) => (entry.made && entry.now === null ? null : onCopy(entry, copy)),
 };
 
 function heldAlong(anchor: ThingAnchor, { axis }: LineChange): HeldBy {

@@ -12,7 +12,7 @@ import { cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from '../cellindex.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
 import { base, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
-import { sheetInfo } from '../identity.ts';
+import { addedEntries, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { areaOfTable } from '../laidsheets.ts';
 import { kept, original, standing } from '../state.ts';
@@ -93,7 +93,9 @@ export function stylesProblem(rail: RailState): string | null {
 
 /** The tables and PivotTables where rows and columns put them. */
 export const objectsNow = kept(['frame', 'sheets'], rail => {
-  const { tables, pivots } = objectsOf(frame(rail).view);
+  const { sheets, pkg } = frame(rail).view;
+  const added = addedEntries(rail).map(({ sheet, part }) => ({ index: sheet, part }));
+  const { tables, pivots } = objectsOf<SheetKey>({ pkg, sheets: [...sheets, ...added] });
   const made = standing(rail, 'summary').map(entry => ({
     sheet: entry.sheet,
     name: entry.table.name,

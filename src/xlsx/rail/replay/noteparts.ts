@@ -117,12 +117,20 @@ export const entriesOn = <K extends Boxed['kind']>(rail: RailState, kind: K, par
 /** A block has as many numbers, and one more that no shape takes. */
 const IN_BLOCK = 1023;
 
-const fileBlocks = kept<readonly number[]>([], rail =>
-  rail.book.pkg
-    .names()
+/** Those of the file's drawings, and of every sheet copied here: one taken away may be brought back. */
+const fileBlocks = kept<readonly number[]>(['sheets'], rail =>
+  [...new Set([...rail.book.pkg.names(), ...rail.originals.keys()])]
     .filter(name => /\.vml$/i.test(name))
     .flatMap(name => blocksIn(original(rail, name).text)),
 );
+
+/** A block that neither the file nor anything made here takes numbers from, nor one of `others`. */
+export function newBlock(rail: RailState, others: readonly number[] = []): number {
+  let highest = Math.max(0, ...others);
+  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
+  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
+  return highest + 1;
+}
 
 /** The highest number in the drawing that the file has: those made here follow it. */
 const highestOf: (rail: RailState, drawing: string) => number = keptFor([], (rail, drawing) => {
@@ -147,10 +155,7 @@ function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string): Number
   if (lap === 0 && notePartsOf(rail, part).drawing) return { serial, block: null };
   const same = here.find(entry => entry.serial !== null && placeOf(rail, part, entry.serial).lap === lap);
   if (same) return { serial, block: same.block };
-  let highest = 0;
-  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
-  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
-  return { serial, block: highest + 1 };
+  return { serial, block: newBlock(rail) };
 }
 
 /** The box that an entry gives its cell, and its numbers. What is changed keeps both where it is given no other. */

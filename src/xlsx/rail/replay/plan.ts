@@ -5,6 +5,7 @@
  * Worked out afresh for each replay and always written from the parts as opened, so that taking a change back is a
  * replay without it.
  */
+import { placeOfKey } from '../../read/sheetplaces.ts';
 import { findTag, numberAttr } from '../../read/tags.ts';
 import type { PackageView, Relationship } from '../../read/types.ts';
 import { contentTypesOf, partsBehind, readRels, relsFor } from '../../read/workbook.ts';
@@ -20,8 +21,8 @@ import {
   workbookXml,
 } from '../../write/structure.ts';
 import type { RenameMap } from '../../write/types.ts';
-import { base, baseOf } from '../frame.ts';
-import { addedEntries, sheetsNow } from '../identity.ts';
+import { base, baseOf, openedView } from '../frame.ts';
+import { addedEntries, copiedParts, sheetsNow } from '../identity.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types.ts';
 import { madeOf, putText, removePart, textNow } from './replayparts.ts';
@@ -118,10 +119,12 @@ export function chainRelOf(rail: RailState): ChainRel | null {
   return null;
 }
 
-/** What only some deleted sheets, one a line, and what stood on them relate to. */
-const besideDeleted: (rail: RailState, parts: string) => readonly string[] = keptFor([], ({ book: { pkg } }, parts) => {
+/** What only some deleted sheets, one a line, and what stood on them relate to. A copy shows the same pictures. */
+const besideDeleted: (rail: RailState, parts: string) => readonly string[] = keptFor(['sheets'], (rail, parts) => {
+  const { pkg } = openedView(rail);
   const deleted = new Set(parts.split('\n'));
-  const left = partsBehind(pkg, [''], new Set([...deleted, ...cachesOf(pkg, deleted)]));
+  const added = addedEntries(rail).map(({ part }) => part);
+  const left = partsBehind(pkg, ['', ...added], new Set([...deleted, ...cachesOf(pkg, deleted)]));
   return [...partsBehind(pkg, deleted, deleted)].filter(part => !left.has(part));
 });
 
@@ -180,10 +183,18 @@ export function relativeTo(from: string, part: string): string {
   return [...folder.slice(shared).map(() => '..'), ...path.slice(shared)].join('/');
 }
 
-/** The workbook's relationships and the content types, before any other step adds to them. */
+/**
+ * The workbook's relationships and the content types, before any other step adds to them, and what copied sheets have beside
+ * their cells, which later steps change as they do the file's own.
+ */
 export function sheetLists(rail: RailState, replay: Replay): void {
   const { plan } = replay;
   if (!plan) return;
+  for (const { part, type } of copiedParts(rail)) {
+    const text = baseOf(rail, part);
+    if (text !== null) putText(rail, replay, part, text);
+    if (type !== null) replay.types.overrides.push({ part, type });
+  }
   const { workbookPart } = rail.book;
   const { goneParts, goneRids } = sheetGone(rail, plan);
   const rels = relsFor(workbookPart);
@@ -223,6 +234,7 @@ export function sheetParts(rail: RailState, replay: Replay): void {
     sheetId,
     rid: rids.get(key) ?? null,
     state,
+    ...(orig === null ? { scope: placeOfKey(key, sheets.length) } : {}),
   }));
   const text = textNow(rail, replay, workbookPart);
   const { goneParts, goneRids, chainRel, chain } = sheetGone(rail, plan);
@@ -253,8 +265,9 @@ const RENAMES: ReadonlyMap<string, (text: string, map: RenameMap) => string> = n
 ]);
 
 function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
-  const typeOf = contentTypesOf(rail.book.pkg);
-  for (const part of rail.book.pkg.names()) {
+  const { pkg } = openedView(rail);
+  const typeOf = contentTypesOf(pkg);
+  for (const part of pkg.names()) {
     const type = typeOf(part);
     const rename = RENAMES.get(type ?? '');
     if (!rename || replay.out.get(part) === null) continue;

@@ -26,7 +26,7 @@ import { dropPart } from './packagelists.ts';
 import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
 import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
-import { hasNow, putText, removePart, textNow } from './replayparts.ts';
+import { hasNow, leaveOutUnmade, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
 import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
 
@@ -109,6 +109,7 @@ export function parts(
     asOpened: new Set(),
   };
   for (const write of stepsOf(rail)) write(rail, replay);
+  leaveOutUnmade(rail, replay);
   refuseDamaged(rail, replay.out);
   sameAsBefore(lastParts(rail), replay.out);
   return replay.out;
@@ -266,7 +267,9 @@ function chainWithout(rail: RailState, chain: string, removed: Replay['removed']
 
 /** Declares the parts that the steps before made, and no longer those that they took away. */
 function writeTypes(rail: RailState, replay: Replay): void {
-  const { types } = replay;
+  // What a copied sheet began with may have gone since.
+  const overrides = replay.types.overrides.filter(({ part }) => replay.out.get(part) !== null);
+  const types = { ...replay.types, overrides };
   if (types.defaults.length + types.overrides.length + types.gone.length === 0) return;
   putText(rail, replay, CONTENT_TYPES, typesWith(textNow(rail, replay, CONTENT_TYPES), types));
 }

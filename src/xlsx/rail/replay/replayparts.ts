@@ -40,10 +40,15 @@ export function putText(rail: RailState, replay: Replay, part: string, text: str
   }
 }
 
-/** A part goes from the package. */
+/** A part goes from the package, also one that a copied sheet began with. */
 export function removePart(rail: RailState, replay: Replay, part: string): void {
-  if (opened(rail, part)) replay.out.set(part, null);
+  if (opened(rail, part) || rail.originals.has(part)) replay.out.set(part, null);
   else replay.out.delete(part);
+}
+
+/** The package never had what only a copied sheet began with: once that is gone there is nothing to take away. */
+export function leaveOutUnmade(rail: RailState, { out }: Replay): void {
+  for (const [part, made] of out) if (made === null && !opened(rail, part)) out.delete(part);
 }
 
 type Made = { readonly from: string; readonly how: string; readonly value: unknown };

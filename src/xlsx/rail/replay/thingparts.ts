@@ -32,6 +32,7 @@ import type { ThingPlace, ThingSpec } from '../../things/types.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { withColon } from '../../write/splice.ts';
 import { chartPartOf, imageOf, thingBackProblem, thingsOfFile, thingsSet } from '../features/things.ts';
+import { openedView } from '../frame.ts';
 import { inOrder, kept, standsOn } from '../state.ts';
 import type { RailFeature, RailState, Replay, SheetDraft, ThingEntry } from '../types.ts';
 import { chartTextNow } from './chartcells.ts';
@@ -150,7 +151,7 @@ function writeSheet(rail: RailState, replay: Replay, sheet: SheetDraft): void {
   const placeOf = placesBy(startsNow(rail, replay, sheet), usualRowOn(rail, sheet.part));
 
   const drawing = file.drawing ?? freeDrawing(rail, replay);
-  const before = file.drawing === null ? new Map() : readRels(rail.book.pkg, file.drawing);
+  const before = file.drawing === null ? new Map() : readRels(openedView(rail).pkg, file.drawing);
   const rels = new DrawingRels(drawing, before);
   const declared: Declared[] = file.drawing === null ? [{ part: drawing, type: DRAWING_TYPE }] : [];
   const anchors = here.map(entry => {
@@ -216,7 +217,7 @@ function leave({ left }: Draft, rels: Relationships, rid: string): boolean {
 
 /** A drawing goes with the last thing on it. */
 function takeDrawing(rail: RailState, replay: Replay, sheet: SheetDraft, drawing: string, draft: Draft): void {
-  const rels = readRels(rail.book.pkg, drawing);
+  const rels = readRels(openedView(rail).pkg, drawing);
   for (const rid of rels.keys()) leave(draft, rels, rid);
   removePart(rail, replay, drawing);
   if (hasNow(rail, replay, relsFor(drawing))) removePart(rail, replay, relsFor(drawing));
@@ -300,7 +301,7 @@ function namedNow(rail: RailState, replay: Replay): ReadonlySet<string> {
 function takeLeft(rail: RailState, replay: Replay): void {
   const left = drafts.get(replay)?.left;
   if (!left || left.images.size + left.charts.size === 0) return;
-  const { pkg } = rail.book;
+  const { pkg } = openedView(rail);
   let named = namedNow(rail, replay);
   const isLeft = (part: string): boolean => pkg.has(part) && hasNow(rail, replay, part) && !named.has(part);
   for (const part of left.images) if (isLeft(part)) removePart(rail, replay, part);

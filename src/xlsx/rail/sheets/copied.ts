@@ -4,11 +4,7 @@ import { nextId } from '../state.ts';
 import type { RailEntry, RailState, SheetCopied, SheetKey } from '../types.ts';
 
 /** The copy's entries in the order in which the sheet's own were made, each with an id of its own. */
-export function copiedEntries(
-  rail: RailState,
-  from: SheetKey,
-  to: Pick<SheetCopied, 'sheet' | 'part' | 'formulaOf'>,
-): readonly RailEntry[] {
+export function copiedEntries(rail: RailState, from: SheetKey, to: Omit<SheetCopied, 'idOf'>): readonly RailEntry[] {
   const standing = [...rail.entries.values()].filter(entry => entry.sheet === from).sort((a, b) => a.id - b.id);
   const ids = standing.flatMap(entry => [entry.id, ...idsNamed(entry)]).sort((a, b) => a - b);
   const given = new Map<number, number>();

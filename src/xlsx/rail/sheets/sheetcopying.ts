@@ -8,8 +8,6 @@
 
 import { findTag, findTags } from '../../read/tags.ts';
 import type { TagRecord } from '../../read/types.ts';
-import { readRels } from '../../read/workbook.ts';
-import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
 import { placedFormulas, sharedProblem } from '../../write/formulaelements.ts';
 import { withOwnFormulas } from '../../write/movedformulas.ts';
 import { unselectTab } from '../../write/place.ts';
@@ -17,22 +15,26 @@ import { renameInElements, renameInFormula, sameName } from '../../write/sheetna
 import { withElement } from '../../write/sheetxml.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { tagWithAttr } from '../../write/splice.ts';
+import { renameTables, renameTablesIn, type TableNames } from '../../write/tablenames.ts';
+import type { RenameMap } from '../../write/types.ts';
 import { areaRef } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { linksOn } from '../features/links.ts';
 import { notesSet, setNote } from '../features/notes.ts';
 import { paperNow } from '../features/paper.ts';
 import { siftNow } from '../features/siftedrows.ts';
-import { SIFTED } from '../features/siftswritten.ts';
+import { copyThreads } from '../features/threads.ts';
 import { openedSheetOf } from '../frame.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
 import { damageProblem } from '../replay/damaged.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
 import { keep, nextId, original, put, putBack, putValues, refuse } from '../state.ts';
-import type { CopiedSheet, RailEntry, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
+import type { CopiedSheet, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
+import { besideUnwritten, copyBeside, type FreshIds, freshIds, twinTables, uncopiedOn } from './besidecopying.ts';
 import { copiedEntries } from './copied.ts';
-import { type AddedSheetResult, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
+import { copyNames, namesToCopy } from './namescopying.ts';
+import { type AddedSheetResult, newPlace, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
 /** Where a formula in a sheet's text is, but for its cells' own: in rules and dropdowns. */
@@ -63,11 +65,22 @@ export function copySheet(
     );
   }
 
-  const before = keep(rail);
   const { name: written, part } = targetOf(rail, key);
-  const text = withOwnCode(rail, copyText(aloneText(rail, part), written, name, newId));
-  const entry = putSheet(rail, after, { name, text, copyOf: { name: info.name, opened: beganWith(rail, key) } });
-  copyChanges(rail, key, entry, written);
+  const tables = twinTables(rail, part);
+  const names = namesToCopy(rail, key, { written, tables: tables.names });
+  if (!names.ok) return refuse(nameSaid(info.name, names.name));
+
+  const before = keep(rail);
+  const place = newPlace(rail, after);
+  const fresh = freshIds(newId);
+  const sheets = new Map([[written.toUpperCase(), name]]);
+  const text = withOwnCode(rail, copyText(aloneText(rail, part), sheets, tables.names, newId));
+  const beside = copyBeside(rail, part, place.part, { sheets }, tables, fresh);
+  const copyOf = { name: info.name, opened: beganWith(rail, key), beside };
+  const entry = putSheet(rail, place, { name, text, copyOf });
+  const formulaOf = (formula: string): string => renameTables(renameInFormula(formula, sheets).text, tables.names);
+  copyChanges(rail, key, entry, formulaOf, fresh);
+  copyNames(rail, names.names, entry, formulaOf);
   const worked = recalculation(rail);
   if (worked.ok) return { ...accepted(entry), key: entry.sheet };
   putBack(rail, before);
@@ -76,44 +89,22 @@ export function copySheet(
 
 // ---- Whether it can be ------------------------------------------------------------------------------------------------------
 
-const besideSaid = (name: string): string =>
-  `"${name}" has something kept beside its cells — a chart, a picture, a note or a table. Copying a sheet with one is not built yet.`;
+const besideSaid = (name: string, what: string): string =>
+  `"${name}" has ${what} on it. Copying such a sheet is not built yet.`;
 const linksSaid = (name: string): string =>
   `"${name}" has a link on several blocks of cells at once. Copying a sheet with one is not built yet.`;
-const namesSaid = (name: string): string =>
-  `"${name}" has names of its own. Copying a sheet with them is not built yet.`;
+const nameSaid = (sheet: string, name: string): string =>
+  `The name ${name} reads more than cells of "${sheet}", so what it would mean on a copy is not known here. Copy the sheet in Excel.`;
 
-function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): string | null {
-  const { pkg } = rail.book;
+function copyProblem(rail: RailState, { name, part, type }: SheetInfo): string | null {
   if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Copying it is not built yet.`;
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const damage = damageProblem(rail, part);
   if (damage) return damage;
-  const related = [...readRels(pkg, part).values()].filter(rel => !/\/(?:hyperlink|printerSettings)$/.test(rel.type));
-  if (related.length > 0) return besideSaid(name);
+  const beside = uncopiedOn(rail, part) ?? (rail.ask.summaryOn(rail, part) ? 'a PivotTable' : null);
+  if (beside) return besideSaid(name, beside);
   if (rail.ask.linksNow(rail, part).some(({ area }) => area === null)) return linksSaid(name);
-  // What prints, and what repeats on every page, is the copy's too.
-  const paper = paperNow(rail, part).readable ? [PRINT_AREA, PRINT_TITLES] : [];
-  // So is its sift, which Excel keeps by a name, too.
-  const known = siftNow(rail, part, null) ? [...paper, SIFTED] : paper;
-  if (rail.ask.namesNow(rail).some(one => one.scope === key && !known.includes(one.name))) return namesSaid(name);
-  for (const entry of rail.entries.values()) {
-    const said = entry.sheet === key ? madeSaid(entry) : null;
-    if (said) return said(name);
-  }
-  return null;
-}
-
-/** What was made here is refused as the file's own of its kind is. */
-function madeSaid(entry: RailEntry): ((name: string) => string) | null {
-  switch (entry.kind) {
-    case 'thread':
-      return entry.now ? besideSaid : null;
-    case 'summary':
-      return besideSaid;
-    default:
-      return null;
-  }
+  return besideUnwritten(rail, part);
 }
 
 // ---- The copy ------------------------------------------------------------------------------------------------------------------
@@ -137,9 +128,9 @@ function aloneText(rail: RailState, part: string): string {
  * The sheet's text with what is its own made the copy's: what it calls itself, its identifiers, the tab in front. What the
  * driver of one printer keeps of its own stays with the sheet; the paper, its margins and its scale are the copy's too.
  */
-function copyText(text: string, was: string, name: string, newId: () => string): string {
+function copyText(text: string, sheets: RenameMap, tables: TableNames, newId: () => string): string {
   const own = withElement(withoutPrinters(unselectTab(text)), 'hyperlinks', null);
-  const renamed = renameInElements(own, FORMULAS, new Map([[was.toUpperCase(), name]])).text;
+  const renamed = renameTablesIn(renameInElements(own, FORMULAS, sheets).text, new Set(FORMULAS), tables);
   return renamed.replace(
     /(\sxr:uid\s*=\s*["'])\{[\da-f-]{36}\}/gi,
     (_, before: string) => `${before}{${newId().toUpperCase()}}`,
@@ -186,21 +177,32 @@ const beganWith = (rail: RailState, key: SheetKey): CopiedSheet['opened'] =>
   typeof key === 'number' ? key : (addedEntry(rail, key)?.copyOf?.opened ?? null);
 
 /** Every change standing on a sheet, made on its copy as well: there they all belong to the change that copied it. */
-function copyChanges(rail: RailState, key: SheetKey, copy: SheetAddEntry, was: string): void {
-  const names = new Map([[was.toUpperCase(), copy.born]]);
-  const formulaOf = (text: string): string => renameInFormula(text, names).text;
+function copyChanges(
+  rail: RailState,
+  key: SheetKey,
+  copy: SheetAddEntry,
+  formulaOf: (text: string) => string,
+  fresh: FreshIds,
+): void {
+  const { sheet, part, id: group } = copy;
   const values: ValueEntry[] = [];
-  for (const entry of copiedEntries(rail, key, { sheet: copy.sheet, part: copy.part, formulaOf })) {
-    const member = { ...entry, group: copy.id };
+  for (const entry of copiedEntries(rail, key, { sheet, part, formulaOf, partOf: partsOf(rail, key, copy) })) {
+    const member = { ...entry, group };
     if (member.kind === 'value') values.push(member);
     else put(rail, member);
   }
   putValues(rail, values);
-  copyNamed(rail, sheetInfo(rail, key)!.part!, copy);
+  const from = sheetInfo(rail, key)!.part!;
+  copyNamed(rail, from, copy);
   copyLinks(rail, key, copy);
-  for (const { row, col, now } of notesSet(rail, sheetInfo(rail, key)!.part!)) {
-    if (now) setNote(rail, copy.sheet, row, col, now, copy.id);
-  }
+  for (const { row, col, now } of notesSet(rail, from)) setNote(rail, sheet, row, col, now, group);
+  copyThreads(rail, from, sheet, group, fresh);
+}
+
+/** The copy's parts by those that its sheet has. */
+function partsOf(rail: RailState, key: SheetKey, { copyOf }: SheetAddEntry): (part: string) => string {
+  const began = new Map(addedEntry(rail, key)?.copyOf?.beside.map(({ part, from }) => [part, from]));
+  return part => copyOf?.beside.find(({ from }) => from === (began.get(part) ?? part))?.part ?? part;
 }
 
 /** Links go on the copy as they are on the sheet: one to a place on that sheet still leads there. */

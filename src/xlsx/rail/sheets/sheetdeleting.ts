@@ -30,7 +30,7 @@ import {
 } from '../sheetsindex.ts';
 import { drop, keep, nextId, original, put, putBack, refuse, standing } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
-import { putBackGone, settleOrder } from '../undo.ts';
+import { namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
 import { partNaming, refersIn } from './partsnaming.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
@@ -47,7 +47,10 @@ export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   if (problem) return refuse(problem);
 
   const before = keep(rail);
-  const gone = new Map<EntryKey, RailEntry>([...rail.entries].filter(([, entry]) => entry.sheet === key));
+  const names = new Set<RailEntry>(namesMadeOn(rail, key));
+  const gone = new Map<EntryKey, RailEntry>(
+    [...rail.entries].filter(([, entry]) => entry.sheet === key || names.has(entry)),
+  );
   for (const at of gone.keys()) drop(rail, at);
   const entry = { id: nextId(rail), kind: 'sheet-delete', sheet: key, part, name, ref: name, gone } as const;
   put(rail, entry);
@@ -190,7 +193,7 @@ function tableHolder(rail: RailState, beside: ReadonlySet<string>): string | nul
 /** What was made here and reads a sheet that was added here, by the name the sheet was given then. */
 export function addedReader(
   rail: RailState,
-  { born, part }: Pick<SheetInfo, 'born' | 'part'>,
+  { key, born, part }: Pick<SheetInfo, 'key' | 'born' | 'part'>,
 ): { readonly words: string; readonly first: string } | null {
   if (born === null) return null;
   const typed = typedNaming(rail, born, part);
@@ -198,7 +201,7 @@ export function addedReader(
     const at = typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name);
     return { words: `The formula typed in ${at}`, first: 'Change that formula first.' };
   }
-  const named = nameNaming(rail, born, null);
+  const named = nameNaming(rail, born, key);
   if (named !== null) return { words: `The name ${named}`, first: 'Change that name first.' };
   const rule = ruleNaming(rail, born, part);
   return rule === null ? null : { words: `The rule made on "${rule}"`, first: 'Change that rule first.' };

@@ -83,7 +83,7 @@ export const sheetsFeature: RailFeature = {
     'sheet-add': (rail, entry) => {
       if (entry.under) return nameTaken(rail, entry.sheet, (entry.under as SheetAddEntry).name);
       const info = sheetInfo(rail, entry.sheet);
-      const reader = addedReader(rail, { born: entry.born, part: entry.part });
+      const reader = addedReader(rail, { key: entry.sheet, born: entry.born, part: entry.part });
       if (!reader) return null;
       return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
     },

@@ -6,6 +6,7 @@ import { orNull } from '../../formula/unsupported.ts';
 import { printNamed } from '../../rail/features/paper.ts';
 import { standing } from '../../rail/state.ts';
 import type { EntryOf } from '../../rail/types.ts';
+import { keyOfPlace } from '../../read/sheetplaces.ts';
 import { attr, findTags, numberAttr } from '../../read/tags.ts';
 import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedranges.ts';
 import { compareNames, namesIn, sameName } from '../../tools/names.ts';
@@ -14,12 +15,13 @@ import { renamedFormula } from '../cells.ts';
 import { APP, without } from '../text.ts';
 import type { BookCheck, ReadBack, Side } from '../types.ts';
 
-type Named = NonNullable<EntryOf<'name'>['now']>;
+type Named = NonNullable<EntryOf<'name'>['now']> & Pick<EntryOf<'name'>, 'hidden'>;
 
 /** A name where its sheet stands now; null for one that went with its sheet. */
-function placed<N extends NamePlace>({ now }: BookCheck, name: N | null): N | null {
+function placed<N extends NamePlace>({ now, opened }: BookCheck, name: N | null): N | null {
   if (name === null || name.scope < 0) return name;
-  const scope = now.findIndex(({ orig }) => orig === name.scope);
+  const key = keyOfPlace(name.scope, opened.book.sheets.length);
+  const scope = now.findIndex(sheet => sheet.key === key);
   return scope < 0 ? null : { ...name, scope };
 }
 
@@ -44,7 +46,7 @@ function wantedProblem(check: BookCheck, saved: readonly NameElement[], name: Na
   const found = saved.filter(one => same(one, name));
   const [got] = found;
   if (!got || found.length > 1) return `the workbook part names ${name.name} ${found.length} times, and should once`;
-  const as = got.name === name.name && got.comment === name.comment && !got.hidden;
+  const as = got.name === name.name && got.comment === name.comment && got.hidden === name.hidden;
   if (!as || !renamedFormula(name.text, got.text, check.map)) {
     return `the name ${name.name} is saved as ${got.name} standing for ${got.text}, and should stand for ${name.text}`;
   }
@@ -62,8 +64,8 @@ function namesProblems(check: BookCheck): string[] {
   const entries = standing(check.rail, 'name');
   if (entries.length === 0) return [];
   const saved = namesIn(check.after.text(check.after.book.workbookPart));
-  const wanted = entries.flatMap(({ was, now }) => {
-    const name = placed(check, now);
+  const wanted = entries.flatMap(({ was, now, hidden }) => {
+    const name = placed(check, now && { ...now, hidden });
     return name ? [{ name, putIn: was === null || was.name !== now?.name || was.scope !== now.scope }] : [];
   });
   const gone = entries.flatMap(({ was }) => placed(check, was) ?? []);
