@@ -31,6 +31,18 @@ const MAX_FORMATS = 40;
 const tooLong = (cell: string, text: string): string =>
   `${cell} holds ${counted(text.length)} letters, and a cell takes ${counted(MAX_TEXT)} at most. Empty it first to type something else.`;
 
+/** F9: what waits, and every formula that hangs on the day. */
+function workedOut(book: Session): Result {
+  const day = book.readOnly ? null : book.toToday();
+  const all = book.workOutNow();
+  if (day === null || (!day.ok && all.worked)) return all;
+  if (!day.ok) return day;
+  const [stylesChanged, sheetsChanged] = (['stylesChanged', 'sheetsChanged'] as const).map(
+    each => day[each] || all[each] === true,
+  );
+  return { ...day, stylesChanged: stylesChanged === true, sheetsChanged: sheetsChanged === true };
+}
+
 export function cellHandlers(shell: Shell) {
   const onBook = (id: unknown, change: (book: Session) => Result) => {
     const book = bookIn(shell, id);
@@ -178,6 +190,6 @@ export function cellHandlers(shell: Shell) {
 
     calcMode: id => bookIn(shell, id)?.calcMode() ?? NOT_OPEN,
     setCalcMode: (id, byHand) => onBook(id, book => book.setCalcMode(byHand === true)),
-    workOutNow: id => onBook(id, book => book.workOutNow()),
+    workOutNow: id => onBook(id, workedOut),
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

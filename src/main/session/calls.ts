@@ -160,6 +160,7 @@ export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? Cha
   setName: { makes: 'change', names: BOOK, cells: true, scatters: null, macro: false },
   removeName: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   setCalcMode: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
+  toToday: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   lockBook: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   unlockBook: { makes: 'change', names: BOOK, cells: false, scatters: null, macro: false },
   runMacro: {

@@ -203,6 +203,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       return book(nameWords(entry), `The name ${entry.now?.name ?? entry.was?.name ?? ''}`.trim());
     case 'calcmode':
       return book(entry.value === 'manual' ? 'Worked out by hand' : 'Worked out as you go');
+    case 'day':
+      return book('Worked out for today');
     case 'book-lock':
       return book(lockWords('Tabs', entry.now));
   }

@@ -498,3 +498,20 @@ test('an entry goes into every chosen cell that shows, a formula as its copies, 
   assert.equal(why(session.undoAll()), null);
   assert.equal(session.rail?.parts().size, 0);
 });
+
+test('formulas with TODAY are brought up to the day as one change, which is saved and goes back', async t => {
+  const filed = { A1: 1, B1: ['=TODAY()', 46_000], C1: ['=YEAR(B1)', 2025] } as const;
+  const session = madeSession(t, { One: filed, Two: { A1: ['=One!B1-1', 45_999] } });
+  const shows = () => [shown(session, 'C1'), shown(session, 'A1', 1)];
+  assert.equal(why(session.toToday()), null);
+  const now = [String(new Date().getFullYear()), String(Number(shown(session, 'B1')) - 1)];
+  assert.deepEqual(shows(), now);
+  assert.deepEqual(rows(session), [[null, null, 'Worked out for today']]);
+  assert.equal(why(session.toToday()), null);
+  assert.equal(session.changes().length, 1);
+  assert.equal((await session.save()).saved, true);
+  assert.equal(why(session.undo(newest(session))), null);
+  assert.deepEqual([shows(), session.rail?.parts().size], [['2025', '45999'], 0]);
+  assert.equal(why(session.redo()), null);
+  assert.deepEqual(shows(), now);
+});

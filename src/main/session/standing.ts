@@ -136,6 +136,8 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
       return [entry.key, entry.now];
     case 'calcmode':
       return [entry.value];
+    case 'day':
+      return [entry.today];
     case 'whatif':
       return [entry.ref, entry.dt];
     case 'scenarios':

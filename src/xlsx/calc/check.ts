@@ -415,7 +415,7 @@ export function reach(
       if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
       // Among thousands that read all of them, looking on would take the square of their number.
-      if (from === place) return refused(state, reader, LOOP);
+      if (from === place) return refused(state, reader, loopProblem(state, reader));
       if (from !== -1) walk.edge(from, place);
       if (before !== -1) continue;
       const problem = proven.has(reader) ? null : selfCheck(state, reader);
@@ -427,10 +427,20 @@ export function reach(
   }
   const order = walk.ordered();
   if (order.length === walk.formulas.length) return { ok: true, walk, order };
-  return refused(state, walk.waitingStill(), LOOP);
+  const still = walk.waitingStill();
+  return refused(state, still, loopProblem(state, still));
 }
 
-const LOOP = 'is part of a loop of formulas that depend on each other';
+/** A name that picks its cells while it is worked out may read any cell, its reader's own too: that is no loop. */
+function loopProblem(state: CalcState, formula: CalcFormula): string {
+  for (const one of namesReached(state, formula)) {
+    const name = nameAt(state, one, formula.sheet);
+    const functions = name?.parsed.ok === true ? functionsIn(name.parsed.ast) : null;
+    const picks = ['OFFSET', 'INDIRECT'].find(each => functions?.has(each));
+    if (picks) return `uses the name ${name?.name}, whose ${picks} picks the cells it reads while it calculates`;
+  }
+  return 'is part of a loop of formulas that depend on each other';
+}
 
 function refused(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
   return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };

@@ -40,7 +40,7 @@ export function recalculate(
 ): RecalcAnswer {
   const { spills } = state;
   const before = spills.size;
-  const nothing = typed.length + forced.length + (options.ground?.length ?? 0) === 0;
+  const nothing = typed.length + forced.length + (options.ground?.length ?? 0) === 0 && !options.forToday;
   const due = nothing || state.whatIfDepth > 0 ? forced : withOutdated(state, forced);
   const answer = settled(state, typed, due, rowsNow, options);
   if (answer.ok || before === 0) return answer;

@@ -284,6 +284,8 @@ export type RecalcAnswer =
   | CalcRefusal;
 
 export type RecalcOptions = {
+  /** Formulas with TODAY in them are worked out though nothing was typed. */
+  readonly forToday?: boolean;
   readonly read?: readonly SheetCell[] | undefined;
   /**
    * Typed values that lie under `typed`. The very same list from one call to the next is laid over the file only once, so

@@ -11,6 +11,7 @@ import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/typ
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
+import type { Today } from '../numbers/types.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
@@ -38,6 +39,7 @@ import { addedEntries, calcSheetName, copiedParts, partOfSheet } from './identit
 import { cellKey, placeKey } from './kinds.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
 import {
+  entryAt,
   inOrder,
   kept,
   keptFor,
@@ -336,13 +338,11 @@ export const addedSheets = kept<readonly AddedSheet[]>(['sheets'], rail =>
   addedEntries(rail).map(({ sheet, born, part }) => ({ index: sheet, name: born, part, type: 'worksheet' })),
 );
 
-/** What tells one set of sheets added here from another. */
+/** What tells one set of sheets added here, and one day, from another. */
 const addedKey = (rail: RailState): string =>
-  addedSheets(rail)
-    .map(sheet => `${sheet.index}=${sheet.name}`)
-    .join('|');
+  [...addedSheets(rail).map(sheet => `${sheet.index}=${sheet.name}`), Object.values(todayOf(rail)).join('-')].join('|');
 
-/** The calculator over the opened parts. Another is built only when the set of sheets added here changes. */
+/** The calculator over the opened parts. Another is built only when the set of sheets added here or the day changes. */
 export function calculator(rail: RailState): Calculator {
   const holder = openedCalculator(rail);
   const key = addedKey(rail);
@@ -430,8 +430,10 @@ function onPart<T>(rail: RailState, sheet: SheetKey, ask: (part: string) => read
   return part === null ? [] : ask(part);
 }
 
-/** The day that counts as today: the one the rail was opened with, else the computer's. */
-export const todayOf = kept([], rail => {
+/** The day that counts as today: the one that answers were brought up to, else the one the rail was opened on. */
+export const todayOf = (rail: RailState): Today => entryAt(rail, 'day', 'dy')?.today ?? openedOn(rail);
+
+const openedOn = kept<Today>([], rail => {
   const now = new Date();
   return rail.options.today ?? { y: now.getFullYear(), m: now.getMonth() + 1, d: now.getDate() };
 });

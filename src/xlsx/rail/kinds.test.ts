@@ -247,7 +247,7 @@ test('each kind of entry goes where its cells go, and back', () => {
 /** Kinds that rows and columns are nothing to. */
 const STILL = [
   ...['sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state', 'together', 'vba', 'details'],
-  ...['calcmode', 'lock', 'book-lock', 'scenarios-shown'],
+  ...['calcmode', 'day', 'lock', 'book-lock', 'scenarios-shown'],
 ];
 
 /** Each with the sentence that the file's own of its kind gives. */

@@ -132,6 +132,7 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   details: fixed<'details'>({ key: e => `dt:${e.field}`, ...apart }),
   name: fixed<'name'>({ key: e => e.key, feeds: ['values', 'frame', 'rest'], ...beside.name }),
   calcmode: fixed<'calcmode'>({ key: () => 'cm', ...apart }),
+  day: fixed<'day'>({ key: () => 'dy', feeds: ['values', 'frame'], ...apart }),
   whatif: fixed<'whatif'>({
     key: e => `wi:${e.sheet}:${e.body.top}:${e.body.left}`,
     feeds: ['values', 'looks'],

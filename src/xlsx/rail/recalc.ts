@@ -190,10 +190,11 @@ function workedTogether(
     const refused = due.refused.find(({ formula }) => !typed.has(formula.key));
     if (refused) return { ok: false, why: refused.why };
   }
-  if (ground.length + inputs.length + due.cells.length === 0) return { ok: true, results: [], count: 0 };
+  const forToday = stands(rail, 'day');
+  if (ground.length + inputs.length + due.cells.length === 0 && !forToday) return { ok: true, results: [], count: 0 };
   const proof = shiftProof(rail);
   if (proof) return proof;
-  const answer = calc.recalculate(inputs, due.cells, rows, { ground, after });
+  const answer = calc.recalculate(inputs, due.cells, rows, { ground, after, forToday });
   // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
   if (!answer.ok) return { ...answer, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
   const unwritten = answer.results.find(({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null);

@@ -501,6 +501,9 @@ type NameEntry = OnBook<'name'> & {
 
 type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };
 
+/** The day that formulas with TODAY in them were last brought up to. */
+type DayEntry = OnBook<'day'> & { readonly today: Today };
+
 export type WhatIfEntry = OnSheet<'whatif'> & {
   /** The whole block as chosen, and the cells the table fills. */
   readonly area: Area;
@@ -624,6 +627,7 @@ export type RailEntry =
   | DetailsEntry
   | NameEntry
   | CalcModeEntry
+  | DayEntry
   | WhatIfEntry
   | ScenariosEntry
   | ScenariosShownEntry

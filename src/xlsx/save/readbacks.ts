@@ -40,6 +40,7 @@ const cellsReadBack: ReadBack = {
     'subtotals',
     'together',
     'whatif',
+    'day',
   ],
 };
 

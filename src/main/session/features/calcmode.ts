@@ -6,6 +6,8 @@ import type { CalcMode } from '../../../bridge/types.ts';
 import { WORDS } from '../../../xlsx/calc/calcmode.ts';
 import { KINDS } from '../../../xlsx/tools/textfile.ts';
 import { fileCalcMode } from '../byhand.ts';
+import { fromOutside } from '../calls.ts';
+import { today } from '../clock.ts';
 import { refresh } from '../refresh.ts';
 import { ended, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { ByHand, HandState, SessionAnswer, SessionState } from '../types.ts';
@@ -59,6 +61,15 @@ function workOutNow(session: SessionState): WorkedOut {
   return { ok: true, worked: true, stylesChanged: styles, sheetsChanged: sheets, byHand };
 }
 
+/** Formulas with TODAY in them are worked out for the day on which this is asked. */
+function toToday(session: SessionState): SessionAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  const [y = 0, m = 0, d = 0] = fromOutside(session, () => Object.values(today()).join('-'))
+    .split('-')
+    .map(Number);
+  return ended(session, railOf(session).workOutFor({ y, m, d }), {});
+}
+
 export const calcModeMembers = (session: SessionState) => ({
   /** By hand, or as a person goes. */
   setCalcMode: (manual: boolean): SessionAnswer => {
@@ -71,4 +82,5 @@ export const calcModeMembers = (session: SessionState) => ({
   },
   calcMode: () => calcMode(session),
   workOutNow: () => workOutNow(session),
+  toToday: () => toToday(session),
 });

@@ -82,6 +82,14 @@ test('a name made here is known to what is done after it, also once it was made 
   assert.deepEqual(listed(again), listed(session));
 });
 
+test('a name that picks its cells is what a refusal speaks of, not a loop', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2 } });
+  session.setName(null, { name: 'Grows', text: '=OFFSET(One!$A$1,0,0,COUNTA(One!$A:$A),1)', scope: -1, comment: '' });
+  const says =
+    'One!C1 uses the name Grows, whose OFFSET picks the cells it reads while it calculates. So C1 is left as it is.';
+  assert.equal(said(session.type(0, 'C1', '=SUM(Grows)')), says);
+});
+
 test('details are changed together or not at all, and a title set back is no change', t => {
   const core = (title: string): string =>
     `<cp:coreProperties xmlns:cp="http://schemas.openxmlformats.org/package/2006/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/"><dc:title>${title}</dc:title></cp:coreProperties>`;

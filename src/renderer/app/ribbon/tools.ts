@@ -85,8 +85,8 @@ async function whatIf(): Promise<void> {
 }
 
 /** A calculation command: what it changes is the answers, and how they are come by. */
-async function calcChange(ask: Parameters<typeof applied>[0]): Promise<void> {
-  if (state.book !== null && (await applied(ask))) showState();
+async function calcChange(ask: Parameters<typeof applied>[0], already?: string): Promise<void> {
+  if (state.book !== null && (await applied(ask, undefined, { already }))) showState();
 }
 
 const TOOLS: { readonly [Name in ActionName]?: Carried } = {
@@ -154,8 +154,8 @@ export const toolsFeature: Feature = {
     'work-out-now': () => {
       if (state.editing !== null || state.book === null) return;
       const { bookId } = state.book;
-      if (state.calc?.byHand || state.calc?.lessTables) return calcChange(() => qor.workOutNow(bookId));
-      note('Everything here is worked out as you go.');
+      const waits = state.calc?.byHand || state.calc?.lessTables;
+      return calcChange(() => qor.workOutNow(bookId), waits ? undefined : 'Everything here is worked out as you go.');
     },
     'note-close': ({ which }) => {
       // The Note window's Close carries the same name.

@@ -4,6 +4,7 @@ import { thingChecksMembers } from '../thingchecks.ts';
 import type { RailFeature, RailState } from '../types.ts';
 import { calcModeFeature, calcModeMembers } from './calcmode.ts';
 import { codeFeature, codeMembers } from './code.ts';
+import { dayMembers } from './day.ts';
 import { detailsFeature, detailsMembers } from './details.ts';
 import { entryRulesFeature, entryRulesMembers } from './entryrules.ts';
 import { linksFeature, linksMembers } from './links.ts';
@@ -48,6 +49,7 @@ export const features: readonly RailFeature[] = [
 
 export const featureMembers = (rail: RailState) => ({
   ...calcModeMembers(rail),
+  ...dayMembers(rail),
   ...viewMembers(rail),
   ...paperMembers(rail),
   ...locksMembers(rail),
