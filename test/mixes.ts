@@ -372,6 +372,11 @@ const MIX_STEPS: readonly MixStep[] = [
   { name: 'macro run', weight: 4, make: macroRun },
   { name: 'macro code', weight: 2, make: codePut },
   {
+    name: 'the day',
+    weight: 1,
+    make: (rail, random) => rail.workOutFor({ y: 2027, m: 1 + random.below(12), d: 1 + random.below(28) }),
+  },
+  {
     name: 'type',
     weight: 10,
     make: (rail, random) => {
