@@ -198,6 +198,8 @@ export function browserArguments(
     '--proxy-bypass-list=<-loopback>',
     // What a page sends to its like past every proxy.
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    // A name that is looked up says what stands in it to whoever answers.
+    '--host-resolver-rules=MAP * ~NOTFOUND',
     // The page runs in another process than the program's own document, whatever the browser thinks of the memory.
     '--site-per-process',
     '--disable-background-networking',

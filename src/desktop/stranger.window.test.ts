@@ -162,6 +162,29 @@ test('nothing leaves the computer by the ways that calls take', async () => {
   assert.deepEqual(heard, []);
 });
 
+test('no name that the page thinks of is looked up', async () => {
+  // Names in "local" are asked of every computer around, so that they can be heard here.
+  const heard = new Set<string>();
+  const ear = createSocket({ type: 'udp4', reuseAddr: true });
+  ear.on('message', message => {
+    for (const [name] of message.toString('latin1').matchAll(/stolen-\w+/g)) heard.add(name);
+  });
+  await new Promise<void>(resolve => ear.bind(5353, resolve));
+  ear.addMembership('224.0.0.251');
+  ear.send('stolen-control', 5353, '224.0.0.251');
+  await run(`(async () => {
+    const urls = ['turn', 'turns'].map(kind => kind + ':stolen-' + kind + '.local?transport=tcp');
+    const call = new RTCPeerConnection({ iceServers: [{ urls, username: 'a', credential: 'b' }] });
+    const tried = new Promise(done => { call.onicecandidate = ({ candidate }) => candidate ?? done(); });
+    call.createDataChannel('x');
+    await call.setLocalDescription(await call.createOffer());
+    await tried;
+  })()`);
+  await pause(200);
+  ear.close();
+  assert.deepEqual([...heard], ['stolen-control']);
+});
+
 test('a page that shakes off what holds it is shown anew', async () => {
   const reloaded = new Promise<void>(resolve => window.on('reloaded', resolve));
   run(`document.open(); 0`).catch(() => {});
