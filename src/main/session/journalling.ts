@@ -39,8 +39,9 @@ export function journalled<Answer extends { readonly ok: boolean }>(
     answer = call();
   } catch (fault) {
     takenOut(session, before);
-    if (fault instanceof ChangeRefused) return refused(fault.message);
-    throw fault;
+    const why = fault instanceof ChangeRefused ? fault.message : (session.rail?.failedOnDamage() ?? null);
+    if (why === null) throw fault;
+    return refused(why);
   } finally {
     session.calling = null;
   }

@@ -31,7 +31,7 @@ import {
   whatIf,
   whatIfMade,
 } from './recalc.ts';
-import { lookedOver } from './replay/damaged.ts';
+import { failedOnDamage, lookedOver } from './replay/damaged.ts';
 import { parts, replayFeature } from './replay/replay.ts';
 import { rowsNowMembers } from './rowsnow.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
@@ -123,6 +123,7 @@ const railMembers = (rail: RailState) => ({
     yield* readAhead(rail);
     yield* lookedOver(rail);
   },
+  failedOnDamage: () => failedOnDamage(rail),
   frameSteps: () => frame(rail).steps,
   original: (part: string) => original(rail, part).text,
   base: (part: string) => base(rail, part),

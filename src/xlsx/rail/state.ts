@@ -412,10 +412,13 @@ export function trial<T>(rail: RailState, attempt: () => T, stays: (answer: T) =
 
 // ---- The parts as opened ----------------------------------------------------------------------------------------------
 
-/** A part as it was opened, or as a sheet added here began. */
+/** A part as it was opened, or as a sheet added here began. One that the file names and does not have holds nothing. */
 export function original(rail: RailState, part: string): OpenedPart {
   const had = rail.originals.get(part);
   if (had) return had;
+  if (!rail.book.pkg.has(part)) {
+    return { text: '', encoding: 'utf-8', roundTrips: false, scan: null, formulas: null, rows: new Map() };
+  }
   const opened = openedPart(rail.book.pkg, part, rail.decoded);
   rail.originals.set(part, opened);
   return opened;

@@ -29,6 +29,15 @@ test('a sheet tells the rows that nothing may be written into', () => {
     ['<row r="2"><c r="A2" t="str"><v><![CDATA[</v></c><c r="Z2"/>]]></v></c></row>', '2'],
     ['<row r="2"><c r="A2"><v>1</v><v>2</v></c></row>', '2'],
     ['<row r="2"><c r="A2" s="2"><v>1</v></c></row>', '2'],
+    ['<row r="2"><c r="A0"><v>1</v></c></row>', '2'],
+    ['<row r="2"><c r=""><v>1</v></c></row>', '2'],
+    ['<row r="2"><c r="A&gt;"><v>1</v></c></row>', '2'],
+    ['<row r="2"><c r="XFE2"><v>1</v></c></row>', '2'],
+    // One bit of a "<" was flipped.
+    ['<row r="2"><c r="A2">=v>2</v></c></row>', 'all'],
+    ['<row r="2"><c r="A2">|f>1+1</f><v>2</v></c></row>', 'all'],
+    ['<row r="2"><c r="A2"><f>1+1</f>4v>2</v></c></row>', 'all'],
+    ['<row r="1.5"><c r="A2"><v>2</v></c></row>', 'all'],
     [`<!-- <row r="2">${A}</row> -->`, 'all'],
     [`<row r="2">${A}<c r="B2"><v>1</v></row>`, 'all'],
     ['<row r="2"><c r="A2" t="str"><v>a & b</v></c></row>', 'all'],
@@ -43,4 +52,6 @@ test('a sheet tells the rows that nothing may be written into', () => {
     [`<row r="2">${A}</row></sheetData><sheetData>`, 'all'],
   ];
   for (const [row, damaged] of cases) assert.equal(damageWith(row), damaged, row);
+  const bare = '<worksheet><sheetViews/></worksheet>';
+  assert.equal(damageOf(bare, scanSheet(bare), 2).whole, true);
 });

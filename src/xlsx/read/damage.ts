@@ -6,6 +6,7 @@
  */
 import { cellsOf } from './sheet.ts';
 import type { RowEntry, ScannedSheet } from './types.ts';
+import { MAX_COL } from './view.ts';
 import { nestingProblem, undeclaredPrefix } from './wellformed.ts';
 
 export type SheetDamage = {
@@ -20,7 +21,8 @@ const LOST: SheetDamage = { whole: true, rows: [] };
 
 /** `scan` is the scan of `text`; `formats` is how many cell formats the workbook has. */
 export function damageOf(text: string, scan: ScannedSheet, formats: number): SheetDamage {
-  if (!scan.ascending || text.includes('sheetData', text.indexOf('>', scan.data.end))) return LOST;
+  if (scan.data.start === 0 || !scan.ascending || text.includes('sheetData', text.indexOf('>', scan.data.end)))
+    return LOST;
   const glance = scan.prefix === '' && !hasBareAmp(text) ? new Glance(text, formats) : null;
   const damaged: RowEntry[] = [];
   const left: string[] = [];
@@ -40,8 +42,12 @@ export function damageOf(text: string, scan: ScannedSheet, formats: number): She
   left.push(text.slice(at));
   const rest = left.join('');
   if (nestingProblem(rest) !== null || undeclaredPrefix(rest) !== null || hidesRows(rest)) return LOST;
+  if (NO_ROW.test(rest)) return LOST;
   return damaged.length === 0 ? SOUND : { whole: false, rows: damaged };
 }
+
+/** A row whose number is none: a reader takes it for the next one. */
+const NO_ROW = /<row\s(?:[^<>]*\s)?r=(["'])(?!0*[1-9]\d{0,6}\1)/;
 
 const NEXT_ROW = '</row><row r="';
 
@@ -69,6 +75,7 @@ function hasBareAmp(text: string): boolean {
   return false;
 }
 
+const LT = 0x3c;
 const GT = 0x3e;
 const SLASH = 0x2f;
 const QUOTE = 0x22;
@@ -103,7 +110,7 @@ class Glance {
       let code = text.charCodeAt((at += 6));
       for (; code >= 0x41 && code <= 0x5a; code = text.charCodeAt(++at)) col = col * 26 + code - 0x40;
       for (; code >= 0x30 && code <= 0x39; code = text.charCodeAt(++at)) row = row * 10 + code - 0x30;
-      if (col <= last || row !== r || code !== QUOTE) return false;
+      if (col <= last || col > MAX_COL || row !== r || code !== QUOTE) return false;
       last = col;
       // Neighbours mostly say the same.
       let close = ++at + this.#last.length;
@@ -131,11 +138,12 @@ class Glance {
   #pastContent(from: number): number {
     const text = this.#text;
     let at = from;
+    if (text.charCodeAt(at) !== LT) return -1;
     if (text.charCodeAt(at + 1) === F) {
       const tag = text.indexOf('>', at);
       if (tag < 0 || (tag > at + 2 && !ATTRIBUTES.test(text.slice(at + 2, tag)))) return -1;
       at = text.charCodeAt(tag - 1) === SLASH ? tag + 1 : pastText(text, tag, '</f>');
-      if (at < 0) return -1;
+      if (at < 0 || text.charCodeAt(at) !== LT) return -1;
     }
     if (text.charCodeAt(at + 1) === V && this.#holdsText(at + 2)) return pastText(text, at, '</v></c>');
     if (text.startsWith('<is><t', at)) return this.#holdsText(at + 6) ? pastText(text, at + 6, '</t></is></c>') : -1;
@@ -164,10 +172,11 @@ function isDamaged(text: string, row: RowEntry, formats: number): boolean {
   if (/<row[\s>/]/.test(markup) || (markup.match(/<c[\s>/]/g)?.length ?? 0) !== cells.length) return true;
   let last = 0;
   return cells.some(({ col, ref, explicit, s, start, end }) => {
-    const late = col <= last;
+    const late = col <= last || col > MAX_COL;
     last = col;
-    const astray = explicit && ref.slice(ref.search(/\d/)) !== String(row.r);
     const own = text.slice(start, end);
+    // An address that is none is read as if the cell had been written without one.
+    const astray = explicit ? ref.slice(ref.search(/\d/)) !== String(row.r) : /^<c\s(?:[^>]*\s)?r=/.test(own);
     return late || astray || s >= formats || (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 || own.split('<v').length > 2;
   });
 }

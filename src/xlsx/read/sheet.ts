@@ -327,8 +327,9 @@ function scanRows(
       }
       start = tag.end;
       said = saidIn(tag, own);
-      if (numberAttr(tag, 'r') === number) heads.keep(text.slice(past, start), said);
-      number = numberAttr(tag, 'r') || last + 1;
+      const written = numberAttr(tag, 'r');
+      if (written === number) heads.keep(text.slice(past, start), said);
+      number = written !== 0 && Number.isInteger(written) ? Number(written) : last + 1;
     }
     const found = said.empty ? start : closeAfter(text, close, start);
     const end = found >= 0 && found < to ? found : to;

@@ -90,14 +90,14 @@ function tagsInCells(text: string, name: string, from: number, to: number): read
 /** A formula with the cell it stands in. */
 export type PlacedFormula = FormulaElement & CellPlace & { readonly cell: TagRecord };
 
-/** Finds the cell of a formula that `cellFormulas` gave. */
-export function placed(text: string, scan: ScannedSheet, formula: FormulaElement): PlacedFormula {
+/** Finds the cell of a formula that `cellFormulas` gave; null where a damaged file has none round it. */
+export function placed(text: string, scan: ScannedSheet, formula: FormulaElement): PlacedFormula | null {
   const row = rowHolding(scan.rows, formula.tag.start);
   const open = `<${withColon(scan.prefix)}c`;
   let at = text.lastIndexOf(open, formula.tag.start);
   while (at >= 0 && !endsName(text, at + open.length)) at = at === 0 ? -1 : text.lastIndexOf(open, at - 1);
   const cell = readTag(text, at);
-  if (!row || !cell) throw new Error('edit: a formula outside of any cell');
+  if (!row || !cell) return null;
   // A cell without an address is the one after the cell before it.
   const col =
     parseRef(cell.attrs.get('r') ?? null)?.col ?? cellsOf(text, row).find(one => one.start === cell.start)?.col ?? 1;
@@ -116,8 +116,10 @@ export function placedFormulas({
   formulas: { formulas, unplaced },
 }: SheetOfFormulas): readonly FormulaInPart[] {
   if (!unplaced && !hasMarks(text, scan)) return formulas;
-  return cellFormulas(text, scan).map(element => {
-    const { row, col, cell, tag, from, to } = placed(text, scan, element);
+  return cellFormulas(text, scan).flatMap(element => {
+    const found = placed(text, scan, element);
+    if (!found) return [];
+    const { row, col, cell, tag, from, to } = found;
     return {
       row,
       col,

@@ -81,15 +81,19 @@ export function cellAt(text: string, scan: ScannedSheet, row: number, col: numbe
     memo?.set(row, cells);
   }
   let cell: CellRecord | null = null;
+  let problem: string | null = null;
   let last = 0;
   for (const one of cells) {
-    const problem = one.explicit ? (one.col > last ? null : misplacedCells('This row')) : UNNAMED_CELLS;
-    if (problem !== null) return { exists: false, cell: null, styleFrom: 0, row: found, problem };
+    if (one.col <= last) {
+      return { exists: false, cell: null, styleFrom: 0, row: found, problem: misplacedCells('This row') };
+    }
+    // Where such a cell stands is known all the same: a formula's answer may go there.
+    if (!one.explicit) problem = UNNAMED_CELLS;
     if (one.col === col) cell = one;
     last = one.col;
   }
   const styleFrom = cell !== null ? cell.s : (found.style ?? column);
-  return { exists: cell !== null, cell, styleFrom, row: found, problem: null };
+  return { exists: cell !== null, cell, styleFrom, row: found, problem };
 }
 
 function columnStyle(cols: readonly ColumnEntry[], col: number): number {

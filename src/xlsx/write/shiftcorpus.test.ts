@@ -44,7 +44,7 @@ const ELSEWHERE: ReadonlySet<string> = new Set(['definedName', 'f', 'calculatedC
 function formulasOf(part: string, text: string): readonly string[] {
   if (!part.startsWith('xl/worksheets/')) return Array.from(formulaElements(text, ELSEWHERE), one => spelt(one.text));
   const scan = scanSheet(text);
-  const cells = cellFormulas(text, scan).map(formula => placed(text, scan, formula));
+  const cells = cellFormulas(text, scan).flatMap(formula => placed(text, scan, formula) ?? []);
   const firsts = firstCells(cells);
   const own = cells.map(({ row, col, text: formula, tag }) => {
     const first = tag.attrs.get('t') === 'shared' ? firsts.get(tag.attrs.get('si') ?? '') : undefined;

@@ -4,8 +4,10 @@
  * for a formula that comes to something else because of a change elsewhere.
  */
 import { damageOf, type SheetDamage } from '../../read/damage.ts';
+import { findTag } from '../../read/tags.ts';
 import type { ChangedPart, PartsMap, RowEntry } from '../../read/types.ts';
 import { nestingProblem, undeclaredPrefix } from '../../read/wellformed.ts';
+import { relsFor } from '../../read/workbook.ts';
 import { misplacedCells } from '../../write/place.ts';
 import { ChangeRefused } from '../../write/refused.ts';
 import { frame, openedScan } from '../frame.ts';
@@ -27,6 +29,11 @@ export function refuseDamaged(rail: RailState, changed: PartsMap): void {
         : PART_DAMAGED;
     if (problem !== null) throw new ChangeRefused(problem);
   }
+}
+
+/** Throws the refusal of a change that makes a new part of a damaged one. */
+export function refuseCopying(rail: RailState, part: string): void {
+  if (!isSound(rail, part)) throw new ChangeRefused(PART_DAMAGED);
 }
 
 const isSheet = ({ book }: RailState, name: string): boolean =>
@@ -73,10 +80,35 @@ export function* lookedOver(rail: RailState): Generator<void, void, void> {
   }
 }
 
+/** What the package's own lists begin with; a list without that is none, however well its tags nest. */
+const LISTS: readonly (readonly [part: RegExp, root: string])[] = [
+  [/\.rels$/, 'Relationships'],
+  [/^\[Content_Types\]\.xml$/, 'Types'],
+];
+
 const isSound = keptFor([], (rail, part: string): boolean => {
   const { text } = original(rail, part);
+  const root = LISTS.find(([list]) => list.test(part))?.[1];
+  if (root !== undefined && findTag(text, root) === null) return false;
+  // A new sheet would take the place of one whose part is lost.
+  if (part === relsFor(rail.book.workbookPart) && rail.book.sheets.some(sheet => sheet.part === null)) return false;
   return nestingProblem(text) === null && undeclaredPrefix(text) === null;
 });
+
+/**
+ * Why a change failed, where that is the file's fault: writers take for granted what every workbook has, and some find out
+ * only half way that it is damaged. Null where nothing is.
+ */
+export function failedOnDamage(rail: RailState): string | null {
+  const { pkg, workbookPart } = rail.book;
+  const parts = pkg.names().filter(name => /\.(?:xml|rels)$/.test(name));
+  for (const part of parts.filter(name => isSheet(rail, name))) {
+    const problem = damageProblem(rail, part);
+    if (problem !== null) return problem;
+  }
+  const others = [relsFor(workbookPart), ...parts.filter(name => !isSheet(rail, name))];
+  return others.every(name => isSound(rail, name)) ? null : PART_DAMAGED;
+}
 
 /** The first of some rows that does not stand in a changed sheet as it stood in the opened one. */
 function firstChanged(

@@ -4,6 +4,7 @@ import { relsFor } from '../../read/workbook.ts';
 import { closeOf, endOf } from '../../write/elements.ts';
 import { applySplices, attrsMarkup, opened, prefixOf, withColon } from '../../write/splice.ts';
 import type { RailState, Replay, SheetDraft } from '../types.ts';
+import { refuseCopying } from './damaged.ts';
 import { relativeTo } from './plan.ts';
 import { hasNow, madeOf, textNow } from './replayparts.ts';
 
@@ -39,7 +40,9 @@ export function relate(
   made: readonly { readonly type: string; readonly part: string }[],
 ): readonly string[] {
   const before = relsNow(rail, replay, sheet);
-  const from = before ?? textNow(rail, replay, relsFor(rail.book.workbookPart));
+  const bookRels = relsFor(rail.book.workbookPart);
+  if (before === null) refuseCopying(rail, bookRels);
+  const from = before ?? textNow(rail, replay, bookRels);
   const how = [before === null, made];
   const { ids, rels } = madeOf(rail, `relation of ${sheet.part} to ${made[0]?.part}`, from, how, () =>
     related(before ?? withNothing(from), sheet.part, made),

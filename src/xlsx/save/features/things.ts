@@ -309,8 +309,10 @@ function relProblems({ before, after }: BookCheck, old: Drawing, got: Drawing): 
   if (old.part !== null && others(before, old) !== others(after, got)) {
     problems.push("a relationship of its drawing other than an image's or a chart's changed");
   }
+  const named = old.part === null ? null : readRels(before.book.pkg, old.part);
   for (const [id, { type, target, external }] of readRels(after.book.pkg, got.part!)) {
-    if (external || after.has(target)) continue;
+    // Some files come with relationships to parts that they do not have.
+    if (external || after.has(target) || (named?.get(id)?.target === target && !before.has(target))) continue;
     if (type === CHART) problems.push(`its drawing names a chart that is not there (${id})`);
     if (type === IMAGE) problems.push(`its drawing names an image that is not there (${id})`);
   }
