@@ -10,11 +10,24 @@ const asking = (
   { host, publicKey }: UpdateServer,
   currentVersion = '0.9.2',
   manifestUrl = '/updates/calvora/win32.json',
+  patience = 10_000,
 ) =>
   checkForUpdate(
     { manifestUrl: new URL(manifestUrl, host).href, publicKey, program: 'calvora', platform: 'win32', currentVersion },
-    200,
+    patience,
   );
+
+/** Sends a little now and then, until there is nothing left to send. */
+const trickle =
+  (next: () => string | Uint8Array | undefined): RequestListener =>
+  (_, response) => {
+    const clock = setInterval(() => {
+      const piece = next();
+      if (piece === undefined) response.end();
+      else response.write(piece);
+    }, 50);
+    response.on('close', () => clearInterval(clock));
+  };
 
 test('a release is offered when it is newer, its numbers read as numbers', async t => {
   const server = await startUpdateServer(t);
@@ -67,10 +80,12 @@ test('a server that has none, sends elsewhere or says nothing is told apart from
     [(_, response) => response.writeHead(302, { location: '/elsewhere' }).end(), 'HTTP_302'],
     [(_, response) => response.writeHead(500).end(), 'HTTP_500'],
     [() => {}, 'SILENT'],
+    // A byte now and then is no answer either.
+    [trickle(() => ' '), 'SILENT'],
   ];
   for (const [answer, code] of cases) {
     files.set(manifest, answer);
-    await assert.rejects(asking(server), { code, name: 'Error' });
+    await assert.rejects(asking(server, undefined, undefined, 300), { code, name: 'Error' });
   }
   assert.equal(asked.includes('/elsewhere'), false);
   await assert.rejects(asking(server, '1.0.0', 'http://updates.example/updates/calvora/win32.json'), {
@@ -84,6 +99,14 @@ test('an installer is handed over only whole, and only that of a verified releas
   const { manifest } = await asking(server);
   assert.deepEqual(Buffer.from(await downloadUpdate(manifest)), INSTALLER);
   await assert.rejects(downloadUpdate({ ...manifest }), /only a verified release/);
+
+  // It may take longer than the server may be silent.
+  const pieces = Array.from(INSTALLER, byte => Buffer.of(byte));
+  server.files.set(
+    paths.installer,
+    trickle(() => pieces.shift()),
+  );
+  assert.deepEqual(Buffer.from(await downloadUpdate(manifest, 1000)), INSTALLER);
 
   const other = Buffer.from(INSTALLER);
   other[5] = 0;
@@ -106,7 +129,7 @@ test('an installer is handed over only whole, and only that of a verified releas
       },
       { code: 'ECONNRESET' },
     ],
-    ['fallen silent', (_, response) => void response.write(INSTALLER.subarray(9)), { code: 'ECONNRESET' }],
+    ['fallen silent', (_, response) => void response.write(INSTALLER.subarray(9)), { code: 'SILENT' }],
   ];
   for (const [name, answer, error] of cases) {
     server.files.set(paths.installer, answer);

@@ -46,8 +46,11 @@ export class UpdateVerificationError extends Error {
 }
 
 const LONGEST_MANIFEST = 65_536;
-/** A server that says nothing for so long is given up, in milliseconds. */
-const SILENCE = 30_000;
+/**
+ * In milliseconds: a server that says nothing for so long is given up, and so is one that has not told its release by then,
+ * whatever it said meanwhile. An installer may take its time.
+ */
+const PATIENCE = 30_000;
 
 const MANIFEST = /^\{"signature":"([0-9a-f]{128})","release":(\{.*\})\}\n?$/s;
 const VERSION = /^\d{1,9}\.\d{1,9}\.\d{1,9}$/;
@@ -64,10 +67,10 @@ const servers = new WeakMap<Release, string>();
  */
 export async function checkForUpdate(
   { manifestUrl, publicKey, program, platform, currentVersion }: UpdateQuestion,
-  silence = SILENCE,
+  patience = PATIENCE,
 ): Promise<{ readonly available: boolean; readonly manifest: Release }> {
   const address = new URL(manifestUrl);
-  const sent = await fetchBytes(address, LONGEST_MANIFEST, silence).catch(error => {
+  const sent = await fetchBytes(address, LONGEST_MANIFEST, patience, 'whole').catch(error => {
     throw ['HTTP_404', 'HTTP_410'].includes(error.code) ? failure('NO_RELEASE', 'there is no release') : error;
   });
   const manifest = signedRelease(sent, publicKey);
@@ -79,10 +82,10 @@ export async function checkForUpdate(
 }
 
 /** The installer of a release that `checkForUpdate` answered, its bytes being those that were signed. */
-export async function downloadUpdate(manifest: Release, silence = SILENCE): Promise<Uint8Array> {
+export async function downloadUpdate(manifest: Release, patience = PATIENCE): Promise<Uint8Array> {
   const server = servers.get(manifest);
   if (server === undefined) throw new Error('updates: only a verified release is downloaded');
-  const bytes = await fetchBytes(new URL(`/${manifest.place}`, server), manifest.size, silence);
+  const bytes = await fetchBytes(new URL(`/${manifest.place}`, server), manifest.size, patience, 'silence');
   await verifyPayload(bytes, manifest);
   return bytes;
 }
@@ -116,8 +119,16 @@ function isNewer(version: string, than: string): boolean {
 
 const failure = (code: string, message: string): Error => Object.assign(new Error(message), { code });
 
-/** At most so many bytes from an address. Whatever it answers, no other address is gone to. */
-async function fetchBytes(address: URL, most: number, silence: number): Promise<Uint8Array> {
+/**
+ * At most so many bytes from an address. Whatever it answers, no other address is gone to. `timed` is what the patience is
+ * for: the whole answer, or each silence in it.
+ */
+async function fetchBytes(
+  address: URL,
+  most: number,
+  patience: number,
+  timed: 'whole' | 'silence',
+): Promise<Uint8Array> {
   const { protocol, hostname } = address;
   const isHere = protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(hostname);
   if (protocol !== 'https:' && !isHere) throw failure('NOT_SECURE', 'updates come over HTTPS');
@@ -125,9 +136,15 @@ async function fetchBytes(address: URL, most: number, silence: number): Promise<
   // Loaded with the first question: it takes longer than everything else here, and no start waits for it.
   const { get } = await (isHere ? import('node:http') : import('node:https'));
   const answered = Promise.withResolvers<IncomingMessage>();
-  const request = get(address, { agent: false, timeout: silence }, answered.resolve);
+  const request = get(address, { agent: false, timeout: patience }, answered.resolve);
   request.on('error', answered.reject);
-  request.on('timeout', () => request.destroy(failure('SILENT', 'the server said nothing for too long')));
+  let late: Error | null = null;
+  const giveUp = () => {
+    late = failure('SILENT', 'the server took too long to answer');
+    request.destroy(late);
+  };
+  request.on('timeout', giveUp);
+  const clock = timed === 'whole' ? setTimeout(giveUp, patience) : undefined;
   try {
     const response = await answered.promise;
     if (response.statusCode !== 200) throw failure(`HTTP_${response.statusCode}`, 'the server did not send it');
@@ -140,7 +157,10 @@ async function fetchBytes(address: URL, most: number, silence: number): Promise<
       length += piece.length;
     }
     return bytes.subarray(0, length);
+  } catch (error) {
+    throw late ?? error;
   } finally {
+    clearTimeout(clock);
     request.destroy();
   }
 }
