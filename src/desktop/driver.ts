@@ -60,12 +60,15 @@ export async function pressKey(page: Session, press: KeyPress, commands: readonl
   const writes =
     press.key === 'Enter' ? '\r' : press.key.length === 1 && !press.ctrl && !press.alt ? press.key : undefined;
   const event = { key: press.key, code, windowsVirtualKeyCode: number, modifiers: modifiersOf(press) };
-  await page.send('Input.dispatchKeyEvent', {
-    ...event,
-    type: writes ? 'keyDown' : 'rawKeyDown',
-    text: writes,
-    commands,
-  });
+  for (let repeats = 0; repeats <= (press.repeats ?? 0); repeats++) {
+    await page.send('Input.dispatchKeyEvent', {
+      ...event,
+      type: writes ? 'keyDown' : 'rawKeyDown',
+      text: writes,
+      commands,
+      autoRepeat: repeats > 0,
+    });
+  }
   await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
 }
 

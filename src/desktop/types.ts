@@ -167,6 +167,11 @@ export interface DesktopWindow {
    * yet. What leaves at the page's wish asks this first, so that a script in the page can send nothing by itself.
    */
   takePress(): Promise<boolean>;
+  /**
+   * The same for what stays in the program and may have waited for other work: each press counts for minutes, and so does
+   * each repetition of a key held down. With `keeps` it can be taken again.
+   */
+  takeWaitingPress(keeps?: boolean): Promise<boolean>;
 
   setMenu(menu: Menu): void;
   /** The menu as last set. */
@@ -280,6 +285,8 @@ export interface KeyPress {
   readonly ctrl?: boolean;
   readonly shift?: boolean;
   readonly alt?: boolean;
+  /** How often the key comes again while it is held down. */
+  readonly repeats?: number;
 }
 
 export interface MouseInput {

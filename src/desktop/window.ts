@@ -338,6 +338,8 @@ async function furnish(
       whileOpen(false, async () => (await guest.command('putOnClipboard', text, html)) === true),
     edit: which => whileOpen(undefined, () => edit(which)),
     takePress: () => whileOpen(false, async () => (await guest.command('takePress')) === true),
+    takeWaitingPress: (keeps = false) =>
+      whileOpen(false, async () => (await guest.command('takeWaitingPress', keeps)) === true),
     driver: makeDriver(cover, guest, questions, above),
   };
 }

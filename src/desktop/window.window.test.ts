@@ -172,6 +172,22 @@ test('the page goes nowhere, and an address leaves only for a press, one for eac
   );
 });
 
+test('what a press asks for may wait, and a key held down asks again and again', async () => {
+  const taken = async () => {
+    let count = 0;
+    while (await window.takeWaitingPress()) count++;
+    return count;
+  };
+  await taken();
+  await run(`dispatchEvent(new KeyboardEvent('keydown', { key: 'v', ctrlKey: true })); 0`);
+  assert.equal(await taken(), 0);
+  await window.driver.press({ key: 'F9', repeats: 2 });
+  await pause(5100);
+  assert.equal(await window.takePress(), false);
+  assert.equal(await window.takeWaitingPress(true), true);
+  assert.equal(await taken(), 3);
+});
+
 test('every permission is refused without a question', async () => {
   const asked = `Promise.all(['geolocation', 'notifications', 'camera', 'microphone', 'clipboard-read'].map(
     name => navigator.permissions.query({ name }).then(status => status.state)))`;

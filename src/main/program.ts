@@ -236,6 +236,7 @@ export function createProgram({ places, version, launch, installation, report }:
     outlets: { pdfTarget: null, printStop: null, printers: systemPrinters() },
     apart: queue.apart,
     openPath: door.openPath,
+    isLeftOpen: door.isLeftOpen,
     openListed: door.openListed,
     closeBook,
     mayLeave,
@@ -260,6 +261,7 @@ export function createProgram({ places, version, launch, installation, report }:
         const asked = { ...picker, buttonLabel: 'Open', folder: door.folderForNew() };
         return (await window?.showOpenPicker(asked)) ?? null;
       }),
+    pressed: async ({ keeps = false } = {}) => (await window?.takeWaitingPress(keeps)) ?? false,
     readClipboard: async () => (await window?.readClipboard()) ?? { text: '', html: '' },
     writeClipboard: async contents => (await window?.writeClipboard(contents)) ?? false,
     edit: async command => window?.edit(command),

@@ -348,8 +348,15 @@ test('the window closes only once unsaved work is answered for, and recent and p
   );
   const missing = rows[2] as StartRow;
   assert.equal(missing.available, false);
-  const refused = await program.page<{ readonly reason: string }>(`qor.openRecent('${missing.handle}')`);
-  assert.equal(refused.reason, missing.reason);
+  const opening = () => program.page<{ readonly reason: string }>(`qor.openRecent('${missing.handle}')`);
+  // No script reaches another workbook, or the clipboard, by itself.
+  const byItself = 'That is done only when a key or a button is pressed for it. Press it again.';
+  assert.equal((await opening()).reason, byItself);
+  const { bookId } = await program.page<{ readonly bookId: number }>('__calvora.book');
+  assert.equal((await program.page<{ readonly why: string }>(`qor.paste(${bookId}, 0, 'A1')`)).why, byItself);
+  assert.deepEqual(await program.page(`qor.clipRole('paste')`), { ok: false });
+  await program.window.driver.press({ key: 'Shift' });
+  assert.equal((await opening()).reason, missing.reason);
   assert.deepEqual(await program.page(`qor.forgetWorkbook('${missing.handle}')`), { forgotten: true });
   assert.deepEqual(await program.page('qor.workWaiting()'), []);
 });

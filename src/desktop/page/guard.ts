@@ -19,8 +19,15 @@ export function makeGuard(
   /** In milliseconds: as long as a browser takes what a page does for the person's own wish. */
   const MOMENT = 5000;
   let pressedAt = Number.NEGATIVE_INFINITY;
+  /** What a press asks for may have to wait, for a long sort perhaps. */
+  const LONGEST_WAIT = 120_000;
+  /** When each was made that nothing was asked for yet; a key held down is many. */
+  let presses: number[] = [];
   const notePress = (event: Event) => {
-    if (event.isTrusted && !(event as KeyboardEvent).repeat) pressedAt = performance.now();
+    if (!event.isTrusted) return;
+    const now = performance.now();
+    presses = [...presses.filter(time => now - time < LONGEST_WAIT).slice(-999), now];
+    if (!(event as KeyboardEvent).repeat) pressedAt = now;
   };
   window.addEventListener('pointerdown', notePress, true);
 
@@ -28,6 +35,12 @@ export function makeGuard(
     const isFresh = performance.now() - pressedAt < MOMENT;
     pressedAt = Number.NEGATIVE_INFINITY;
     return isFresh;
+  };
+
+  const takeWaitingPress = (keeps: boolean) => {
+    const now = performance.now();
+    presses = presses.filter(time => now - time < LONGEST_WAIT);
+    return (keeps ? presses[0] : presses.shift()) !== undefined;
   };
 
   // --- Its title ---
@@ -185,6 +198,7 @@ export function makeGuard(
     },
     awaitKeyboard: here => soon(() => document.hasFocus() === here),
     takePress,
+    takeWaitingPress,
     leaveBox: () => {
       const box = document.activeElement;
       if (!isTextBox(box)) return;

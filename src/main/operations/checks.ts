@@ -12,6 +12,8 @@ export const NOT_OPEN = refusal('That workbook is no longer open.');
 export const NO_SHEET = refusal('That sheet is not in this workbook.');
 export const NOT_A_CELL = refusal('That is not a cell.');
 export const NOT_A_BLOCK = refusal('That is not a block of cells.');
+/** Nobody who presses a key or a button ever reads it. */
+export const NOT_PRESSED = 'That is done only when a key or a button is pressed for it. Press it again.';
 export const NOT_A_FORMAT = refusal('That is not a format this app can set.');
 
 // ---- Plain values -----------------------------------------------------------------------------------------------------------

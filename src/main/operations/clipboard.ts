@@ -1,7 +1,7 @@
 /** Copy and paste with the computer's clipboard, fills, blocks dragged, and looks copied and cleared. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Session } from '../session/index.ts';
-import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, numberIn, refusal, textIn } from './checks.ts';
+import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, NOT_PRESSED, numberIn, refusal, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -37,6 +37,7 @@ export function clipboardHandlers(shell: Shell) {
     paste: async (id, index, range, how) => {
       if (bookAndSheet(shell, id, index) === null) return NOT_OPEN;
       if (blockIn(range) === null) return NOT_A_BLOCK;
+      if (!(await shell.pressed())) return refusal(NOT_PRESSED);
       const { text } = await shell.readClipboard();
       let pasted: string | null = null;
       const answer = onBlocks(id, index, [range], (book, i, [block = '']) => {

@@ -11,7 +11,7 @@ import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { BookId, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import type { SaveFormat, Session } from '../session/index.ts';
-import { bookIn, NOT_OPEN, numberIn, textIn } from './checks.ts';
+import { bookIn, NOT_OPEN, NOT_PRESSED, numberIn, textIn } from './checks.ts';
 import { viewOf } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -208,13 +208,16 @@ export function fileHandlers(shell: Shell) {
     },
     openRecent: async handle => {
       const path = shell.pathOf(textIn(handle));
-      return path === null ? NOT_LISTED : shell.openListed(path);
+      if (path === null) return NOT_LISTED;
+      // The workbook left open is gone back to by itself, when there is something to say of it.
+      if (shell.isLeftOpen(path) || (await shell.pressed())) return shell.openListed(path);
+      return { opened: false, reason: NOT_PRESSED };
     },
     pinWorkbook: (handle, pinned) => ({ pinned: shell.pin(textIn(handle), pinned === true) }),
     forgetWorkbook: handle => ({ forgotten: shell.forget(textIn(handle)) }),
     closeWorkbook: id => shell.closeBook(numberIn(id)),
     workWaiting: () => shell.workWaiting(),
-    putBack: id => shell.putBack(textIn(id)),
+    putBack: async id => ((await shell.pressed()) ? shell.putBack(textIn(id)) : { opened: false, reason: NOT_PRESSED }),
     letGo: id => ({ forgotten: shell.letGo(textIn(id)) }),
     newWorkbook: () => made('Save the new workbook', 'New workbook'),
     unlock: async handle => {
@@ -263,6 +266,8 @@ export function fileHandlers(shell: Shell) {
     fullScreen: on => shell.fullScreen(typeof on === 'boolean' ? on : null),
     clipRole: async role => {
       if (role !== 'cut' && role !== 'copy' && role !== 'paste') return { ok: false };
+      // A script could read in a box of its own what is pasted there. The paste itself asks for the press again.
+      if (role === 'paste' && !(await shell.pressed({ keeps: true }))) return { ok: false };
       await shell.edit(role);
       return { ok: true };
     },

@@ -58,6 +58,8 @@ export type Shell = Slices & {
     path: string,
     options?: { readonly asked?: boolean; readonly password?: string | null },
   ) => Promise<OpenAnswer>;
+  /** Whether a path is the file of the workbook that the start screen was laid over with changes unsaved. */
+  readonly isLeftOpen: (path: string) => boolean;
   readonly openListed: (path: string) => Promise<OpenAnswer>;
   readonly closeBook: (id: BookId) => Promise<{ readonly closed: boolean }>;
   /** A text file of several sheets asks first which to write. */
@@ -127,6 +129,8 @@ export type Shell = Slices & {
   readonly choosePrinter: (pages: number, printers: readonly [string, ...string[]]) => Promise<string | null>;
 
   // The computer and the window.
+  /** Whether a person pressed something for this: what reaches other files or the clipboard is no script's to ask for. `keeps`: what comes of it asks for the same press. */
+  readonly pressed: (options?: { readonly keeps?: boolean }) => Promise<boolean>;
   readonly readClipboard: () => Promise<ClipboardContents>;
   readonly writeClipboard: (contents: ClipboardContents) => Promise<boolean>;
   /** The page's own Cut, Copy or Paste. */
