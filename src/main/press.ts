@@ -11,6 +11,7 @@ import type { HiddenPage } from '../desktop/hidden.ts';
 import { inWords } from './diskwords.ts';
 import type { Session } from './session/index.ts';
 import { chartAt, pictureAt, sheetRows } from './sheets/index.ts';
+import { withRoom } from './sheets/longtexts.ts';
 import { createPictures } from './sheets/pictures.ts';
 import type { PreparedView } from './sheets/types.ts';
 import { BRIDGE, createPrintWindow } from './window.ts';
@@ -165,6 +166,9 @@ const isPlace = (n: unknown): n is number => Number.isInteger(n) && (n as number
 const BLOCK = 100;
 const SLICE = 12;
 
+/** The letters of all pages, which cross together. */
+const MOST_PRINTED = 64_000_000;
+
 /** Every row that the pages show, their titles included. */
 async function rowsOf(view: PreparedView, index: number, { pages }: PrintJob): Promise<RowCells> {
   const rows: RowCells[number][] = [];
@@ -177,7 +181,7 @@ async function rowsOf(view: PreparedView, index: number, { pages }: PrintJob): P
       until = performance.now() + SLICE;
     }
   }
-  return rows;
+  return withRoom(rows, MOST_PRINTED);
 }
 
 type Run = readonly [first: number, last: number];

@@ -17,6 +17,7 @@ import { cutText } from '../../xlsx/read/strings.ts';
 import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { geometryOf } from './layout.ts';
+import { asSeen } from './longtexts.ts';
 import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
 import { runsOn } from './richtext.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
@@ -34,7 +35,8 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
 
   const { reader } = prep;
   const { sheet } = cells;
-  const widthOf = widthsOn(prep, geometryOf(prep, sheet));
+  const geometry = geometryOf(prep, sheet);
+  const widthOf = widthsOn(prep, geometry);
   const laid = laidOver(prep, index, cells, from, to);
   const withRuns = runsOn(prep, sheet);
   const styleOf = (row: number, col: number, format: number): number | DrawnLook => {
@@ -63,7 +65,11 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
     drawn.set(entry.r, sent);
   }
 
-  return laid === null ? [...drawn] : withEmptyPlaces(drawn, laid, cells, styleOf);
+  const rows = laid === null ? [...drawn] : withEmptyPlaces(drawn, laid, cells, styleOf);
+  const lookOf = (style: Cell[1]): DrawnLook =>
+    typeof style === 'object' ? style : (prep.looks[style] ?? (prep.looks[0] as Look));
+  const { colPx, merges } = geometry;
+  return asSeen(rows, { colPx, isJoined: (row, col) => merges.has(`${row}:${col}`), lookOf });
 }
 
 /** The rows with the places that have no cell of their own, but something laid over them. */
