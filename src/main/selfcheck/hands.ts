@@ -155,6 +155,8 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     },
     /** A command of the application's menu. */
     menu: async (action: string): Promise<void> => {
+      // Whoever chooses one has pressed something for it.
+      await key('Shift');
       win.send('qor:menu-action', { action });
       await settle(PAUSE);
     },

@@ -50,15 +50,29 @@ export function asSeen(rows: RowCells, room: Room): RowCells {
   return withRoom(seen, MOST_LETTERS);
 }
 
+/** By look: thousands of cells may share one of thousands of stretches. */
+const smallest = new WeakMap<DrawnLook, number>();
+
+/** The size of the smallest letters of a text, in points. */
+function smallestIn(look: DrawnLook): number {
+  let size = smallest.get(look);
+  if (size === undefined) {
+    size = (look.runs ?? []).reduce((least, run) => Math.min(least, run.font.size), look.font.size);
+    smallest.set(look, size);
+  }
+  return size;
+}
+
 /** How many letters of a text have room where it stands: as many as can be, whatever they are. */
 function lettersSeen(
   [col]: Cell,
-  { font, align, runs }: DrawnLook,
+  look: DrawnLook,
   before: Cell | undefined,
   after: Cell | undefined,
   { colPx }: Room,
 ): number {
-  const size = (Math.min(font.size, ...(runs ?? []).slice(0, MAX_TEXT).map(run => run.font.size)) * 4) / 3;
+  const { align } = look;
+  const size = (smallestIn(look) * 4) / 3;
   const shut = (cell: Cell | undefined, at: number): boolean => at === 0 || (cell?.[0] === at && cell[2] !== '');
   const px = align.wrap || (shut(before, col - 1) && shut(after, col + 1)) ? colPx(col) : SCREEN;
   const lines = align.wrap || align.rotation !== 0 ? Math.ceil(HIGHEST / size) : 1;

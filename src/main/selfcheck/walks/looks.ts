@@ -16,7 +16,7 @@ const COLUMN = 96;
 
 export async function looksLive(kit: FamilyKit): Promise<void> {
   const { ctx, win, js, say, smoke, shoot, step } = kit;
-  const { seen, menu, press, choose } = handsOn(kit);
+  const { seen, menu, press, choose, key } = handsOn(kit);
   const reads = seen<LooksReading>(READ_LOOKS);
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const showSheet = (name: string): Promise<void> =>
@@ -37,7 +37,7 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
   const paste = async (text: string, ref: string): Promise<void> => {
     await win.writeClipboard({ text, html: '' });
     await choose(ref);
-    await win.edit('paste');
+    await key('v', { ctrl: true });
     await reads(({ changes }) => changes[0]?.startsWith(`Empty!${ref}:`) === true);
   };
   const list = (entries: readonly string[]): string => entries.join(' | ');

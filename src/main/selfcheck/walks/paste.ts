@@ -7,7 +7,7 @@ import type { FamilyKit } from '../types.ts';
 
 export async function pasteLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, smoke, shoot, step } = kit;
-  const { seen, menu, boxOf, drag, choose } = handsOn(kit);
+  const { seen, menu, boxOf, drag, choose, key } = handsOn(kit);
   const reads = seen<PasteReading>(READ_PASTE);
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const copied = async (): Promise<void> => {
@@ -41,7 +41,7 @@ export async function pasteLive(kit: FamilyKit): Promise<void> {
   });
   await step(3, async () => {
     await choose('E10');
-    await win.edit('paste');
+    await key('v', { ctrl: true });
     now = await reads(({ changes, drawn }) => changes.length === 1 && drawn['E10'] === '3' && drawn['F11'] === '3.75');
     say(
       now.changes[0] === 'Inputs!E10:F11: Pasted' &&
@@ -89,7 +89,7 @@ export async function pasteLive(kit: FamilyKit): Promise<void> {
   await step(7, async () => {
     await win.writeClipboard({ text: '1\r\n2\r\n', html: '' });
     await choose('J2');
-    await win.edit('paste');
+    await key('v', { ctrl: true });
     now = await reads(({ drawn }) => drawn['J2'] === '1' && drawn['J3'] === '2');
     say(
       now.drawn['J2'] === '1' && now.drawn['J3'] === '2' && now.changes[0] === 'Inputs!J2:J3: Text pasted',
@@ -127,7 +127,7 @@ export async function pasteLive(kit: FamilyKit): Promise<void> {
     await win.edit('cut');
     await reads(({ ants }) => ants > 0);
     await choose('L2');
-    await win.edit('paste');
+    await key('v', { ctrl: true });
     now = await reads(({ drawn, ants }) => drawn['L2'] === '100' && !drawn['E2'] && ants === 0);
     say(
       now.drawn['L2'] === '100' && !now.drawn['E2'] && now.ants === 0,
