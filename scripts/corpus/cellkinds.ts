@@ -71,6 +71,15 @@ function moveBelow(session: Session, place: Place): Answer {
   );
 }
 
+/** All columns of a sheet. Once they are fitted there is nothing left to do. */
+function fitColumns(session: Session, { sheet }: Place): Answer {
+  const fit = (): Answer => session.fitCols(sheet, 'A1:XFD1');
+  return looked(fit(), () => {
+    const before = session.changes()[0]?.id;
+    return fit().ok && session.changes()[0]?.id === before;
+  });
+}
+
 /** Two cells written below everything, and what `make` does with them. */
 const written =
   (texts: readonly string[], make: Change['make']): Change['make'] =>
@@ -208,7 +217,7 @@ export const CELL_KINDS: readonly Change[] = [
   },
   { what: 'width', places: headings, make: (s, { sheet, col }) => s.width(sheet, col, col + 1, 21) },
   { what: 'rows', places: headings, make: (s, at) => s.rows(at.sheet, refOf(at), { height: 41 }) },
-  { what: 'fitCols', places: headings, make: (s, at) => s.fitCols(at.sheet, refOf(at)) },
+  { what: 'fitCols', places: headings, make: fitColumns },
   // It may be hidden already.
   {
     what: 'cols',

@@ -170,20 +170,24 @@ function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number):
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const { widest, apart } = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
-  if (widest.size === 0) {
-    const where = left === right ? `column ${colName(left)}` : `columns ${colName(left)} to ${colName(right)}`;
+  const seen = [...widest].filter(([col]) => !colNow(rail, part, col).hidden).sort(([a], [b]) => a - b);
+  if (seen.length === 0) {
+    const [hidden] = widest.keys();
+    const [where, them] =
+      left === right ? [`column ${colName(left)}`, 'it'] : [`columns ${colName(left)} to ${colName(right)}`, 'them'];
+    if (hidden !== undefined) return refuse(`Column ${colName(hidden)} is hidden. Show it first to change its width.`);
     return refuse(
       apart === null
-        ? `There is no text in ${where} to fit ${left === right ? 'it' : 'them'} to.`
+        ? `There is no text in ${where} to fit ${them} to.`
         : `${apart}'s text wraps or is turned, and no column is fitted to that. Drag the column's edge instead.`,
     );
   }
-  const many = tooMany(widest.size, 'columns');
+  const many = tooMany(seen.length, 'columns');
   if (many) return refuse(many);
   const digit = standardDigit(rail);
   let likely = false;
   let first: WidthEntry | null = null;
-  for (const [col, found] of [...widest].sort(([a], [b]) => a - b)) {
+  for (const [col, found] of seen) {
     likely ||= found.likely;
     const width = storedOf(found.px, digit);
     // One that has the usual width as it is takes no width of its own.
