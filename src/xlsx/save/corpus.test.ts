@@ -1,6 +1,6 @@
 /**
- * Real workbooks changed at random in every way that is read back: what the changes write always passes the check, opens
- * again with the changes, and holds to the published schemas.
+ * Real workbooks changed at random in every way that is read back, saved, opened and changed again: what the changes write
+ * always passes the check, opens with the changes, and holds to the published schemas.
  *
  * CALVORA_SEED chooses another mix; CALVORA_EVERY=1 takes every workbook (the usual run takes a share of them).
  */
@@ -25,7 +25,7 @@ import { verify } from './verify.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 24);
-const STEPS = 40;
+const STEPS = 25;
 /** Of the workbooks taken, one in so many is held to the published schemas. */
 const CHECKED = 4;
 
@@ -67,21 +67,26 @@ corpusTest('what any mix of changes writes into real workbooks passes the check'
   let books = 0;
   for (const [at, file] of files.entries()) {
     if (at % EVERY !== SEED % EVERY) continue;
-    const original = file.read();
-    const book = openWorkbook(original);
-    assert.ok(book.ok, file.name);
-    const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
     const random = randomFrom(SEED * 1000 + at);
-    for (const { make } of mixSteps(random, STEPS)) {
-      const before = rail.keep();
-      const answer = make(rail, random);
-      if (rail.list().some(entry => !known.has(entry.kind))) rail.putBack(before);
-      else if (answer?.ok && answer.entry) steps++;
+    let bytes = file.read();
+    // Saved and opened again, what was made is the file's own, and takes the same changes.
+    for (const time of ['opened', 'opened again']) {
+      const book = openWorkbook(bytes);
+      const where = `${file.name}, ${time} (seed ${SEED})`;
+      assert.ok(book.ok, where);
+      const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
+      for (const { make } of mixSteps(random, STEPS)) {
+        const before = rail.keep();
+        const answer = make(rail, random);
+        if (rail.list().some(entry => !known.has(entry.kind))) rail.putBack(before);
+        else if (answer?.ok && answer.entry) steps++;
+      }
+      const parts = rail.parts();
+      const saved = buildFile(bytes, parts, book.pkg);
+      assert.deepEqual(verify(bytes, saved, rail, parts).problems, [], where);
+      assertOpens(saved, rail, where);
+      bytes = saved;
     }
-    const parts = rail.parts();
-    const bytes = buildFile(original, parts, book.pkg);
-    assert.deepEqual(verify(original, bytes, rail, parts).problems, [], `${file.name} (seed ${SEED})`);
-    assertOpens(bytes, rail, file.name);
     if (checker === null || books++ % CHECKED !== 0) continue;
     const path = join(folder, file.name);
     writeFileSync(path, bytes);

@@ -1,0 +1,150 @@
+/**
+ * What a workbook took before it was saved, it takes after it was opened again, with the same result: one of each feature is
+ * made in a workbook, and every kind of change is tried on it and on the file that it was saved as.
+ */
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { KINDS } from '../scripts/corpus/changes.ts';
+import type { Place } from '../scripts/corpus/places.ts';
+import type { Session } from '../src/main/session/index.ts';
+import { type PreparedView, sheetRows } from '../src/main/sheets/index.ts';
+import { newWorkbook } from '../src/xlsx/files/blank.ts';
+import { folderFor, sessionOver } from './session.ts';
+
+const options = { userName: 'Ada' };
+
+/** One red dot. */
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==';
+
+const RULE = {
+  ...{ type: 'list', operator: 'between', value1: 'Yes,No', value2: '', allowBlank: true, showError: true },
+  ...{ errorStyle: 'stop', errorTitle: '', error: '', showInput: false, promptTitle: '', prompt: '' },
+  showDropDown: false,
+};
+
+type Made = { readonly ok: boolean; readonly why?: string | null };
+
+/** On the first sheet a list with everything beside it, on the second one with totals, on the third a PivotTable. */
+function makeAll(session: Session): void {
+  const made = (...answers: readonly Made[]): void => {
+    for (const answer of answers) assert.ok(answer.ok, answer.why ?? '');
+  };
+  const typed = (sheet: number, cells: Readonly<Record<string, string>>): void =>
+    made(...Object.entries(cells).map(([ref, text]) => session.type(sheet, ref, text)));
+
+  typed(0, { A1: 'Region', A2: 'East', A3: 'West', A4: 'East', A5: 'North', B1: 'Sales', B2: '5', B3: '7', B4: '9' });
+  typed(0, { B5: '2', C1: 'Double', C2: '=B2*2', B8: '=SUM(B2:B5)', P2: '3', N2: '=P2*2', M3: '1', M4: '2' });
+  made(
+    session.fill(0, 'C2:C5', 'down'),
+    session.siftButtons(0, 'A1'),
+    session.siftColumn(0, 'A1', { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: 'North' }] }),
+    session.setEntryRule(0, 'F2:F4', RULE),
+    session.join(0, 'H1:I1', { centre: true }),
+    session.link(0, 'H3', { address: 'https://a.example/', place: '', words: 'There', tip: '' }),
+    session.note(0, 'H5', { words: 'Check', shown: false }),
+    session.ticks(0, 'K2:K3'),
+    session.makeChart(0, 'B2:B5', 'column', { x: 900, y: 300 }),
+    session.picture(0, 'A20', { name: 'dot.png', data: DOT }),
+    session.shape(0, 'A25', 'roundRect'),
+    session.wordBox(0, 'C25', 'Words'),
+    session.outline(0, 'A12:A13', { axis: 'row', how: 'group' }),
+    session.width(0, 2, 2, 21),
+    session.cols(0, 'L1', { hidden: true }),
+    session.rows(0, 'A15', { height: 41 }),
+    session.format(0, 'A1:C1', 'fill', 'FFF2CC'),
+    session.whatIfTable(0, 'M2:N4', { rowInput: '', colInput: 'P2' }),
+    session.keepCase(0, { was: null, name: 'Good', cells: 'P2', figures: ['4'], comment: '' }),
+    session.setName(null, { name: 'Growth', text: '=Sheet1!$P$2', scope: -1, comment: '' }),
+    session.setName(null, { name: 'Chosen', text: '=OFFSET(Sheet1!$P$2,1,0)', scope: -1, comment: '' }),
+    session.setPaper(0, { margins: { left: 0.61 }, headers: { texts: { oddFooter: { left: 'Page' } } } }),
+    session.pageBreak(0, 'A9', 'put'),
+    session.view(0, { gridlines: false }),
+    session.addSheet(0),
+  );
+  typed(1, { A1: 'Who', A2: 'Ada', A3: 'Ada', A4: 'Bob', B1: 'Hours', B2: '5', B3: '2', B4: '1' });
+  typed(1, { D2: '=Sheet1!B8+Growth', G1: 'Kind', G2: 'a', G3: 'b', H1: 'Sum', H2: '1', H3: '2' });
+  made(
+    session.subtotals(1, 'A1:B4', { by: 1, cols: [2], fn: 'sum', replace: true, below: true, pageBreaks: false }),
+    session.comment(1, 'D4', 'Agreed?'),
+    session.makeSummary(1, 'G1:H3', { down: [0], across: [], value: { field: 1, count: false } }),
+  );
+}
+
+/** What every cell shows, and in which look: the numbers of looks differ between the two. */
+function cellsOf(prep: PreparedView): readonly string[] {
+  const plain = JSON.stringify(prep.looks[0]);
+  const lookOf = (look: unknown): string => JSON.stringify(typeof look === 'number' ? prep.looks[look] : look);
+  return prep.book.sheets.flatMap(({ index, name }) =>
+    sheetRows(prep, index, 1, 60).flatMap(([row, cells]) =>
+      cells.flatMap(([col, look, text]) =>
+        text === '' && lookOf(look) === plain ? [] : `${name} ${row}:${col} "${text}" ${lookOf(look)}`,
+      ),
+    ),
+  );
+}
+
+/** Everything but what stood goes, and a sheet that was added and saved has its name again. */
+function takenBack(session: Session, stood: ReadonlySet<number>, names: readonly string[]): void {
+  for (;;) {
+    const since = session.changes().filter(({ id }) => !stood.has(id));
+    if (since.length === 0) break;
+    assert.ok(
+      since.some(({ id }) => session.undo(id).ok),
+      since[0]!.what,
+    );
+  }
+  for (const [at, name] of names.entries()) {
+    if (session.prep.book.sheets[at]?.name !== name) assert.ok(session.renameSheet(at, name).ok);
+  }
+}
+
+/** On the headings, in the list and under it, in the what-if table, at the note and below everything; and beside totals. */
+const PLACES: readonly Place[] = [
+  ...(
+    [
+      [1, 1],
+      [3, 2],
+      [8, 2],
+      [3, 14],
+      [5, 8],
+      [30, 1],
+    ] as const
+  ).map(([row, col]) => ({ sheet: 0, row, col })),
+  ...(
+    [
+      [3, 2],
+      [30, 1],
+    ] as const
+  ).map(([row, col]) => ({ sheet: 1, row, col })),
+];
+
+test('a workbook with one of each feature takes every change after it was saved and opened again', t => {
+  const folder = folderFor(t);
+  const made = sessionOver(join(folder, 'Made.xlsx'), newWorkbook(), options);
+  makeAll(made);
+  assert.ok(made.save().saved);
+  const file = readFileSync(made.path);
+  const again = sessionOver(join(folder, 'Again.xlsx'), file, options);
+  assert.deepEqual(cellsOf(again.prep), cellsOf(made.prep));
+  const stood = new Set(made.changes().map(({ id }) => id));
+  const names = made.prep.book.sheets.map(({ name }) => name);
+  let taken = 0;
+  for (const { what, make } of KINDS.filter(kind => kind.what !== 'copySheet')) {
+    for (const place of PLACES) {
+      const [before, after] = [make(made, place), make(again, place)];
+      const where = `${what} at ${JSON.stringify(place)}`;
+      if (before?.ok) {
+        assert.ok(after?.ok, `${where}: ${after === null || after.ok ? 'no place for it' : after.why}`);
+        assert.equal(after.stands, before.stands, where);
+        assert.deepEqual(cellsOf(again.prep), cellsOf(made.prep), where);
+        taken++;
+      }
+      takenBack(made, stood, names);
+      assert.ok(again.changes().length === 0 || again.undoAll().ok, where);
+    }
+  }
+  assert.ok(taken > 200, `${taken} changes were taken`);
+  assert.deepEqual(again.rail!.parts().size, 0);
+});
