@@ -73,6 +73,7 @@ const FIRST =
   '<cfvo type="max"/><color theme="1"/></colorScale></cfRule><cfRule type="expression" priority="3"><formula>SUM(A3:B$6)>$D3</formula></cfRule></conditionalFormatting>' +
   '<conditionalFormatting sqref="E1:E1048576"><cfRule type="expression" priority="4"><formula>E1=$D$5</formula></cfRule></conditionalFormatting>' +
   '<dataValidations count="1"><dataValidation type="list" sqref="B5:B6"><formula1>$A$5:$A$6</formula1></dataValidation></dataValidations>' +
+  '<customSheetViews><customSheetView guid="g" topLeftCell="A4"><selection activeCell="B5" sqref="B5"/></customSheetView></customSheetViews>' +
   '<hyperlinks><hyperlink ref="A6" r:id="l1"/><hyperlink ref="A4" r:id="l2"/></hyperlinks>' +
   '<rowBreaks count="2" manualBreakCount="1"><brk id="4" max="16383" man="1"/><brk id="8"/></rowBreaks>' +
   '<colBreaks count="1" manualBreakCount="1"><brk id="3" man="1"/></colBreaks>' +
@@ -236,6 +237,7 @@ const INSERTED: readonly Fault[] = [
   [OTHER, '<c r="B1">', '<c r="C1">', 'Two: its cells are not the ones it had'],
   [OTHER, '<row r="1">', '<row r="1" ht="9">', 'Two: its rows changed'],
   [OTHER, 'One!$A$7=1', 'One!$A$5=1', "Two: a rule's or dropdown's formula does not read what it did"],
+  [SHEET, 'topLeftCell="A6"><sel', 'topLeftCell="A4"><sel', 'One: its custom views are not where the change puts them'],
   [OTHER, 'sqref="A1"', 'sqref="A2"', 'Two: something besides where its formulas read changed'],
   [BOOK, 'One!$A$7:$A$8', 'One!$A$5:$A$6', 'The defined names: a formula does not read what it did'],
   [BOOK, 'name="area"', 'name="Area"', 'The defined names changed in more than where its formulas read'],

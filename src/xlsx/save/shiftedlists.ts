@@ -4,6 +4,7 @@
  */
 import { attr, findTags, findTagsAmong, isTrue, numberAttr, numberIn } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
+import { cellPlaces, selectionPlaces } from './shiftedviews.ts';
 import { anchoredNow, formulaPlaces } from './shiftformula.ts';
 import type { Moves, Reads, SheetLines } from './shiftmoves.ts';
 import { areaIn, areasIn, gone, movedRef, type Place, saysAreas, valuePlace } from './shiftread.ts';
@@ -49,6 +50,8 @@ export function listWords(local: string): string | null {
       return 'its filter changed in more than where it is';
     case 'sortState':
       return 'its sort is not where the change puts it';
+    case 'customSheetViews':
+      return `its custom views ${NOT_MOVED}`;
     case 'scenarios':
       return `its saved cases ${NOT_MOVED}`;
     default:
@@ -90,6 +93,13 @@ export function placesIn(context: ListContext, child: Child): Places {
     case 'autoFilter':
     case 'sortState':
       return filterPlaces(context, child);
+    case 'customSheetViews':
+      return [
+        ...findTags(text, 'customSheetView', tag.end, child.end).flatMap(view =>
+          cellPlaces(text, view, 'topLeftCell', lines, words),
+        ),
+        ...findTags(text, 'selection', tag.end, child.end).flatMap(one => selectionPlaces(text, one, lines)),
+      ];
     case 'scenarios':
       return casePlaces(context, child, words);
     case 'extLst':

@@ -3,25 +3,17 @@
  * Its cells are compared one by one, its columns by what each of them is, and every other element to the last character
  * but for the places that name cells.
  */
-import { colName, parseRef, scanSheet } from '../read/sheet.ts';
+import { colName, scanSheet } from '../read/sheet.ts';
 import { attr, findTag, findTags, isTrue, numberAttr } from '../read/tags.ts';
-import type { Area, CellPlace, TagRecord } from '../read/types.ts';
+import type { TagRecord } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 import type { ReadSheet } from './shiftcellreader.ts';
 import { type CellWords, cellProblems, namesSheets } from './shiftedcells.ts';
 import { type Child, listWords, type Places, placesIn } from './shiftedlists.ts';
-import { areaAfter, cellFollowed, frozenAfter, type Moves, type SheetLines } from './shiftmoves.ts';
-import {
-  areaIn,
-  areasIn,
-  differences,
-  type Place,
-  sameAttrs,
-  saysAreas,
-  valuePlace,
-  writtenOnce,
-} from './shiftread.ts';
-import { cellRef, cellsEnd, childrenIn, cutOut, endOf, type Span, spanAt } from './text.ts';
+import { A1, cellPlaces, selectionPlaces } from './shiftedviews.ts';
+import { areaAfter, frozenAfter, type Moves, type SheetLines } from './shiftmoves.ts';
+import { areaIn, differences, type Place, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
+import { cellsEnd, childrenIn, cutOut, endOf, type Span, spanAt } from './text.ts';
 
 /** A sheet by its part and the name that formulas know it by. */
 export type NamedSheet = { readonly part: string; readonly name: string };
@@ -152,10 +144,6 @@ function elementProblems(old: ReadSheet, got: ReadSheet, placesOf: (child: Child
 
 // ---- The dimension and the views ------------------------------------------------------------------------------------------
 
-const A1: Area = { top: 1, left: 1, bottom: 1, right: 1 };
-
-const cellArea = ({ row, col }: CellPlace): Area => ({ top: row, left: col, bottom: row, right: col });
-
 function headPlaces(text: string, { tag, end }: Child, lines: SheetLines): Places {
   if (lines.still) return [];
   if (tag.local === 'dimension') return dimensionPlaces(text, tag, lines);
@@ -174,17 +162,6 @@ function dimensionPlaces(text: string, tag: TagRecord, { changes }: SheetLines):
   return valuePlace(text, tag, 'ref', right, 'its dimension is not where the change puts it');
 }
 
-/** A cell that a view names, through every change; null for what is no cell. */
-function followed(ref: string | null, { changes }: SheetLines): CellPlace | null {
-  const cell = parseRef(ref);
-  return cell && changes.reduce((now, change) => cellFollowed(now, change), cell as CellPlace);
-}
-
-function cellPlaces(text: string, tag: TagRecord, name: string, lines: SheetLines, says: string): Place[] {
-  const to = followed(attr(tag, name), lines);
-  return valuePlace(text, tag, name, (now, was) => now === (to === null ? was : cellRef(to.row, to.col)), says);
-}
-
 function panePlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
   const says = 'its frozen panes are not as the change leaves them';
   const places = cellPlaces(text, tag, 'topLeftCell', lines, says);
@@ -198,22 +175,6 @@ function panePlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
     return valuePlace(text, tag, name, (held, was) => held === (now === opened ? was : String(now)), says);
   };
   return [...places, ...split('ySplit', 'row'), ...split('xSplit', 'col')];
-}
-
-/** What is selected moves with its cells; once they are all gone, the active cell is. */
-function selectionPlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
-  const says = 'its selection is not where the change puts it';
-  let active = parseRef(attr(tag, 'activeCell')) as CellPlace | null;
-  let areas: readonly Area[] = areasIn(attr(tag, 'sqref') ?? '');
-  for (const change of lines.changes) {
-    active = active && cellFollowed(active, change);
-    const left = areas.flatMap(area => areaAfter(area, change) ?? []);
-    areas = left.length > 0 ? left : [active ? cellArea(active) : A1];
-  }
-  return [
-    ...cellPlaces(text, tag, 'activeCell', lines, says),
-    ...valuePlace(text, tag, 'sqref', (now, was) => saysAreas(now, was, areas), says),
-  ];
 }
 
 // ---- Columns --------------------------------------------------------------------------------------------------------------

@@ -58,6 +58,7 @@ const cellAfter =
 // ---- What stands before the cells ----
 
 const VIEW_TAGS: ReadonlySet<string> = new Set(['pane', 'selection']);
+const CUSTOM_VIEWS: ReadonlySet<string> = new Set(['customSheetView', 'selection']);
 
 function headSplices(text: string, change: LineChange): readonly Splice[] {
   const end = cellTableOf(text)!.tag.start;
@@ -93,9 +94,12 @@ function paneSplices(text: string, tag: TagRecord, change: LineChange): readonly
     const now = change.insert ? frozen + change.count : frozen - (Math.min(frozen, lastLine(change)) - change.at + 1);
     splices.push(...attrSplice(text, tag, split, String(now)));
   }
+  return [...splices, ...topLeftSplices(text, tag, change)];
+}
+
+function topLeftSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
   const topLeft = followed(tag.attrs.get('topLeftCell') ?? '', change);
-  if (topLeft !== null) splices.push(...attrSplice(text, tag, 'topLeftCell', topLeft));
-  return splices;
+  return topLeft === null ? [] : attrSplice(text, tag, 'topLeftCell', topLeft);
 }
 
 function selectionSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
@@ -194,6 +198,10 @@ function elementSplices(text: string, element: TopElement, change: LineChange, o
     case 'autoFilter':
     case 'sortState':
       return filterSplices(text, element, change);
+    case 'customSheetViews':
+      return findTagsAmong(text, CUSTOM_VIEWS, tag.end, end).flatMap(view =>
+        view.local === 'selection' ? selectionSplices(text, view, change) : topLeftSplices(text, view, change),
+      );
     case 'scenarios':
       return casesAfter(text, element, change) ?? [gone];
     case 'extLst':

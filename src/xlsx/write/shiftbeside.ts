@@ -4,11 +4,11 @@
  */
 import { partText } from '../read/parts.ts';
 import { attr, decodeText, findTag, findTags, findTagsAmong, readTag } from '../read/tags.ts';
-import type { PackageView } from '../read/types.ts';
-import { readRels } from '../read/workbook.ts';
-import { innerOf } from './elements.ts';
+import type { PackageView, TagRecord } from '../read/types.ts';
+import { closeOf, innerOf } from './elements.ts';
 import { mentions } from './sheetnames.ts';
 import type { SheetParts } from './shiftparts.ts';
+import type { LineChange } from './types.ts';
 
 // ---- In the workbook ------------------------------------------------------------------------------------------------------
 
@@ -113,28 +113,44 @@ const ELEMENTS: ReadonlySet<string> = new Set([
   'webPublishItems',
 ]);
 
-/** What extensions hold that moves, or names no cell: the id of a data bar's newer half, and the Mac's page view. */
+/**
+ * What extensions hold that moves, or names no cell: the id of a data bar's newer half, slicers and timelines, which lie on
+ * the sheet as things, and the Mac's page view.
+ */
 const MOVED_EXTENSIONS: ReadonlySet<string> = new Set([
   'x14:conditionalFormattings',
   'x14:dataValidations',
   'x14:sparklineGroups',
   'x14:id',
+  'x14:slicerList',
+  'x15:slicerList',
+  'x15:timelineRefs',
   'mx:PLV',
 ]);
+
+/** The same of relationships. Data taken from a connection is found by a name, or is a table. */
+const MOVED_RELATIONS: ReadonlySet<string> = new Set(['slicer', 'timeline', 'queryTable']);
+
+/** What of a custom view names cells by more than which was chosen. */
+const VIEWED: ReadonlySet<string> = new Set(['pane', 'rowBreaks', 'colBreaks', 'autoFilter']);
+
+/** Whether an element names cells that would not move with the others. */
+function holdsCells(text: string, tag: TagRecord): boolean {
+  const end = closeOf(text, tag)?.at ?? tag.end;
+  if (tag.local === 'dataConsolidate') return findTag(text, 'dataRef', tag.end, end) !== null;
+  return tag.local !== 'customSheetViews' || findTagsAmong(text, VIEWED, tag.end, end).length > 0;
+}
 
 /** What a relationship of some kind brings onto a sheet, in words. */
 export const besideWords = (kind: string): string =>
   UNMOVED.get(kind) ?? `something of a kind this app does not know (${kind})`;
 
 /** What a sheet has that does not move with its cells, in words; null for nothing. */
-export function unmovedOn(pkg: PackageView, { others, tables }: SheetParts, text: string, tail: number): string | null {
-  const [other] = others;
+export function unmovedOn({ others }: SheetParts, text: string, tail: number, axis: LineChange['axis']): string | null {
+  // Its columns are those of the data, and Excel keeps count of them.
+  const other = others.find(kind => !MOVED_RELATIONS.has(kind) || (kind === 'queryTable' && axis === 'col'));
   if (other !== undefined) return besideWords(other);
-  const queried = tables.some(table =>
-    [...readRels(pkg, table).values()].some(({ type }) => type.endsWith('/queryTable')),
-  );
-  if (queried) return UNMOVED.get('queryTable')!;
-  const element = findTagsAmong(text, ELEMENTS, tail)[0];
+  const element = findTagsAmong(text, ELEMENTS, tail).find(tag => holdsCells(text, tag));
   if (element) return UNMOVED.get(element.local)!;
   for (const ext of findTags(text, 'ext', tail)) {
     const first = /\S/.exec(text.slice(ext.end, ext.end + 1000))?.index ?? 0;

@@ -43,6 +43,8 @@ const pivoted = (rels: string): Partial<BookParts> => ({
   },
 });
 
+const QUERIED = relsXml([['q', 'queryTable', '../queryTables/queryTable1.xml']]);
+
 const TARGET = { orig: 0, part: 'xl/worksheets/sheet1.xml', name: 'Data', shown: 'Figures', sheetId: 1 };
 
 function bookOf({ sheets, ...rest }: Partial<BookParts>) {
@@ -78,7 +80,31 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       rows(1, 1),
       /^The name x refers to cells that move/,
     ],
-    [data('', '<extLst><ext><x14:slicerList/></ext></extLst>'), rows(1, 1), /^"Figures" has a slicer, which/],
+    // A slicer lies on the sheet as a picture does.
+    [data('', '<extLst><ext><x14:slicerList/></ext></extLst>'), rows(1, 1), null],
+    [data('', '<dataConsolidate/>'), rows(1, 1), null],
+    [
+      data('', '<dataConsolidate><dataRefs><dataRef ref="A1"/></dataRefs></dataConsolidate>'),
+      rows(1, 1),
+      /^"Figures" has a consolidation, which/,
+    ],
+    [
+      data('', '<customSheetViews><customSheetView><selection/></customSheetView></customSheetViews>'),
+      rows(1, 1),
+      null,
+    ],
+    [
+      data('', '<customSheetViews><customSheetView><rowBreaks/></customSheetView></customSheetViews>'),
+      rows(1, 1),
+      /^"Figures" has a custom view, which/,
+    ],
+    // The data that a connection brings has its own columns.
+    [{ parts: { 'xl/worksheets/_rels/sheet1.xml.rels': QUERIED } }, rows(1, 1), null],
+    [
+      { parts: { 'xl/worksheets/_rels/sheet1.xml.rels': QUERIED } },
+      cols(1, 1),
+      /^"Figures" has data taken from a conn/,
+    ],
     [
       { parts: { 'xl/ctrlProps/ctrlProp1.xml': '<formControlPr objectType="Spin" fmlaLink="Data!$A$1"/>' } },
       rows(1, 1),

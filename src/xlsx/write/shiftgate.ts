@@ -315,8 +315,8 @@ function nameProblem({ book, sheet }: ShiftContext, S: string): string | null {
 
 // ---- The sheet itself ----
 
-const holdsThings: Step = ({ book, things, parts, text, tail, S }) => {
-  const unmoved = unmovedOn(book.pkg, parts, text, tail);
+const holdsThings: Step = ({ things, parts, text, tail, change, S }) => {
+  const unmoved = unmovedOn(parts, text, tail, change.axis);
   if (unmoved !== null) return elementStays(S, unmoved);
   return things() === null ? thingsStay(S) : null;
 };
