@@ -131,7 +131,7 @@ test('a workbook with one of each feature takes every change after it was saved 
   const stood = new Set(made.changes().map(({ id }) => id));
   const names = made.prep.book.sheets.map(({ name }) => name);
   let taken = 0;
-  for (const { what, make } of KINDS.filter(kind => kind.what !== 'copySheet')) {
+  for (const { what, make } of KINDS) {
     for (const place of PLACES) {
       const [before, after] = [make(made, place), make(again, place)];
       const where = `${what} at ${JSON.stringify(place)}`;
