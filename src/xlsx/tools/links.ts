@@ -7,7 +7,7 @@ import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { cellTableOf, closeOf, endOf } from '../write/elements.ts';
 import { elementText, withElement } from '../write/sheetxml.ts';
-import { attrsMarkup, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, attrsMarkup, prefixOf, withColon } from '../write/splice.ts';
 import type { Attribute } from '../write/types.ts';
 import type { LinkTarget } from './types.ts';
 
@@ -162,13 +162,11 @@ function withTargets(
   gone: ReadonlySet<string>,
   made: readonly (readonly [id: string, target: string])[],
 ): string | null {
-  let now = text;
-  for (const id of gone) {
-    const tag = findTags(now, 'Relationship').find(one => attr(one, 'Id') === id);
-    if (tag) now = now.slice(0, tag.start) + now.slice(endOf(now, tag));
-  }
-  const list = findTag(now, 'Relationships');
-  const close = list && closeOf(now, list);
+  const all = findTags(text, 'Relationship');
+  const cuts = all.filter(tag => gone.has(attr(tag, 'Id') ?? ''));
+  if (cuts.length === all.length && made.length === 0) return null;
+  const list = findTag(text, 'Relationships');
+  const close = list && closeOf(text, list);
   if (!list || !close) throw new Error('links: a list of relationships that is none');
   const prefix = withColon(prefixOf(list.name));
   const markup = made.map(([id, target]) => {
@@ -180,6 +178,6 @@ function withTargets(
     ];
     return `<${prefix}Relationship${attrsMarkup(attributes)}/>`;
   });
-  now = now.slice(0, close.at) + markup.join('') + now.slice(close.at);
-  return findTags(now, 'Relationship').length === 0 ? null : now;
+  const splices = cuts.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
+  return applySplices(text, [...splices, { at: close.at, end: close.at, insert: markup.join('') }], 'relationships');
 }

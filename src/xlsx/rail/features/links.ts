@@ -9,6 +9,7 @@ import { readRels, relsFor } from '../../read/workbook.ts';
 import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
 import { endOf } from '../../write/elements.ts';
+import { applySplices } from '../../write/splice.ts';
 import { areaRef } from '../areas.ts';
 import { writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
@@ -145,8 +146,8 @@ function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string
 /** A list of relationships without any, written as the workbook's own is. */
 const relsShell = kept<string>([], rail => {
   const { text } = original(rail, relsFor(rail.book.workbookPart));
-  const cuts = findTags(text, 'Relationship').toReversed();
-  return cuts.reduce((left, tag) => left.slice(0, tag.start) + left.slice(endOf(left, tag)), text);
+  const cuts = findTags(text, 'Relationship').map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
+  return applySplices(text, cuts, 'relationships');
 });
 
 function writeLinks(rail: RailState, replay: Replay, sheet: SheetDraft): void {
