@@ -23,10 +23,26 @@ const CHAIN = sheetOf(
   })}</mergeCells>`,
 );
 
+/** One cell, and a formula that goes through a hundred thousand others for it. */
+const LONG_WAY = sheetOf(
+  '<row r="1"><c r="A1"><v>1</v></c><c r="B1"><f>SUMPRODUCT((ROW(A1:A100000)&gt;0)*A1)</f><v>100000</v></c></row>',
+);
+
 const endless = (...lines: readonly string[]): string => ['Do', 'i = i + 1', ...lines, 'Loop'].join('\n');
 
 export const HEAVY_MACROS: readonly HeavyMacro[] = [
   { what: 'chooses joined cells', code: endless('Range("A1:B1").Select'), sheet: CHAIN },
+  {
+    what: 'writes a cell and reads what it reaches',
+    code: endless('Range("A1") = i', 'x = Range("B1")'),
+    sheet: LONG_WAY,
+  },
+  {
+    what: 'gives each cell a number format of its own',
+    code: endless('Cells(i, 1).NumberFormat = "0.0" & Chr(34) & i & Chr(34)'),
+    sheet: EMPTY,
+  },
+  { what: 'gives all columns width after width', code: endless('Cells.ColumnWidth = 1 + i Mod 200'), sheet: EMPTY },
   { what: 'gives a look beside joined cells', code: endless('Range("D1:E" & i).Font.Bold = True'), sheet: CHAIN },
 ];
 

@@ -33,8 +33,6 @@ import {
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
-const MAX_WIDTH_COLUMNS = 256;
-
 /** A format the rail does not know is a caller's error there, and a refusal here: the page sent it. */
 function known<Answer>(ask: () => Answer): Answer | Refusal {
   try {
@@ -159,26 +157,12 @@ export function lookMembers(session: SessionState) {
       if (!Number.isInteger(from) || !Number.isInteger(to) || from < 1 || to < from || to > MAX_COL) {
         return refused('Those are not columns on this sheet.');
       }
-      const columns = Array.from({ length: Math.min(to - from + 1, MAX_WIDTH_COLUMNS + 1) }, (_, at) => from + at);
-      if (columns.length > MAX_WIDTH_COLUMNS) {
-        return refused(
-          `That is ${to - from + 1} columns. This app sets the width of up to ${MAX_WIDTH_COLUMNS} at a time.`,
-        );
-      }
       const key = keyAt(session, index);
       if (key === null) return NO_SHEET;
       const rail = railOf(session);
-      for (const col of columns) {
-        const why = rail.checkWidth(key, col, chars);
-        if (why !== null) return refused(why);
-      }
-      const each = (): { readonly ok: true } => {
-        for (const col of columns) rail.width(key, col, chars);
-        return { ok: true };
-      };
-      if (columns.length === 1) each();
-      else rail.together(null, each);
-      return done(session, { widths: true as const });
+      const each = () => rail.widths(key, from, to, chars);
+      const answer = from === to ? each() : rail.together(null, each);
+      return answer.ok ? done(session, { widths: true as const }) : refused(answer.why);
     },
 
     /** What joining a block would empty. A question, never refused. */

@@ -2,7 +2,9 @@
  * What the page asks about the workbook without changing it. The answers are read from the view as it stands, so no rail is
  * opened for a workbook that is only looked at.
  */
+
 import type { Direction, ErrorCheck, OutlineSide, Totals } from '../../bridge/types.ts';
+import { columnAt } from '../../xlsx/read/ordered.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { ReaderSheet } from '../../xlsx/read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
@@ -61,11 +63,13 @@ function rowGroups({ rows, rowIndex, outline }: ReaderSheet): OutlineSide {
 }
 
 function colGroups({ cols, outline }: ReaderSheet): OutlineSide {
-  const deep = cols.filter(col => col.outlineLevel > 0);
-  const grouped = deep.flatMap(({ min, max }) => Array.from({ length: max - min + 1 }, (_, at) => min + at));
+  if (!cols.some(col => col.outlineLevel > 0)) return { ...NO_GROUPS, below: outline.summaryRight };
+  const grouped = Array.from({ length: MAX_COL }, (_, at) => at + 1).filter(
+    col => (columnAt(cols, col)?.outlineLevel ?? 0) > 0,
+  );
   if (grouped.length === 0) return { ...NO_GROUPS, below: outline.summaryRight };
   const at: LineReader = line => {
-    const col = cols.find(({ min, max }) => min <= line && line <= max);
+    const col = columnAt(cols, line);
     return col === undefined ? PLAIN : { level: col.outlineLevel, hidden: col.hidden, collapsed: col.collapsed };
   };
   return groupsAlong(at, grouped, { below: outline.summaryRight, last: MAX_COL });

@@ -82,6 +82,10 @@ test('columns made wide or fitted together are one change, with one Undo', t => 
   assert.equal(session.redo().ok, true);
   session.fitCols(0, 'A1:C1');
   assert.equal(listed()[0], 'A:C Fitted to what it holds');
+  assert.equal(session.width(0, 1, 16_384, 15).ok, true);
+  assert.equal(listed()[0], 'A:XFD 15 characters wide');
+  assert.equal(session.save().saved, true);
+  assert.equal(session.prep.reader.sheet(0)!.cols.length, 1, 'columns alike are written once');
   while (session.changes().length > 0) assert.equal(session.undo(newest(session)).ok, true);
   assert.equal(session.rail?.parts().size, 0);
 });

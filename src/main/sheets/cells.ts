@@ -6,7 +6,7 @@
 import { CellGrid } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
-import { firstRowFrom } from '../../xlsx/read/ordered.ts';
+import { columnAt, firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type {
@@ -196,7 +196,7 @@ export class SheetCells {
   }
 
   columnFormat(col: number): number {
-    return this.#sheet.cols.find(({ min, max }) => min <= col && col <= max)?.style ?? 0;
+    return columnAt(this.#sheet.cols, col)?.style ?? 0;
   }
 
   get lock(): SheetLock {

@@ -1,4 +1,5 @@
 /** What the page is told of one cell: the bar above the grid, the text the editor starts with, the cell's link. */
+
 import type { CellDetail, CellFormat } from '../../bridge/types.ts';
 import { inWords } from '../../xlsx/calc/inwords.ts';
 import { shownFormula } from '../../xlsx/calc/typedformula.ts';
@@ -7,6 +8,7 @@ import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { columnChars, defaultChars } from '../../xlsx/read/geometry.ts';
+import { columnAt } from '../../xlsx/read/ordered.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
@@ -90,7 +92,7 @@ export function watchedCell(
 }
 
 function charsAt(prep: PreparedView, { sheet }: SheetCells, col: number): number | null {
-  const column = sheet.cols.find(({ min, max }) => min <= col && col <= max);
+  const column = columnAt(sheet.cols, col);
   if (column?.hidden) return null;
   const screen = [scaleOf(prep, sheet), standardFontOf(prep)] as const;
   return columnChars(column?.width ?? null, ...screen) ?? defaultChars(sheet.format, ...screen);

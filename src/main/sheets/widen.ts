@@ -6,6 +6,7 @@ import { holds } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { colPx, defaultColPx } from '../../xlsx/read/geometry.ts';
+import { columnAt } from '../../xlsx/read/ordered.ts';
 import { plainCells } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -25,7 +26,7 @@ function pixelsFor(prep: PreparedView, index: number, row: number, col: number, 
   const { reader, book, looks } = prep;
   const value = numberOf(cell, book.date1904);
   const look = looks[cell.s] ?? looks[0];
-  const column = sheet.cols.find(({ min, max }) => min <= col && col <= max);
+  const column = columnAt(sheet.cols, col);
   // One that was fitted goes on growing.
   const isSized = column !== undefined && (column.hidden || (column.width !== null && !column.bestFit));
   if (value === null || look === undefined || isSized || look.align.rotation !== 0 || look.align.shrink) return null;

@@ -48,6 +48,11 @@ const own: Budget = { left: 0, room: 0, least: 0, deep: 0 };
 /** Steps that the change at hand may still take, all its formulas together; null outside one. */
 let change: number | null = null;
 
+/** Steps that all changes took since the program began. */
+let taken = 0;
+
+export const stepsTaken = (): number => taken;
+
 // ---------------------------------------------------------------- one formula, one change
 
 const WHOLE: Partial<Budget> = {};
@@ -71,7 +76,9 @@ export function budgeted<T>(work: () => T, given: Partial<Budget> = WHOLE): T {
     return work();
   } finally {
     now = null;
-    if (change !== null) change -= left - own.left + EACH + (light - own.least) / CLEARED;
+    const steps = left - own.left + EACH + (light - own.least) / CLEARED;
+    taken += steps;
+    if (change !== null) change -= steps;
   }
 }
 
@@ -154,6 +161,7 @@ const MET = 3;
 
 /** Charges the change at hand for formulas read before any of them is worked out. */
 function learn(steps: number): void {
+  taken += steps;
   if (change !== null && (change -= steps) < 0) throw new ChangeSpent();
 }
 

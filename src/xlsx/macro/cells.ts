@@ -205,11 +205,9 @@ export class Range extends XlObject {
         if (toBool(value)) throw new Refused('joining cells (.MergeCells = True) is not run by this app yet');
         unless({ property: 'merged', value: false });
         break;
-      case 'columnwidth': {
-        const { v } = toNum(value);
-        for (let col = area.left; col <= area.right; col++) xl.width(sheet, col, v);
+      case 'columnwidth':
+        xl.width(sheet, area, toNum(value).v);
         break;
-      }
       default:
         super.set(name, value);
     }

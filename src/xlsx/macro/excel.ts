@@ -211,9 +211,9 @@ export class MacroWorld {
     this.host.clear(sheet, area, this.#side.place());
   }
 
-  width(sheet: number, col: number, chars: number): void {
-    this.budget.spend('changes');
-    this.host.width(sheet, col, chars, this.#side.place());
+  width(sheet: number, { left, right }: Area, chars: number): void {
+    this.budget.spend('changes', right - left + 1);
+    this.host.width(sheet, left, right, chars, this.#side.place());
   }
 
   format(sheet: number, area: Area, change: HostFormat): void {

@@ -113,8 +113,7 @@ test('a recorded macro does the same when it runs', () => {
     'Sheet1!B2 color FF0000',
     'Sheet1!B4 fill none',
     'Sheet1!B4 numFmtCode 0.00',
-    'Sheet1!B1 width 20',
-    'Sheet1!C1 width 20',
+    'Sheet1!B1:C1 width 20',
     'Sheet1!A1 clear',
   ]);
 });

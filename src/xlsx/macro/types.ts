@@ -149,8 +149,8 @@ export type MacroHost = {
   /** A number format is an American code, whatever the computer's settings: "m/d/yyyy" is the built-in format 14. */
   format(sheet: number, area: Area, change: HostFormat, place: MacroPlace): void;
   clear(sheet: number, area: Area, place: MacroPlace): void;
-  /** A column's width in characters. */
-  width(sheet: number, col: number, chars: number, place: MacroPlace): void;
+  /** The width of a stretch of columns in characters. */
+  width(sheet: number, from: number, to: number, chars: number, place: MacroPlace): void;
   /** Refuses unless every cell of the block is so already. */
   unless(sheet: number, area: Area, state: HostState): void;
   /** Where Ctrl+arrow lands. */

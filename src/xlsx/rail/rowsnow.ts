@@ -1,5 +1,7 @@
 /** Rows and columns as the file has them and the standing entries leave them: sizes, hidden, groups. */
+
 import { colPx, defaultColPx } from '../read/geometry.ts';
+import { columnAt } from '../read/ordered.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
@@ -82,7 +84,7 @@ type ColState = {
 };
 
 export function fileCol(scan: ScannedSheet, col: number): ColState {
-  const found = scan.cols.find(one => one.min <= col && col <= one.max);
+  const found = columnAt(scan.cols, col);
   return {
     width: found?.width ?? null,
     custom: found?.customWidth ?? false,

@@ -1,5 +1,6 @@
 /** Places in ascending lists, found by halving, and runs of places laid over each other. */
 import type { RowEntry } from './types.ts';
+import { MAX_COL } from './view.ts';
 
 /** The place of the first number that is `least` or more. */
 export function firstFrom(numbers: readonly number[], least: number): number {
@@ -54,6 +55,20 @@ export function firstHolding<Run extends { readonly min: number; readonly max: n
     }
   }
   return holds;
+}
+
+type Columns = { readonly min: number; readonly max: number };
+
+/** So few are gone through sooner than kept by place. */
+const FEW = 8;
+const byPlace = new WeakMap<readonly Columns[], readonly (Columns | undefined)[]>();
+
+/** The first element of a list of columns that holds one: a file may give each of 16,384 its own. */
+export function columnAt<Run extends Columns>(cols: readonly Run[], col: number): Run | undefined {
+  if (cols.length <= FEW) return cols.find(({ min, max }) => min <= col && col <= max);
+  let places = byPlace.get(cols) as readonly (Run | undefined)[] | undefined;
+  if (places === undefined) byPlace.set(cols, (places = firstHolding(cols, MAX_COL)));
+  return places[col];
 }
 
 /** The last number from `first` to `last` for which a test holds that holds up to some number; `first` where it never does. */

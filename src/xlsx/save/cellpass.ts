@@ -27,7 +27,7 @@ import { lookProblem, plainLook } from './looks.ts';
 import { orderProblems, rowProblems } from './rows.ts';
 import { sharedTexts } from './sharedtexts.ts';
 import { spiltRow } from './spiltrows.ts';
-import { refOfArea, refParts } from './text.ts';
+import { refOfArea, refParts, spanAt } from './text.ts';
 import type {
   CellReading,
   LookRequest,
@@ -167,7 +167,7 @@ class CellPass {
   readonly #before: SheetReading;
   readonly #after: SheetReading;
   readonly #spilt: ReadonlySet<number>;
-  readonly #columns: readonly ColumnEntry[];
+  readonly #columnAt: (col: number) => ColumnEntry | null;
   #rowStyles: ReadonlyMap<number, number> | null = null;
 
   constructor(context: CellsContext, before: SheetReading, after: SheetReading, spilt: ReadonlySet<number>) {
@@ -175,7 +175,7 @@ class CellPass {
     this.#before = before;
     this.#after = after;
     this.#spilt = spilt;
-    this.#columns = context.nowScan.cols;
+    this.#columnAt = spanAt(context.nowScan.cols);
   }
 
   cells(): string[] {
@@ -378,6 +378,6 @@ class CellPass {
     this.#rowStyles ??= new Map(
       this.#context.nowScan.rows.toReversed().flatMap(({ r, style }) => (style === null ? [] : [[r, style] as const])),
     );
-    return this.#rowStyles.get(row) ?? this.#columns.find(({ min, max }) => min <= col && col <= max)?.style ?? 0;
+    return this.#rowStyles.get(row) ?? this.#columnAt(col)?.style ?? 0;
   }
 }

@@ -5,7 +5,7 @@
 import { cellsOf } from '../read/sheet.ts';
 import type { ColumnEntry, RowEntry } from '../read/types.ts';
 import { resultOf } from './cells.ts';
-import { cellRef } from './text.ts';
+import { cellRef, spanAt } from './text.ts';
 import type { SheetWants } from './types.ts';
 
 /** Whether a row that was put in holds every answer that goes into it, as its columns look, and nothing else. */
@@ -14,7 +14,8 @@ export function spiltRow(
   columns: readonly ColumnEntry[],
   { spilled }: Pick<SheetWants, 'spilled'>,
 ): (row: RowEntry) => boolean {
-  const styleOf = (col: number): number => columns.find(({ min, max }) => min <= col && col <= max)?.style ?? 0;
+  const columnAt = spanAt(columns);
+  const styleOf = (col: number): number => columnAt(col)?.style ?? 0;
   return row => {
     if (now.slice(row.tag, row.start) !== `<row r="${row.r}">`) return false;
     const cells = cellsOf(now, row);

@@ -2,7 +2,7 @@
  * What is written for inserted rows and columns: they are as Excel makes them, with the size, group and formats of the line
  * before them, but never hidden.
  */
-import { firstRowFrom } from '../read/ordered.ts';
+import { columnAt, firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, colName } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { RowEntry, ScannedSheet, Splice } from '../read/types.ts';
@@ -62,8 +62,7 @@ function rowNumbered({ rows }: ScannedSheet, r: number): RowEntry | undefined {
   return row?.r === r ? row : undefined;
 }
 
-export const columnStyle = (scan: ScannedSheet, col: number): number =>
-  scan.cols.find(one => one.min <= col && col <= one.max)?.style ?? 0;
+export const columnStyle = (scan: ScannedSheet, col: number): number => columnAt(scan.cols, col)?.style ?? 0;
 
 export const madeLike = (made: readonly MadeLines[], line: number): readonly number[] =>
   made.flatMap(run => (run.like === line ? Array.from({ length: run.count }, (_, i) => run.at + i) : []));

@@ -2,7 +2,9 @@
  * How a sheet is shown when the workbook is opened: zoom, page map, gridlines, headings, formulas, pinned or split panes,
  * and the tab's colour. Each is one entry a sheet holding the newest value; the file's own value is no entry at all.
  */
+
 import { colPx, defaultColPx, rowPx } from '../../read/geometry.ts';
+import { columnAt } from '../../read/ordered.ts';
 import { panesXml, placed, rescaleSplit, rezoomedPanes, type WindowPlace } from '../../read/panes.ts';
 import type { PaneSetting, ViewFacts } from '../../read/types.ts';
 import { SHEET_VIEW_ORDER, tabColorXml, ZOOM_MAX, ZOOM_MIN, zoomAttrs } from '../../read/view.ts';
@@ -215,7 +217,7 @@ function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: n
       if (row?.hidden) return 0;
       return row?.height != null ? rowPx(row.height) : present ? rowPx(defaultRowHeight) : 20;
     }
-    const col = scan.cols.find(one => one.min <= line && line <= one.max);
+    const col = columnAt(scan.cols, line);
     if (col?.hidden) return 0;
     const width = col?.width ?? defaultColWidth;
     return width === null ? defaultColPx(baseColWidth, rail.dpr, font) : colPx(width, rail.dpr, font);

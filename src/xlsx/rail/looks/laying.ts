@@ -3,7 +3,7 @@
  * touch comes to. A block of whole rows or columns stays a few runs, however many lines it has.
  */
 
-import { firstNot } from '../../read/ordered.ts';
+import { columnAt, firstNot } from '../../read/ordered.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
@@ -406,8 +406,7 @@ export class Laying {
 }
 
 /** The column's format as the file has it. */
-export const fileColumn = (scan: ScannedSheet, col: number): number =>
-  scan.cols.find(one => one.min <= col && col <= one.max)?.style ?? 0;
+export const fileColumn = (scan: ScannedSheet, col: number): number => columnAt(scan.cols, col)?.style ?? 0;
 
 /** Rows with a look of their own: those made here, and the file's where none is. */
 export function ownRuns<T>(

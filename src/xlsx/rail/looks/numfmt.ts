@@ -33,12 +33,34 @@ export const codesHere = (rail: RailState) => ({
 
 /** The id that a code is stored under: the file's, one made here, or the next that Excel would give. */
 export function customIdFor(rail: RailState, code: string): number {
-  const all = [...rail.reader.styles.numFmts, ...rail.codesMade];
-  const known = all.find(([, one]) => one === code);
-  if (known) return known[0];
-  const id = all.reduce((most, [one]) => Math.max(most, one), FIRST_OWN - 1) + 1;
+  const file = byCode(rail.reader.styles.numFmts);
+  const made = byCode(rail.codesMade);
+  const known = file.ids.get(code) ?? made.ids.get(code);
+  if (known !== undefined) return known;
+  const id = Math.max(file.most, made.most) + 1;
   rail.codesMade.set(id, code);
+  made.ids.set(code, id);
+  indexes.set(rail.codesMade, { ids: made.ids, most: id, size: rail.codesMade.size });
   return id;
+}
+
+type Codes = { readonly ids: Map<string, number>; readonly most: number; readonly size: number };
+
+const indexes = new WeakMap<ReadonlyMap<number, string>, Codes>();
+
+/** The first id of each code, and the highest of all. A macro may give every cell a code of its own. */
+function byCode(codes: ReadonlyMap<number, string>): Codes {
+  const had = indexes.get(codes);
+  if (had?.size === codes.size) return had;
+  const ids = new Map<string, number>();
+  let most = FIRST_OWN - 1;
+  for (const [id, code] of codes) {
+    if (!ids.has(code)) ids.set(code, id);
+    most = Math.max(most, id);
+  }
+  const found = { ids, most, size: codes.size };
+  indexes.set(codes, found);
+  return found;
 }
 
 /** The code of a number format made here; null for an id that is not one. */

@@ -6,27 +6,48 @@ import { base, scanOf, standardDigit, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
 import { entryAt, nextId, put, putAway, refuse } from '../state.ts';
-import type { RailResult, RailState, SheetKey, WidthEntry } from '../types.ts';
+import type { RailResult, RailState, Refusal, SheetKey, WidthEntry } from '../types.ts';
 import { sheetFormatProblem } from './formatchecks.ts';
 
-/** Why a column's width cannot be set, or null. */
-function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number): string | null {
+/** Why a stretch of columns cannot be given a width, or null. */
+function widthsProblem(rail: RailState, sheet: SheetKey, from: number, to: number, chars: number): string | null {
   const problem = sheetFormatProblem(rail, sheet, 'columns');
   if (problem) return problem;
-  if (!Number.isInteger(col) || col < 1 || col > MAX_COL) return 'That is not a column on this sheet.';
+  if (!Number.isInteger(from) || !Number.isInteger(to) || from < 1 || to < from || to > MAX_COL) {
+    return 'That is not a column on this sheet.';
+  }
   if (!Number.isInteger(chars) || chars < 1 || chars > 255) {
     return 'A column is from 1 to 255 characters wide, in whole characters.';
   }
   const part = sheetInfo(rail, sheet)?.part as string;
-  return (
-    colsProblem(base(rail, part)) ??
-    (colNow(rail, part, col).hidden ? `Column ${colName(col)} is hidden. Show it first to change its width.` : null)
-  );
+  const unwritable = colsProblem(base(rail, part));
+  if (unwritable) return unwritable;
+  for (let col = from; col <= to; col++) {
+    if (colNow(rail, part, col).hidden) return `Column ${colName(col)} is hidden. Show it first to change its width.`;
+  }
+  return null;
 }
 
 function width(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
-  const problem = checkWidth(rail, sheet, col, chars);
+  const problem = widthsProblem(rail, sheet, col, col, chars);
+  return problem ? refuse(problem) : given(rail, sheet, col, chars);
+}
+
+/** The same width for a stretch of columns: a change each, which the caller makes one of. */
+function widths(
+  rail: RailState,
+  sheet: SheetKey,
+  from: number,
+  to: number,
+  chars: number,
+): { readonly ok: true } | Refusal {
+  const problem = widthsProblem(rail, sheet, from, to, chars);
   if (problem) return refuse(problem);
+  for (let col = from; col <= to; col++) given(rail, sheet, col, chars);
+  return { ok: true };
+}
+
+function given(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
   const part = sheetInfo(rail, sheet)?.part as string;
   const stored = storedWidth(chars, standardFont(rail), rail.dpr) as number;
   const was = fileCol(scanOf(rail, part), col).width;
@@ -82,5 +103,6 @@ export function copiesLeft(rail: RailState, sheet: SheetKey, col: number): Pick<
 export const widthsMembers = (rail: RailState) => ({
   width: (sheet: SheetKey, col: number, chars: number) => width(rail, sheet, col, chars),
   widen: (sheet: SheetKey, col: number, px: number) => widen(rail, sheet, col, px),
-  checkWidth: (sheet: SheetKey, col: number, chars: number) => checkWidth(rail, sheet, col, chars),
+  checkWidth: (sheet: SheetKey, col: number, chars: number) => widthsProblem(rail, sheet, col, col, chars),
+  widths: (sheet: SheetKey, from: number, to: number, chars: number) => widths(rail, sheet, from, to, chars),
 });

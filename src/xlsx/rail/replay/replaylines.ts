@@ -1,5 +1,6 @@
 /** What a replay writes of whole rows and columns: their formats, sizes, groups, and the joined areas. */
-import type { ColumnEntry, RowEntry } from '../../read/types.ts';
+import { columnAt } from '../../read/ordered.ts';
+import type { RowEntry } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
 import { base, dyDescentName, scanOf } from '../frame.ts';
@@ -135,9 +136,6 @@ export function writeWidths(rail: RailState, replay: Replay): void {
     if (fit) (linesOf(rail, replay, part).fitted ??= new Set()).add(col);
   }
 }
-
-const columnAt = (cols: readonly ColumnEntry[], col: number): ColumnEntry | undefined =>
-  cols.find(one => one.min <= col && col <= one.max);
 
 /** What a place without a cell element shows: the format of its row, else of its column. */
 export function emptyFormat(rail: RailState, replay: Replay, part: string, row: number, col: number): number {

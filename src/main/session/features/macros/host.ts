@@ -4,6 +4,7 @@
  */
 
 import { areasOver } from '../../../../xlsx/formula/areaindex.ts';
+import { stepsTaken, together } from '../../../../xlsx/formula/budget.ts';
 import { r1c1ToA1 } from '../../../../xlsx/macro/r1c1.ts';
 import { shownAs } from '../../../../xlsx/macro/shown.ts';
 import type {
@@ -49,6 +50,7 @@ type Place = MacroPlace | undefined;
 type On = { readonly key: SheetKey; readonly part: string };
 
 const NO_SHEET = 'That sheet is not in this workbook.';
+const TOO_MUCH = 'It asks more of this workbook than this app lets one run ask.';
 
 /** How words are read that a macro or a recording puts into cells: as an American Excel reads them. */
 export const US_TYPING = { currency: '$', order: 'mdy' } as const;
@@ -63,8 +65,12 @@ export const asOwnMoney = (code: string, { options }: Pick<SessionState, 'option
  * same end.
  */
 const MOST_WORK = 2_500_000;
+/** What its formulas may take together, in steps of working out. */
+const MOST_STEPS = 60_000_000;
 /** Putting in what was gathered; a change that is made by itself. */
 const ONE_SETTLED = 500;
+/** A column given a width with others. */
+const ONE_WIDTH = 8;
 /** A formula read and put in. */
 const ONE_FORMULA = 16;
 /** Joined areas that a block grows over with one piece of work. */
@@ -83,9 +89,12 @@ export class SessionHost implements MacroHost {
   #spent = 0;
   /** Blocks emptied, and whole rows and columns given a look: each is laid over all those before it. */
   #laid = 0;
+  #steps: number;
 
-  constructor(session: SessionState) {
+  /** What a run's formulas take hangs on what was worked out before it: one made again has all the steps it needs. */
+  constructor(session: SessionState, { again }: { readonly again: boolean }) {
     this.#session = session;
+    this.#steps = again ? Number.POSITIVE_INFINITY : MOST_STEPS;
     this.#rail = railOf(session);
     this.#gathered = new Gathered(this.#rail.state, { today: session.today, locale: US_TYPING });
     const { book } = session.prep;
@@ -212,7 +221,7 @@ export class SessionHost implements MacroHost {
       this.#spend(ONE_FORMULA);
       this.#session.handNote?.entered.add(cellKey(key, row, col));
     }
-    this.#stands(this.#gathered.value(key, row, col, given, place));
+    this.#stands(this.#worked(() => this.#gathered.value(key, row, col, given, place)));
     this.#jumpsOn(sheet)?.note(row, col, given.input !== '');
   }
 
@@ -224,7 +233,7 @@ export class SessionHost implements MacroHost {
     if (wholeKind(area) !== 'cols') this.#shown(on, area, place);
     if (wholeKind(area) === null) {
       this.#spend(cellsIn(this.#grown(part, area)));
-      this.#stands(this.#gathered.look(key, area, look, place));
+      this.#stands(this.#worked(() => this.#gathered.look(key, area, look, place)));
       return;
     }
     const { rows } = this.#session.prep.reader.sheet(sheet) ?? { rows: [] };
@@ -279,9 +288,10 @@ export class SessionHost implements MacroHost {
     this.#jumpsOn(sheet)?.emptied(whole);
   }
 
-  width(sheet: number, col: number, chars: number, place: MacroPlace): void {
+  width(sheet: number, from: number, to: number, chars: number, place: MacroPlace): void {
     const { key } = this.#on(sheet, place);
-    this.#alone(place, () => this.#rail.width(key, col, chars));
+    this.#spend((to - from) * ONE_WIDTH);
+    this.#alone(place, () => this.#rail.widths(key, from, to, chars));
   }
 
   unless(sheet: number, area: Area, { property }: HostState): void {
@@ -311,21 +321,34 @@ export class SessionHost implements MacroHost {
   #settle(): void {
     if (this.#gathered.isEmpty) return;
     this.#spend(ONE_SETTLED);
-    this.#stands(this.#gathered.settle());
+    this.#stands(this.#worked(() => this.#gathered.settle()));
+  }
+
+  /** Does what may have formulas worked out, for no longer than the run has left for them. */
+  #worked<T>(change: () => T): T {
+    const before = stepsTaken();
+    const tooMuch = (): never => {
+      throw new HostRefusal(TOO_MUCH);
+    };
+    try {
+      return together(change, tooMuch, this.#steps);
+    } finally {
+      this.#steps -= stepsTaken() - before;
+    }
   }
 
   /** A change that is not gathered. */
   #alone(place: MacroPlace, change: () => { readonly ok: boolean; readonly why?: string }): void {
     this.#settle();
     this.#spend(ONE_SETTLED);
-    const answer = change();
+    const answer = this.#worked(change);
     if (!answer.ok) throw new HostRefusal(answer.why ?? 'That could not be done.', place);
   }
 
   #spend(count: number): void {
     this.#spent += count;
     if (this.#spent + 2 * this.#gathered.worked > MOST_WORK) {
-      throw new HostRefusal('It asks more of this workbook than this app lets one run ask.');
+      throw new HostRefusal(TOO_MUCH);
     }
   }
 

@@ -106,13 +106,14 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
 
   const mark = fingerprintOf(bytes);
   const { macroMemory } = session;
+  const again = session.outside.supplied.length > 0;
   // Variables are emptied with every change of the code. A run made again starts from those it started from.
   const memory = memoryFrom(fromOutside(session, () => (macroMemory?.project === mark ? macroMemory.text : '')));
   const start = startOf(session, given);
   let ended = null as { readonly chosen: MacroEnd; readonly text: string } | null;
   let at: MacroPlace | undefined;
   const answer = railOf(session).together(`Ran the macro ${macro.label}`, () => {
-    const ran = runMacro(project.modules, macro, new SessionHost(session), start, memory);
+    const ran = runMacro(project.modules, macro, new SessionHost(session, { again }), start, memory);
     if (!ran.ok) {
       at = ran.place;
       return ran;

@@ -52,6 +52,13 @@ test('a run leaves what its lines say, as one change that one Undo takes back', 
   assert.deepEqual([texts(session, 'A1', 'B1', 'E1'), [...session.rail!.parts()]], [['1', '', '3'], []]);
 });
 
+test('all columns are given a width at once', t => {
+  const session = macroSession(t, 'Sub Go()\nCells.ColumnWidth = 15\nEnd Sub');
+  assert.equal(ran(session), 'Go 0!A1');
+  const [column, ...others] = session.prep.reader.sheet(0)!.cols;
+  assert.deepEqual([column?.min, column?.max, others], [1, 16_384, []]);
+});
+
 /** Each code with what its sentence has to say; nothing may have changed then. */
 const REFUSED: readonly (readonly [code: string, why: RegExp])[] = [
   [
