@@ -91,6 +91,7 @@ import type {
   RepeatsOptions,
   RowCells,
   RowsChange,
+  RowsInfo,
   SaveAnswer,
   ShapeKind,
   SheetLayout,
@@ -259,6 +260,7 @@ export const OPERATIONS = {
   fill: asks<[...OnBlock, dir: 'down' | 'right'], Changed>('fill', id, index, text, either('right', 'down')),
   redo: asks<[id: BookId], Changed>('redo', id),
   blockInfo: asks<OnBlock, BlockInfo | Refusal>('block-info', id, index, text),
+  rowsInfo: asks<OnBlock, RowsInfo | Refusal | Declined>('rows-info', id, index, text),
   sort: asks<[...OnBlock, opts: SortOptions], Changed | Declined>('sort', id, index, text, flat),
   quickSort: asks<[...OnBlock, active: string, descending: boolean], Changed | Declined>(
     'quick-sort',
@@ -275,7 +277,7 @@ export const OPERATIONS = {
   siftsOn: asks<OnSheet, readonly SheetSift[]>('sifts-on', id, index),
   entryRule: asks<OnCell, { ok: true; rule: EntryRule | null } | Refusal>('entry-rule', id, index, text),
   setEntryRule: asks<[...OnBlock, rule: WantedRule | null], Changed>('set-entry-rule', id, index, text, nullOr(flat)),
-  removeRepeats: asks<[...OnBlock, opts: RepeatsOptions], Changed<{ said: string | null; removed: number }>>(
+  removeRepeats: asks<[...OnBlock, opts: RepeatsOptions], Changed<{ said: string | null; removed: number }> | Declined>(
     'remove-repeats',
     id,
     index,

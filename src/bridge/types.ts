@@ -670,6 +670,14 @@ export type BlockInfo = Area & {
   readonly texts: readonly string[];
 };
 
+/**
+ * The person's answer where cells are chosen that are part of a list: they are changed alone, or the whole list is. Without
+ * it they are asked.
+ */
+export type Alone = { readonly alone?: boolean };
+
+export type RowsInfo = BlockInfo & Alone;
+
 export type ListInfo = BlockInfo & {
   /** The list holds totals already. */
   readonly totals: boolean;
@@ -679,14 +687,14 @@ export type ListInfo = BlockInfo & {
   readonly why: string | null;
 };
 
-export type SortOptions = {
+export type SortOptions = Alone & {
   readonly keys: readonly { readonly at: number; readonly descending: boolean }[];
   readonly headings: boolean;
   readonly matchCase: boolean;
   readonly across: boolean;
 };
 
-export type RepeatsOptions = { readonly columns: readonly number[]; readonly headings: boolean };
+export type RepeatsOptions = Alone & { readonly columns: readonly number[]; readonly headings: boolean };
 
 export type SplitColumn =
   { readonly kind: 'general' | 'text' | 'skip' } | { readonly kind: 'date'; readonly order: string };

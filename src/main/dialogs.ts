@@ -49,6 +49,7 @@ export type Questions = {
   Shell,
   | 'confirmList'
   | 'confirmJoin'
+  | 'confirmAlone'
   | 'confirmTextNumbers'
   | 'confirmReplace'
   | 'confirmTextSave'
@@ -117,6 +118,17 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
         ? { kind, buttons: ['Keep it', "Don't keep it"], detail: 'Keep this entry anyway?' }
         : { kind: 'information', buttons: ['OK', 'Cancel'], detail: 'OK keeps this entry.' }),
     });
+
+  /** False takes the whole list, true the chosen cells alone; null changes nothing. */
+  async function confirmAlone(sentence: string): Promise<boolean | null> {
+    const chosen = await ask({
+      kind: 'question',
+      buttons: ['Take the whole list', 'Only these cells', 'Cancel'],
+      message: 'There are filled cells beside those you chose.',
+      detail: sentence,
+    });
+    return [false, true][chosen] ?? null;
+  }
 
   /** True sorts them as numbers, false as text; null sorts nothing. */
   async function confirmTextNumbers(sentence: string): Promise<boolean | null> {
@@ -254,6 +266,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     confirmUnsaved: answered('confirmUnsaved', confirmUnsaved),
     confirmJoin: answered('confirmJoin', confirmJoin),
     confirmList: answered('confirmList', confirmList),
+    confirmAlone: answered('confirmAlone', confirmAlone),
     confirmTextNumbers: answered('confirmTextNumbers', confirmTextNumbers),
     confirmReplace: answered('confirmReplace', confirmReplace),
     confirmLetters: answered('confirmLetters', confirmLetters),

@@ -1,7 +1,7 @@
 /** The tools for lists: sifting, sorting, entry rules, repeats, split text, bundles and totals for each group. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
-import type { Question } from '../session/features/sorts.ts';
+import type { Question } from '../session/features/blocks.ts';
 import type { Session } from '../session/index.ts';
 import {
   asksOf,
@@ -24,7 +24,10 @@ const BUNDLING = ['group', 'ungroup', 'close', 'open', 'levels', 'clear'] as con
 /** The person closed the question. */
 const CANCELLED: Declined = { ok: false, cancelled: true, why: null };
 
-const isQuestion = (answer: Result | Question): answer is Question => 'ask' in answer && 'why' in answer && !answer.ok;
+const isQuestion = (answer: object): answer is Question => 'ask' in answer && 'why' in answer;
+
+/** What the person said so far to the questions of one call. */
+type Answers = { readonly alone?: boolean; readonly textAsNumbers?: boolean; readonly replace?: boolean };
 
 /** A filter may pick any of its column's values, and each whole: they are taken one by one, not through the usual bounds. */
 const MOST_VALUES = 10_000;
@@ -63,21 +66,33 @@ const splitIn = (sent: unknown): SplitOptions => {
 export function listHandlers(shell: Shell) {
   const { onCell, onBlock } = asksOf(shell);
 
-  /** Sorts; where numbers are kept as text, the person says first how they count. */
-  const sorted = async (
-    book: Session,
-    sort: (answered?: { readonly textAsNumbers: boolean }) => Result | Question,
-  ): Promise<ReturnType<typeof afterChange> | Declined> => {
-    const first = sort();
-    if (!isQuestion(first)) return afterChange(book, first);
-    const textAsNumbers = await shell.confirmTextNumbers(first.why);
-    return textAsNumbers === null ? CANCELLED : afterChange(book, sort({ textAsNumbers }) as Result);
+  /** Makes a call, and again with each answer that the person gives to what it asks; null where one closed a question. */
+  async function settled<Answer extends object>(call: (answers: Answers) => Answer | Question): Promise<Answer | null> {
+    let answers: Answers = {};
+    for (;;) {
+      const answer = call(answers);
+      if (!isQuestion(answer)) return answer;
+      const { ask, why } = answer;
+      if (ask === 'replace') {
+        if (!(await shell.confirmReplace(why))) return null;
+        answers = { ...answers, replace: true };
+      } else {
+        const said = await (ask === 'alone' ? shell.confirmAlone(why) : shell.confirmTextNumbers(why));
+        if (said === null) return null;
+        answers = { ...answers, [ask === 'alone' ? 'alone' : 'textAsNumbers']: said };
+      }
+    }
+  }
+
+  const changed = async (book: Session, call: (answers: Answers) => Result | Question) => {
+    const result = await settled(call);
+    return result === null ? CANCELLED : afterChange(book, result);
   };
 
   return {
     sort: async (id, index, range, sent) =>
       onBlock(id, index, range, (book, i, block) => {
-        const { keys, headings, matchCase, across } = recordIn(sent);
+        const { keys, headings, matchCase, across, alone } = recordIn(sent);
         const options = {
           keys: (Array.isArray(keys) ? keys.slice(0, MOST_KEYS) : []).map(key => {
             const { at, descending } = recordIn(key);
@@ -86,26 +101,33 @@ export function listHandlers(shell: Shell) {
           headings: headings === true,
           matchCase: matchCase === true,
           across: across === true,
+          ...(alone === true ? { alone } : {}),
         };
-        return sorted(book, answered => book.sort(i, block, { ...options, ...answered }));
+        return changed(book, answers => book.sort(i, block, { ...options, ...answers }));
       }),
     quickSort: async (id, index, range, active, descending) =>
       onBlock(id, index, range, (book, i, block) => {
         const cell = cellIn(active);
         if (cell === null) return NOT_A_BLOCK;
-        return sorted(book, answered => book.quickSort(i, block, cell, descending === true, answered));
+        return changed(book, answers => book.quickSort(i, block, cell, descending === true, answers));
       }),
     blockInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.blockInfo(i, block)),
+    rowsInfo: async (id, index, range) =>
+      onBlock(id, index, range, async (book, i, block) => {
+        return (await settled(answers => book.rowsInfo(i, block, answers))) ?? CANCELLED;
+      }),
     entryRule: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.entryRule(i, cell)),
     setEntryRule: (id, index, range, rule) =>
       onBlock(id, index, range, (book, i, block) =>
         afterChange(book, book.setEntryRule(i, block, rule === null ? null : ruleIn(rule))),
       ),
-    removeRepeats: (id, index, range, sent) =>
-      onBlock(id, index, range, (book, i, block) => {
-        const { columns, headings } = recordIn(sent);
+    removeRepeats: async (id, index, range, sent) =>
+      onBlock(id, index, range, async (book, i, block) => {
+        const { columns, headings, alone } = recordIn(sent);
         const compared = (Array.isArray(columns) ? columns : []).map(Number).filter(Number.isInteger);
-        const result = book.removeRepeats(i, block, { columns: compared, headings: headings === true });
+        const options = { columns: compared, headings: headings === true, ...(alone === true ? { alone } : {}) };
+        const result = await settled(answers => book.removeRepeats(i, block, { ...options, ...answers }));
+        if (result === null) return CANCELLED;
         const { said = null, removed = 0 } = result.ok ? result : {};
         return { ...afterChange(book, result), said, removed };
       }),
@@ -117,10 +139,7 @@ export function listHandlers(shell: Shell) {
         if (options.destination && cellIn(options.destination) === null) {
           return refusal('That is not a cell to put the pieces in.');
         }
-        const first = book.splitText(i, block, { ...options, replace: false });
-        if (!isQuestion(first)) return afterChange(book, first);
-        if (!(await shell.confirmReplace(first.why))) return CANCELLED;
-        return afterChange(book, book.splitText(i, block, { ...options, replace: true }) as Result);
+        return changed(book, answers => book.splitText(i, block, { ...options, replace: false, ...answers }));
       }),
     outline: (id, index, range, sent) => {
       const on = bookAndSheet(shell, id, index);

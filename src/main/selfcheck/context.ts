@@ -85,6 +85,7 @@ export function createContext(): SmokeContext {
     setConfirm: answer => check().answer({ confirmUnsaved: answer }),
     setConfirmJoin: answer => check().answer({ confirmJoin: answer }),
     setConfirmList: answer => check().answer({ confirmList: answer }),
+    setConfirmAlone: answer => check().answer({ confirmAlone: answer }),
     setConfirmTextNumbers: answer => check().answer({ confirmTextNumbers: answer }),
     setConfirmReplace: answer => check().answer({ confirmReplace: answer }),
     setConfirmLetters: answer => check().answer({ confirmLetters: answer }),

@@ -26,6 +26,7 @@ export type SmokeContext = {
   readonly setConfirm: (answer: Questions['confirmUnsaved']) => void;
   readonly setConfirmJoin: (answer: Questions['confirmJoin']) => void;
   readonly setConfirmList: (answer: Questions['confirmList']) => void;
+  readonly setConfirmAlone: (answer: Questions['confirmAlone']) => void;
   readonly setConfirmTextNumbers: (answer: Questions['confirmTextNumbers']) => void;
   readonly setConfirmReplace: (answer: Questions['confirmReplace']) => void;
   readonly setConfirmLetters: (answer: Questions['confirmLetters']) => void;

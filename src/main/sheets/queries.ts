@@ -19,7 +19,7 @@ import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { decodeText, findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
 import { cellRef, MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
-import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
+import { type Direction, firstFilled, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { ruledLook, rulesOf } from './overlays.ts';
 import { typedFor } from './typedfor.ts';
@@ -35,9 +35,19 @@ export function jumpFrom(prep: PreparedView, index: number, row: number, col: nu
 }
 
 /** Ctrl+A's first choice: the filled block round a cell. */
-export function regionAround(prep: PreparedView, index: number, row: number, col: number): Area {
+export const regionAround = (prep: PreparedView, index: number, row: number, col: number): Area =>
+  regionOf(prep, index, { top: row, left: col, bottom: row, right: col });
+
+/** The filled block round another, no further than `within`. */
+export function regionOf(prep: PreparedView, index: number, from: Area, within?: Area): Area {
   const cells = cellsAt(prep, index);
-  return cells === null ? { top: row, left: col, bottom: row, right: col } : region(cells.jumps, row, col);
+  return cells === null ? from : region(cells.jumps, from, within);
+}
+
+/** The highest filled cell of a block; null for none. */
+export function firstFilledIn(prep: PreparedView, index: number, area: Area): CellPlace | null {
+  const cells = cellsAt(prep, index);
+  return cells === null ? null : firstFilled(cells.jumps, area);
 }
 
 /** Where Ctrl+End lands. */
@@ -135,6 +145,16 @@ export function blockCells(prep: PreparedView, index: number, area: Area): Map<s
     });
   }
   return found;
+}
+
+/** The formulas of a block's cells, as the file writes them. */
+export function formulasOf(prep: PreparedView, index: number, area: Area): readonly (CellPlace & { text: string })[] {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return [];
+  return Array.from(cells.block(area)).flatMap(cell => {
+    const text = cells.formulas.own(cell);
+    return text === null ? [] : { row: cell.row, col: cell.col, text };
+  });
 }
 
 /**

@@ -2,7 +2,7 @@
  * The window of the list tools: Sort, Remove repeats, Split text, Totals for each group and Entry rules, each a form of its
  * own. It is told of the block by the main process, hands it what was chosen, and shows the one change it answers.
  */
-import type { BlockInfo } from '../../bridge/types.ts';
+import type { Alone, Area, RowsInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { applied, type Chosen, changeable, chosenForChange, formattable, read } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
@@ -86,27 +86,40 @@ function rowsOf(held: Held): readonly Node[] {
 
 // ---- Opening ----------------------------------------------------------------------------------------------------------------------
 
-/** The block found round one chosen cell is chosen on the sheet: a row that slipped in is seen. */
-function showBlock({ top, left, bottom, right }: BlockInfo, { block }: Chosen): void {
-  const isOne = block.top === block.bottom && block.left === block.right;
-  if (!isOne || (top === bottom && left === right)) return;
-  gridOf().chooseBlock({ top, left, bottom, right }, { row: block.top, col: block.left });
+/** A list found round the chosen cells is chosen on the sheet: a row that slipped in is seen. */
+function showBlock({ top, left, bottom, right }: Area, { block, active }: Chosen): void {
+  const isMore = top < block.top || left < block.left || bottom > block.bottom || right > block.right;
+  const { top: row, left: col } = areaOf(active)!;
+  if (isMore) gridOf().chooseBlock({ top, left, bottom, right }, { row: clamped(row, top, bottom), col });
 }
+
+/** Nothing of a total under the list is chosen with it. */
+const clamped = (line: number, first: number, last: number): number => Math.min(last, Math.max(first, line));
 
 const NOT_READ = 'That block could not be read.';
 
+/** For a tool that moves rows. Of cells that are part of a list the person says first whether all of it is meant. */
 const openOn =
-  (made: (info: BlockInfo, chosen: Chosen) => Sort | Repeats | Split): Carried =>
+  (made: (info: RowsInfo, chosen: Chosen) => Sort | Repeats): Carried =>
   async () => {
     if (!changeable()) return;
-    const info = await read(({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref), NOT_READ);
+    const info = await read(({ book, sheet, block }) => qor.rowsInfo(book, sheet, block.ref), NOT_READ);
     if (!info) return;
     const { chosen } = info;
-    const held = made(info, chosen);
-    showBlock(held.kind === 'split' ? { ...info, right: info.left } : info, chosen);
-    tidy.open({ chosen, block: held.kind === 'split' ? held.column : info.block, ...held });
-    if (held.kind === 'split') await previewAgain();
+    showBlock(info, chosen);
+    tidy.open({ chosen, block: info.block, ...made(info, chosen) });
   };
+
+async function openSplit(): Promise<void> {
+  if (!changeable()) return;
+  const info = await read(({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref), NOT_READ);
+  if (!info) return;
+  const { chosen } = info;
+  const held = splitOf(info, chosen);
+  showBlock(areaOf(held.column) ?? info, chosen);
+  tidy.open({ chosen, block: held.column, ...held });
+  await previewAgain();
+}
 
 async function openTotals(): Promise<void> {
   if (!changeable()) return;
@@ -164,6 +177,9 @@ async function previewAgain(): Promise<void> {
 
 // ---- Applying -----------------------------------------------------------------------------------------------------------------------
 
+/** What the person said as the window opened is not asked again. */
+const aloneIf = ({ alone }: RowsInfo): Alone => (alone ? { alone } : {});
+
 async function apply(extra: boolean): Promise<void> {
   const held = tidy.held();
   if (held === null) return;
@@ -180,11 +196,15 @@ async function apply(extra: boolean): Promise<void> {
   const asked = () => {
     switch (held.kind) {
       case 'sort': {
-        const { keys, headings, matchCase, across } = held;
-        return qor.sort(book, sheet, block, { keys, headings, matchCase, across });
+        const { keys, headings, matchCase, across, info } = held;
+        return qor.sort(book, sheet, block, { keys, headings, matchCase, across, ...aloneIf(info) });
       }
       case 'repeats':
-        return qor.removeRepeats(book, sheet, block, { columns: [...held.columns], headings: held.headings });
+        return qor.removeRepeats(book, sheet, block, {
+          columns: [...held.columns],
+          headings: held.headings,
+          ...aloneIf(held.info),
+        });
       case 'split':
         return qor.splitText(book, sheet, block, splitOptions(held));
       case 'totals': {
@@ -224,7 +244,7 @@ export const tidyFeature: Feature = {
   actions: {
     'sort-open': openOn(sortOf),
     'repeats-open': openOn(repeatsOf),
-    'split-open': openOn(splitOf),
+    'split-open': openSplit,
     'totals-open': openTotals,
     'totals-remove': removeTotals,
     'rules-open': openRules,

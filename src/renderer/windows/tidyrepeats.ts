@@ -1,18 +1,18 @@
 /** The form for repeats: which columns have to hold the same. */
 import type { ElementId } from '../../bridge/names.ts';
-import type { BlockInfo } from '../../bridge/types.ts';
+import type { RowsInfo } from '../../bridge/types.ts';
 import { button, el } from '../app/elements.ts';
 import { tick } from './controls.ts';
 import { columnWords } from './tidysort.ts';
 
 export type Repeats = {
   readonly kind: 'repeats';
-  readonly info: BlockInfo;
+  readonly info: RowsInfo;
   headings: boolean;
   columns: Set<number>;
 };
 
-export const repeatsOf = (info: BlockInfo): Repeats => {
+export const repeatsOf = (info: RowsInfo): Repeats => {
   // Those past the ones listed are compared too.
   const columns = Array.from({ length: info.right - info.left + 1 }, (_, at) => info.left + at);
   return { kind: 'repeats', info, headings: info.headings, columns: new Set(columns) };

@@ -1,6 +1,6 @@
 /** The Sort form: what a block's rows are put in order by. */
 import type { ElementId } from '../../bridge/names.ts';
-import type { BlockInfo } from '../../bridge/types.ts';
+import type { BlockInfo, RowsInfo } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { button, el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
@@ -8,7 +8,7 @@ import { choice, tick } from './controls.ts';
 
 export type Sort = {
   readonly kind: 'sort';
-  readonly info: BlockInfo;
+  readonly info: RowsInfo;
   headings: boolean;
   readonly keys: { at: number; descending: boolean }[];
   matchCase: boolean;
@@ -17,7 +17,7 @@ export type Sort = {
 
 export const MOST_KEYS = 64;
 
-export function sortOf(info: BlockInfo, { active }: Pick<Chosen, 'active'>): Sort {
+export function sortOf(info: RowsInfo, { active }: Pick<Chosen, 'active'>): Sort {
   const col = areaOf(active)?.left ?? info.left;
   const at = col >= info.left && col <= info.right ? col : info.left;
   const { headings } = info;

@@ -1,7 +1,9 @@
 /** The form that splits text: where it is cut, what each column of pieces is made, and how the first cells come out. */
 import type { ElementId } from '../../bridge/names.ts';
 import type { BlockInfo, SplitColumn, SplitOptions } from '../../bridge/types.ts';
+import type { Chosen } from '../app/command.ts';
 import { el } from '../app/elements.ts';
+import { areaOf } from '../app/words.ts';
 import { cellRef } from '../grid/geometry.ts';
 import { choice, tick, typed } from './controls.ts';
 import { field } from './parts.ts';
@@ -10,7 +12,7 @@ type Separator = 'tab' | 'semicolon' | 'comma' | 'space';
 
 export type Split = {
   readonly kind: 'split';
-  /** The block's first column. */
+  /** The cells that are split. */
   readonly column: string;
   by: 'separators' | 'widths';
   other: string;
@@ -26,11 +28,14 @@ export type Split = {
   preview: readonly (readonly string[])[] | null;
 } & { [S in Separator]: boolean };
 
-export function splitOf({ top, left, bottom }: BlockInfo): Split {
-  const first = cellRef(top, left);
+/** Begins with the chosen cell's own column. */
+export function splitOf({ top, left, bottom, right }: BlockInfo, { active }: Pick<Chosen, 'active'>): Split {
+  const own = areaOf(active)?.left ?? left;
+  const col = own >= left && own <= right ? own : left;
+  const first = cellRef(top, col);
   return {
     kind: 'split',
-    column: top === bottom ? first : `${first}:${cellRef(bottom, left)}`,
+    column: top === bottom ? first : `${first}:${cellRef(bottom, col)}`,
     by: 'separators',
     ...{ tab: false, semicolon: false, comma: true, space: false, other: '', runs: false, quote: '"', widths: '' },
     kinds: [],

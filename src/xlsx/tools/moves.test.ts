@@ -37,7 +37,7 @@ test('Ctrl+arrow lands where Excel lands', () => {
 
 test('the region round a cell takes in what touches it, corners and merged areas included', () => {
   const at = (ref: string): string => {
-    const { top, left, bottom, right } = region(index(), parseRef(ref)!.row, parseRef(ref)!.col);
+    const { top, left, bottom, right } = region(index(), parseRange(ref)!);
     return `${cellRef(top, left)}:${cellRef(bottom, right)}`;
   };
   assert.equal(at('C4'), 'B2:E8');

@@ -4,6 +4,7 @@
  * A cell is filled when it holds a value or a formula, be it one that shows nothing; a format alone does not fill it. The
  * index is made once for a sheet and told which cells of a row are filled when that row changes.
  */
+import { EVERY_CELL } from '../read/areas.ts';
 import { firstFrom } from '../read/ordered.ts';
 import { cellsOf, parseRef } from '../read/sheet.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet } from '../read/types.ts';
@@ -118,20 +119,31 @@ export function jump(index: JumpIndex, row: number, col: number, direction: Dire
   return land(last);
 }
 
-/** The block of filled cells round a cell. A merged area whose first cell is filled counts as filled all over. */
-export function region(index: JumpIndex, row: number, col: number): Area {
-  let [top, left, bottom, right] = [row, col, row, col];
-  const rowHolds = (line: number): boolean =>
-    line >= 1 &&
-    line <= MAX_ROW &&
-    (holdsBetween(index.byRow.get(line) ?? NONE, left - 1, right + 1) ||
-      index.mergesByRow.some(line, area => area.left <= right + 1 && area.right >= left - 1 && isMergeFilled(area)));
-  const colHolds = (line: number): boolean =>
-    line >= 1 &&
-    line <= MAX_COL &&
-    (holdsBetween(index.byCol.get(line) ?? NONE, top - 1, bottom + 1) ||
-      index.mergesByCol.some(line, area => area.top <= bottom + 1 && area.bottom >= top - 1 && isMergeFilled(area)));
+/**
+ * The block of filled cells round a cell, or round a block; it reaches no further than `within`. A merged area whose first
+ * cell is filled counts as filled all over.
+ */
+export function region(index: JumpIndex, from: Area, within: Area = EVERY_CELL): Area {
+  let { top, left, bottom, right } = from;
   const isMergeFilled = (area: Area): boolean => isFilled(index, area.top, area.left);
+  const rowHolds = (line: number): boolean => {
+    const [first, last] = [Math.max(left - 1, within.left), Math.min(right + 1, within.right)];
+    return (
+      line >= within.top &&
+      line <= within.bottom &&
+      (holdsBetween(index.byRow.get(line) ?? NONE, first, last) ||
+        index.mergesByRow.some(line, area => area.left <= last && area.right >= first && isMergeFilled(area)))
+    );
+  };
+  const colHolds = (line: number): boolean => {
+    const [first, last] = [Math.max(top - 1, within.top), Math.min(bottom + 1, within.bottom)];
+    return (
+      line >= within.left &&
+      line <= within.right &&
+      (holdsBetween(index.byCol.get(line) ?? NONE, first, last) ||
+        index.mergesByCol.some(line, area => area.top <= last && area.bottom >= first && isMergeFilled(area)))
+    );
+  };
 
   for (let size = -1; size !== bottom - top + right - left; ) {
     size = bottom - top + right - left;
@@ -141,6 +153,18 @@ export function region(index: JumpIndex, row: number, col: number): Area {
     while (colHolds(right + 1)) right++;
   }
   return { top, left, bottom, right };
+}
+
+/** The highest filled cell of a block, the first of its row; null for none. */
+export function firstFilled({ byCol }: JumpIndex, { top, left, bottom, right }: Area): CellPlace | null {
+  let first: CellPlace | null = null;
+  for (const [col, rows] of byCol) {
+    if (col < left || col > right) continue;
+    const row = rows[firstFrom(rows, top)];
+    if (row === undefined || row > bottom) continue;
+    if (first === null || row < first.row || (row === first.row && col < first.col)) first = { row, col };
+  }
+  return first;
 }
 
 /** Where Ctrl+End lands: the last row and the last column with a cell in the file, a format alone counting. */

@@ -1,18 +1,31 @@
 /**
- * The block that a tool works on: what is chosen, or the filled cells round one; and whether its first row is headings, as
- * Excel guesses it.
+ * The list that a tool works on, by one rule for all of them: a table, what lies under sift buttons, or the filled cells
+ * round the chosen one, each without the totals that stand over or under it; and whether its first row is headings, as Excel
+ * guesses it.
  */
-import type { BlockInfo } from '../../../bridge/types.ts';
+import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { areaText } from '../../../xlsx/read/areas.ts';
+import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { cellRef, colName } from '../../../xlsx/read/view.ts';
-import { type BlockCell, blockCells, editTextOf, regionAround, type SheetTable, tableAt } from '../../sheets/index.ts';
+import { cellRef, colName, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { totalsAmong } from '../../../xlsx/tools/totalrows.ts';
+import {
+  type BlockCell,
+  blockCells,
+  editTextOf,
+  firstFilledIn,
+  formulasOf,
+  regionOf,
+  type SheetTable,
+  siftsOf,
+  tableAt,
+  tablesOn,
+} from '../../sheets/index.ts';
 import { asUsed } from '../copies.ts';
-import { keyAt, NO_SHEET, NOT_A_BLOCK, railOf } from '../steps.ts';
-import type { Refusal, SessionState } from '../types.ts';
+import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, refused } from '../steps.ts';
+import type { Refusal, SessionState, SheetKey } from '../types.ts';
 
 const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
@@ -34,27 +47,182 @@ export function lockedFor(session: SessionState, index: number, act: LockedAct):
   return key === null ? null : railOf(session).lockStops(key, act, null);
 }
 
+// ---- The list round a cell ------------------------------------------------------------------------------------------------------
+
 type ListBlock = {
   readonly area: Area;
   /** The table that it is all of, or all of under the headings. */
   readonly table: SheetTable | null;
 };
 
-/** The block a list tool works on: one cell stands for its table, or else for the filled cells round it. */
-export function listBlock(session: SessionState, index: number, chosen: Area): ListBlock {
-  const { prep } = session;
-  const table = tableAt(prep, index, chosen.top, chosen.left);
-  if (isOneCell(chosen)) {
-    const area = table ? listOf(table) : regionAround(prep, index, chosen.top, chosen.left);
-    return { area, table };
+/** What lies under the sheet's own sift buttons, with the rows written under it since. */
+function siftedList({ prep }: SessionState, index: number): Area | null {
+  const sift = siftsOf(prep, index).find(({ target }) => target === null);
+  return sift ? regionOf(prep, index, sift.area, { ...sift.area, bottom: MAX_ROW }) : null;
+}
+
+/** Where a list round a cell may reach that touches another: above or under that one, or beside it. */
+function roomBeside({ prep }: SessionState, index: number, cell: Area, room: Area, other: Area): Area {
+  const { top, left, bottom, right } = room;
+  const apart =
+    cell.bottom < other.top
+      ? { ...room, bottom: Math.min(bottom, other.top - 1) }
+      : cell.top > other.bottom && { ...room, top: Math.max(top, other.bottom + 1) };
+  const beside =
+    cell.right < other.left
+      ? { ...room, right: Math.min(right, other.left - 1) }
+      : cell.left > other.right && { ...room, left: Math.max(left, other.right + 1) };
+  if (!apart || !beside) return apart || beside || cell;
+  // Rows that reach over the other's columns are a list above or under it.
+  const wide = regionOf(prep, index, cell, apart);
+  return wide.left <= other.right && wide.right >= other.left ? apart : beside;
+}
+
+/** The filled cells round one. What touches them and is a list of its own is none of theirs. */
+function filledRound(session: SessionState, index: number, cell: Area, others: readonly Area[]): Area {
+  for (let room = EVERY_CELL; ; ) {
+    const found = regionOf(session.prep, index, cell, room);
+    const other = others.find(one => meets(one, found));
+    if (other === undefined) return found;
+    room = roomBeside(session, index, cell, room, other);
   }
+}
+
+/** The list that a cell stands in, with the totals round it. */
+function listRound(session: SessionState, index: number, { row, col }: CellPlace): ListBlock {
+  const { prep } = session;
+  const table = tableAt(prep, index, row, col);
+  if (table) return { area: table.area, table };
+  const sifted = siftedList(session, index);
+  if (sifted && holds(sifted, row, col)) return { area: sifted, table: null };
+  const others = [...tablesOn(prep, index).map(({ area }) => area), ...(sifted ? [sifted] : [])];
+  const cell = { top: row, left: col, bottom: row, right: col };
+  return { area: filledRound(session, index, cell, others), table: null };
+}
+
+/** A block without the rows over and under it that total the others. */
+function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
+  let { top, bottom } = area;
+  const name = prep.book.sheets[index]?.name ?? '';
+  const totalsIn = (row: number, beside: number): number => {
+    const rows = { ...area, top: Math.min(row, beside), bottom: Math.max(row, beside) };
+    return totalsAmong(formulasOf(prep, index, rows), { ...area, top, bottom }, name).filter(one => one.row === row)
+      .length;
+  };
+  while (bottom > top && totalsIn(bottom, bottom - 1) > 0) bottom--;
+  // A total may stand among the headings too.
+  const isOver = (row: number): boolean => {
+    const totals = totalsIn(row, row + 1);
+    if (totals === 0) return false;
+    const cells = [...blockCells(prep, index, { ...area, top: row, bottom: row }).values()];
+    return totals * 2 >= cells.filter(cell => kindOf(cell) !== 'blank').length;
+  };
+  while (top < bottom && isOver(top)) top++;
+  return top < bottom ? { ...area, top, bottom } : area;
+}
+
+const withoutTotals = (session: SessionState, index: number, { area, table }: ListBlock): ListBlock => ({
+  area: table ? listOf(table) : lessTotals(session, index, area),
+  table,
+});
+
+/** The same with the totals over and under it, for the tool that puts totals in and takes them away. */
+export function totalledBlock(session: SessionState, index: number, chosen: Area): ListBlock {
+  return isOneCell(chosen)
+    ? listRound(session, index, { row: chosen.top, col: chosen.left })
+    : { area: usedBlock(session, index, chosen), table: null };
+}
+
+/** The block that a list tool works on: one cell stands for its list, and several for themselves. */
+export function listBlock(session: SessionState, index: number, chosen: Area): ListBlock {
+  const { top: row, left: col } = chosen;
+  if (isOneCell(chosen)) return withoutTotals(session, index, listRound(session, index, { row, col }));
+  const table = tableAt(session.prep, index, row, col);
   const area = usedBlock(session, index, chosen);
   const { left, right, top, bottom } = table?.area ?? area;
   const whole = table !== null && area.left === left && area.right === right && area.bottom >= bottom - table.totals;
   const from = whole && (area.top === top || (table.header && area.top === top + 1));
   return from && area.bottom <= bottom
     ? { area: { ...area, bottom: listOf(table).bottom }, table }
-    : { area, table: null };
+    : { area: lessTotals(session, index, area), table: null };
+}
+
+// ---- What moves whole rows ------------------------------------------------------------------------------------------------------
+
+/** A question of the person's, asked before anything changes. The answer goes with the call, to the journal and to Redo. */
+export type Question = {
+  readonly ok: false;
+  readonly ask: 'alone' | 'text-numbers' | 'replace';
+  readonly why: string;
+};
+
+/** The lists that a block runs through, two at most. What is one row high, as a title is, has nothing to put in order. */
+function listsUnder(session: SessionState, index: number, block: Area): readonly ListBlock[] {
+  const lists: ListBlock[] = [];
+  for (let { top } = block; top <= block.bottom && lists.length < 2; ) {
+    const place = firstFilledIn(session.prep, index, { ...block, top });
+    if (place === null) break;
+    const list = listRound(session, index, place);
+    if (list.area.bottom > list.area.top) lists.push(list);
+    top = list.area.bottom + 1;
+  }
+  return lists;
+}
+
+/** Whether filled cells of the same list touch a block at its left or right. */
+function isPart({ prep }: SessionState, index: number, { top, bottom, left, right }: Area, list: Area): boolean {
+  const rows = { ...list, top, bottom, left: Math.min(list.left, left), right: Math.max(list.right, right) };
+  const wide = regionOf(prep, index, { top, bottom, left, right }, rows);
+  return wide.left < left || wide.right > right;
+}
+
+/**
+ * The same for a tool that moves rows. Cells chosen in a table stand for the table; those that are part of another list would
+ * leave what belongs to them behind, so the person is asked.
+ */
+export function rowsBlock(
+  session: SessionState,
+  index: number,
+  chosen: Area,
+  alone?: boolean,
+): ({ readonly ok: true } & ListBlock) | Question | Refusal {
+  const as = (list: ListBlock) => ({ ok: true, ...list }) as const;
+  const block = listBlock(session, index, chosen);
+  if (isOneCell(chosen) || block.table) return as(block);
+  const { area } = block;
+  const isColumns = wholeKind(chosen) === 'cols';
+  const lists = listsUnder(session, index, area);
+  const parted = lists.find(list => list.table === null && isPart(session, index, area, list.area));
+  const [list] = lists;
+  if (!list || !(isColumns || parted || list.table)) return as(block);
+  if (lists.length > 1) {
+    return isColumns || parted
+      ? refused(`${areaText(area)} runs through more than one list. Choose a cell of the one that is meant.`)
+      : as(block);
+  }
+  if (list.table) return isColumns || covers(list.area, area) ? as(withoutTotals(session, index, list)) : as(block);
+  const whole = withoutTotals(session, index, list);
+  const own = isColumns ? { ...area, top: whole.area.top, bottom: whole.area.bottom } : area;
+  if (!parted || alone) return as({ area: own, table: null });
+  if (alone === false) return as(whole);
+  return {
+    ok: false,
+    ask: 'alone',
+    why: `${areaText(own)} is part of the list ${areaText(whole.area)}. Changed alone, these cells would no longer stand beside what belongs to them.`,
+  };
+}
+
+/** Why the rows of a list cannot be moved for the totals between them, or null. */
+export function totalsBetween(session: SessionState, key: SheetKey, area: Area): string | null {
+  const total = railOf(session).totalBetween(key, area);
+  if (total === null) return null;
+  const { row, own } = total;
+  if (tableAt(session.prep, positionOf(session, key), area.top, area.left)) {
+    return `Row ${row} is a total of other rows in this table, and would be put among them. Empty it first.`;
+  }
+  return own
+    ? `Row ${row} is a total of rows in this list. Take the totals away first.`
+    : `Row ${row} is a total of other rows in ${areaText(area)}, which would no longer be those it is for. Choose the rows of one group, without their total.`;
 }
 
 // ---- Headings -------------------------------------------------------------------------------------------------------------------
@@ -86,9 +254,12 @@ function guessHeadings({ prep }: SessionState, index: number, area: Area): boole
   return differs || (allCapitals(first) && !allCapitals(second));
 }
 
-/** Whether the block's first row stays at the top: a table's heading row is one whatever the guess says. */
-export const hasHeadings = (session: SessionState, index: number, { area, table }: ListBlock): boolean =>
-  table ? table.header && area.top === table.area.top : guessHeadings(session, index, area);
+/** Whether the block's first row stays at the top: a table's heading row and one with sift buttons do whatever the guess says. */
+export function hasHeadings(session: SessionState, index: number, { area, table }: ListBlock): boolean {
+  if (table) return table.header && area.top === table.area.top;
+  const buttons = siftsOf(session.prep, index).map(sift => ({ ...sift.area, bottom: sift.area.top }));
+  return buttons.some(row => row.top === area.top && meets(row, area)) || guessHeadings(session, index, area);
+}
 
 // ---- What the windows are told ----------------------------------------------------------------------------------------------------
 
@@ -102,11 +273,28 @@ export function cellText({ prep }: SessionState, index: number, { row, col }: Ce
   return cell?.value.kind === 's' ? cell.value.v : (cell?.shown ?? '');
 }
 
-export function blockInfo(session: SessionState, index: number, range: string): BlockInfo | Refusal {
+function blockInfo(session: SessionState, index: number, range: string): BlockInfo | Refusal {
   const chosen = parseRange(range);
   if (chosen === null) return NOT_A_BLOCK;
   if (keyAt(session, index) === null) return NO_SHEET;
-  const block = listBlock(session, index, chosen);
+  return infoOf(session, index, listBlock(session, index, chosen));
+}
+
+/** The same for the windows of tools that move rows. */
+function rowsInfo(
+  session: SessionState,
+  index: number,
+  range: string,
+  { alone }: Alone = {},
+): RowsInfo | Question | Refusal {
+  const chosen = parseRange(range);
+  if (chosen === null) return NOT_A_BLOCK;
+  if (keyAt(session, index) === null) return NO_SHEET;
+  const block = rowsBlock(session, index, chosen, alone);
+  return block.ok ? { ...infoOf(session, index, block), ...(alone ? { alone } : {}) } : block;
+}
+
+export function infoOf(session: SessionState, index: number, block: ListBlock): BlockInfo {
   const { area } = block;
   const { top, left, bottom, right } = area;
   const last = Math.min(right, left + MOST_COLUMNS - 1);
@@ -130,4 +318,5 @@ export function blockInfo(session: SessionState, index: number, range: string): 
 
 export const blockMembers = (session: SessionState) => ({
   blockInfo: (index: number, range: string) => blockInfo(session, index, range),
+  rowsInfo: (index: number, range: string, answered?: Alone) => rowsInfo(session, index, range, answered),
 });

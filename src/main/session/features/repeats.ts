@@ -4,13 +4,13 @@ import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types.ts';
-import { areaText } from '../../../xlsx/read/areas.ts';
+import { areaText, covers } from '../../../xlsx/read/areas.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
 import { blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
-import { lockedFor, usedBlock } from './blocks.ts';
+import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween } from './blocks.ts';
 
 type Removed = { readonly removed: number; readonly left: number; readonly said: string };
 
@@ -23,21 +23,27 @@ function removeRepeats(
   session: SessionState,
   index: number,
   range: string,
-  { columns, headings }: RepeatsOptions,
-): RepeatsAnswer | Refusal {
+  { columns, headings, alone }: RepeatsOptions,
+): RepeatsAnswer | Question | Refusal {
   if (session.readOnly) return readOnlyNo(session);
   const locked = lockedFor(session, index, 'repeats');
   if (locked) return refused(locked);
-  const block = blockOn(session, index, range);
+  const found = blockOn(session, index, range);
+  if (!found.ok) return found;
+  const { key } = found;
+  const block = rowsBlock(session, index, found.area, alone);
   if (!block.ok) return block;
-  const { key } = block;
-  const area = usedBlock(session, index, block.area);
+  const { area } = block;
   const { left, right, bottom } = area;
   if (!Array.isArray(columns) || columns.length === 0) return refused('Choose at least one column to compare.');
   if (columns.some(col => !(col >= left && col <= right)))
     return refused('The columns to compare must be in the block.');
-  const top = area.top + (headings ? 1 : 0);
+  // Nobody was asked for the headings of a list that is more than was chosen.
+  const isHeaded = covers(found.area, area) ? headings : hasHeadings(session, index, block);
+  const top = area.top + (isHeaded ? 1 : 0);
   if (top > bottom) return refused('There is nothing under the headings.');
+  const totals = totalsBetween(session, key, area);
+  if (totals) return refused(totals);
   const rail = railOf(session);
   const many = rail.pasteProblem(key, top, left, bottom - top + 1, right - left + 1);
   if (many) return refused(many);

@@ -251,7 +251,7 @@ function siftClear(session: SessionState, index: number, ref: string): SiftAnswe
   const here = siftAt(rail, on.key, on.place);
   const own = rail.siftNow(rail.sheetInfo(on.key)?.part ?? '', null);
   const found = here ?? (own && { target: null, now: own, area: own.area });
-  if (!found?.now || found.now.off) return refused('Nothing here is sifted.');
+  if (!found?.now || found.now.off || sifted(found.now.columns).length === 0) return refused('Nothing here is sifted.');
   // A column whose button is hidden keeps it so.
   const hidden = found.now.columns.filter(({ kind }) => kind === 'none');
   return applySift(session, index, on.key, found, hidden);

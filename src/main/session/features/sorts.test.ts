@@ -1,6 +1,6 @@
 /** Blocks put in order: what moves with a row, what stays, what is written of it, and what is refused. */
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { Session } from '../index.ts';
@@ -182,4 +182,153 @@ test('a picture laid a little over the edge of its row still goes with it, as la
     assert.equal(nowFrom!.row, from!.row + 3);
     assert.equal(session.undo(session.changes()[0]!.id).ok, true);
   }
+});
+
+// ---- Never torn apart --------------------------------------------------------------------------------------------------------
+
+const WHOLE_B = 'B1:B1048576';
+
+const WITH_TOTAL: MadeSheet = {
+  ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', A5: 'Total' },
+  ...{ B1: 'Sum', B2: 3, B3: 1, B4: 2, B5: ['=SUM(B2:B4)', 6] },
+};
+
+test('a total under a list stays there, whichever way the list is chosen', t => {
+  const totals: readonly (readonly [string, number])[] = [
+    ['=SUM(B2:B4)', 6],
+    ['=SUBTOTAL(109,B2:B4)', 6],
+    ['=ROUND(AVERAGE(B2:B4),1)', 2],
+    ['=SUM(List!B2:B4)', 6],
+  ];
+  for (const total of totals) {
+    for (const range of ['B3', 'A1:B5', 'A1:B1048576']) {
+      const session = madeSession(t, { List: { ...WITH_TOTAL, B5: total } });
+      assert.equal(why(session.quickSort(0, range, 'B3', true)), null, range);
+      assert.equal(column(session, 'A'), 'Name,Cy,Bo,Al,Total', `${range} ${total[0]}`);
+      assert.equal(session.editText(0, 'B5'), total[0]);
+    }
+  }
+  // Two rows of totals, and one that stands over the headings.
+  const more: MadeSheet = {
+    ...{ A1: 'All', A2: 'Name', A3: 'Cy', A4: 'Al', A5: 'Total', A6: 'Most' },
+    ...{ B1: ['=SUM(B3:B4)', 4], B2: 'Sum', B3: 3, B4: 1, B5: ['=SUM(B3:B4)', 4], B6: ['=MAX(B3:B4)', 3] },
+  };
+  const session = madeSession(t, { List: more });
+  assert.partialDeepStrictEqual(session.quickSort(0, 'A4', 'A4', false), { ok: true, sorted: 'A2:B4' });
+  assert.equal(column(session, 'A', [1, 2, 3, 4, 5, 6]), 'All,Name,Al,Cy,Total,Most');
+});
+
+test('a column that adds up rows in every row is no total', t => {
+  const cells: MadeSheet = {
+    ...{ A1: 3, A2: 2, A3: 1, A4: 4 },
+    ...{ B2: ['=SUM(A$1:A1)', 3], B3: ['=SUM(A$1:A2)', 5], B4: ['=SUM(A$1:A3)', 6] },
+  };
+  const session = madeSession(t, { List: cells });
+  assert.partialDeepStrictEqual(session.blockInfo(0, 'A2'), { block: 'A1:B4' });
+});
+
+test('of cells that are part of a list it is asked whether the whole list is meant, and the answer travels', t => {
+  const asked = { ok: false, ask: 'alone' };
+  const ways = [
+    [false, 'Name,Al,Bo,Cy,Total', 'Sum,1,2,3,6'],
+    [true, 'Name,Cy,Al,Bo,Total', 'Sum,1,2,3,6'],
+  ] as const;
+  for (const range of [WHOLE_B, 'B2:B4', 'B3:B4']) {
+    const session = madeSession(t, { List: WITH_TOTAL });
+    assert.partialDeepStrictEqual(session.quickSort(0, range, 'B3', false), asked, range);
+    assert.partialDeepStrictEqual(session.sort(0, range, by(2)), asked, range);
+    assert.partialDeepStrictEqual(session.removeRepeats(0, range, { columns: [2], headings: false }), asked, range);
+    assert.partialDeepStrictEqual(session.rowsInfo(0, range), asked, range);
+    assert.equal(session.changes().length, 0);
+  }
+  for (const [alone, names, sums] of ways) {
+    const session = madeSession(t, { List: WITH_TOTAL });
+    assert.equal(why(session.quickSort(0, WHOLE_B, 'B1', false, { alone })), null);
+    const sorted = () => [column(session, 'A'), column(session, 'B')];
+    assert.deepEqual(sorted(), [names, sums]);
+    assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+    assert.equal(session.redo().ok, true);
+    assert.deepEqual(sorted(), [names, sums]);
+  }
+  const session = madeSession(t, { List: WITH_TOTAL });
+  assert.partialDeepStrictEqual(session.rowsInfo(0, WHOLE_B, { alone: false }), { block: 'A1:B4', headings: true });
+  assert.partialDeepStrictEqual(session.rowsInfo(0, WHOLE_B, { alone: true }), { block: 'B1:B4', alone: true });
+  assert.partialDeepStrictEqual(session.sort(0, 'A2:B3', { ...by(1), headings: false }), { ok: true });
+  assert.equal(column(session, 'A'), 'Name,Al,Cy,Bo,Total', 'whole rows of a list need no question');
+});
+
+test('columns that run through several lists are sorted by none of them', t => {
+  const session = madeSession(t, { List: { ...WITH_TOTAL, A8: 'b', A9: 'a', B8: 1, B9: 2 } });
+  assert.equal(
+    why(session.quickSort(0, WHOLE_B, 'B1', false)),
+    'B1:B9 runs through more than one list. Choose a cell of the one that is meant.',
+  );
+});
+
+test('totals between the rows of a list have to go before it is sorted', t => {
+  const session = madeSession(t, { List: LIST });
+  session.quickSort(0, 'A2', 'A2', false);
+  const totals = { fn: 'sum', cols: [2], replace: true, below: true, pageBreaks: false, by: 1 };
+  assert.partialDeepStrictEqual(session.subtotals(0, 'A1:C5', totals), { ok: true, groups: 3 });
+  const says = 'Row 4 is a total of rows in this list. Take the totals away first.';
+  assert.equal(why(session.quickSort(0, 'B3', 'B3', false)), says);
+  const info = session.listInfo(0, 'B3');
+  assert.ok(info.ok && info.totals);
+  assert.equal(why(session.removeRepeats(0, info.block, { columns: [1], headings: true })), says);
+  assert.equal(why(session.removeSubtotals(0, info.block)), null);
+  assert.equal(why(session.quickSort(0, 'B3', 'B3', false)), null);
+
+  const typed = { ...WITH_TOTAL, A6: 'Di', B6: 5, A7: 'All', B7: ['=B5+B6', 11] } as const;
+  const other = madeSession(t, { List: typed });
+  assert.match(why(other.quickSort(0, 'B3', 'B3', false)) ?? '', /^Row 5 is a total of other rows in A1:B7/);
+  assert.equal(why(other.quickSort(0, 'A2:B4', 'B3', false)), null);
+});
+
+test('the row that carries sift buttons is the heading, and what stands beside them is another list', t => {
+  const cells: MadeSheet = {
+    ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Town', B2: 'Ayr', B3: 'Ely', B4: 'Rye' },
+    ...{ C1: 'x', C2: 'b', C3: 'a', C4: 'c', A5: 'Aa', B5: 'Esk' },
+  };
+  const sheet = sheetXml(cells, '<autoFilter ref="A1:B4"/>');
+  const session = madeSession(t, { List: sheet });
+  assert.partialDeepStrictEqual(session.blockInfo(0, 'A3'), { block: 'A1:B5', headings: true });
+  assert.partialDeepStrictEqual(session.blockInfo(0, 'C3'), { block: 'C1:C4', headings: false });
+  assert.equal(why(session.quickSort(0, 'B3', 'A3', false)), null);
+  assert.equal(column(session, 'A'), 'Name,Aa,Al,Bo,Cy', 'a row written under the list since is part of it');
+  assert.equal(column(session, 'C'), 'x,b,a,c,');
+  assert.equal(session.siftsOn(0).length, 1);
+});
+
+const REL_TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+/** Two columns of a sheet made a table. */
+const tabled = (t: TestContext, cells: MadeSheet, ref: string): Session =>
+  madeSession(
+    t,
+    { List: sheetXml(cells, '<tableParts count="1"><tablePart id="rId1"/></tableParts>') },
+    {
+      parts: {
+        'xl/tables/table1.xml': `<table xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" id="1" name="T" displayName="T" ref="${ref}"><autoFilter ref="${ref}"/><tableColumns count="2"><tableColumn id="1" name="x"/><tableColumn id="2" name="y"/></tableColumns></table>`,
+        'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships><Relationship Id="rId1" Type="${REL_TYPES}/table" Target="../tables/table1.xml"/></Relationships>`,
+      },
+    },
+  );
+
+test('a list that touches a table, or has one beside it, is sorted whole', t => {
+  const table = { C3: 'x', C4: 1, C5: 2, D3: 'y', D4: 1, D5: 2 };
+  const long = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', A5: 'Di', A6: 'Ed', B1: 'Sum', B6: 5 };
+  const wide = { A1: 'b', A2: 'a', B1: 1, B2: 2, C1: 3, C2: 4, D1: 5, D2: 6, E1: 7, E2: 8 };
+  assert.partialDeepStrictEqual(tabled(t, { ...long, ...table }, 'C3:D5').blockInfo(0, 'A2'), { block: 'A1:B6' });
+  assert.partialDeepStrictEqual(tabled(t, { ...wide, ...table }, 'C3:D5').blockInfo(0, 'A2'), { block: 'A1:E2' });
+});
+
+test('cells of a table stand for the table, and a total typed as its last row is not put among the others', t => {
+  const cells: MadeSheet = { A1: 'x', A2: 'b', A3: 'a', B1: 'y', B2: 1, B3: 2 };
+  const session = tabled(t, cells, 'A1:B3');
+  assert.partialDeepStrictEqual(session.quickSort(0, 'B1:B1048576', 'B1', true), { ok: true, sorted: 'A1:B3' });
+  assert.equal(column(session, 'A', [1, 2, 3]), 'x,a,b');
+  assert.equal(
+    why(tabled(t, { ...cells, A4: 'All', B4: ['=SUM(B2:B3)', 3] }, 'A1:B4').quickSort(0, 'A2', 'A2', false)),
+    'Row 4 is a total of other rows in this table, and would be put among them. Empty it first.',
+  );
 });

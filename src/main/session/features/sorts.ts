@@ -1,20 +1,16 @@
 /** A block put in order: by the keys of the Sort window, or A to Z and Z to A by the column of the active cell. */
-import type { SortOptions } from '../../../bridge/types.ts';
+import type { Alone, SortOptions } from '../../../bridge/types.ts';
 import type { TypedValue } from '../../../xlsx/numbers/types.ts';
 import { interpret } from '../../../xlsx/numbers/typing.ts';
-import { areaText } from '../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
+import { areaText, covers } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { textsIn } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, railOf, refused } from '../steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
-import { hasHeadings, listBlock, usedBlock } from './blocks.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween, usedBlock } from './blocks.ts';
 import { moveWithRows } from './things.ts';
 
-/** A question of the person's, asked before anything changes. */
-export type Question = { readonly ok: false; readonly ask: 'text-numbers' | 'replace'; readonly why: string };
-
-type Answered = {
+type Answered = Alone & {
   /** The answer to the question whether numbers kept as text count as numbers. */
   readonly textAsNumbers?: boolean;
 };
@@ -52,13 +48,32 @@ function sort(
   range: string,
   options: SortOptions & Answered,
 ): SortAnswer | Refusal {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { keys, headings = false, matchCase = false, across = false, textAsNumbers } = options;
+  const found = blockOn(session, index, range);
+  if (!found.ok) return found;
+  const { keys, across = false, alone } = options;
   if (!Array.isArray(keys) || keys.length === 0) return refused('Choose what to sort by.');
-  const area = usedBlock(session, index, block.area);
+  if (across) return sorted(session, index, found.key, usedBlock(session, index, found.area), options);
+  const locked = lockedFor(session, index, 'sort');
+  if (locked) return refused(locked);
+  const block = rowsBlock(session, index, found.area, alone);
+  if (!block.ok) return block;
+  // Nobody was asked for the headings of a list that is more than was chosen.
+  const headings = covers(found.area, block.area) ? options.headings : hasHeadings(session, index, block);
+  return sorted(session, index, found.key, block.area, { ...options, headings });
+}
+
+function sorted(
+  session: SessionState,
+  index: number,
+  key: SheetKey,
+  area: Area,
+  options: SortOptions & Answered,
+): SortAnswer | Refusal {
+  const { keys, headings = false, matchCase = false, across = false, textAsNumbers } = options;
+  const totals = across ? null : totalsBetween(session, key, area);
+  if (totals) return refused(totals);
   if (textAsNumbers === undefined && holdsTextNumbers(session, index, area, options)) return TEXT_NUMBERS;
-  const answer = railOf(session).sort(block.key, area, {
+  const answer = railOf(session).sort(key, area, {
     keys: keys.map(({ at, descending }) => ({ at: Number(at), descending: descending === true })),
     header: headings === true,
     matchCase: matchCase === true,
@@ -67,9 +82,9 @@ function sort(
     today: session.today,
   });
   if (!answer.ok) return refused(answer.why);
-  const relayout = moveWithRows(session, block.key, area, answer.moved, answer.entry.id);
-  const sorted = { sorted: areaText(area), recalculated: answer.recalculated };
-  return done(session, relayout ? { ...sorted, relayout } : sorted);
+  const relayout = moveWithRows(session, key, area, answer.moved, answer.entry.id);
+  const made = { sorted: areaText(area), recalculated: answer.recalculated };
+  return done(session, relayout ? { ...made, relayout } : made);
 }
 
 function quickSort(
@@ -80,17 +95,19 @@ function quickSort(
   descending: boolean,
   answered: Answered = {},
 ): SortAnswer | Refusal {
-  const chosen = parseRange(range);
   const found = blockOn(session, index, range);
-  if (!found.ok || chosen === null) return found as Refusal;
-  const block = listBlock(session, index, chosen);
+  if (!found.ok) return found;
+  const locked = lockedFor(session, index, 'sort');
+  if (locked) return refused(locked);
+  const block = rowsBlock(session, index, found.area, answered.alone);
+  if (!block.ok) return block;
   const { area } = block;
   if (area.top === area.bottom) return refused('There is only one row here: nothing to put in order.');
   const col = cellAt(active)?.col ?? 0;
   const at = col >= area.left && col <= area.right ? col : area.left;
   const keys = [{ at, descending: descending === true }];
   const how = { keys, headings: hasHeadings(session, index, block), matchCase: false, across: false };
-  return sort(session, index, areaText(area), { ...how, ...answered });
+  return sorted(session, index, found.key, area, { ...how, ...answered });
 }
 
 export const sortMembers = (session: SessionState) => ({

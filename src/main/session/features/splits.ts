@@ -18,8 +18,8 @@ import {
 import { type BlockCell, blockCells, editTextOf } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { cellText, lockedFor, usedBlock } from './blocks.ts';
-import { type Question, readTyped } from './sorts.ts';
+import { cellText, lockedFor, type Question, usedBlock } from './blocks.ts';
+import { readTyped } from './sorts.ts';
 
 type Answered = { readonly replace?: boolean };
 type Options = SplitOptions & Answered;

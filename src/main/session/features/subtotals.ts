@@ -10,24 +10,36 @@ import { foldsGroupOf } from '../../../xlsx/rail/features/totalled.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { listed } from '../../../xlsx/rail/state.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
+import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
 import { type BlockCell, blockCells } from '../../sheets/index.ts';
 import { takenSheet } from '../history.ts';
-import { blockOn, done, keyAt, railOf, refused } from '../steps.ts';
+import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithRoom } from '../widening.ts';
-import { blockInfo, usedBlock } from './blocks.ts';
+import { infoOf, totalledBlock, usedBlock } from './blocks.ts';
 
 // ---- The list -----------------------------------------------------------------------------------------------------------------
 
 function listInfo(session: SessionState, index: number, range: string): ListInfo | Refusal {
-  const info = blockInfo(session, index, range);
+  const chosen = parseRange(range);
+  if (chosen === null) return NOT_A_BLOCK;
   const key = keyAt(session, index);
-  if (!info.ok || key === null) return info as Refusal;
+  if (key === null) return NO_SHEET;
+  const info = infoOf(session, index, totalledBlock(session, index, chosen));
   const rail = railOf(session);
   const { below } = rail.summariesOf(rail.sheetInfo(key)?.part ?? '');
-  return { ...info, totals: rail.totalRows(key, info).size > 0, below, why: rail.totalsProblem(key, info) };
+  const why = rail.totalsProblem(key, info) ?? countedTwice(session, key, info);
+  return { ...info, totals: rail.totalRows(key, info).size > 0, below, why };
+}
+
+/** Why a total that stands in a list keeps others out of it, or null: one put in here leaves its like out, and no other does. */
+function countedTwice(session: SessionState, key: SheetKey, list: Area): string | null {
+  const total = railOf(session).totalBetween(key, list);
+  return total === null || total.own
+    ? null
+    : `Row ${total.row} is a total of other rows, and would count the totals of their groups as well. Take it away first: a total for them all is put in too.`;
 }
 
 const notMeasured = (what: string): GroupKey => ({
@@ -85,6 +97,8 @@ function subtotals(session: SessionState, index: number, range: string, options:
     pageBreaks: pageBreaks === true,
     keys: inside ? groupKeys(session, index, area, by) : new Map(),
   };
+  const twice = countedTwice(session, block.key, area);
+  if (twice) return refused(twice);
   const put = () => railOf(session).subtotals(block.key, area, asked);
   const answer = put();
   if (!answer.ok) return refused(answer.why);

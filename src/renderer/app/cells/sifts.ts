@@ -18,7 +18,6 @@ import { note } from '../note.ts';
 import { focusGrid, gridNow } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
-import { areaOf } from '../words.ts';
 import { choiceOf, conditionsOf, SECOND, SIFT_CONDITIONS, type Ticked, tickedOf, valuesOf } from './siftchoice.ts';
 
 const refuse = (why: string): void => note(why, { tone: 'refused' });
@@ -139,6 +138,8 @@ function valuesList(view: SiftMenuView): HTMLElement {
       ticked = { items: new Set(checked ? view.items.map((_, place) => place) : []), blank: checked };
     } else if (at === 'blank') ticked.blank = checked;
     else ticked.items[checked ? 'add' : 'delete'](Number(at));
+    // The ticks say what is kept now, and no condition.
+    for (const id of ['sift-op', 'sift-val', 'sift-op2', 'sift-val2'] as const) $<HTMLInputElement>(id).value = '';
     for (const box of list!.element.querySelectorAll<HTMLInputElement>('input')) {
       const place = box.dataset['at']!;
       box.checked = isTicked(view, place === 'every' || place === 'blank' ? place : Number(place));
@@ -263,9 +264,8 @@ async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: Acti
   closeSiftMenu();
   focusGrid();
   if (kind === 'sort') {
-    const keys = [{ at: areaOf(ref)?.left ?? 0, descending: data['descending'] === '1' }];
-    const how = { keys, headings: true, matchCase: false, across: false };
-    await applied(() => qor.sort(book.bookId, sheet, view.area, how), 'That could not be sorted.');
+    const descending = data['descending'] === '1';
+    await applied(() => qor.quickSort(book.bookId, sheet, ref, ref, descending), 'That could not be sorted.');
     return;
   }
   const colour = { kind: 'colour', rgb: String(data['rgb']), font: data['font'] === '1' } as const;

@@ -36,7 +36,15 @@ import { drop, inOrder, keep, nextId, put, putBack, refuse } from '../state.ts';
 import type { EntryKey, EntryValue, RailEntry, RailState, Refusal, SheetKey, SubtotalsEntry } from '../types.ts';
 import { counted } from '../words.ts';
 import { linesOutline, runsOf, runsProblem, summariesOf } from './outline.ts';
-import { foldsGroupOf, rowsAt, subtotalsHere, subtotalsProblem, totalRows, totalsProblem } from './totalled.ts';
+import {
+  foldsGroupOf,
+  rowsAt,
+  subtotalsHere,
+  subtotalsProblem,
+  totalBetween,
+  totalRows,
+  totalsProblem,
+} from './totalled.ts';
 
 export type SubtotalsAsked = {
   /** The column grouped by, and those totalled. */
@@ -377,5 +385,6 @@ export const subtotalsMembers = (rail: RailState) => ({
   removeSubtotals: (sheet: SheetKey, list: Area) => removeSubtotals(rail, sheet, list),
   subtotalsHere: (sheet: SheetKey, list: Area) => subtotalsHere(rail, sheet, list),
   totalRows: (sheet: SheetKey, list: Area) => totalRows(rail, sheet, list),
+  totalBetween: (sheet: SheetKey, block: Area) => totalBetween(rail, sheet, block),
   totalsProblem: (sheet: SheetKey, list: Area) => totalsProblem(rail, sheet, list),
 });

@@ -2,11 +2,12 @@
 import type { Area } from '../../read/types.ts';
 import { keepsBack } from '../../tools/sift.ts';
 import { isTotal } from '../../tools/subtotals.ts';
+import { type FormulaAt, totalsAmong } from '../../tools/totalrows.ts';
 import { areaRef, inArea, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { contentAt } from '../contents.ts';
 import { formulasOf, runOf } from '../formularuns.ts';
-import { partOfSheet, sheetInfo } from '../identity.ts';
+import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { inOrder, standing } from '../state.ts';
@@ -34,6 +35,33 @@ export function totalRows(rail: RailState, sheet: SheetKey, list: Area): Readonl
     if (held.why === undefined && held.value.kind === 'f' && isTotal(held.value.text)) rows.add(row);
   }
   return rows;
+}
+
+/** The first row of a block that totals other rows of it, and whether as the totals do that are put in here; null for none. */
+export function totalBetween(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+): { readonly row: number; readonly own: boolean } | null {
+  const part = partOfSheet(rail, sheet);
+  if (part === null) return null;
+  const formulas: FormulaAt[] = [];
+  // Of a run down a column none is a total, and of one along a row its first tells for all.
+  for (const { row, col, text, t, area } of formulasOf(rail, part)) {
+    if (text === '' || !inArea({ row, col }, block) || (t === 'shared' && area && area.bottom > area.top)) continue;
+    formulas.push({ row, col, text });
+  }
+  for (const { value, row, col, part: on } of inOrder(rail, 'value')) {
+    if (on === part && value.kind === 'f' && inArea({ row, col }, block)) formulas.push({ row, col, text: value.text });
+  }
+  const [first] = totalsAmong(formulas, block, calcSheetName(rail, sheet))
+    .filter(({ row, col, text }) => {
+      // Something else may have been typed there since.
+      const held = contentAt(rail, sheet, row, col);
+      return held.why === undefined && held.value.kind === 'f' && held.value.text === text;
+    })
+    .sort((a, b) => a.row - b.row);
+  return first ? { row: first.row, own: isTotal(first.text) } : null;
 }
 
 /** The changes that put totals into a list here, the newest first. */

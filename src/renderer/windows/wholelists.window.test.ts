@@ -1,0 +1,114 @@
+/** Lists sorted and sifted by a person's hands in the whole program: no row comes apart, and no total leaves its place. */
+import assert from 'node:assert/strict';
+import { after, beforeEach, test } from 'node:test';
+import { startAtWork } from '../../../test/program.ts';
+import { bytesOf } from '../../../test/session.ts';
+
+const BOOK = bytesOf({
+  List: {
+    ...{ A1: 'Name', A2: 'Ann', A3: 'Bob', A4: 'Cleo', A5: 'Total' },
+    ...{ B1: 'Owes', B2: 10, B3: 30, B4: 20, B5: ['=SUM(B2:B4)', 60] },
+  },
+  Towns: { A1: 'Who', A2: 'Cleo', A3: 'Ann', A4: 'Bob', B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' },
+});
+
+const { program, hands, open, leave } = await startAtWork();
+const { run, until, key, keys, pressCell, press, pressAt } = hands;
+let books = 0;
+beforeEach(() => open(`Book ${++books}.xlsx`, BOOK));
+after(leave);
+
+const act = (action: string) => run(`void document.querySelector('[data-action="${action}"]').click()`);
+const changes = (count: number) => until(`__calvora.changes.length === ${count}`);
+/** What the first rows of two columns show. */
+const rows = () =>
+  run<string>(`(async () => {
+    const { book, sheet } = __calvora;
+    const texts = [];
+    for (let row = 1; row <= 5; row++) {
+      for (const letter of 'AB') texts.push((await qor.cell(book.bookId, sheet, letter + row)).shown);
+    }
+    return texts.join(' ').trim();
+  })()`);
+const pressLetter = async (letter: string) =>
+  pressAt(
+    await run(`(() => {
+      const head = [...document.querySelectorAll('.g-colhead .g-head')].find(one => one.textContent === '${letter}');
+      const { left, top, width, height } = head.getBoundingClientRect();
+      return [Math.round(left + width / 2), Math.round(top + height / 2)];
+    })()`),
+  );
+
+const BY_SUM = 'Name Owes Bob 30 Cleo 20 Ann 10 Total 60';
+
+test('an amount pressed and sorted leaves the total under the list', async () => {
+  await pressCell(3, 2);
+  await act('sort-za');
+  await changes(1);
+  assert.equal(await rows(), BY_SUM);
+});
+
+test('a column pressed by its letter is asked about, and the whole list goes with it', async () => {
+  await pressLetter('B');
+  await act('sort-za');
+  const { message, detail } = await program.answer('Take the whole list');
+  assert.equal(message, 'There are filled cells beside those you chose.');
+  assert.match(detail ?? '', /^B1:B4 is part of the list A1:B4\./);
+  await changes(1);
+  assert.equal(await rows(), BY_SUM);
+  await key('z', { ctrl: true });
+  await changes(0);
+
+  await act('sort-za');
+  await program.answer('Cancel');
+  await act('sort-za');
+  await program.answer('Only these cells');
+  await changes(1);
+  assert.equal(await rows(), 'Name Owes Ann 30 Bob 20 Cleo 10 Total 60');
+});
+
+test('the windows Sort and Remove repeats ask it as they open, and once', async () => {
+  for (const [opens, done] of [
+    ['sort-open', 'Sorted'],
+    ['repeats-open', null],
+  ] as const) {
+    await pressLetter('B');
+    await act(opens);
+    await program.answer('Take the whole list');
+    await until(`!document.getElementById('tidy').hidden`);
+    assert.equal(await run('__calvora.range.name'), 'A1:B4');
+    await keys('Enter');
+    await until(`document.getElementById('tidy').hidden`);
+    if (done) await until(`__calvora.changes[0]?.what === '${done}'`);
+    assert.equal(await rows(), 'Name Owes Ann 10 Cleo 20 Bob 30 Total 60');
+  }
+});
+
+test('headings under sift buttons stay, and a tick changed is what counts, whatever condition stood', async () => {
+  await run(`void document.querySelector('#sheet-tabs [data-index="1"]').click()`);
+  await until(`__calvora.sheet === 1 && __calvora.sheetView && __calvora.grid.visible`);
+  await pressCell(2, 1);
+  await key('l', { ctrl: true, shift: true });
+  await until(`document.querySelectorAll('#sift-arrows button').length === 2`);
+  await act('sort-az');
+  await changes(2);
+  assert.equal(await rows(), 'Who Town Ann Oslo Bob Bonn Cleo Rome');
+
+  const openMenu = async () => {
+    await press('#sift-arrows [data-ref="A1"]');
+    await until(`!document.getElementById('sift-menu').hidden`);
+  };
+  const showing = (...wanted: readonly number[]) =>
+    until(`[2, 3, 4].filter(row => document.querySelector('.g-cell[data-ref="A' + row + '"]')).join() === '${wanted}'`);
+  await openMenu();
+  await run(`document.getElementById('sift-op').focus()`);
+  await hands.write('is');
+  await keys('Tab');
+  await hands.write('Bob');
+  await keys('Enter');
+  await showing(3);
+  await openMenu();
+  await press('#sift-values [data-item="Ann"]');
+  await press('#sift-menu [data-action="sift-apply"]');
+  await showing(3, 4);
+});

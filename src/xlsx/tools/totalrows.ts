@@ -1,0 +1,59 @@
+/**
+ * Rows of a list that total others of it, told by what their formulas read: the words beside them are in any language.
+ */
+import { parse, walk } from '../formula/parser.ts';
+import { saysTheSame } from '../formula/plain.ts';
+import { meets } from '../read/areas.ts';
+import type { Area, CellPlace } from '../read/types.ts';
+import { translateFormula } from '../write/refshift.ts';
+import { sameName } from '../write/sheetnames.ts';
+
+/** What adds up, counts or sums up a column some other way. */
+const TOTALS =
+  /^(?:SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|AGGREGATE|PRODUCT|COUNT|COUNTA|COUNTBLANK|COUNTIFS?|AVERAGE|AVERAGEA|AVERAGEIFS?|MEDIAN|MODE(?:\.SNGL)?|MIN|MAX|MINA|MAXA|MINIFS|MAXIFS|STDEV(?:P|A|PA|\.S|\.P)?|VAR(?:P|A|PA|\.S|\.P)?)$/;
+
+/** A block of several rows, without which no formula totals any. */
+const TALL = /\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/gi;
+
+const hasTall = (text: string): boolean => Array.from(text.matchAll(TALL)).some(([, first, last]) => first !== last);
+
+export type FormulaAt = CellPlace & { readonly text: string };
+
+/** Whether a formula totals rows of a block, and its own row is not among them. */
+function totalsRows({ row, text }: FormulaAt, block: Area, sheet: string): boolean {
+  const read = parse(text);
+  let found = false;
+  if (read.ok) {
+    walk(read.ast, node => {
+      if (node.t !== 'fn' || !TOTALS.test(node.name)) return;
+      found ||= node.args.some(
+        one =>
+          one.t === 'ref' &&
+          (one.sheet === null || (one.sheet.to === null && sameName(one.sheet.from, sheet))) &&
+          !one.external &&
+          one.bottom > one.top &&
+          (row < one.top || row > one.bottom) &&
+          meets(one, block),
+      );
+    });
+  }
+  return found;
+}
+
+const saysSo = (one: FormulaAt, other: FormulaAt): boolean =>
+  saysTheSame(one.text, one, other.text, other) ||
+  translateFormula(other.text, one.row - other.row, 0).text === one.text;
+
+/**
+ * Those of a block's formulas that total other rows of it. One that says in its row what the formula above or below says
+ * there belongs to its column, as a running average does. `sheet` is the name of the one they stand on.
+ */
+export function totalsAmong(formulas: Iterable<FormulaAt>, block: Area, sheet: string): readonly FormulaAt[] {
+  const tall = new Map<string, FormulaAt>();
+  for (const formula of formulas) if (hasTall(formula.text)) tall.set(`${formula.row}:${formula.col}`, formula);
+  return [...tall.values()].filter(formula => {
+    const { row, col } = formula;
+    const beside = [row - 1, row + 1].flatMap(line => tall.get(`${line}:${col}`) ?? []);
+    return !beside.some(other => saysSo(formula, other)) && totalsRows(formula, block, sheet);
+  });
+}
