@@ -2,7 +2,7 @@
  * Undo is subtraction: a change is taken back by dropping its entry, and the parts are replayed without it. Changes go back
  * in any order, and what is left is what the others make of the opened file, made in their order: an entry keeps what it
  * lies on (`under`), and what it made useless (`gone`). Only rows and columns keep Excel's order, and what cells moved or
- * joined since have passed by waits for those (`outofturn.ts`).
+ * joined since have passed by waits for those (`outofturn.ts`), as does what stands in rows sorted since (`roworder.ts`).
  *
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
  * leader's id as `group`.
@@ -17,6 +17,7 @@ import { showsNeed } from './looks/looks.ts';
 import { columnNeeds, needAt, rowNeeds } from './looks/styled.ts';
 import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
+import { rowOrderProblem } from './roworder.ts';
 import type { Run } from './runs.ts';
 import { readsDeleted, runChanged } from './sheetsindex.ts';
 import {
@@ -196,6 +197,8 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
     const own = one === entry || one.kind === 'sheet-add' ? ownProblem(rail, one) : null;
     if (own) return own;
   }
+  const order = rowOrderProblem(rail, group);
+  if (order) return order;
   const feeds = new Set(group.flatMap(feedsOf));
   if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) {
     if (stays) takeBack(rail, entry);

@@ -332,3 +332,22 @@ test('cells of a table stand for the table, and a total typed as its last row is
     'Row 4 is a total of other rows in this table, and would be put among them. Empty it first.',
   );
 });
+
+test('a sort and what was typed into its rows before and since are taken back in their order only', t => {
+  const session = madeSession(t, { List: { A1: 'N', A2: 'c', A3: 'a', A4: 'b', B1: 'V', B2: 3, B3: 2, B4: 1 } });
+  const first = () => session.changes().at(-1)!.id;
+  session.format(0, 'B3', 'bold', true);
+  session.type(0, 'D9', '7');
+  session.quickSort(0, 'A2', 'A2', false);
+  assert.equal(why(session.undo(first())), 'A2:B4 was sorted since. Take that back first.');
+  session.type(0, 'B4', '9');
+  const sorted = session.changes().find(({ what }) => what === 'Sorted')!.id;
+  assert.equal(
+    why(session.undo(sorted)),
+    'A2:B4 was sorted, and cells there were changed since. Take those changes back first.',
+  );
+  const elsewhere = session.changes().find(({ ref }) => ref === 'D9')!.id;
+  assert.equal(why(session.undo(elsewhere)), null);
+  while (session.changes().length > 0) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(column(session, 'B', [2, 3, 4]), '3,2,1');
+});

@@ -1,0 +1,42 @@
+/**
+ * Rows that changed places, as sorting and removing repeats have them do. What is typed before and after that stands in one
+ * cell, and belongs to two rows: such changes are taken back in their order only, or a value would land beside another's.
+ */
+import { areaText, meets } from '../read/areas.ts';
+import { factsOf } from './kinds.ts';
+import { inOrder } from './state.ts';
+import type { PasteEntry, RailEntry, RailKind, RailState } from './types.ts';
+
+const MOVED: ReadonlySet<PasteEntry['how']> = new Set(['sort', 'repeats']);
+
+/** What belongs to a row. A format given since reads as well over other rows; one from before went with its row. */
+const HELD: ReadonlySet<RailKind> = new Set(['value', 'clear', 'note', 'thread', 'link']);
+const WENT: ReadonlySet<RailKind> = new Set([...HELD, 'format']);
+
+const lies = (entry: RailEntry, kinds: ReadonlySet<RailKind>, { part, area }: PasteEntry): boolean =>
+  kinds.has(entry.kind) &&
+  'part' in entry &&
+  entry.part === part &&
+  factsOf(entry)
+    .areas(entry)
+    .some(block => meets(block, area));
+
+/** Why a change and its members cannot be taken back for rows that changed places since, or with it; null when they can. */
+export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): string | null {
+  const own = new Set(change);
+  for (const moved of inOrder(rail, 'paste')) {
+    if (!MOVED.has(moved.how)) continue;
+    const where = areaText(moved.area);
+    const rows = moved.how === 'sort' ? `${where} was sorted` : `Repeats were removed from ${where}`;
+    if (own.has(moved)) {
+      for (const entry of rail.entries.values()) {
+        if (entry.id > moved.id && !own.has(entry) && lies(entry, HELD, moved)) {
+          return `${rows}, and cells there were changed since. Take those changes back first.`;
+        }
+      }
+    } else if (change.some(entry => entry.id < moved.id && lies(entry, WENT, moved))) {
+      return `${rows} since. Take that back first.`;
+    }
+  }
+  return null;
+}
