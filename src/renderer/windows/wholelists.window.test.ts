@@ -1,6 +1,7 @@
 /** Lists sorted and sifted by a person's hands in the whole program: no row comes apart, and no total leaves its place. */
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
 import { startAtWork } from '../../../test/program.ts';
 import { bytesOf } from '../../../test/session.ts';
 
@@ -10,6 +11,13 @@ const BOOK = bytesOf({
     ...{ B1: 'Owes', B2: 10, B3: 30, B4: 20, B5: ['=SUM(B2:B4)', 60] },
   },
   Towns: { A1: 'Who', A2: 'Cleo', A3: 'Ann', A4: 'Bob', B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' },
+});
+
+const LINKED = bytesOf({
+  List: sheetXml(
+    { A1: 'Name', A2: 'Cleo', A3: 'Ann', B1: 'Owes', B2: 20, B3: 10 },
+    '<hyperlinks><hyperlink ref="A2" location="List!B2"/></hyperlinks>',
+  ).replace('<worksheet>', '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships">'),
 });
 
 const { program, hands, open, leave } = await startAtWork();
@@ -111,4 +119,17 @@ test('headings under sift buttons stay, and a tick changed is what counts, whate
   await press('#sift-values [data-item="Ann"]');
   await press('#sift-menu [data-action="sift-apply"]');
   await showing(3, 4);
+});
+
+test('a link goes with its record when the list is sorted', async () => {
+  await open('Linked.xlsx', LINKED);
+  await pressCell(2, 2);
+  await act('sort-az');
+  await changes(1);
+  const linked = (ref: string) =>
+    run(`qor.linkAt(__calvora.book.bookId, 0, '${ref}').then(({ link }) => link !== null)`);
+  assert.deepEqual([await linked('A2'), await linked('A3')], [false, true]);
+  await key('z', { ctrl: true });
+  await changes(0);
+  assert.deepEqual([await linked('A2'), await linked('A3')], [true, false]);
 });

@@ -530,6 +530,8 @@ export type NoteEntry = OnSheet<'note'> & {
     readonly shown: boolean;
     /** Null: the note keeps the box it has. */
     readonly box: NoteBox | null;
+    /** Its words as the file wrote them, where it was carried here from another cell. */
+    readonly text?: string | undefined;
   } | null;
   readonly serial: number | null;
   readonly block: number | null;

@@ -7,7 +7,7 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { applySplices } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { shapesIn } from './notes.ts';
-import type { BoxChange, NoteBox } from './types.ts';
+import type { BoxChange, NewBox, NoteBox } from './types.ts';
 
 export const VML_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/vmlDrawing';
 export const VML_TYPE = 'application/vnd.openxmlformats-officedocument.vmlDrawing';
@@ -21,7 +21,7 @@ const BOX = new Map([[1.5, { width: 104, height: 61.5, left: 7.5, up: 5, least: 
 export type Edges = { readonly colLeft: (col: number) => number; readonly rowTop: (row: number) => number };
 
 /** Where Excel puts the box of a new note; null at a scale that was not measured. */
-export function boxOf({ colLeft, rowTop }: Edges, row: number, col: number, scale: number): NoteBox | null {
+export function boxOf({ colLeft, rowTop }: Edges, row: number, col: number, scale: number): NewBox | null {
   const measures = BOX.get(scale);
   if (measures === undefined) return null;
   const { width, height } = measures;
@@ -41,8 +41,32 @@ function placeOn(edge: (line: number) => number, point: number, last: number): r
 
 const points = (length: number): string => `${Math.floor(length * 1000 + 0.5) / 1000}pt`;
 
+/** A box of the file, to be carried to another cell; null where it does not say where it lies. */
+export function carriedBox(own: string): NoteBox | null {
+  const anchor = (/<x:Anchor>([^<]*)<\/x:Anchor>/.exec(own)?.[1] ?? '').split(',').map(Number);
+  return anchor.length === 8 && anchor.every(Number.isInteger) ? { anchor, own } : null;
+}
+
+/** The box where its cell went, by so many rows and columns, and not past the sheet's first. */
+export function boxBy(box: NoteBox, down: number, across: number): NoteBox {
+  const [left = 0, , top = 0] = box.anchor;
+  const [right, under] = [Math.max(across, -left), Math.max(down, -top)];
+  const by = [right, 0, under, 0, right, 0, under, 0];
+  return { ...box, anchor: box.anchor.map((number, place) => number + by[place]!) };
+}
+
+function carriedXml(own: string, id: number, z: number, anchor: readonly number[], row: number, col: number): string {
+  return own
+    .replace(/\bid="[^"]*"/, `id="_x0000_s${id}"`)
+    .replace(/z-index:\s*\d+/, `z-index:${z}`)
+    .replace(/<x:Anchor>[^<]*</, `<x:Anchor>\r\n    ${anchor.join(', ')}<`)
+    .replace(/<x:Row>[^<]*</, `<x:Row>${row - 1}<`)
+    .replace(/<x:Column>[^<]*</, `<x:Column>${col - 1}<`);
+}
+
 /** One box's markup. `id` is its number among all shapes of the workbook, `z` its place over the others of its sheet. */
 export function shapeXml(id: number, z: number, box: NoteBox, row: number, col: number, shown: boolean): string {
+  if (box.own !== undefined) return shownShape(carriedXml(box.own, id, z, box.anchor, row, col), shown);
   const { left, top, width, height, anchor } = box;
   return [
     `<v:shape id="_x0000_s${id}" type="#_x0000_t202" style='position:absolute;`,

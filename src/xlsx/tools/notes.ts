@@ -28,7 +28,7 @@ export function notesIn(text: string): readonly FileNote[] {
 }
 
 /** The look of a note written in one run; null for one with several looks, or none. */
-function lookOfRun(text: string, from: number, to: number): string | null {
+export function lookOfRun(text: string, from: number, to: number): string | null {
   if (findTags(text, 'r', from, to).filter(run => !run.empty).length !== 1) return null;
   const look = findTag(text, 'rPr', from, to);
   return look && text.slice(look.start, endOf(text, look));

@@ -1,10 +1,10 @@
 /** The part that holds the words of a sheet's notes, written as Excel writes it: what did not change keeps its bytes. */
 import { findTag } from '../read/tags.ts';
-import { closeOf } from '../write/elements.ts';
+import { closeOf, endOf } from '../write/elements.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
 import { applySplices, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
-import { authorsIn, notesIn } from './notes.ts';
+import { authorsIn, lookOfRun, notesIn } from './notes.ts';
 import type { MadeNote, NewNote } from './types.ts';
 
 export const COMMENTS_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments';
@@ -19,16 +19,38 @@ export const NOTES_HEAD =
 
 const authorXml = (name: string, pre = ''): string => `<${pre}author>${escapeContent(name)}</${pre}author>`;
 
-function noteXml(ref: string, authorId: number, words: string, rPr?: string, pre = ''): string {
-  const look = rPr ?? (pre === '' ? NOTE_RPR : NOTE_RPR.replace(/<(\/?)/g, `<$1${pre}`));
-  return `<${pre}comment ref="${ref}" authorId="${authorId}" shapeId="0">${noteText(words, look, pre)}</${pre}comment>`;
+const prefixed = (xml: string, pre: string): string => (pre === '' ? xml : xml.replace(/<(\/?)/g, `<$1${pre}`));
+
+const commentXml = (ref: string, authorId: number, text: string, pre: string): string =>
+  `<${pre}comment ref="${ref}" authorId="${authorId}" shapeId="0">${text}</${pre}comment>`;
+
+const noteXml = (ref: string, authorId: number, words: string, rPr?: string, pre = ''): string =>
+  commentXml(ref, authorId, noteText(words, rPr ?? prefixed(NOTE_RPR, pre), pre), pre);
+
+/** The words of a part's notes as they are written, by their cells, without the prefix that the part's elements may have. */
+export function textsIn(part: string): ReadonlyMap<string, string> {
+  const pre = withColon(prefixOf(findTag(part, 'comments')?.name ?? ''));
+  return new Map(
+    notesIn(part).flatMap(({ ref, start, end }) => {
+      const tag = findTag(part, 'text', start, end);
+      if (!tag) return [];
+      const text = part.slice(tag.start, endOf(part, tag));
+      return [[ref, pre === '' ? text : text.replaceAll(`</${pre}`, '</').replaceAll(`<${pre}`, '<')]];
+    }),
+  );
 }
+
+/** Words as written that are to say something else: in the look that they have, where it is one. */
+export const reworded = (text: string, words: string): string =>
+  noteText(words, lookOfRun(text, 0, text.length) ?? NOTE_RPR);
 
 /** Of many notes most are as they were when one more is written. */
 const newNotes = new WeakMap<NewNote, string>();
 
 function newNoteXml(note: NewNote): string {
-  const text = newNotes.get(note) ?? noteXml(note.ref, note.authorId, note.words);
+  const { ref, authorId, words, text: own } = note;
+  const text =
+    newNotes.get(note) ?? (own === undefined ? noteXml(ref, authorId, words) : commentXml(ref, authorId, own, ''));
   newNotes.set(note, text);
   return text;
 }
@@ -39,7 +61,11 @@ const madeNotes = new WeakMap<MadeNote, { readonly authorId: number; readonly pr
 function madeNoteXml(note: MadeNote, authorId: number, pre: string): string {
   const known = madeNotes.get(note);
   if (known?.authorId === authorId && known.pre === pre) return known.text;
-  const text = noteXml(note.ref, authorId, note.words, undefined, pre);
+  const { ref, words } = note;
+  const text =
+    note.text === undefined
+      ? noteXml(ref, authorId, words, undefined, pre)
+      : commentXml(ref, authorId, prefixed(note.text, pre), pre);
   madeNotes.set(note, { authorId, pre, text });
   return text;
 }

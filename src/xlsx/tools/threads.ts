@@ -65,10 +65,12 @@ export function threadsPart(threads: readonly Talk[], known: KnownThreads | null
   const written = (ref: string, one: ThreadComment, more: Attribute[], done: boolean | null): string => {
     const own = markup.get(one.id);
     const was = before.get(one.id);
-    const stays = was?.ref === ref && was.dT === one.dT && was.personId === one.personId && was.words === one.words;
+    const stays = was?.dT === one.dT && was.personId === one.personId && was.words === one.words;
     if (own === undefined || !stays) return commentXml(pre, ref, one, more);
-    const end = readTag(own, 0)!.end;
-    return done === null ? own : withDone(own.slice(0, end), done) + own.slice(end);
+    const { end } = readTag(own, 0)!;
+    const first = own.slice(0, end);
+    const tag = was.ref === ref ? first : tagWithAttr(first, 'ref', ref, []);
+    return (done === null ? tag : withDone(tag, done)) + own.slice(end);
   };
   const comments = threads.flatMap(thread => {
     const first = written(thread.ref, thread, thread.done ? [['done', '1']] : [], thread.done);

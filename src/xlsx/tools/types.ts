@@ -176,8 +176,9 @@ export type NameChange = {
 
 // ---- Notes, comments and links --------------------------------------------------------------------------------------
 
-/** Where a note's box sits, in points. */
-export type NoteBox = {
+/** Where a new note's box sits, in points. */
+export type NewBox = {
+  readonly own?: never;
   readonly left: number;
   readonly top: number;
   readonly width: number;
@@ -185,6 +186,9 @@ export type NoteBox = {
   /** Column from 0 and offset, row from 0 and offset, of the top left and the bottom right corner; 96-dpi pixels. */
   readonly anchor: readonly number[];
 };
+
+/** A note's box: a new one, or one that the file came with, as markup, carried from another cell. */
+export type NoteBox = NewBox | (Pick<NewBox, 'anchor'> & { readonly own: string });
 
 /** One note of a comments part. */
 export type FileNote = {
@@ -217,10 +221,17 @@ export type MadeNote = {
   readonly col: number;
   readonly words: string;
   readonly author: string;
+  /** Its words as the file wrote them where it came from, without a prefix: they may have several looks. */
+  readonly text?: string | undefined;
 };
 
 /** One of a sheet's first notes. */
-export type NewNote = { readonly ref: string; readonly authorId: number; readonly words: string };
+export type NewNote = {
+  readonly ref: string;
+  readonly authorId: number;
+  readonly words: string;
+  readonly text?: string | undefined;
+};
 
 /** What becomes of the box of a cell's note. */
 export type BoxChange = {

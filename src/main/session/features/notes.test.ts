@@ -110,7 +110,7 @@ test('a note goes along with its cell, in a box beside the new one, and back wit
   const session = sessionOver(join(folderFor(context), 'Notes.xlsx'), bytes, { userName: 'Ada' });
   const boxes = (sheet: number) =>
     [...session.rail!.state.entries.values()].flatMap(one =>
-      one.kind === 'note' && one.sheet === sheet && one.now?.box ? [one.now.box] : [],
+      one.kind === 'note' && one.sheet === sheet && one.now?.box?.own === undefined ? (one.now?.box ?? []) : [],
     );
   session.note(0, 'B2', { words: 'Check', shown: true });
   const copy = session.copy(0, 'B2:B3');

@@ -11,6 +11,7 @@ import { blockCells } from '../../sheets/index.ts';
 import { blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween } from './blocks.ts';
+import { moveWithRows } from './things.ts';
 
 type Removed = { readonly removed: number; readonly left: number; readonly said: string };
 
@@ -68,6 +69,10 @@ function removeRepeats(
     return { ok: true, removed, left: kept.length, said: 'No repeats found. Nothing was removed.' };
   }
 
+  const data = { ...area, top };
+  const carried = rail.carriedProblem(key, data);
+  if (carried) return refused(carried);
+
   const grid: (PasteItem | null)[][] = [];
   for (const at of rows.keys()) {
     const from = kept[at];
@@ -93,7 +98,12 @@ function removeRepeats(
     extra,
   });
   if (!answer.ok) return refused(answer.why);
-  return done(session, { removed, left: kept.length, said: saidOf(removed, kept.length), block: areaText(area) });
+  const went = new Map<number, number | null>(rows.map((_, at) => [top + at, null]));
+  for (const [at, from] of kept.entries()) went.set(top + from, top + at);
+  const { id } = answer.entry;
+  rail.carry(key, { block: data, across: false, to: went }, id);
+  const made = { removed, left: kept.length, said: saidOf(removed, kept.length), block: areaText(area) };
+  return done(session, moveWithRows(session, key, data, went, id) ? { ...made, relayout: true } : made);
 }
 
 export const repeatMembers = (session: SessionState) => ({

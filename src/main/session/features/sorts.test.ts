@@ -88,15 +88,11 @@ test('columns are put in order from left to right', t => {
   assert.equal(session.save().saved, true);
 });
 
-test('what Excel would carry along with its cells refuses a sort', t => {
+test('what cannot be put in order refuses a sort', t => {
   const cases: readonly (readonly [string, string])[] = [
     [
       '<mergeCells count="1"><mergeCell ref="B3:C3"/></mergeCells>',
       'B3:C3 is a merged area. Sorting merged cells is not built yet.',
-    ],
-    [
-      '<hyperlinks><hyperlink ref="A2" location="B1"/></hyperlinks>',
-      'A2 has a link. Links go with their cells when Excel sorts, which is not built yet.',
     ],
     ['<sheetProtection sheet="1"/>', 'This sheet is locked. Unlock it first (Save tab) to sort.'],
   ];

@@ -229,14 +229,14 @@ export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | '
 }
 
 /**
- * Things that belong to a row of a block go with it when the rows are sorted, as members of the change that `group` leads.
- * Whether any did. A row has those that lie in it for the most part: nobody places a picture to the pixel.
+ * Things that belong to a row of a block go where that `moved`, or with it where it is no more, as members of the change that
+ * `group` leads. Whether any did. A row has those that lie in it for the most part: nobody places a picture to the pixel.
  */
 export function moveWithRows(
   session: SessionState,
   key: SheetKey,
   { left, right }: Area,
-  moved: ReadonlyMap<number, number>,
+  moved: ReadonlyMap<number, number | null>,
   group: number,
 ): boolean {
   const rail = railOf(session);
@@ -250,10 +250,16 @@ export function moveWithRows(
     const { off, ext } = placeOf(anchor, edges);
     const middle = markerAt(off.x + ext.cx / 2, off.y + ext.cy / 2, edges);
     const row = middle.row + 1;
-    const to = moved.get(row) ?? row;
+    const to = (moved.has(row) ? moved.get(row) : row) ?? null;
     const inRow = Math.min(off.y + ext.cy, edges.row(row + 1)) - Math.max(off.y, edges.row(row));
     const isInBlock = middle.col + 1 >= left && middle.col + 1 <= right;
     if (to === row || inRow <= ext.cy / 2 || !isInBlock) continue;
+    if (to === null) {
+      if (rail.removeProblem(key, thing) !== null) continue;
+      rail.setThing(key, id, null, group);
+      went = true;
+      continue;
+    }
     const from = markerAt(off.x, Math.max(0, off.y + edges.row(to) - edges.row(row)), edges);
     const at = 'size' in anchor ? sized(from, anchor.size) : spanFrom(from, ext, edges);
     rail.setThing(key, id, { ...(rail.thingNow(key, id) ?? rail.fileThingNow(key, id)), anchor: at }, group);

@@ -3,6 +3,7 @@ import { thingsFeature } from '../replay/thingparts.ts';
 import { thingChecksMembers } from '../thingchecks.ts';
 import type { RailFeature, RailState } from '../types.ts';
 import { calcModeFeature, calcModeMembers } from './calcmode.ts';
+import { carriedMembers } from './carried.ts';
 import { codeFeature, codeMembers } from './code.ts';
 import { dayMembers } from './day.ts';
 import { detailsFeature, detailsMembers } from './details.ts';
@@ -62,6 +63,7 @@ export const featureMembers = (rail: RailState) => ({
   ...detailsMembers(rail),
   ...codeMembers(rail),
   ...linksMembers(rail),
+  ...carriedMembers(rail),
   ...notesMembers(rail),
   ...threadsMembers(rail),
   ...thingsMembers(rail),

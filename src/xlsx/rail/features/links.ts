@@ -93,7 +93,7 @@ export function linksOn(rail: RailState, sheet: SheetKey): readonly LinkNow[] {
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
 /** Why links cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
-function linksProblem(rail: RailState, sheet: SheetKey): string | null {
+export function linksProblem(rail: RailState, sheet: SheetKey): string | null {
   const { part, why } = writablePart(rail, sheet, ', so it holds no links.');
   if (part === null) return why;
   return attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') === RELATIONSHIPS
@@ -102,7 +102,13 @@ function linksProblem(rail: RailState, sheet: SheetKey): string | null {
 }
 
 /** Sets the link on a block, or takes it away for null, as a member of the change that an id leads. */
-function setLink(rail: RailState, sheet: SheetKey, area: Area, now: LinkTarget | null, group: number): LinkEntry {
+export function setLink(
+  rail: RailState,
+  sheet: SheetKey,
+  area: Area,
+  now: LinkTarget | null,
+  group: number,
+): LinkEntry {
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) throw new Error('rail: a link was set on a sheet that has no cells');
   const { top, left, bottom, right } = area;

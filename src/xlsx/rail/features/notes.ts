@@ -2,8 +2,8 @@
  * Notes on cells: one entry a cell, holding the note as it now stands or that it was taken away. A note that was put on
  * here has a box of its own; one of the file's keeps its box, its author and the look of its words.
  */
-import { authorsIn, notesIn, shapesIn } from '../../tools/notes.ts';
-import { byPlace, commentsPart, plainLines, withNotes } from '../../tools/noteswritten.ts';
+import { authorsIn, lookOfRun, notesIn, shapesIn } from '../../tools/notes.ts';
+import { byPlace, commentsPart, plainLines, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
@@ -100,8 +100,9 @@ function entryNote(entry: NoteEntry, isRich: boolean): NoteNow | null {
   if (!now) return null;
   const known = entryNotes.get(entry);
   if (known) return known;
-  const { words, author, shown, box } = now;
-  const made = { ref, row, col, words, author, shown, rich: isRich && !box, made: true };
+  const { words, author, shown, box, text } = now;
+  const rich = text === undefined ? isRich && !box : lookOfRun(text, 0, text.length) === null;
+  const made = { ref, row, col, words, author, shown, rich, made: true };
   entryNotes.set(entry, made);
   return made;
 }
@@ -118,9 +119,12 @@ export const notesGone = (rail: RailState, part: string): ReadonlySet<string> =>
 
 // ---- Changing them --------------------------------------------------------------------------------------------------
 
-/** Why notes cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
-function notesProblem(rail: RailState, sheet: SheetKey): string | null {
-  const early = sheetNotesProblem(rail, sheet, 'notes');
+/**
+ * Why notes cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. Those that are `carried` keep
+ * the boxes they have.
+ */
+export function notesProblem(rail: RailState, sheet: SheetKey, carried = false): string | null {
+  const early = sheetNotesProblem(rail, sheet, 'notes', carried);
   if (early) return early;
   const part = sheetInfo(rail, sheet)?.part as string;
   const file = notePartsOf(rail, part);
@@ -160,13 +164,42 @@ export function setNote(
     ref,
     row,
     col,
-    now: now && { ...now, words: plainLines(now.words), box },
+    now: now && { ...now, words: plainLines(now.words), box, text: now.text ?? textAfter(under, now) },
     serial,
     block,
     ...(group === undefined ? {} : { group }),
   };
   put(rail, entry);
   return { ok: true, entry };
+}
+
+/** One that was carried here and is changed keeps the look of its words. */
+function textAfter(under: NoteEntry | null, { words }: { readonly words: string }): string | undefined {
+  const { text, words: said } = under?.now ?? {};
+  return text === undefined || said === plainLines(words) ? text : reworded(text, words);
+}
+
+/** A sheet's notes as their file wrote them, by their cells. */
+const fileTexts: (rail: RailState, part: string) => ReadonlyMap<string, string> = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => {
+    const { notes } = notePartsOf(rail, part);
+    return notes ? textsIn(base(rail, notes.part)) : new Map();
+  },
+);
+
+/** What a note is in another cell, with the look of its words; its box is the caller's. */
+export function noteToCarry(
+  rail: RailState,
+  sheet: SheetKey,
+  note: NoteNow,
+): Omit<NonNullable<NoteEntry['now']>, 'box'> {
+  const { ref, words, author, shown } = note;
+  const entry = noteAt(rail, sheet, ref);
+  const known = sheetInfo(rail, sheet)?.part;
+  if (entry?.now?.box || !known) return { words, author, shown, text: entry?.now?.text };
+  const text = fileTexts(rail, known).get(ref);
+  return { words, author, shown, text: text !== undefined && entry?.now ? reworded(text, words) : text };
 }
 
 // ---- Writing them ---------------------------------------------------------------------------------------------------
@@ -192,7 +225,7 @@ const notesWritten: (rail: RailState, part: string) => NotesWritten = keptFor(
     const [first] = entries;
     const { notes } = notePartsOf(rail, part);
     const drawing = drawingWith(rail, part, entries);
-    if (!notes) return { notes: first ? firstNotes(notesNow(rail, first.sheet)) : null, drawing };
+    if (!notes) return { notes: first ? firstNotes(rail, first.sheet) : null, drawing };
     const made = entries.flatMap(entry => madeNote(entry) ?? []);
     return { notes: withNotes(base(rail, notes.part), first ? changedWords(rail, first) : new Map(), made), drawing };
   },
@@ -214,28 +247,30 @@ const madeNotes = new WeakMap<NoteEntry, MadeNote>();
 function madeNote(entry: NoteEntry): MadeNote | null {
   const { ref, row, col, now } = entry;
   if (!now?.box) return null;
-  const note = madeNotes.get(entry) ?? { ref, row, col, words: now.words, author: now.author };
+  const { words, author, text } = now;
+  const note = madeNotes.get(entry) ?? { ref, row, col, words, author, text };
   madeNotes.set(entry, note);
   return note;
 }
 
-function firstNotes(notes: readonly NoteNow[]): string | null {
+function firstNotes(rail: RailState, sheet: SheetKey): string | null {
+  const notes = notesNow(rail, sheet);
   if (notes.length === 0) return null;
   const authors = new Map<string, number>();
   for (const { author } of notes) if (!authors.has(author)) authors.set(author, authors.size);
   return commentsPart(
     [...authors.keys()],
-    notes.map(note => writtenNote(note, authors.get(note.author)!)),
+    notes.map(note => writtenNote(note, authors.get(note.author)!, noteAt(rail, sheet, note.ref)?.now?.text)),
   );
 }
 
 /** Notes as they were last written. */
 const written = new WeakMap<NoteNow, NewNote>();
 
-function writtenNote(note: NoteNow, authorId: number): NewNote {
+function writtenNote(note: NoteNow, authorId: number, text: string | undefined): NewNote {
   const known = written.get(note);
   if (known?.authorId === authorId) return known;
-  const made = { ref: note.ref, words: note.words, authorId };
+  const made = { ref: note.ref, words: note.words, authorId, text };
   written.set(note, made);
   return made;
 }

@@ -6,22 +6,20 @@ import { Unsupported } from '../../formula/unsupported.ts';
 import type { Today } from '../../numbers/types.ts';
 import { interpret } from '../../numbers/typing.ts';
 import { areaText, bothCorners } from '../../read/areas.ts';
-import { parseRange } from '../../read/sheet.ts';
-import { findTags } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
-import { readRels } from '../../read/workbook.ts';
 import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote, TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
-import { areaRef, cellRef, inArea, meets, sameArea } from '../areas.ts';
+import { areaRef, cellRef, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
-import { base, frame, todayOf } from '../frame.ts';
+import { todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
-import { inOrder, refuse } from '../state.ts';
+import { refuse } from '../state.ts';
 import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
+import { carriedProblem, carry } from './carried.ts';
 import { formulaHidden, formulaHiddenAt } from './locks.ts';
 import { lessTotals, siftNow, tablesOn } from './siftedrows.ts';
 
@@ -46,24 +44,6 @@ const MOST_KEYS = 64;
 
 // ---- What is on the block besides its cells ---------------------------------------------------------------------------------
 
-const stays = (at: string, what: string, whats: string): string =>
-  `${at} has a ${what}. ${whats} go with their cells when Excel sorts, which is not built yet.`;
-
-/** The notes of the file on a sheet, less those taken away or changed here. */
-function fileNotes(rail: RailState, part: string): readonly Area[] {
-  const changed = new Set(inOrder(rail, 'note', 'thread').flatMap(one => (one.part === part ? one.ref : [])));
-  const { pkg } = frame(rail).view;
-  const lists = [...readRels(pkg, part).values()].filter(
-    ({ type, external, target }) => !external && type.endsWith('/comments') && pkg.has(target),
-  );
-  return lists.flatMap(({ target }) =>
-    findTags(base(rail, target), 'comment').flatMap(tag => {
-      const ref = tag.attrs.get('ref') ?? '';
-      return changed.has(ref) ? [] : (parseRange(ref) ?? []);
-    }),
-  );
-}
-
 /** The table that a block is all of, or all of under the headings. Its totals may be chosen with it. */
 function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | null {
   const wholes = (table: TablePlace): readonly Area[] => {
@@ -78,16 +58,6 @@ function sortBlocked(rail: RailState, part: string, block: Area): string | null 
   const hits = (area: Area | null): area is Area => area !== null && meets(area, block);
   const merged = rail.ask.mergesNow(rail, part).find(hits);
   if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet.`;
-  const link = rail.ask.linksNow(rail, part).find(({ area }) => hits(area));
-  if (link) return stays(link.ref, 'link', 'Links');
-  const made = (kind: 'note' | 'thread') =>
-    inOrder(rail, kind).find(one => one.part === part && one.now !== null && inArea(one, block));
-  const note = made('note');
-  if (note) return stays(note.ref, 'note', 'Notes');
-  const thread = made('thread');
-  if (thread) return stays(thread.ref, 'comment', 'Comments');
-  const old = fileNotes(rail, part).find(hits);
-  if (old) return stays(areaRef(old), 'note', 'Notes');
   const tables = tablesOn(rail, part);
   const table = tables.find(({ area }) => hits(area));
   return table && !tableSorted(tables, block)
@@ -155,7 +125,10 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
   const from = header ? 1 : 0;
   const data = across ? { ...block, left: block.left + from } : { ...block, top: block.top + from };
   if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
-  const blocked = sortBlocked(rail, part, asked) ?? rail.ask.lockStops(rail, sheet, 'sort', data);
+  const blocked =
+    sortBlocked(rail, part, asked) ??
+    carriedProblem(rail, sheet, data) ??
+    rail.ask.lockStops(rail, sheet, 'sort', data);
   if (blocked) return refuse(blocked);
   // How many cells it takes is asked before any is read.
   const many = pasteProblem(rail, sheet, data.top, data.left, data.bottom - data.top + 1, data.right - data.left + 1);
@@ -191,8 +164,10 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     const sortState = noteOf(rail, part, block, data, wanted);
     const how = { how: 'sort', today, extra: { sortState, sorted: block } } as const;
     const pasted = paste(rail, sheet, data.top, data.left, cells, how);
-    const moved = new Map(across ? [] : order.map((from, to) => [lines[from]!, lines[to]!]));
-    return pasted.ok ? { ...pasted, moved } : pasted;
+    if (!pasted.ok) return pasted;
+    const moved = new Map(order.flatMap((from, to) => (from === to ? [] : [[lines[from]!, lines[to]!]])));
+    carry(rail, sheet, { block: data, across, to: moved }, pasted.entry.id);
+    return { ...pasted, moved: across ? new Map() : moved };
   } catch (fault) {
     if (fault instanceof Stays) return refuse(fault.message);
     if (fault instanceof Unsupported) {

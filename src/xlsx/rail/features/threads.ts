@@ -106,9 +106,12 @@ export const personsNow = kept<ReadonlyMap<string, Person>>(['rest', 'sheets'], 
 
 // ---- Changing them --------------------------------------------------------------------------------------------------
 
-/** Why conversations cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
-function threadsProblem(rail: RailState, sheet: SheetKey): string | null {
-  const early = sheetNotesProblem(rail, sheet, 'comments');
+/**
+ * Why conversations cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. Those that are
+ * `carried` keep the boxes they have.
+ */
+export function threadsProblem(rail: RailState, sheet: SheetKey, carried = false): string | null {
+  const early = sheetNotesProblem(rail, sheet, 'comments', carried);
   if (early) return early;
   const part = sheetInfo(rail, sheet)?.part as string;
   const file = notePartsOf(rail, part);

@@ -7,8 +7,9 @@ import { parseRange } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
 import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
+import { boxBy } from '../../tools/noteboxes.ts';
 import { titleAreas } from '../../tools/printnames.ts';
-import type { EntryRule, NoteBox, SiftColumn } from '../../tools/types.ts';
+import type { EntryRule, SiftColumn } from '../../tools/types.ts';
 import { anchoredText } from '../../write/formulaelements.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../../write/refshift.ts';
 import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
@@ -292,8 +293,7 @@ function boxedAfter<E extends EntryOf<'note'> | EntryOf<'thread'>>(entry: E, lin
   const moved = withCell(entry, lines);
   const box = entry.now?.box;
   if (moved === null || moved === entry || !moved.now || !box) return moved;
-  const by = moved.row - entry.row + (moved.col - entry.col);
-  return { ...moved, now: { ...moved.now, box: boxAfter(box, lines.change, by) } };
+  return { ...moved, now: { ...moved.now, box: boxBy(box, moved.row - entry.row, moved.col - entry.col) } };
 }
 
 function boxRefuses({ row, col, now }: EntryOf<'note'> | EntryOf<'thread'>, lines: LinesMoved): string | null {
@@ -315,12 +315,6 @@ export const note: Placed<EntryOf<'note'>> = {
   // Its box gets numbers of the copy's own, as a comment's does.
   copied: () => null,
 };
-
-/** A note's box goes exactly as far as its cell. */
-function boxAfter(box: NoteBox, { axis }: LineChange, by: number): NoteBox {
-  const corners: readonly number[] = CORNERS[axis];
-  return { ...box, anchor: box.anchor.map((number, place) => (corners.includes(place) ? number + by : number)) };
-}
 
 export const thread: Placed<EntryOf<'thread'>> = {
   ...apart,

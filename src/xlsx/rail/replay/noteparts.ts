@@ -7,6 +7,7 @@ import type { ScannedSheet } from '../../read/types.ts';
 import { RELS_NS, readRels } from '../../read/workbook.ts';
 import {
   blocksIn,
+  carriedBox,
   type OwnShapes,
   ownShapes,
   shapeXml,
@@ -69,7 +70,12 @@ export const notePartsOf: (rail: RailState, part: string) => NoteParts = keptFor
 // ---- Whether they can be changed ------------------------------------------------------------------------------------
 
 /** Why nothing of the kind can be changed on a sheet, whatever it has; `what` is "notes" or "comments". */
-export function sheetNotesProblem(rail: RailState, sheet: SheetKey, what: 'notes' | 'comments'): string | null {
+export function sheetNotesProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  what: 'notes' | 'comments',
+  carried: boolean,
+): string | null {
   const { part, why } = writablePart(rail, sheet, `, so it holds no ${what}.`);
   if (part === null) return why;
   const { notes, threads, drawing } = notePartsOf(rail, part);
@@ -79,7 +85,7 @@ export function sheetNotesProblem(rail: RailState, sheet: SheetKey, what: 'notes
     return `This sheet does not name where its relationships are, so ${what} cannot be put on it here.`;
   }
   const scale = rail.options.boxScale ?? rail.dpr;
-  if (scale === 1.5) return null;
+  if (carried || scale === 1.5) return null;
   const one = what.slice(0, -1);
   return `Excel places a ${one}'s box by the screen's scaling, and at ${Math.round(scale * 100)}% that has not been measured yet, so ${what} are left as they are.`;
 }
@@ -173,6 +179,37 @@ export function boxNow(
 }
 
 const NO_NUMBERS: Numbers = { serial: null, block: null };
+
+/** The numbers of many boxes, one after another. */
+export function manyNumbers(rail: RailState, kind: Boxed['kind'], part: string): () => Numbers {
+  let next = nextNumbers(rail, kind, part);
+  let highest = 0;
+  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
+  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
+  const lapOf = ({ serial }: Numbers): number => placeOf(rail, part, serial ?? 1).lap;
+  return () => {
+    const now = next;
+    highest = Math.max(highest, now.block ?? 0);
+    const after = { serial: (now.serial ?? 0) + 1, block: now.block };
+    next = lapOf(after) === lapOf(now) ? after : { ...after, block: highest + 1 };
+    return now;
+  };
+}
+
+/** The boxes of a drawing of the file, by their cells, as they are carried to others. */
+export const fileBoxes: (rail: RailState, part: string) => ReadonlyMap<number, NoteBox> = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => {
+    const { drawing } = notePartsOf(rail, part);
+    const text = drawing ? base(rail, drawing.part) : '';
+    return new Map(
+      shapesIn(text).flatMap(({ note, start, end }) => {
+        const box = note && carriedBox(text.slice(start, end));
+        return box ? [[at(note.row, note.col), box] as const] : [];
+      }),
+    );
+  },
+);
 
 /** The number of a box made here. */
 function shapeIdOf(rail: RailState, { part, serial, block }: Boxed): number {

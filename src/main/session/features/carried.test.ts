@@ -1,0 +1,101 @@
+/** Links, notes, conversations and pictures in lists whose rows change places: each stays with its record. */
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { partText } from '../../../xlsx/read/parts.ts';
+import { shapeXml, vmlPart } from '../../../xlsx/tools/noteboxes.ts';
+import type { Session } from '../index.ts';
+
+const TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const EXCEL = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+const ROOT = `<worksheet xmlns:r="${TYPES}"><sheetFormatPr defaultRowHeight="15"/>`;
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+
+const LIST: MadeSheet = {
+  ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', A5: 'Al' },
+  ...{ B1: 'Sum', B2: 3, B3: 1, B4: 2, B5: 1 },
+};
+
+const BOX = { left: 100, top: 1, width: 104, height: 61.5, anchor: [2, 15, 0, 2, 4, 31, 4, 1] };
+const RICH =
+  '<text><r><rPr><b/><sz val="9"/></rPr><t>Ada:</t></r><r><rPr><sz val="9"/></rPr><t xml:space="preserve"> owes</t></r></text>';
+
+/** Cy has a link, and a note in two looks whose box a person made red. */
+const opened = (t: TestContext): Session =>
+  madeSession(
+    t,
+    {
+      List: sheetXml(
+        LIST,
+        '<hyperlinks><hyperlink ref="A2" location="List!B2"/><hyperlink ref="B2:B5" location="List!A1"/></hyperlinks><legacyDrawing r:id="rId2"/>',
+      ).replace('<worksheet>', ROOT),
+    },
+    {
+      parts: {
+        '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Default Extension="vml" ContentType="application/vnd.openxmlformats-officedocument.vmlDrawing"/><Override PartName="/xl/workbook.xml" ContentType="${EXCEL}.sheet.main+xml"/><Override PartName="/xl/comments1.xml" ContentType="${EXCEL}.comments+xml"/></Types>`,
+        'xl/comments1.xml': `<comments xmlns="${MAIN}"><authors><author>Ada</author></authors><commentList><comment ref="A2" authorId="0">${RICH}</comment></commentList></comments>`,
+        'xl/drawings/vmlDrawing1.vml': vmlPart(
+          [1],
+          [shapeXml(1025, 1, BOX, 2, 1, true).replace('infoBackground [80]', 'red')],
+        ),
+        'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships><Relationship Id="rId1" Type="${TYPES}/comments" Target="../comments1.xml"/><Relationship Id="rId2" Type="${TYPES}/vmlDrawing" Target="../drawings/vmlDrawing1.vml"/></Relationships>`,
+      },
+    },
+  );
+
+const notes = (session: Session) =>
+  session.rail!.notesNow(0).map(({ ref, words, author, shown: shows }) => [ref, words, author, shows]);
+const links = (session: Session) => session.rail!.linksNow(0).map(({ ref, location }) => `${ref} ${location}`);
+const sorted = (session: Session) => session.quickSort(0, 'A2', 'A2', false);
+
+test('a link and a note go with their record, the note as it looks and in its own box', t => {
+  const session = opened(t);
+  assert.partialDeepStrictEqual(sorted(session), { ok: true });
+  assert.equal(shown(session, 'A5'), 'Cy');
+  assert.deepEqual(notes(session), [['A5', 'Ada: owes', 'Ada', true]]);
+  assert.deepEqual(links(session).toSorted(), ['A5 List!B2', 'B2:B5 List!A1'], 'one link on all rows stays as it is');
+  const { pkg } = session.prep.book;
+  assert.ok(partText(pkg, 'xl/comments1.xml').includes(`<comment ref="A5" authorId="0" shapeId="0">${RICH}</comment>`));
+  const box = partText(pkg, 'xl/drawings/vmlDrawing1.vml');
+  assert.match(box, /fillcolor="red"[\s\S]*2, 15, 3, 2, 4, 31, 7, 1<[\s\S]*<x:Row>4<\/x:Row>/);
+  assert.equal(session.save().saved, true);
+  assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+  assert.deepEqual([notes(session)[0]![0], links(session)[0]], ['A2', 'A2 List!B2']);
+  assert.equal(session.rail?.parts().size, 0);
+});
+
+test('with repeats removed they move up with their record, and go with one that goes', t => {
+  const session = opened(t);
+  sorted(session);
+  const repeats = { columns: [1, 2], headings: true };
+  assert.partialDeepStrictEqual(session.removeRepeats(0, 'A2', repeats), { ok: true, removed: 1 });
+  assert.equal(shown(session, 'A4'), 'Cy');
+  assert.deepEqual([notes(session)[0]![0], links(session).includes('A4 List!B2')], ['A4', true]);
+  assert.equal(session.save().saved, true);
+
+  const made = madeSession(t, { List: sheetXml(LIST).replace('<worksheet>', ROOT) });
+  made.rows(0, 'A2:A5', { height: 90 });
+  for (const ref of ['B4', 'B5']) assert.equal(made.shape(0, ref, 'rect').ok, true);
+  const rows = () => made.rail!.thingsNow(0).map(({ anchor }) => anchor!.from.row + 1);
+  made.removeRepeats(0, 'A2', { columns: [2], headings: true });
+  assert.deepEqual(rows(), [4]);
+  assert.equal(made.undo(made.changes()[0]!.id).ok, true);
+  assert.deepEqual(rows(), [4, 5]);
+});
+
+test('a conversation goes with its record, saved and opened again', t => {
+  const path = join(folderFor(t), 'Talk.xlsx');
+  const session = sessionOver(path, bytesOf({ List: sheetXml(LIST).replace('<worksheet>', ROOT) }), {
+    userName: 'Ada',
+  });
+  assert.partialDeepStrictEqual(session.comment(0, 'A2', 'Late again'), { ok: true });
+  const talks = () => session.rail!.threadsNow(0).map(({ ref, words }) => `${ref} ${words}`);
+  assert.partialDeepStrictEqual(sorted(session), { ok: true });
+  assert.deepEqual(talks(), ['A5 Late again']);
+  assert.equal(session.save().saved, true);
+  assert.equal(session.quickSort(0, 'A2', 'A2', true).ok, true);
+  assert.deepEqual(talks(), ['A2 Late again']);
+  assert.equal(session.save().saved, true);
+});
