@@ -29,7 +29,7 @@ import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } fr
 import { recalculation } from '../recalc.ts';
 import { damageProblem } from '../replay/damaged.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
-import { keep, nextId, original, put, putBack, putValues, refuse } from '../state.ts';
+import { keep, nextId, original, put, putBack, putValues, refuse, standing } from '../state.ts';
 import type { CopiedSheet, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
 import { besideUnwritten, copyBeside, type FreshIds, freshIds, twinTables, uncopiedOn } from './besidecopying.ts';
 import { copiedEntries } from './copied.ts';
@@ -157,8 +157,10 @@ const codeTag = (text: string): TagRecord | null => {
 function withOwnCode(rail: RailState, text: string): string {
   const tag = codeTag(text);
   if (tag === null) return text;
+  // A deleted sheet may come back.
+  const all = [...rail.book.sheets, ...sheetsNow(rail), ...standing(rail, 'sheet-delete')];
   const taken = new Set(
-    sheetsNow(rail).map(({ part }) => {
+    all.map(({ part }) => {
       const code = part === null ? null : codeTag(original(rail, part).text);
       return code?.attrs.get('codeName')?.toLowerCase();
     }),

@@ -372,12 +372,15 @@ test('an order, a state or a name that comes back to the file leaves nothing in 
 test('a copied sheet is known to macros by a name of its own', () => {
   const coded = (name: string): string => sheet().replace('<sheetData>', `<sheetPr codeName="${name}"/>$&`);
   const rail = railOf({ A: coded('Sheet1'), B: coded('Sheet3') });
-  const codes = [0, 0].map(key => {
-    const copied = rail.copySheet(key, null);
+  const codeOfCopy = (): string | undefined => {
+    const copied = rail.copySheet(0, null);
     assert.ok(copied.ok);
     return /codeName="(\w+)"/.exec(textOf(rail, rail.sheetInfo(copied.key)?.part ?? ''))?.[1];
-  });
-  assert.deepEqual(codes, ['Sheet2', 'Sheet4']);
+  };
+  assert.deepEqual([codeOfCopy(), codeOfCopy()], ['Sheet2', 'Sheet4']);
+  // A deleted sheet may come back.
+  assert.ok(rail.deleteSheet(1).ok);
+  assert.equal(codeOfCopy(), 'Sheet5');
 });
 
 test('a deleted sheet comes back where it was moved to', () => {
