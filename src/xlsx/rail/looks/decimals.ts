@@ -57,7 +57,8 @@ function generalStep(rail: RailState, sheet: SheetKey, { row, col }: CellPlace, 
   const locale = rail.reader.locale ?? EN_US;
   if (room < Math.round(defaultColPx(8, dpr, standardFont(rail)) * dpr)) {
     const need = needAt(rail, rail.ask.styled(rail), part, row, col);
-    const width = cellWidth(room / dpr, { dpr, sizePt: heightLookOf(rail, need).font.size ?? undefined });
+    const { name, size } = heightLookOf(rail, need).font;
+    const width = cellWidth(room / dpr, { dpr, sizePt: size ?? undefined, font: name });
     const narrow = formatValue(value, 'General', { locale, width });
     if (narrow.hashes || narrow.text !== formatValue(value, 'General', { locale }).text) {
       return refuse(
