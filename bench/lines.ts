@@ -81,14 +81,16 @@ async function large(): Promise<Ground> {
   return { session, scan, text: size, before };
 }
 
-const onLarge = (what: string, times: number, measure: (session: Session) => number): Measure => ({
+const onLarge = (what: string, times: number, measure: (session: Session) => number | Promise<number>): Measure => ({
   what,
   beside: 'scanning the sheet once',
   promised: { times },
   measure: async () => {
     ground ??= large();
     const { session, scan } = await ground;
-    return { took: Math.min(...Array.from({ length: RUNS }, () => measure(session))), unavoidable: scan };
+    const took: number[] = [];
+    for (let run = 0; run < RUNS; run++) took.push(await measure(session));
+    return { took: Math.min(...took), unavoidable: scan };
   },
 });
 
@@ -126,9 +128,11 @@ export const measures: readonly Measure[] = [
     return timed(() => takeBack(session));
   }),
   // The sheet as it was opened has come to rest by then.
-  onLarge('a row put in after two others', 10, session => {
+  onLarge('a row put in after two others', 10, async session => {
     shift(session, 700);
     inQuiet(session);
+    // Nothing is held any more for the turn in which it was let go.
+    await new Promise(resolve => setTimeout(resolve, 10));
     const took = thenBack(session, () => shift(session, 800));
     takeBack(session);
     return took;

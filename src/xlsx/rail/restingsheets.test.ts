@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { madeRail, said, typeInto } from '../../../test/rail.ts';
 import type { Rail } from './index.ts';
 import { rests } from './restingsheets.ts';
@@ -30,7 +32,9 @@ const lines = (axis: 'row' | 'col', at: number, insert = true) => ({ axis, at, c
 const newest = (rail: Rail): number => rail.list()[0]!.id;
 const oldest = (rail: Rail): number => rail.list().findLast(({ kind }) => kind === 'shift')!.id;
 
-test('a large sheet rests while two row changes stand, and everything is as if it never had', () => {
+test('a large sheet rests while two row changes stand, and everything is as if it never had', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
   const sheets = { One: largeSheet(), Two: { A1: ['One!A50+1', 2] } } as const;
   const [quiet, busy] = [madeRail(sheets), madeRail(sheets)];
   /** What is done, and whether the sheet rests once nobody asks for anything; null where that hangs on what is still held. */
@@ -47,7 +51,7 @@ test('a large sheet rests while two row changes stand, and everything is as if i
     ['a refusal', rail => rail.check(0, 7, 4), null],
     ['all taken back', rail => rail.list().map(() => rail.undo(newest(rail))), false],
   ];
-  for (const [what, step, resting] of steps) {
+  for (const [at, [what, step, resting]] of steps.entries()) {
     const [answer, other] = [step(quiet), step(busy)];
     assert.deepEqual(answer, other, what);
     const [texts, others] = [textsOf(quiet), textsOf(busy)];
@@ -56,6 +60,10 @@ test('a large sheet rests while two row changes stand, and everything is as if i
     for (const [name, text] of texts) assert.ok(text === others.get(name), `${what}: ${name}`);
     Array.from(quiet.readAhead());
     if (resting !== null) assert.equal(rests(quiet.state.originals.get(PART)), resting, `${what}: at rest`);
+    // As often as not its memory was wanted meanwhile; what was just let go stays until the turn ends.
+    if (at % 2 === 1) continue;
+    await new Promise(resolve => setTimeout(resolve, 1));
+    collect();
   }
   assert.equal(quiet.parts().size, 0);
 });

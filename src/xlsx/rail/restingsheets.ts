@@ -34,13 +34,16 @@ class RestingSheet implements OpenedPart {
   readonly #pkg: PackageView;
   readonly #part: string;
   readonly #packed: Packed;
-  #whole: Whole | null = null;
+  #whole: Whole | null;
+  /** Until its memory is wanted, the sheet wakes as it was. */
+  #late: WeakRef<Whole> | null = null;
 
-  constructor(pkg: PackageView, part: string, encoding: OpenedPart['encoding'], packed: Packed) {
-    this.encoding = encoding;
+  constructor(pkg: PackageView, part: string, opened: OpenedPart, packed: Packed) {
+    this.encoding = opened.encoding;
     this.#pkg = pkg;
     this.#part = part;
     this.#packed = packed;
+    this.#whole = opened;
   }
 
   get length(): number {
@@ -52,6 +55,7 @@ class RestingSheet implements OpenedPart {
   }
 
   rest(): void {
+    if (this.#whole !== null) this.#late = new WeakRef(this.#whole);
     this.#whole = null;
   }
 
@@ -83,6 +87,7 @@ class RestingSheet implements OpenedPart {
   }
 
   wake(): Whole {
+    this.#whole ??= this.#late?.deref() ?? null;
     if (this.#whole !== null) return this.#whole;
     const { data, ascending, rows, marked } = this.#packed;
     const text = exactText(this.#pkg.read(this.#part), this.encoding);
@@ -158,5 +163,5 @@ function* packed(rail: RailState, part: string): Generator<void, RestingSheet, v
   const marked = hasMarks(text, scan);
   const kept = { length, data, ascending, rows, formulas: packedFormulas(formulas.formulas), unplaced, marked };
   yield;
-  return new RestingSheet(rail.book.pkg, part, rail.originals.get(part)!.encoding, kept);
+  return new RestingSheet(rail.book.pkg, part, rail.originals.get(part)!, kept);
 }
