@@ -42,6 +42,16 @@ export const HEAVY_MACROS: readonly HeavyMacro[] = [
     code: endless('Cells(i, 1).NumberFormat = "0.0" & Chr(34) & i & Chr(34)'),
     sheet: EMPTY,
   },
+  {
+    what: 'gives each cell a look and reads it',
+    code: endless('Cells(i, 1).NumberFormat = "0.0" & Chr(34) & i & Chr(34)', 'Cells(i, 1) = i', 'x = Cells(i, 1)'),
+    sheet: EMPTY,
+  },
+  {
+    what: 'empties a long column again and again',
+    code: endless('Columns(1).ClearContents', 'Range("A1") = i'),
+    sheet: sheetOf(times(20_000, row => `<row r="${row}"><c r="A${row}"><v>1</v></c></row>`)),
+  },
   { what: 'gives all columns width after width', code: endless('Cells.ColumnWidth = 1 + i Mod 200'), sheet: EMPTY },
   { what: 'gives a look beside joined cells', code: endless('Range("D1:E" & i).Font.Bold = True'), sheet: CHAIN },
 ];

@@ -506,6 +506,10 @@ export const OPERATIONS = {
   printJob: asks<OnSheet, PrintJob | Refusal>('print-job', id, index),
   savePdf: asks<OnSheet, PdfAnswer>('save-pdf', id, index),
   print: asks<OnSheet, PrintAnswer>('print', id, index),
+  /** How far the pages are that are being made; null for none. */
+  pagesGoing: asks<[], { readonly done: number; readonly count: number } | null>('pages-going'),
+  /** Nobody waits for them any longer. */
+  endPages: asks<[], { readonly ok: true }>('end-pages'),
   placeNamed: asks<[...OnSheet, words: string], NamedPlace>('place-named', id, index, cut(text, 500)),
   find: asks<[id: BookId, query: string], { hits: readonly FindHit[]; more: boolean }>('find', id, cut(text, 255)),
 } as const;
@@ -526,8 +530,9 @@ export const PRINT_OPERATIONS = {
   chart: asks<[n: number, w: number, h: number], ChartAnswer>('print-window-chart', numberOr0, numberOr0, numberOr0),
 } as const;
 
-/** The print window's one message, which nobody answers: every page is drawn, or none could be and why. */
+/** What the print window says, which nobody answers: how far it is; every page is drawn, or none could be and why. */
 export const PRINT_MESSAGES = {
+  going: asks<[count: number], void>('print-window-going', numberOr0),
   drawn: asks<[count: number, why?: string], void>('print-window-drawn', numberOr0, text),
 } as const;
 

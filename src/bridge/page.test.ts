@@ -153,7 +153,7 @@ test('an event reaches every callback with its payload, or an empty record', () 
 test("the print window's bridge has its four operations", async () => {
   const { channel, sent } = fakeChannel();
   const print = qorPrintOver(channel) as unknown as Anything;
-  assert.deepEqual(Object.keys(print).sort(), ['chart', 'drawn', 'job', 'picture']);
+  assert.deepEqual(Object.keys(print).sort(), ['chart', 'drawn', 'going', 'job', 'picture']);
   await print['chart']!('2', null, 30);
   assert.equal(print['drawn']!('3'), undefined);
   assert.deepEqual(sent, [

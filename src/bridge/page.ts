@@ -15,6 +15,7 @@ export type PageChannel = {
 
 export type Qor = Asked<typeof OPERATIONS> & Subscriptions;
 export type QorPrint = Asked<typeof PRINT_OPERATIONS> & {
+  readonly going: (count: number) => void;
   readonly drawn: (count: number, why?: string) => void;
 };
 

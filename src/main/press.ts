@@ -6,7 +6,7 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { printAnswersOf } from '../bridge/handlers.ts';
 import { preloadText } from '../bridge/preload.ts';
-import type { PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
+import type { Canceled, PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
 import type { HiddenPage } from '../desktop/hidden.ts';
 import { inWords } from './diskwords.ts';
 import type { Session } from './session/index.ts';
@@ -27,7 +27,9 @@ export type DrawnPages = {
 /** One sheet on its way to paper. */
 type Printing = {
   /** Takes the sheet as it stands at this moment; what comes later changes nothing of it. */
-  readonly draw: (session: Session, index: number) => Promise<DrawnPages | Refusal>;
+  readonly draw: (session: Session, index: number) => Promise<DrawnPages | Canceled | Refusal>;
+  readonly going: () => { readonly done: number; readonly count: number } | null;
+  readonly stop: () => void;
   /** Resolves when the engine is up. */
   readonly ready: () => Promise<unknown>;
   /** Opens the system's own print window over the pages drawn, and resolves when it has closed. */
@@ -42,6 +44,10 @@ export type Press = {
    * print window, where the pages are handed to it. Null while another sheet is being printed.
    */
   readonly begin: (how?: { readonly seen?: boolean }) => Printing | null;
+  /** How many of the pages at hand are drawn; null while none are. */
+  readonly going: () => { readonly done: number; readonly count: number } | null;
+  /** Has the pages at hand answered as given up. */
+  readonly stop: () => void;
   readonly end: () => Promise<void>;
 };
 
@@ -55,7 +61,7 @@ const TOO_LONG = 'The pages took too long to draw, so nothing was made.';
  */
 const ENLARGED = 300 / 96;
 
-/** Milliseconds, for drawing the pages and making the PDF. */
+/** Milliseconds without a sign of how far it is, for drawing the pages and making the PDF. */
 const PATIENCE = 180_000;
 
 export function createPress(temporary: string, patience: number = PATIENCE): Press {
@@ -74,6 +80,8 @@ export function createPress(temporary: string, patience: number = PATIENCE): Pre
       now = own;
       return own;
     },
+    going: () => now?.going() ?? null,
+    stop: () => now?.stop(),
     end: async () => now?.end(),
   };
 }
@@ -85,6 +93,9 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
   let view: PreparedView | null = null;
   let at = -1;
   const drawn = Promise.withResolvers<Report>();
+  const stopped = Promise.withResolvers<Canceled>();
+  let done = 0;
+  let clock: ReturnType<typeof setTimeout> | undefined;
   // The workbook as it was is all that this window ever sees.
   const pictures = createPictures(() => true);
   const answer = printAnswersOf({
@@ -95,6 +106,10 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
         : refusal('There is no picture there.'),
     chart: (n, w, h) =>
       view && isPlace(n) ? chartAt(view, at, n, Number(w), Number(h)) : refusal('There is no chart there.'),
+    going: count => {
+      done = Number(count) || 0;
+      clock?.refresh();
+    },
     drawn: (count, why) => drawn.resolve({ count: Number(count) || 0, why: typeof why === 'string' ? why : '' }),
   });
   const opening = createPrintWindow({
@@ -120,7 +135,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
       if (!laid.ok) return laid;
       const frozen = session.frozen();
       const timer = Promise.withResolvers<Refusal>();
-      const clock = setTimeout(() => timer.resolve(refusal(TOO_LONG)), patience);
+      clock = setTimeout(() => timer.resolve(refusal(TOO_LONG)), patience);
       const work = async (): Promise<DrawnPages | Refusal> => {
         const rows = await rowsOf(frozen, index, laid);
         [job, view, at] = [
@@ -143,7 +158,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
         return Promise.race([make(laid, page).catch(failed), gone]);
       };
       try {
-        return await Promise.race([work(), timer.promise]);
+        return await Promise.race([stopped.promise, work(), timer.promise]);
       } catch (error) {
         // What the browser has to say is a sentence; of the disk only its reason is known.
         const isDisk = (error as NodeJS.ErrnoException).code !== undefined;
@@ -152,6 +167,8 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
         clearTimeout(clock);
       }
     },
+    going: () => job && { done, count: job.pages.length },
+    stop: () => stopped.resolve({ ok: false, canceled: true }),
     toPrinter: async () => {
       const page = await opening;
       await Promise.race([page.toPrinter(), page.ended]);

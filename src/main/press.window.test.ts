@@ -158,7 +158,7 @@ test('a browser that ends while it draws, and one that takes too long, leave a s
   for (const pid of enginesOn(killed.folder)) process.kill(pid, 'SIGKILL');
   const gone = await killed.drawing;
   assert.ok(
-    !gone.ok && /^The (pages could not be drawn|browser .* did not start)/.test(gone.why),
+    !gone.ok && 'why' in gone && /^The (pages could not be drawn|browser .* did not start)/.test(gone.why),
     JSON.stringify(gone),
   );
   await killed.end();
@@ -169,6 +169,19 @@ test('a browser that ends while it draws, and one that takes too long, leave a s
     why: 'The pages took too long to draw, so nothing was made.',
   });
   await slow.end();
+});
+
+test('very many pages say how far they are, and are given up at once', async t => {
+  const folder = folderFor(t);
+  const press = createPress(folder);
+  const printing = press.begin()!;
+  const drawing = printing.draw(madeSession(t, { Sheet: words(4000, 4) }), 0);
+  while (!press.going()?.done) await pause(20);
+  assert.ok(press.going()!.done < press.going()!.count);
+  press.stop();
+  assert.deepEqual(await drawing, { ok: false, canceled: true });
+  await printing.end();
+  assert.deepEqual([readdirSync(folder), enginesOn(folder), press.going()], [[], [], null]);
 });
 
 test('a sheet that cannot be laid out, and a disk without room for the browser, are said', async t => {

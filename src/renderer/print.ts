@@ -9,6 +9,9 @@ import type { GridSources } from './grid/types.ts';
 
 const { qorPrint } = globalThis as unknown as { readonly qorPrint: QorPrint };
 
+/** So many pages on, it says how far it is. */
+const TOLD = 25;
+
 async function drawAll(): Promise<void> {
   const job = await qorPrint.job().catch(() => null);
   if (!job?.ok) {
@@ -22,7 +25,10 @@ async function drawAll(): Promise<void> {
     // Laid out once, when all of it is there.
     host.hidden = true;
     host.style.zoom = String(job.enlarged);
-    for (let n = 0; n < job.pages.length; n++) await drawPage(host, job, n, sources);
+    for (let n = 0; n < job.pages.length; n++) {
+      if (n % TOLD === 0) qorPrint.going(n);
+      await drawPage(host, job, n, sources);
+    }
     host.hidden = false;
     qorPrint.drawn(job.pages.length);
   } catch (error) {

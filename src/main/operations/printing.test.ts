@@ -37,8 +37,12 @@ function handlersOver(
         log.push('drawn');
         return job.ok ? { ok: true, count: job.pages.length, job, pdf: PDF } : job;
       },
+      going: () => null,
+      stop: () => {},
       end: async () => void log.push('ended'),
     }),
+    going: () => null,
+    stop: () => {},
     end: async () => {},
   };
   const shell = {

@@ -114,6 +114,11 @@ export function printingHandlers(shell: Shell) {
 
   return {
     savePdf,
+    pagesGoing: () => shell.press.going(),
+    endPages: () => {
+      shell.press.stop();
+      return { ok: true };
+    },
     print: async (id, index) => {
       const on = laidOut(id, index);
       if (!on.ok) return on;

@@ -29,6 +29,13 @@ export function noteGoingOn(words: string | null): void {
   note(null);
 }
 
+/** How far that is now; a sentence said meanwhile stays. */
+export function noteFurther(words: string): void {
+  const isSaid = $('edit-note-text').textContent === goingOn;
+  goingOn = words;
+  if (isSaid) note(null);
+}
+
 /**
  * The page's one line for sentences, over the grid's foot, or its head where the chosen cell is at the foot. No text hides
  * it. On the start screen it stands at the window's foot. `offerCopy` puts "Save a copy…" beside the sentence.

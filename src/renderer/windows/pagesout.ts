@@ -2,7 +2,7 @@
 import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
-import { note, noteGoingOn } from '../app/note.ts';
+import { note, noteFurther, noteGoingOn } from '../app/note.ts';
 import type { Feature } from '../app/types.ts';
 import { sayInPreview } from './preview.ts';
 
@@ -32,6 +32,21 @@ const PRINT: Way<PrintAnswer> = {
 /** A second press meanwhile starts nothing. */
 let isGoing = false;
 
+/** Milliseconds from one look at how far it is to the next. */
+const TOLD = 1000;
+
+/** The line says that Escape ends it. */
+let isTold = false;
+
+async function tell(going: string): Promise<void> {
+  const now = await qor.pagesGoing().catch(() => null);
+  if (!isGoing || now === null) return;
+  const words = `${going} ${now.done} of ${now.count} pages are drawn.`;
+  isTold = true;
+  noteFurther(`${words} Escape stops.`);
+  sayInPreview(words);
+}
+
 function handOn<Answer extends PdfAnswer | PrintAnswer>(way: Way<Answer>): () => Promise<void> {
   const said = (answer: Answer | null): string | null => {
     if (answer === null) return way.failed;
@@ -46,7 +61,10 @@ function handOn<Answer extends PdfAnswer | PrintAnswer>(way: Way<Answer>): () =>
         noteGoingOn(way.going);
         // The preview lies over the line.
         sayInPreview(way.going);
+        const telling = setInterval(() => void tell(way.going), TOLD);
         const answered = await way.ask(chosen).catch(() => null);
+        clearInterval(telling);
+        isTold = false;
         noteGoingOn(null);
         sayInPreview(said(answered));
         return answered;
@@ -62,4 +80,9 @@ const [pdf, print] = [handOn(PDF), handOn(PRINT)];
 
 export const pagesOutFeature: Feature = {
   actions: { 'save-pdf': pdf, 'preview-pdf': pdf, print, 'preview-print': print },
+  keys: {
+    looking: ({ key }) => {
+      if (key === 'Escape' && isTold) void qor.endPages();
+    },
+  },
 };

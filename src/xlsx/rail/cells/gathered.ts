@@ -66,12 +66,16 @@ const ASKED = { merged: true, rules: false, reach: false } as const;
 /** Blocks with a number format of their own that a cell is looked for in; past so many they are put in. */
 const MOST_BLOCKS = 50;
 
+/** What laying one look over the others takes, in formulas worked out: those that stand are laid anew with each that come. */
+const ONE_LAID = 1;
+
 /** What typing can change of a look too. */
 const isTyped = (attr: FormatAttribute): boolean => attr === 'numFmt' || attr === 'wrap';
 
 export class Gathered<Mark> {
-  /** How many formulas were worked out so far. */
+  /** How many formulas were worked out so far, and what took as long. */
   worked = 0;
+  #laid = 0;
   readonly #rail: RailState;
   readonly #options: GatherOptions;
   readonly #values = new Map<PlaceKey, Value<Mark>>();
@@ -186,7 +190,11 @@ export class Gathered<Mark> {
     this.#blocks.length = 0;
     this.#brought = false;
     this.#given = 0;
-    if (looks.length > 0) putLooks(this.#rail, looks);
+    if (looks.length > 0) {
+      this.#laid += looks.length;
+      this.worked += this.#laid * ONE_LAID;
+      putLooks(this.#rail, looks);
+    }
     return values.length === 0 ? null : this.#putValues(values);
   }
 

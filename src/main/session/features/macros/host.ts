@@ -75,6 +75,8 @@ const ONE_WIDTH = 8;
 const ONE_FORMULA = 16;
 /** Joined areas that a block grows over with one piece of work. */
 const JOINS_AT_ONCE = 2;
+/** Emptied cells gone through with one piece of work. */
+const EMPTIED_AT_ONCE = 2;
 /** Rows that a look of whole rows or columns is laid over with one piece of work. */
 const ROWS_AT_ONCE = 6;
 
@@ -89,6 +91,8 @@ export class SessionHost implements MacroHost {
   #spent = 0;
   /** Blocks emptied, and whole rows and columns given a look: each is laid over all those before it. */
   #laid = 0;
+  /** Cells that stand emptied: each change of values goes through them. */
+  #emptied = 0;
   #steps: number;
 
   /** What a run's formulas take hangs on what was worked out before it: one made again has all the steps it needs. */
@@ -282,7 +286,8 @@ export class SessionHost implements MacroHost {
     }
     this.#alone(place, () => {
       const answer = this.#rail.clear(key, area);
-      if (answer.ok && answer.changed) this.#spend(++this.#laid);
+      this.#emptied = this.#rail.state.ask.clearedNow(this.#rail.state).size;
+      if (answer.ok && answer.changed) this.#spend(++this.#laid + this.#emptied / EMPTIED_AT_ONCE);
       return answer;
     });
     this.#jumpsOn(sheet)?.emptied(whole);
@@ -320,7 +325,7 @@ export class SessionHost implements MacroHost {
 
   #settle(): void {
     if (this.#gathered.isEmpty) return;
-    this.#spend(ONE_SETTLED);
+    this.#spend(ONE_SETTLED + this.#emptied / EMPTIED_AT_ONCE);
     this.#stands(this.#worked(() => this.#gathered.settle()));
   }
 
