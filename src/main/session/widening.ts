@@ -1,8 +1,36 @@
 /** Columns that nobody sized take the width that the dates and long numbers in them need, as in Excel. */
 import type { Area } from '../../xlsx/read/types.ts';
-import { widerFor } from '../sheets/index.ts';
+import { cutTexts, widerFor } from '../sheets/index.ts';
 import { done, positionOf, railOf } from './steps.ts';
 import type { Made, SessionState, SheetKey } from './types.ts';
+
+/** Columns with the device pixels that they need. */
+type Widths = readonly (readonly [col: number, px: number])[];
+
+/** Texts get room as well in the columns that are `labelled`. */
+function widthsFor(
+  session: SessionState,
+  key: SheetKey,
+  area: Area,
+  labelled: ReadonlySet<number> = new Set(),
+): Widths {
+  const asked = [session.prep, positionOf(session, key), area, session.options.dpr ?? 1] as const;
+  const wider = new Map(widerFor(...asked));
+  for (const [col, px] of labelled.size > 0 ? cutTexts(...asked) : []) {
+    if (labelled.has(col)) wider.set(col, Math.max(px, wider.get(col) ?? 0));
+  }
+  return [...wider].filter(([col]) => railOf(session).checkWidth(key, col, 1) === null);
+}
+
+/** The ending once the widths stand too. What the first look at the change found new is new to the page as well. */
+function doneAgain<Extra extends object>(session: SessionState, first: Made, extra: Extra): Made & Extra {
+  const again = done(session, { ...extra, relayout: true });
+  return {
+    ...again,
+    stylesChanged: first.stylesChanged || again.stylesChanged,
+    sheetsChanged: first.sheetsChanged || again.sheetsChanged,
+  };
+}
 
 /**
  * The ending of a change to what a block holds or how its numbers read. `change` is its entry, null where nothing changed;
@@ -17,11 +45,9 @@ export function doneWithRoom<Extra extends object>(
   extra: Extra,
 ): Made & Extra {
   const made = done(session, extra);
-  if (change === null) return made;
+  const widths = change === null ? [] : widthsFor(session, key, area);
+  if (change === null || widths.length === 0) return made;
   const rail = railOf(session);
-  const wider = widerFor(session.prep, positionOf(session, key), area, session.options.dpr ?? 1);
-  const widths = [...wider].filter(([col]) => rail.checkWidth(key, col, 1) === null);
-  if (widths.length === 0) return made;
   rail.undo(change.id);
   const widen = (): { readonly ok: true } => {
     for (const [col, px] of widths) rail.widen(key, col, px);
@@ -30,11 +56,27 @@ export function doneWithRoom<Extra extends object>(
   if (widths.length === 1) widen();
   else rail.together(null, widen);
   put();
-  const again = done(session, { ...extra, relayout: true });
-  // What the first look at the change found new is new to the page as well.
-  return {
-    ...again,
-    stylesChanged: made.stylesChanged || again.stylesChanged,
-    sheetsChanged: made.sheetsChanged || again.sheetsChanged,
-  };
+  return doneAgain(session, made, extra);
 }
+
+/** The same for a change that takes the widths in, and gives labels room in columns that held nothing before. */
+export function doneWithLabels<Extra extends object>(
+  session: SessionState,
+  key: SheetKey,
+  area: Area,
+  { change, labelled, put }: Labels,
+  extra: Extra,
+): Made & Extra {
+  const made = done(session, extra);
+  const wider = widthsFor(session, key, area, labelled);
+  if (wider.length === 0) return made;
+  railOf(session).undo(change.id);
+  put(wider);
+  return doneAgain(session, made, extra);
+}
+
+type Labels = {
+  readonly change: { readonly id: number };
+  readonly labelled: ReadonlySet<number>;
+  readonly put: (wider: Widths) => unknown;
+};

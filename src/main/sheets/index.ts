@@ -33,4 +33,4 @@ export { MAX_ROWS, sheetRows } from './rows.ts';
 export { colourOfDxf, type PlacedSift, type SheetTable, siftsOf, tableAt, tablesOn } from './sifts.ts';
 export { chartAt, drawnChart, everyThing, pictureAt, thingsAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';
-export { widerFor } from './widen.ts';
+export { cutTexts, widerFor } from './widen.ts';

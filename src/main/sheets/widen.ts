@@ -9,13 +9,29 @@ import { colPx, defaultColPx } from '../../xlsx/read/geometry.ts';
 import { columnAt } from '../../xlsx/read/ordered.ts';
 import { plainCells } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
-import type { Area } from '../../xlsx/read/types.ts';
-import { cellsAt } from './cells.ts';
+import type { Area, ColumnEntry } from '../../xlsx/read/types.ts';
+import { cellsAt, type SheetCells } from './cells.ts';
 import { standardFontOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
 /** So many numbers are drawn for one change, to see how wide they are. */
 const MOST_DRAWN = 100_000;
+
+/** Somebody gave the column a width, or hid it; one that was fitted goes on growing. */
+function isSized(column: ColumnEntry | undefined): boolean {
+  return column !== undefined && (column.hidden || (column.width !== null && !column.bestFit));
+}
+
+/** What an unsized column is wide, in pixels at 100%. */
+function usualPx(
+  prep: PreparedView,
+  { format }: SheetCells['sheet'],
+  column: ColumnEntry | undefined,
+  dpr: number,
+): number {
+  const font = standardFontOf(prep);
+  return colPx(column?.width ?? format.defaultColWidth, dpr, font) ?? defaultColPx(format.baseColWidth, dpr, font);
+}
 
 /** The device pixels that the column needs; null where the value has room, or where somebody gave the column a width. */
 function pixelsFor(prep: PreparedView, index: number, row: number, col: number, dpr: number): number | null {
@@ -27,9 +43,8 @@ function pixelsFor(prep: PreparedView, index: number, row: number, col: number, 
   const value = numberOf(cell, book.date1904);
   const look = looks[cell.s] ?? looks[0];
   const column = columnAt(sheet.cols, col);
-  // One that was fitted goes on growing.
-  const isSized = column !== undefined && (column.hidden || (column.width !== null && !column.bestFit));
-  if (value === null || look === undefined || isSized || look.align.rotation !== 0 || look.align.shrink) return null;
+  if (value === null || look === undefined || isSized(column) || look.align.rotation !== 0 || look.align.shrink)
+    return null;
   if (sheet.merges.some(area => holds(area, row, col)) || sheet.views.showFormulas) return null;
 
   const code = formatCodeOf(reader.styles, cell.s, reader.locale);
@@ -39,8 +54,7 @@ function pixelsFor(prep: PreparedView, index: number, row: number, col: number, 
   const full = reader.display(sheet, cell);
   if (full === null || full.kind !== 'number' || full.hashes) return null;
   const font = standardFontOf(prep);
-  const { defaultColWidth, baseColWidth } = sheet.format;
-  const usual = colPx(column?.width ?? defaultColWidth, dpr, font) ?? defaultColPx(baseColWidth, dpr, font);
+  const usual = usualPx(prep, sheet, column, dpr);
   const { size, name } = look.font;
   const shown = reader.display(sheet, cell, cellWidth(usual, { dpr, sizePt: size, font: name }));
   // In General a fraction gives up places where there is no room; a whole number is shown whole.
@@ -89,6 +103,27 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
     }
   }
   return new Map(columns.flatMap(({ px }, at) => (px > 0 ? [[left + at, px] as const] : [])));
+}
+
+/** The columns of a block in which a text is cut off by what stands beside it, each with the device pixels it needs. */
+export function cutTexts(prep: PreparedView, index: number, area: Area, dpr: number): ReadonlyMap<number, number> {
+  const needed = new Map<number, number>();
+  const cells = cellsAt(prep, index);
+  if (cells === null) return needed;
+  const { sheet } = cells;
+  const unit = deviceDigit(dpr, standardFontOf(prep));
+  for (const cell of cells.block(area)) {
+    const { row, col } = cell;
+    const column = columnAt(sheet.cols, col);
+    const shown = prep.reader.display(sheet, cell);
+    const beside = cells.at(row, col + 1);
+    const isCut = beside !== null && prep.reader.display(sheet, beside)?.text;
+    if (shown?.kind !== 'text' || !isCut || isSized(column)) continue;
+    const { font } = (prep.looks[cell.s] ?? prep.looks[0])!;
+    const px = columnPx(shown.text, font, { dpr, unit });
+    if (px > Math.max(needed.get(col) ?? 0, usualPx(prep, sheet, column, dpr) * dpr)) needed.set(col, px);
+  }
+  return needed;
 }
 
 /** A number that General shows just as it is written, if it is not long. */

@@ -1,4 +1,5 @@
 /** The boxes that a person types into or chooses from, in menus and in windows. */
+import { figureTyped } from '../../bridge/figures.ts';
 import type { ElementId } from '../../bridge/names.ts';
 import { el } from './elements.ts';
 
@@ -28,16 +29,37 @@ export function linesBox(id: ElementId, rows: number): HTMLTextAreaElement {
   return box;
 }
 
-/** A box for one number; the bounds guide its arrows and the spoken words, and refuse nothing. */
+/**
+ * A box for one number; the bounds guide its arrow keys and the spoken words, and refuse nothing. What is typed is read by
+ * `numberIn`: the browser's own boxes for numbers drop the comma that many people write decimals with.
+ */
 export function numberBox(
   id: ElementId,
   value: string,
-  { min, max, step }: { readonly min: number; readonly max?: number; readonly step: number },
+  { min, max = Number.POSITIVE_INFINITY, step }: { readonly min: number; readonly max?: number; readonly step: number },
 ): HTMLInputElement {
-  const box = el('input');
-  Object.assign(box, { id, type: 'number', min: String(min), max: String(max ?? ''), step: String(step), value });
+  const box = textBox(id, value);
+  Object.assign(box, { inputMode: 'decimal', role: 'spinbutton', ariaValueMin: String(min) });
+  if (Number.isFinite(max)) box.ariaValueMax = String(max);
+  box.addEventListener('keydown', event => {
+    const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+    if (way === undefined || event.ctrlKey || event.altKey || event.isComposing) return;
+    event.preventDefault();
+    const now = numberIn(box) || 0;
+    box.value = String(Math.min(max, Math.max(min, Number((now + way * step).toPrecision(12)))));
+    box.dispatchEvent(new Event('input', { bubbles: true }));
+  });
   return box;
 }
+
+/** Not a number where nothing or no figure is typed. */
+export const numberIn = ({ value }: HTMLInputElement): number => figureTyped(value);
+
+/** The first box for a number that holds something else. */
+export const noNumber = (part: HTMLElement): HTMLInputElement | undefined =>
+  [...part.querySelectorAll<HTMLInputElement>('input[role="spinbutton"]')].find(
+    box => !box.disabled && box.value.trim() !== '' && Number.isNaN(numberIn(box)),
+  );
 
 export type Choices = readonly (readonly [value: string, words: string])[];
 

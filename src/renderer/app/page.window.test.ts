@@ -222,6 +222,7 @@ test('the Name Box and links go to cells, blocks, whole lines and names, and say
 
   for (const [typed, why] of [
     ['nowhere', 'There is no cell, block or name called "nowhere" in this workbook.'],
+    ['B0', 'There is no cell, block or name called "B0" in this workbook.'],
     ['Away', '"Away" lies on the sheet "Kept", which is hidden. Show that sheet first.'],
   ] as const) {
     await page.press('#cellbar-ref');
@@ -272,10 +273,12 @@ test('the boxes of the tools send what was typed', async t => {
   await page.press('#tab-books');
   await page.press('#rb-vat');
   assert.equal(await page.run(`document.activeElement.value`), '20');
-  await page.window.driver.type('5.5');
+  await page.window.driver.type('5,5');
   await page.key('Enter');
   await page.until(`document.getElementById('edit-note-text').textContent.startsWith('Choose')`);
   assert.deepEqual(figures(), ['vat', { rate: 5.5, way: 'add' }]);
+  assert.equal(await page.run(`document.activeElement.value`), '5,5', 'refused, the form stays as it was');
+  await page.press('#rb-vat');
   await page.press('#rb-vat');
   assert.equal(await page.run(`document.activeElement.value`), '5.5');
 

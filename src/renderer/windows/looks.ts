@@ -9,7 +9,7 @@ import { qor } from '../app/bridge.ts';
 import { type Chosen, chosenForChange } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, button, el } from '../app/elements.ts';
-import { type Choices, choiceBox, fillChoices, numberBox, textBox } from '../app/inputs.ts';
+import { type Choices, choiceBox, fillChoices, numberBox, numberIn, textBox } from '../app/inputs.ts';
 import { swatches } from '../app/ribbon/colours.ts';
 import { state } from '../app/state.ts';
 import type { ActionData, Feature } from '../app/types.ts';
@@ -178,7 +178,7 @@ function setFormat(name: 'numFmt' | 'numFmtCode', to: number | string): void {
   }
 }
 
-const indentOf = (typed: string): number => Math.min(15, Math.max(0, Math.round(Number(typed)) || 0));
+const indentOf = (box: HTMLInputElement): number => Math.min(15, Math.max(0, Math.round(numberIn(box)) || 0));
 
 const tabRoom = (tab: TabKey, ...rows: readonly Node[]): HTMLElement => {
   const made = el('div', 'cv-fields');
@@ -209,7 +209,7 @@ function parts(): readonly HTMLElement[] {
       chosenFrom('Up and down', 'looks-v', value => set('vAlign', value)),
       field(
         'Indent',
-        heard(indent, ({ value }) => set('indent', indentOf(value))),
+        heard(indent, box => set('indent', indentOf(box))),
       ),
       ticked('Shrink to fit', 'looks-shrink', 'shrink'),
       ticked('Wrap onto lines', 'looks-wrap', 'wrap'),
@@ -296,7 +296,6 @@ const looks = pageWindow<Held>({
   width: 'wide',
   said: 'looks-said',
   noted: true,
-  enter: false,
   make: () => {
     const [tabs, body] = [tabStrip('looks-tabs', 'What to change'), room('looks-body')];
     fillTabs(tabs, 'looks-tab', LOOK_TABS, 'numbers');

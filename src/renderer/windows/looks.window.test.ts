@@ -57,8 +57,6 @@ test('a code is kept while it cannot be used, counts without its box being left,
   await press('#looks-code');
   await write('0.0"k');
   await keys('Enter');
-  assert.equal(await shown('looks-said'), null, 'Enter applies nothing');
-  await key('Enter', { ctrl: true });
   await until(`!document.getElementById('looks-said').hidden`);
   assert.equal(await run(`document.getElementById('looks-code').value`), '0.0"k');
   await press('#looks-code');

@@ -8,6 +8,7 @@ import type { PaperChanges, PaperView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, change, read } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
+import { noNumber } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
 import { focusOn } from './keyboard.ts';
 import { PAPER_TABS, type PaperHeld, type PaperTab, rowsOf } from './paperrows.ts';
@@ -58,9 +59,16 @@ export function changesOf({ start, now }: PaperHeld): PaperChanges {
   };
 }
 
+/** Whether every box for a number holds one; the first that does not is refused. */
+function numbersRead(): boolean {
+  const wrong = noNumber($('paper-body'));
+  if (wrong) paper.refuse('That is not a figure. Type one like 2.5.', wrong.id as ElementId);
+  return wrong === undefined;
+}
+
 async function apply(): Promise<void> {
   const held = paper.held();
-  if (held === null) return;
+  if (held === null || !numbersRead()) return;
   const changes = changesOf(held);
   const { book, sheet } = held.chosen;
   const isSame = Object.keys(changes).length === 0;
@@ -97,7 +105,7 @@ export const paperFeature: Feature = {
     'paper-repeat': open('printing', 'paper-rows'),
     'paper-tab': ({ tab }) => {
       const held = paper.held();
-      if (held === null) return;
+      if (held === null || !numbersRead()) return;
       held.tab = tab as PaperTab;
       paper.redraw();
     },

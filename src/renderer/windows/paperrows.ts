@@ -2,7 +2,7 @@
 import type { ElementId } from '../../bridge/names.ts';
 import type { HeaderParts, HeaderText, PaperView } from '../../bridge/types.ts';
 import { button, el } from '../app/elements.ts';
-import { type Choices, linesBox, numberBox } from '../app/inputs.ts';
+import { type Choices, linesBox, numberBox, numberIn } from '../app/inputs.ts';
 import { choice, tick, typed } from './controls.ts';
 import { buttonRow, field, words } from './parts.ts';
 
@@ -57,7 +57,10 @@ function pageRows({ start, now: { page } }: PaperHeld, redraw: () => void): read
   ): HTMLInputElement => {
     const box = numberBox(id, value === null ? '' : String(value), bounds);
     box.placeholder = placeholder;
-    box.addEventListener('input', () => set(box.value === '' ? null : Math.round(Number(box.value))));
+    box.addEventListener('input', () => {
+      const typed = numberIn(box);
+      if (box.value.trim() === '' || !Number.isNaN(typed)) set(Number.isNaN(typed) ? null : Math.round(typed));
+    });
     return box;
   };
   const pages = (id: 'paper-wide' | 'paper-tall', key: 'fitToWidth' | 'fitToHeight'): HTMLInputElement => {
@@ -156,7 +159,7 @@ function marginRows({ start, now: { margins, options } }: PaperHeld): readonly N
   const rows = MARGIN_ROWS.map(([key, name]) => {
     const box = numberBox(`paper-margin-${key}`, String(inUnits(margins[key], units)), { min: 0, step: 0.01 });
     box.addEventListener('input', () => {
-      const value = Number(box.value);
+      const value = numberIn(box) || 0;
       // The margin that the file has is more exact than what is shown of it.
       const own = start.margins[key];
       margins[key] = value === inUnits(own, units) ? own : inchesOf(value, units);

@@ -62,15 +62,15 @@ export async function moneyLive(kit: FamilyKit): Promise<void> {
   await step(6, async () => {
     await choose('L1');
     await open('#rb-breakeven');
+    const before = (await reads(() => true)).changes.length;
     await fill({ 'money-be-fixed': '600', 'money-be-price': '0', 'money-be-each': '4' });
     await press('#fmt-menu [data-action="money-breakeven-run"]');
     const now = await reads(({ note }) => note !== '');
     say(
-      now.note.includes('Price each: more than nothing') && now.changes.length === 2,
-      '⛔ a price of nothing is refused, and nothing is written',
+      now.note.includes('Price each: more than nothing') && now.changes.length === before && now.menu !== null,
+      '⛔ a price of nothing is refused, nothing is written, and the form stays',
       now.note,
     );
-    await open('#rb-breakeven');
     await fill({ 'money-be-fixed': '600', 'money-be-price': '10', 'money-be-each': '4' });
     await press('#fmt-menu [data-action="money-breakeven-run"]');
     const [ok, detail] = await done('Break-even at L1', 'Break-even, units', '100');
@@ -122,9 +122,10 @@ export async function moneyLive(kit: FamilyKit): Promise<void> {
       '⛔ a cell without a formula has nothing to come to',
       now.note,
     );
+    await key('Escape');
     await choose('K23');
     await open('#rb-seek');
-    await fill({ 'money-seek-goal': '12000', 'money-seek-changing': 'K22' }, true);
+    await fill({ 'money-seek-changing': 'K22' }, true);
     const [ok, detail] = await done('K22 set so K23 comes to 12000', '480', '12000');
     say(ok, 'takings of 12,000 at 25 each take 480 sold', detail);
     await shot('money-rest');

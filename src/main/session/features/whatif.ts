@@ -1,21 +1,26 @@
 /** A what-if table made over the cells chosen, its input cells named as a person types them. */
 import type { WhatIfInputs } from '../../../bridge/types.ts';
 import type { CellPlace } from '../../../xlsx/read/types.ts';
-import { cellOn } from '../notebox.ts';
+import { placeNamed } from '../../sheets/index.ts';
 import { blockOn, ended, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState } from '../types.ts';
 import { lockedFor } from './blocks.ts';
 
 type Input = { readonly ok: true; readonly cell: CellPlace | null } | ReturnType<typeof refused>;
 
-function inputOf(typed: string, label: string): Input {
+function inputOf({ prep }: SessionState, index: number, typed: string, label: string): Input {
   const ref = typed.trim().replaceAll('$', '');
   if (ref === '') return { ok: true, cell: null };
   if (ref.includes('!')) {
     return refused(`${label}: a cell on this sheet. A what-if table fills cells on its own sheet only, as in Excel.`);
   }
-  const cell = cellOn(ref);
-  return cell ? { ok: true, cell: { row: cell.row, col: cell.col } } : refused(`${label}: ${ref} is not a cell.`);
+  const named = placeNamed(prep, index, ref);
+  if (!named.ok) return refused(`${label}: ${ref} is not a cell.`);
+  const { top: row, left: col, bottom, right } = named.area;
+  if (named.sheet !== index || row !== bottom || col !== right) {
+    return refused(`${label}: ${ref} is not one cell on this sheet.`);
+  }
+  return { ok: true, cell: { row, col } };
 }
 
 export const whatIfMembers = (session: SessionState) => ({
@@ -25,9 +30,9 @@ export const whatIfMembers = (session: SessionState) => ({
     if (locked) return refused(locked);
     const block = blockOn(session, index, range);
     if (!block.ok) return block;
-    const top = inputOf(typed.rowInput, 'The figures along the top go into');
+    const top = inputOf(session, index, typed.rowInput, 'The figures along the top go into');
     if (!top.ok) return top;
-    const side = inputOf(typed.colInput, 'The figures down the side go into');
+    const side = inputOf(session, index, typed.colInput, 'The figures down the side go into');
     if (!side.ok) return side;
     const inputs = { rowInput: top.cell, colInput: side.cell };
     const answer = railOf(session).makeWhatIf(block.key, block.area, inputs);

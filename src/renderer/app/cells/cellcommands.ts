@@ -9,6 +9,7 @@ import { qor } from '../bridge.ts';
 import { applied, change, formattable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
+import { numberIn } from '../inputs.ts';
 import { note } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from '../sheetgrid.ts';
@@ -153,8 +154,8 @@ const hideCols = (hidden: boolean) => async () => {
 async function setRowHeight(): Promise<void> {
   const box = document.getElementById('fmt-height-input') as HTMLInputElement | null;
   if (box === null || state.sheetView === null) return;
-  const height = Number(box.value);
-  if (!Number.isFinite(height) || height <= 0 || height > 409) {
+  const height = numberIn(box);
+  if (Number.isNaN(height) || height <= 0 || height > 409) {
     note('A row is more than 0 and at most 409 points high.', { tone: 'refused' });
     box.focus();
     return;

@@ -1,17 +1,20 @@
 /** The Books, Money and Numbers tools, the width typed for a column and the calculation's commands: what their boxes send. */
 import type { ActionName } from '../../../bridge/actions.ts';
+import { figureTyped } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
 import { noter } from '../../windows/notes.ts';
 import { qor } from '../bridge.ts';
 import { showState, toggleChanges } from '../changes.ts';
-import { applied, change, chosenForChange } from '../command.ts';
+import { applied, change } from '../command.ts';
+import { $ } from '../elements.ts';
+import { numberIn } from '../inputs.ts';
 import { note, noteAbove } from '../note.ts';
 import { remember } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Carried, Feature } from '../types.ts';
-import { closeMenu, openMenu, VAT_RATE, vatRate } from './menus.ts';
+import { closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
 
 const runBooks = (tool: string, figures: ToolFigures = {}) =>
   change(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
@@ -31,28 +34,36 @@ const opens =
   () =>
     openMenu(which);
 
-/** Reads a form's boxes, closes it, and runs its tool. */
+/** A form goes once its tool has done its work; refused, it stays, and comes back, with all that was typed. */
+async function answered(run: () => Promise<unknown>): Promise<void> {
+  const { menu } = state;
+  const made = await run();
+  if (state.menu !== menu) return;
+  keepTyped(!made);
+  if (made) closeMenu();
+  else $('fmt-menu').querySelector<HTMLElement>('input, select')?.focus();
+}
+
+/** Reads a form's boxes and runs its tool. */
 const runForm =
   (tool: string, boxes: Readonly<Partial<Record<Figure, ElementId>>>): Carried =>
   () => {
     const figures = Object.fromEntries(Object.entries(boxes).map(([figure, id]) => [figure, typedIn(id)]));
-    closeMenu();
-    return runBooks(tool, figures);
+    return answered(() => runBooks(tool, figures));
   };
 
 const vat =
   (way: 'add' | 'out'): Carried =>
   () => {
-    const rate = Number(state.menu === 'vat' ? typedIn('books-vat-rate') || Number.NaN : vatRate());
-    closeMenu();
-    if (Number.isFinite(rate) && rate > 0) remember(VAT_RATE, String(rate));
-    return runBooks('vat', { rate, way });
+    const rate = figureTyped(state.menu === 'vat' ? typedIn('books-vat-rate') : vatRate());
+    if (rate > 0) remember(VAT_RATE, String(rate));
+    return answered(() => runBooks('vat', { rate, way }));
   };
 
 async function setWidth(): Promise<void> {
   const box = document.getElementById('fmt-width-input') as HTMLInputElement | null;
   if (box === null) return;
-  const chars = Number(box.value);
+  const chars = numberIn(box);
   const { left, right } = gridOf().range();
   // A width that stands already is left alone: few are whole characters.
   if (left === right && chars === state.detail?.width) {
@@ -60,7 +71,7 @@ async function setWidth(): Promise<void> {
     focusGrid();
     return;
   }
-  if (box.value.trim() === '' || !Number.isInteger(chars) || chars < 1 || chars > 255) {
+  if (!Number.isInteger(chars) || chars < 1 || chars > 255) {
     note('A column is from 1 to 255 characters wide, in whole characters.', { tone: 'refused' });
     box.focus();
     return;
@@ -77,12 +88,14 @@ async function setWidth(): Promise<void> {
   focusGrid();
 }
 
-async function whatIf(): Promise<void> {
+const whatIf: Carried = () => {
   const inputs = { rowInput: typedIn('money-whatif-top'), colInput: typedIn('money-whatif-side') };
-  closeMenu();
-  const chosen = await chosenForChange();
-  if (chosen) await calcChange(() => qor.whatIfTable(chosen.book, chosen.sheet, chosen.block.ref, inputs));
-}
+  return answered(async () => {
+    const made = await change(({ book, sheet, block }) => qor.whatIfTable(book, sheet, block.ref, inputs));
+    if (made) showState();
+    return made;
+  });
+};
 
 /** A calculation command: what it changes is the answers, and how they are come by. */
 async function calcChange(ask: Parameters<typeof applied>[0], already?: string): Promise<void> {

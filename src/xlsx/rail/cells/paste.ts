@@ -17,7 +17,7 @@ import { keyOfNeed, shownBy } from '../looks/looks.ts';
 import { heightsProblem } from '../looks/rowfit.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from '../looks/sizes.ts';
 import { formatsNow, givesLook, needAt } from '../looks/styled.ts';
-import { copiesLeft } from '../looks/widths.ts';
+import { copiesLeft, widen } from '../looks/widths.ts';
 import { recalculation } from '../recalc.ts';
 import { fileCol } from '../rowsnow.ts';
 import { keep, nextId, put, putBack, putValues, refuse, standingIn } from '../state.ts';
@@ -56,7 +56,7 @@ export type CopiedLine = {
   readonly like: LineSize;
 };
 
-type PasteOptions = {
+export type PasteOptions = {
   readonly how?: PasteHow;
   readonly today?: Today | null;
   /** What the leader says besides. */
@@ -64,6 +64,8 @@ type PasteOptions = {
   /** Areas joined with the paste. */
   readonly merges?: readonly Area[];
   readonly lines?: readonly CopiedLine[];
+  /** Columns that what is put in needs wider, each with its device pixels. */
+  readonly wider?: readonly (readonly [col: number, px: number])[] | undefined;
 };
 
 export type Pasted = {
@@ -210,7 +212,7 @@ export function paste(
   top: number,
   left: number,
   cells: readonly (readonly (PasteItem | null)[])[],
-  { how = 'all', today = null, extra = null, merges = [], lines: copied = [] }: PasteOptions = {},
+  { how = 'all', today = null, extra = null, merges = [], lines: copied = [], wider = [] }: PasteOptions = {},
 ): Pasted | Refusal {
   const width = cells.reduce((most, row) => Math.max(most, row.length), 0);
   const early = pasteProblem(rail, sheet, top, left, cells.length, width);
@@ -237,6 +239,7 @@ export function paste(
         put(rail, { ...entry, id: nextId(rail) });
       }
       for (const line of sizes.sized) putSize(rail, leader, line);
+      for (const [col, px] of wider) widen(rail, sheet, col, px, group);
     },
     { heights: true, left: 'So nothing is pasted.' },
   );

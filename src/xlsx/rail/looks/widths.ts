@@ -85,8 +85,9 @@ export function fittedEntry(rail: RailState, sheet: SheetKey, col: number, store
 }
 
 /** Makes a column as wide as a value needs that was put into it, in device pixels. */
-function widen(rail: RailState, sheet: SheetKey, col: number, px: number): void {
-  put(rail, fittedEntry(rail, sheet, col, storedOf(px, standardDigit(rail))));
+export function widen(rail: RailState, sheet: SheetKey, col: number, px: number, group: number | null = null): void {
+  const entry = fittedEntry(rail, sheet, col, storedOf(px, standardDigit(rail)));
+  put(rail, group === null ? entry : { ...entry, group });
 }
 
 /** Columns inserted beside one keep the width they took from it when it is given another. */

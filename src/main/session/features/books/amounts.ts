@@ -18,7 +18,6 @@ import {
   isAmount,
   isDate,
   isOneColumn,
-  isWords,
   type Job,
   liesOnSheet,
   likeLast,
@@ -67,13 +66,15 @@ export const vat: Tool = job => {
 
 // ---- Two columns, and names to their left ---------------------------------------------------------------------------------
 
-/** The two last columns of a block of two, or of three that begins with names; null for any other. */
+/** The two last columns, of amounts, of a block of two or of three that begins with names; null for any other. */
 function pairOf(job: Job): { readonly names: number | null; readonly left: number; readonly right: number } | null {
   const { area, first } = job;
   const width = area.right - area.left + 1;
   const named = width === 3 && !isAmount(cellIn(job, first, area.left));
   if (width !== 2 && !named) return null;
-  return { names: named ? area.left : null, left: area.right - 1, right: area.right };
+  const [left, right] = [area.right - 1, area.right];
+  const hasAmounts = [left, right].every(col => rowsWith(job, col, isAmount).length > 0);
+  return hasAmounts ? { names: named ? area.left : null, left, right } : null;
 }
 
 export const balance: Tool = job => {
@@ -134,10 +135,10 @@ export const budget: Tool = job => {
     draft.put(row, less, `=${spent}-${planned}`, like);
     draft.put(row, share, `=IFERROR(${spent}/${planned},"")`, like, WHOLE_PERCENT);
   };
-  // Words and dates cannot be taken from a figure.
+  // Words and dates cannot be taken from a figure, nor can what a formula shows that has nothing to show yet.
   const isLine = (row: number): boolean => {
     const cells = [left, right].map(col => cellIn(job, row, col));
-    return cells.some(isAmount) && !cells.some(cell => isWords(cell) || isDate(cell));
+    return cells.some(isAmount) && cells.every(cell => isAmount(cell) || !cell || cell.value.kind === 'blank');
   };
   for (const row of dataRows(job)) if (isLine(row)) compare(row, row);
   if (names !== null) draft.put(total, names, 'Total', { row: area.bottom, col: names });

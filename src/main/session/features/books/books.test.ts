@@ -415,3 +415,41 @@ test('nothing is written over, and a refusal names what is in the way', context 
   session.lockSheet(0, { hash: null, allow: [], select: 'all' });
   assert.match(why('A1', 'vat'), /^This sheet is locked\. .* to use the Books, Money and Numbers tools on it\.$/);
 });
+
+test('answers have room, figures are read however they are written, and one cell stands for its column', context => {
+  const session = opened(
+    context,
+    list('A', [
+      ['Name', 'Amount'],
+      ['Big', 312_345.5],
+      ['Bigger', 3_123_450.25],
+    ]),
+  );
+  assert.ok(session.books(0, 'B3', 'vat', { rate: '17,5%', way: 'add' }).ok);
+  assert.match(shown(session, 'D3'), /^3670053\.\d+$|^3670054/);
+  const drawn = session.prep.reader.rows(0, 1, 3).flatMap(({ cells }) => cells.map(({ shown: text }) => text?.hashes));
+  assert.ok(!drawn.includes(true));
+
+  assert.ok(session.books(0, 'F1', 'loan', { borrowed: '£20,000', rate: '6.5%', years: '1' }).ok);
+  holds(session, 'F1=Borrowed G1=20000 G2=6.50% J18=0', 'loan');
+
+  const dated = opened(
+    context,
+    list('A', [
+      ['Date', 'Amount'],
+      [day(0), 5],
+      [day(1), 7],
+    ]),
+  );
+  for (const [tool, says] of [
+    ['balance', /^Choose the debits and the credits/],
+    ['budget', /^Choose the budget and what was spent/],
+  ] as const) {
+    const answer = dated.books(0, 'A1:B3', tool, {});
+    assert.match(answer.ok ? 'done' : answer.why, says);
+  }
+
+  const waiting = opened(context, { A1: 4, B1: 5, A2: 10, B2: ['=IF(A2>5,"",1)', ''] });
+  assert.ok(waiting.books(0, 'A1:B2', 'budget', {}).ok);
+  holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');
+});

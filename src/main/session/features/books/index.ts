@@ -3,13 +3,15 @@
  * chosen cell, that anybody can read and go on using: one change, all of it or nothing.
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
-import type { PasteItem } from '../../../../xlsx/rail/cells/paste.ts';
+import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../../../xlsx/read/types.ts';
+import { MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { blockCells } from '../../../sheets/index.ts';
-import { done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../../steps.ts';
+import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
+import { doneWithLabels } from '../../widening.ts';
 import { hasHeadings, listBlock, lockedFor } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
@@ -39,6 +41,9 @@ const ON_BLOCKS: ReadonlyMap<string, Tool> = new Map(
     repeats,
   }),
 );
+
+/** Of these, those that work on one column: of a whole list that is the chosen cell's own. */
+const ON_COLUMNS: ReadonlySet<Tool> = new Set([vat, match, text, lookup, rank, repeats]);
 
 /** Those that write at the chosen cell. */
 const AT_CELL: ReadonlyMap<string, Tool> = new Map(Object.entries({ depreciation, loan, breakeven }));
@@ -78,11 +83,13 @@ function books(
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
   const headings = hasHeadings(session, index, block);
+  const isOneCell = chosen.top === chosen.bottom && chosen.left === chosen.right;
+  const ownColumn = isOneCell && ON_COLUMNS.has(tool) ? { ...area, left: chosen.left, right: chosen.left } : area;
   const job: Job = {
     session,
     index,
     key,
-    area,
+    area: ownColumn,
     headings,
     first: area.top + (headings ? 1 : 0),
     cells: blockCells(session.prep, index, area),
@@ -101,9 +108,17 @@ function put(
   rows: readonly (readonly (PasteItem | null)[])[],
   words: string,
 ): SessionAnswer<Worked> {
-  const answer = railOf(session).paste(key, row, col, rows, { how: 'books', today: session.today, extra: { words } });
+  const width = Math.max(...rows.map(({ length }) => length));
+  const holdsNothing = (at: number): boolean =>
+    blockCells(session.prep, positionOf(session, key), { top: 1, bottom: MAX_ROW, left: at, right: at }).size === 0;
+  const labelled = new Set(Array.from({ length: width }, (_, at) => col + at).filter(holdsNothing));
+  const how = { how: 'books', today: session.today, extra: { words } } as const;
+  const paste = (wider: PasteOptions['wider']) => railOf(session).paste(key, row, col, rows, { ...how, wider });
+  const answer = paste([]);
   if (!answer.ok) return refused(answer.why);
-  return done(session, { written: areaText(answer.area), words, recalculated: answer.recalculated });
+  const { area, entry: change, recalculated } = answer;
+  const extra = { written: areaText(area), words, recalculated };
+  return doneWithLabels(session, key, area, { change, labelled, put: paste }, extra);
 }
 
 export const booksMembers = (session: SessionState) => ({

@@ -2,6 +2,7 @@
  * What every tool of the Books, Money and Numbers rows works with: the block it was asked about, what its cells hold, how
  * formulas name them, and the cells it writes. A tool writes into empty cells only.
  */
+import { figureTyped } from '../../../../bridge/figures.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import { type PasteItem, saysNothing } from '../../../../xlsx/rail/cells/paste.ts';
 import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
@@ -70,13 +71,14 @@ export const isOneColumn = ({ area }: Job): boolean => area.left === area.right;
 
 // ---- Figures that a person gave -------------------------------------------------------------------------------------------
 
-const PLAIN = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+/** Those that are asked for in per cent, where the sign changes nothing. */
+const IN_PERCENT: ReadonlySet<keyof ToolFigures> = new Set(['rate', 'worst', 'best']);
 
 /** A figure asked for; not a number where none was given, which no test lets through. */
 export function figureIn({ given }: Job, name: keyof ToolFigures): number {
   const value = given[name];
   if (typeof value === 'number') return value;
-  return PLAIN.test(value?.trim() ?? '') ? Number(value) : Number.NaN;
+  return value?.trim().endsWith('%') && !IN_PERCENT.has(name) ? Number.NaN : figureTyped(value ?? '');
 }
 
 export const textIn = ({ given }: Job, name: keyof ToolFigures): string => String(given[name] ?? '').trim();

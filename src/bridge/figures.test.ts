@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { figureTyped } from './figures.ts';
+
+test('a figure is read however it is written, and nothing else is one', () => {
+  const cases: { readonly [typed: string]: number } = {
+    '5.5': 5.5,
+    '5,5': 5.5,
+    ' 20,000 ': 20_000,
+    '£20000': 20_000,
+    '-$1,234.50': -1234.5,
+    '12.000,50 €': 12_000.5,
+    '1 250,5': 1250.5,
+    '6.5%': 6.5,
+    '0,125': 0.125,
+    '−3': -3,
+    '1e3': 1000,
+  };
+  for (const [typed, figure] of Object.entries(cases)) assert.equal(figureTyped(typed), figure, typed);
+  for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
+    assert.ok(Number.isNaN(figureTyped(typed)), typed);
+  }
+});
