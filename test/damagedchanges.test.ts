@@ -41,6 +41,14 @@ const LOST: Readonly<Record<string, { readonly sheet?: string; readonly made?: M
   'no table of cells': { sheet: sheet('').replace('<sheetData></sheetData>', '') },
   'relationships that break off': { made: { parts: { 'xl/worksheets/_rels/sheet1.xml.rels': CUT } } },
   'content types that break off': { made: { parts: { '[Content_Types].xml': TYPES } } },
+  'sheets without numbers': {
+    made: {
+      parts: {
+        'xl/workbook.xml':
+          '<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Costs" r:id="rId1"/><sheet name="Notes" r:id="rId2"/></sheets></workbook>',
+      },
+    },
+  },
   "a sheet's part gone": {
     made: {
       parts: {

@@ -36,6 +36,12 @@ export function refuseCopying(rail: RailState, part: string): void {
   if (!isSound(rail, part)) throw new ChangeRefused(PART_DAMAGED);
 }
 
+/** Throws the refusal of a change to the list of sheets where these cannot be told apart in it. */
+export function refuseUnlisted({ book }: RailState): void {
+  const ids = new Set(book.sheets.map(({ sheetId }) => sheetId));
+  if (ids.size < book.sheets.length || ids.has(null)) throw new ChangeRefused(PART_DAMAGED);
+}
+
 const isSheet = ({ book }: RailState, name: string): boolean =>
   book.sheets.some(({ part, type }) => part === name && type === 'worksheet');
 

@@ -25,6 +25,7 @@ import { base, baseOf, openedView } from '../frame.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../identity.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types.ts';
+import { refuseUnlisted } from './damaged.ts';
 import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 
 const APP = 'docProps/app.xml';
@@ -225,6 +226,7 @@ const listedNames = (sheets: readonly Listed[], type: SheetInfo['type']): readon
 export function sheetParts(rail: RailState, replay: Replay): void {
   const { plan } = replay;
   if (!plan) return;
+  refuseUnlisted(rail);
   const { pkg, workbookPart, sheets } = rail.book;
   const { now, map, active } = plan;
   const rids = new Map(plan.fresh.map(entry => [entry.sheet, entry.rid]));
