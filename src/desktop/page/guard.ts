@@ -23,13 +23,17 @@ export function makeGuard(
   const LONGEST_WAIT = 120_000;
   /** When each was made that nothing was asked for yet; a key held down is many. */
   let presses: number[] = [];
+  let lastPress = Number.NEGATIVE_INFINITY;
   const notePress = (event: Event) => {
     if (!event.isTrusted) return;
     const now = performance.now();
+    lastPress = now;
     presses = [...presses.filter(time => now - time < LONGEST_WAIT).slice(-999), now];
     if (!(event as KeyboardEvent).repeat) pressedAt = now;
   };
   window.addEventListener('pointerdown', notePress, true);
+  // What a screen reader presses for a person comes as a click alone.
+  window.addEventListener('click', event => performance.now() - lastPress > MOMENT && notePress(event), true);
 
   const takePress = () => {
     const isFresh = performance.now() - pressedAt < MOMENT;

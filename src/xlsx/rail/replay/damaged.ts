@@ -4,7 +4,7 @@
  * for a formula that comes to something else because of a change elsewhere.
  */
 import { damageOf, type SheetDamage } from '../../read/damage.ts';
-import { findTag } from '../../read/tags.ts';
+import { findTag, findTags } from '../../read/tags.ts';
 import type { ChangedPart, PartsMap, RowEntry } from '../../read/types.ts';
 import { nestingProblem, undeclaredPrefix } from '../../read/wellformed.ts';
 import { relsFor } from '../../read/workbook.ts';
@@ -86,16 +86,33 @@ export function* lookedOver(rail: RailState): Generator<void, void, void> {
   }
 }
 
-/** What the package's own lists begin with; a list without that is none, however well its tags nest. */
-const LISTS: readonly (readonly [part: RegExp, root: string])[] = [
-  [/\.rels$/, 'Relationships'],
-  [/^\[Content_Types\]\.xml$/, 'Types'],
+/** The package's own lists: without its root one is none, however well its tags nest, and each member says all of this. */
+const LISTS: readonly {
+  readonly part: RegExp;
+  readonly root: string;
+  readonly members: readonly (readonly [tag: string, ...attributes: string[]])[];
+}[] = [
+  { part: /\.rels$/, root: 'Relationships', members: [['Relationship', 'Id', 'Type', 'Target']] },
+  {
+    part: /^\[Content_Types\]\.xml$/,
+    root: 'Types',
+    members: [
+      ['Default', 'Extension', 'ContentType'],
+      ['Override', 'PartName', 'ContentType'],
+    ],
+  },
 ];
+
+const isWhole = (text: string, { root, members }: (typeof LISTS)[number]): boolean =>
+  findTag(text, root) !== null &&
+  members.every(([tag, ...attributes]) =>
+    findTags(text, tag).every(({ attrs }) => attributes.every(name => attrs.has(name))),
+  );
 
 const isSound = keptFor([], (rail, part: string): boolean => {
   const { text } = original(rail, part);
-  const root = LISTS.find(([list]) => list.test(part))?.[1];
-  if (root !== undefined && findTag(text, root) === null) return false;
+  const list = LISTS.find(one => one.part.test(part));
+  if (list !== undefined && !isWhole(text, list)) return false;
   // A new sheet would take the place of one whose part is lost.
   if (part === relsFor(rail.book.workbookPart) && rail.book.sheets.some(sheet => sheet.part === null)) return false;
   return nestingProblem(text) === null && undeclaredPrefix(text) === null;
