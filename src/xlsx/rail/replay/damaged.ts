@@ -31,6 +31,12 @@ export function refuseDamaged(rail: RailState, changed: PartsMap): void {
   }
 }
 
+/** Why no new part is made of one that is damaged, or of one whose relationships are. */
+export function copyingProblem(rail: RailState, part: string): string | null {
+  const from = [part, relsFor(part)].filter(name => /\.(?:xml|rels)$/.test(name) && rail.book.pkg.has(name));
+  return from.every(name => isSound(rail, name)) ? null : PART_DAMAGED;
+}
+
 /** Throws the refusal of a change that makes a new part of a damaged one. */
 export function refuseCopying(rail: RailState, part: string): void {
   if (!isSound(rail, part)) throw new ChangeRefused(PART_DAMAGED);

@@ -19,6 +19,7 @@ import type { RenameMap } from '../../write/types.ts';
 import { NOT_WRITTEN_BACK } from '../checks.ts';
 import { openedView } from '../frame.ts';
 import { copiedParts } from '../identity.ts';
+import { copyingProblem } from '../replay/damaged.ts';
 import { newBlock } from '../replay/noteparts.ts';
 import { relativeTo } from '../replay/plan.ts';
 import { addOriginal, original } from '../state.ts';
@@ -118,8 +119,11 @@ function ownWords(rail: RailState, part: string, kind: Kind): string | null {
 const MOST_LETTERS = 240;
 
 /** Whether the parts that a copy would be made from can be written at all. */
-export const besideUnwritten = (rail: RailState, part: string): string | null =>
-  [...behind(rail, part, 'sheet')].every(([one]) => original(rail, one).roundTrips) ? null : NOT_WRITTEN_BACK;
+export function besideUnwritten(rail: RailState, part: string): string | null {
+  const parts = [...behind(rail, part, 'sheet').keys()];
+  if (!parts.every(one => original(rail, one).roundTrips)) return NOT_WRITTEN_BACK;
+  return parts.map(one => copyingProblem(rail, one)).find(why => why !== null) ?? null;
+}
 
 /** Every part to be copied, each once, after what relates to it. */
 function behind(rail: RailState, part: string, kind: Kind, found: Map<string, Kind> = new Map()): Map<string, Kind> {
