@@ -10,6 +10,7 @@ import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
+import { cellRef } from '../src/xlsx/read/view.ts';
 import type { SummaryField } from '../src/xlsx/things/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
@@ -221,22 +222,26 @@ const UNLOCKED: MixStep = {
   },
 };
 
-/** Notes and conversations keep apart: each has every other sheet to itself. */
-const onEvery =
-  (which: 0 | 1, make: (rail: Rail, sheet: SheetInfo, at: CellPlace, random: Random) => RailResult): MixStep['make'] =>
+/** A note or a conversation on a cell that has none of the other. */
+const onCell =
+  (
+    what: 'note' | 'comment',
+    make: (rail: Rail, sheet: SheetInfo, at: CellPlace, random: Random) => RailResult,
+  ): MixStep['make'] =>
   (rail, random) => {
-    const sheets = worksheets(rail).filter(({ key }) => Number(String(key).replace('n', '')) % 2 === which);
-    if (sheets.length === 0) return null;
-    const sheet = random.pick(sheets);
-    const why = which === 0 ? rail.notesProblem(sheet.key) : rail.threadsProblem(sheet.key);
-    return why === null ? make(rail, sheet, somewhere(rail, sheet, random), random) : { ok: false, why };
+    const sheet = random.pick(worksheets(rail));
+    const at = somewhere(rail, sheet, random);
+    const why =
+      (what === 'note' ? rail.notesProblem(sheet.key) : rail.threadsProblem(sheet.key)) ??
+      rail.otherOn(sheet.key, cellRef(at.row, at.col), what);
+    return why === null ? make(rail, sheet, at, random) : { ok: false, why };
   };
 
 const SAID = ['Check', 'two\nlines', ' & <more> _x0041_', 'again'];
 const EDGES = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
 const PERSON = { displayName: 'Ada', id: '{0A}', userId: 'Ada', providerId: 'None' };
 
-const noted = onEvery(0, (rail, { key }, at, random) => {
+const noted = onCell('note', (rail, { key }, at, random) => {
   const notes = rail.notesNow(key);
   const had = notes.length > 0 && random.below(2) === 0 ? random.pick(notes) : null;
   const { row, col } = had ?? at;
@@ -247,7 +252,7 @@ const noted = onEvery(0, (rail, { key }, at, random) => {
   return rail.setNote(key, row, col, { words, author: there?.author ?? 'Ada', shown: random.below(2) === 0, box });
 });
 
-const talked = onEvery(1, (rail, { key }, at, random) => {
+const talked = onCell('comment', (rail, { key }, at, random) => {
   const threads = rail.threadsNow(key);
   const had = threads.length > 0 && random.below(2) === 0 ? random.pick(threads) : null;
   const { row, col } = had ?? at;

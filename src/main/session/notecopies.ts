@@ -3,6 +3,7 @@ import { inArea } from '../../xlsx/rail/areas.ts';
 import type { NoteNow } from '../../xlsx/rail/features/notes.ts';
 import type { NoteEntry } from '../../xlsx/rail/types.ts';
 import type { Area } from '../../xlsx/read/types.ts';
+import { cellRef } from '../../xlsx/read/view.ts';
 import { heightOf, widthOf } from './copies.ts';
 import { boxesOn } from './notebox.ts';
 import { type Refused, railOf, refused } from './steps.ts';
@@ -54,6 +55,10 @@ export function notesCopied(
     return refused(
       `${rich.note.ref}'s note has words in more than one look (a bold name, say). Copying it is not built yet.`,
     );
+  }
+  for (const { row, col } of copied) {
+    const talked = rail.otherOn(to.key, cellRef(row, col), 'note');
+    if (talked) return refused(talked);
   }
   const taken = new Set(copied.map(({ row, col }) => `${row}:${col}`));
   const plan: Put[] = there.flatMap(({ row, col }) => (taken.has(`${row}:${col}`) ? [] : [{ row, col, now: null }]));

@@ -192,9 +192,9 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
   const entry = listedWith(rail, id);
   if (!entry) return null;
   const group = [entry, ...(leads(entry) ? membersOf(rail, id) : [])];
-  // A change may have brought a sheet, which others read by now.
+  // A change may have brought a sheet, which others read by now, or taken a note away, whose cell has a comment now.
   for (const one of group) {
-    const own = one === entry || one.kind === 'sheet-add' ? ownProblem(rail, one) : null;
+    const own = one === entry || ['sheet-add', 'note', 'thread'].includes(one.kind) ? ownProblem(rail, one) : null;
     if (own) return own;
   }
   const order = rowOrderProblem(rail, group);

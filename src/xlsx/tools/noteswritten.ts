@@ -2,7 +2,16 @@
 import { findTag } from '../read/tags.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
-import { applySplices, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
+import {
+  applySplices,
+  attrsMarkup,
+  escapeContent,
+  escapeText,
+  opened,
+  prefixOf,
+  tagWithAttr,
+  withColon,
+} from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { authorsIn, lookOfRun, notesIn } from './notes.ts';
 import type { MadeNote, NewNote } from './types.ts';
@@ -44,6 +53,18 @@ export function textsIn(part: string): ReadonlyMap<string, string> {
 export const reworded = (text: string, words: string): string =>
   noteText(words, lookOfRun(text, 0, text.length) ?? NOTE_RPR);
 
+/** A note kept beside a conversation, for versions of Excel that know none. */
+export function placeholderXml(ref: string, authorId: number, thread: string, words: string, pre = ''): string {
+  const attrs = attrsMarkup([
+    ['ref', ref],
+    ['authorId', String(authorId)],
+    ['shapeId', '0'],
+    ['xr:uid', thread],
+  ]);
+  const text = escapeText(plainLines(words)).replaceAll('\n', '\r\n');
+  return `<${pre}comment${attrs}><${pre}text><${pre}t>${text}</${pre}t></${pre}text></${pre}comment>`;
+}
+
 /** Of many notes most are as they were when one more is written. */
 const newNotes = new WeakMap<NewNote, string>();
 
@@ -61,11 +82,12 @@ const madeNotes = new WeakMap<MadeNote, { readonly authorId: number; readonly pr
 function madeNoteXml(note: MadeNote, authorId: number, pre: string): string {
   const known = madeNotes.get(note);
   if (known?.authorId === authorId && known.pre === pre) return known.text;
-  const { ref, words } = note;
-  const text =
+  const { ref, words, thread } = note;
+  const own = (): string =>
     note.text === undefined
       ? noteXml(ref, authorId, words, undefined, pre)
       : commentXml(ref, authorId, prefixed(note.text, pre), pre);
+  const text = thread === undefined ? own() : placeholderXml(ref, authorId, thread, words, pre);
   madeNotes.set(note, { authorId, pre, text });
   return text;
 }
@@ -92,6 +114,20 @@ function withRoom(text: string, local: string): string {
   return tag.empty ? text.slice(0, tag.start) + list + text.slice(tag.end) : text;
 }
 
+const REVISIONS = 'http://schemas.microsoft.com/office/spreadsheetml/2014/revision';
+const COMPATIBILITY = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
+
+/** A notes part in which the ids of conversations can be written: parts of older versions have none. */
+function withRevisions(text: string): string {
+  const tag = findTag(text, 'comments');
+  if (!tag || tag.attrs.has('xmlns:xr')) return text;
+  const ignored = [tag.attrs.get('mc:Ignorable'), 'xr'].filter(Boolean).join(' ');
+  let root = text.slice(tag.start, tag.end);
+  if (!tag.attrs.has('xmlns:mc')) root = tagWithAttr(root, 'xmlns:mc', COMPATIBILITY, []);
+  root = tagWithAttr(root, 'mc:Ignorable', ignored, []);
+  return text.slice(0, tag.start) + tagWithAttr(root, 'xmlns:xr', REVISIONS, []) + text.slice(tag.end);
+}
+
 const endOfList = (text: string, local: string): number => closeOf(text, findTag(text, local)!)?.at ?? text.length;
 
 /**
@@ -103,7 +139,8 @@ export function withNotes(
   own: ReadonlyMap<string, string | null>,
   made: readonly MadeNote[],
 ): string | null {
-  const text = made.length === 0 ? given : ['authors', 'commentList'].reduce(withRoom, given);
+  const named = made.some(({ thread }) => thread !== undefined) ? withRevisions(given) : given;
+  const text = made.length === 0 ? named : ['authors', 'commentList'].reduce(withRoom, named);
   const pre = withColon(prefixOf(findTag(text, 'comments')?.name ?? ''));
   const notes = notesIn(text);
   const splices: Splice[] = [];

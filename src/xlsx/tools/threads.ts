@@ -9,7 +9,7 @@ import type { Person, Thread, ThreadComment } from '../read/types.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { attrsMarkup, escapeText, opened, prefixOf, tagWithAttr, withColon } from '../write/splice.ts';
 import type { Attribute } from '../write/types.ts';
-import { NOTES_HEAD, plainLines } from './noteswritten.ts';
+import { NOTES_HEAD, placeholderXml, plainLines } from './noteswritten.ts';
 
 const RELATED = 'http://schemas.microsoft.com/office/2017/10/relationships';
 export const THREAD_REL = `${RELATED}/threadedComment`;
@@ -92,19 +92,14 @@ const withDone = (tag: string, done: boolean): string =>
 export const placeholderWords = ({ words, replies }: Pick<Talk, 'words' | 'replies'>): string =>
   [PLACEHOLDER + plainLines(words), ...replies.map(reply => `Reply:\n    ${plainLines(reply.words)}`)].join('\n');
 
+/** Who such a note says it is by: its conversation. */
+export const placeholderAuthor = (thread: string): string => `tc=${thread}`;
+
 /** The notes kept beside a sheet's conversations; null for none. */
 export function placeholdersPart(threads: readonly Talk[]): string | null {
   if (threads.length === 0) return null;
-  const authors = threads.map(({ id }) => `<author>${escapeText(`tc=${id}`)}</author>`);
-  const notes = threads.map((thread, at) => {
-    const attrs = attrsMarkup([
-      ['ref', thread.ref],
-      ['authorId', String(at)],
-      ['shapeId', '0'],
-      ['xr:uid', thread.id],
-    ]);
-    return `<comment${attrs}><text><t>${wordsXml(placeholderWords(thread))}</t></text></comment>`;
-  });
+  const authors = threads.map(({ id }) => `<author>${escapeText(placeholderAuthor(id))}</author>`);
+  const notes = threads.map((thread, at) => placeholderXml(thread.ref, at, thread.id, placeholderWords(thread)));
   return `${NOTES_HEAD}<authors>${authors.join('')}</authors><commentList>${notes.join('')}</commentList></comments>`;
 }
 

@@ -223,6 +223,8 @@ export type MadeNote = {
   readonly author: string;
   /** Its words as the file wrote them where it came from, without a prefix: they may have several looks. */
   readonly text?: string | undefined;
+  /** Of a note kept beside a conversation, the conversation's id. */
+  readonly thread?: string;
 };
 
 /** One of a sheet's first notes. */

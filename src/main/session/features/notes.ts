@@ -41,7 +41,10 @@ function noteAt(session: SessionState, index: number, cell: string): NoteView | 
   const at = cellOfTab(session, index, cell);
   if (!at.ok) return at;
   const note = noteOn(session, at);
-  const why = session.readOnly ? readOnlyNo(session).why : railOf(session).notesProblem(at.key);
+  const rail = railOf(session);
+  const why = session.readOnly
+    ? readOnlyNo(session).why
+    : (rail.notesProblem(at.key) ?? rail.otherOn(at.key, at.ref, 'note'));
   return {
     ok: true,
     note: note && { ref: note.ref, words: note.words, author: note.author, shown: note.shown, rich: note.rich },
@@ -66,6 +69,7 @@ function note(
   const had = noteOn(session, at);
   const problem =
     rail.notesProblem(key) ??
+    rail.otherOn(key, ref, 'note') ??
     (words.length > MOST_LETTERS ? 'A note holds at most 32,767 characters, as in Excel.' : null) ??
     (isJoined(session, at) ? `${ref} is in a merged area. A note there is not built yet.` : null);
   if (problem) return refused(problem);

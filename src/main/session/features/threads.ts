@@ -43,7 +43,9 @@ function threadAt(session: SessionState, index: number, cell: string): ThreadVie
     const author = persons.get(personId)?.displayName ?? '';
     return { id, author, own: personId === here, when: whenWords(session, dT), words };
   });
-  const why = session.readOnly ? readOnlyNo(session).why : rail.threadsProblem(at.key);
+  const why = session.readOnly
+    ? readOnlyNo(session).why
+    : (rail.threadsProblem(at.key) ?? rail.otherOn(at.key, at.ref, 'comment'));
   return {
     ok: true,
     thread: thread && { ref: thread.ref, done: thread.done, messages },
@@ -75,7 +77,7 @@ function threadChange(session: SessionState, index: number, cell: string, make: 
   const at = cellToChange(session, index, cell);
   if (!at.ok) return at;
   const rail = railOf(session);
-  const problem = rail.threadsProblem(at.key);
+  const problem = rail.threadsProblem(at.key) ?? rail.otherOn(at.key, at.ref, 'comment');
   if (problem) return refused(problem);
   const writer = writerOf(session, rail);
   if (writer === null) {

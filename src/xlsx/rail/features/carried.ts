@@ -118,7 +118,7 @@ function carryBoxed<K extends keyof Boxed, Cell extends CellPlace & { readonly r
     made.set(cellRef(row, col), { row, col, now: { ...contentOf(cell), box }, from: cell.ref });
   }
   if (made.size === 0) return;
-  const numbers = manyNumbers(rail, kind, part);
+  const numbers = manyNumbers(rail, part);
   const entries = Array.from(made, ([ref, { row, col, now, from }]) => {
     const under = entryOf(ref);
     const { serial, block: own } = now ? numbers() : { serial: under?.serial ?? null, block: under?.block ?? null };

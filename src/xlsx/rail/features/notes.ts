@@ -13,6 +13,7 @@ import {
   drawingProblem,
   drawingWith,
   entriesOn,
+  holdsThreads,
   type NoteParts,
   type NotesWritten,
   notePartsOf,
@@ -63,7 +64,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
 });
 
 /** The same by their cells. */
-const fileNotes: (rail: RailState, part: string) => ReadonlyMap<string, NoteNow> = keptFor(
+export const fileNotes: (rail: RailState, part: string) => ReadonlyMap<string, NoteNow> = keptFor(
   ['frame', 'sheets'],
   (rail, part) => new Map(notesOfFile(rail, part).list.map(note => [note.ref, note])),
 );
@@ -84,7 +85,7 @@ export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] 
 );
 
 /** The note at a cell: on a sheet with thousands, it alone is looked for. */
-function noteNow(rail: RailState, sheet: SheetKey, ref: string): NoteNow | null {
+export function noteNow(rail: RailState, sheet: SheetKey, ref: string): NoteNow | null {
   const info = sheetInfo(rail, sheet);
   if (!info?.part || info.type !== 'worksheet') return null;
   const inFile = fileNotes(rail, info.part).get(ref) ?? null;
@@ -128,8 +129,8 @@ export function notesProblem(rail: RailState, sheet: SheetKey, carried = false):
   if (early) return early;
   const part = sheetInfo(rail, sheet)?.part as string;
   const file = notePartsOf(rail, part);
-  if (file.threaded || standsOn(rail, part, 'thread')) {
-    return 'This sheet has threaded comments. Notes beside them are not built yet.';
+  if (file.threaded && !file.threads) {
+    return 'This sheet has comments that are not in the file, so its notes are left as they are.';
   }
   if (file.legacy && !file.drawing) {
     return 'This sheet names a drawing for its notes that is not in the file, so its notes are left as they are.';
@@ -155,7 +156,7 @@ export function setNote(
   const under = noteAt(rail, sheet, ref);
   const inFile = notesOfFile(rail, part).list.some(note => note.ref === ref);
   if (!under && !now && !inFile) return { ok: true, entry: null };
-  const { box, serial, block } = boxNow(rail, 'note', part, under, now);
+  const { box, serial, block } = boxNow(rail, part, under, now);
   const entry: NoteEntry = {
     id: nextId(rail),
     kind: 'note',
@@ -226,10 +227,18 @@ const notesWritten: (rail: RailState, part: string) => NotesWritten = keptFor(
     const { notes } = notePartsOf(rail, part);
     const drawing = drawingWith(rail, part, entries);
     if (!notes) return { notes: first ? firstNotes(rail, first.sheet) : null, drawing };
-    const made = entries.flatMap(entry => madeNote(entry) ?? []);
-    return { notes: withNotes(base(rail, notes.part), first ? changedWords(rail, first) : new Map(), made), drawing };
+    const { own, made } = notesChanged(rail, part);
+    return { notes: withNotes(base(rail, notes.part), own, made), drawing };
   },
 );
+
+/** What changes in a sheet's part of notes: the words of the file's own, null for one that goes, and those put on. */
+export function notesChanged(rail: RailState, part: string) {
+  const entries = notesSet(rail, part);
+  const [first] = entries;
+  const own: ReadonlyMap<string, string | null> = first ? changedWords(rail, first) : new Map();
+  return { own, made: entries.flatMap(entry => madeNote(entry) ?? []) };
+}
 
 /** The file's notes that were changed or taken away here, or gave way to others: their words now. */
 function changedWords(rail: RailState, { sheet, part }: NoteEntry): ReadonlyMap<string, string | null> {
@@ -279,7 +288,8 @@ export const notesFeature: RailFeature = {
   steps: stepsBefore('note', emptied),
   sheetSteps: {
     notes: (rail, replay, sheet) => {
-      if (noted(rail, sheet.part)) writeNoteParts(rail, replay, sheet, notesWritten(rail, sheet.part));
+      if (noted(rail, sheet.part) && !holdsThreads(rail, sheet.part))
+        writeNoteParts(rail, replay, sheet, notesWritten(rail, sheet.part));
     },
   },
 };

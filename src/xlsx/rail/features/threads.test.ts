@@ -3,8 +3,9 @@ import test from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { madeRail, said } from '../../../../test/rail.ts';
 import { corpusTest } from '../../../../test/shared.ts';
-import { threadsOf } from '../../read/drawings.ts';
+import { notesOf, threadsOf } from '../../read/drawings.ts';
 import { openWorkbook, RELS_NS, textOf } from '../../read/workbook.ts';
+import { buildFile } from '../../save/build.ts';
 import { boxOf } from '../../tools/noteboxes.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { openRail, type Rail } from '../index.ts';
@@ -62,7 +63,6 @@ test('the first conversation makes every part, and the last leaves only the peop
   const text = (part: string) => rail.parts().get(part)?.text() ?? '';
   assert.match(text('xl/worksheets/_rels/sheet1.xml.rels'), /rId3".*threadedComment1.*rId2".*comments1.*rId1".*vml/);
   assert.match(text('xl/persons/person.xml'), /displayName="Ada &amp; Co"/);
-  assert.match(rail.notesProblem(0) ?? '', /has threaded comments/);
   assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), 'done');
   assert.match(text('xl/threadedComments/threadedComment1.xml'), /^(?:(?!ref=).)*(?:ref="B3"(?:(?!ref=).)*){3}$/s);
   assert.match(text('xl/drawings/vmlDrawing1.vml'), /<x:Row>2</);
@@ -115,6 +115,59 @@ corpusTest('conversations of real workbooks are replied to, resolved and taken a
       const others = shapesIn(textOf(book.pkg.read(name))).some(shape => shape.note === null);
       assert.equal(empty.pkg.has(name), others, `${file.name} ${name}`);
     }
+    takenBack(rail, changes => changes[0]!);
+  }
+});
+
+corpusTest('notes and conversations stand on one sheet, whichever came first', files => {
+  const note = (rail: Rail, key: SheetKey, row: number, words: string | null) =>
+    rail.setNote(
+      key,
+      row,
+      2,
+      words === null ? null : { words, author: 'Ada', shown: false, box: boxOf(EDGES, row, 2, 1.5) },
+    );
+  // One workbook has conversations, the other notes.
+  for (const file of files.filter(({ name }) => /^(?:148|063)\./.test(name))) {
+    const bytes = file.read();
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    const rail = openRail(book, options);
+    const key = book.sheets.find(
+      ({ index }) => rail.threadsNow(index).length + rail.notesNow(index).length > 0 && !rail.notesProblem(index),
+    )!.index;
+    const { part } = rail.sheetInfo(key)!;
+    const [notes, threads] = [rail.notesNow(key).length, rail.threadsNow(key).length];
+    assert.deepEqual([rail.notesProblem(key), rail.threadsProblem(key)], [null, null], file.name);
+    note(rail, key, 401, 'A note');
+    begin(rail, key, 400, 2, 1, 'Hello');
+    note(rail, key, 402, 'Another');
+    const saved = savedBook(rail, bytes, file.name);
+    const text = textOf(saved.pkg.read([...rail.parts().keys()].find(name => /^xl\/comments/.test(name))!));
+    assert.match(text, /ref="B400"(?:(?!ref=).)*ref="B401"(?:(?!ref=).)*ref="B402"/s);
+
+    // A cell has one or the other, also once something is taken back.
+    assert.match(rail.otherOn(key, 'B400', 'note') ?? '', /^B400 has a comment, and a cell has either/);
+    assert.match(rail.otherOn(key, 'B401', 'comment') ?? '', /^B401 has a note, and a cell has either/);
+    const gone = note(rail, key, 401, null);
+    begin(rail, key, 401, 2, 2, 'In its place');
+    savedBook(rail, bytes, file.name);
+    assert.ok(gone.ok && gone.entry);
+    assert.match(rail.undoOrWhy(gone.entry.id) ?? '', /^B401 has a comment.*, then take this back\.$/);
+
+    // Opened again, each goes without the other.
+    const buffer = buildFile(bytes, rail.parts());
+    const opened = openWorkbook(buffer);
+    assert.ok(opened.ok);
+    const again = openRail(opened, options);
+    for (const { row, col } of again.notesNow(key)) again.setNote(key, row, col, null);
+    const talked = savedBook(again, buffer, file.name);
+    assert.deepEqual([notesOf(talked.pkg, part!).length, threadsOf(talked.pkg, part!).length], [0, threads + 2]);
+    again.undoAll();
+    for (const { row, col } of again.threadsNow(key)) again.setThread(key, row, col, null, null);
+    const noted = savedBook(again, buffer, file.name);
+    assert.deepEqual([notesOf(noted.pkg, part!).length, threadsOf(noted.pkg, part!).length], [notes + 1, 0]);
+    takenBack(again, changes => changes[0]!);
     takenBack(rail, changes => changes[0]!);
   }
 });

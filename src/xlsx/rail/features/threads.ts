@@ -5,15 +5,18 @@
  */
 import { personsIn, threadsIn } from '../../read/threads.ts';
 import type { Person, Thread } from '../../read/types.ts';
-import { byPlace } from '../../tools/noteswritten.ts';
+import { byPlace, commentsPart, withNotes } from '../../tools/noteswritten.ts';
 import {
   PERSON_REL,
   PERSON_TYPE,
   personsNamed,
   personsPart,
+  placeholderAuthor,
   placeholdersPart,
+  placeholderWords,
   threadsPart,
 } from '../../tools/threads.ts';
+import type { MadeNote } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
@@ -22,6 +25,7 @@ import {
   drawingProblem,
   drawingWith,
   entriesOn,
+  holdsThreads,
   type NotesWritten,
   notePartsOf,
   sheetNotesProblem,
@@ -30,9 +34,18 @@ import {
 } from '../replay/noteparts.ts';
 import { relateToBook } from '../replay/packagelists.ts';
 import { hasNow, putText, textNow } from '../replay/replayparts.ts';
-import { entryAt, kept, keptFor, nextId, original, put, standing, stands, standsOn } from '../state.ts';
-import type { Accepted, RailEntry, RailFeature, RailState, Replay, SheetKey, ThreadEntry } from '../types.ts';
-import { notesOfFile } from './notes.ts';
+import { entryAt, kept, keptFor, nextId, original, put, standing, stands, standsOn, stillStanding } from '../state.ts';
+import type {
+  Accepted,
+  NoteEntry,
+  RailEntry,
+  RailFeature,
+  RailState,
+  Replay,
+  SheetKey,
+  ThreadEntry,
+} from '../types.ts';
+import { fileNotes, noted, noteNow, notesChanged, notesOfFile, notesSet } from './notes.ts';
 
 // ---- The conversations and people now -------------------------------------------------------------------------------
 
@@ -115,10 +128,7 @@ export function threadsProblem(rail: RailState, sheet: SheetKey, carried = false
   if (early) return early;
   const part = sheetInfo(rail, sheet)?.part as string;
   const file = notePartsOf(rail, part);
-  const { list, placeholders } = notesOfFile(rail, part);
-  if (list.length > 0 || standsOn(rail, part, 'note')) {
-    return 'This sheet has notes. Threaded comments beside them are not built yet.';
-  }
+  const { placeholders } = notesOfFile(rail, part);
   if (file.threads && !file.notes) {
     return "This sheet's comments have no notes kept beside them for older versions of Excel, so they are left as they are.";
   }
@@ -130,6 +140,31 @@ export function threadsProblem(rail: RailState, sheet: SheetKey, carried = false
     return "This sheet's comments have no drawing for their boxes, so they are left as they are.";
   }
   return drawingProblem(rail, file, 'comments');
+}
+
+/** A cell has a note or a conversation, never both: what keeps one of the other off it, or null. */
+function otherOn(rail: RailState, sheet: SheetKey, ref: string, what: 'note' | 'comment'): string | null {
+  const other = what === 'note' ? 'comment' : 'note';
+  const stands =
+    what === 'note' ? threadsNow(rail, sheet).some(thread => thread.ref === ref) : noteNow(rail, sheet, ref) !== null;
+  return stands
+    ? `${ref} has a ${other}, and a cell has either a note or a comment, as in Excel. Take the ${other} away first.`
+    : null;
+}
+
+/** What an entry took away cannot come back beside what was put on its cell since. */
+function besideProblem<E extends NoteEntry | ThreadEntry>(rail: RailState, entry: E, inFile: boolean): string | null {
+  const back = stillStanding(rail, entry.under);
+  const comes = entry.now === null && (back?.kind === entry.kind ? back.now !== null : inFile);
+  const place = `${entry.sheet}:${entry.ref}` as const;
+  const [what, there] =
+    entry.kind === 'note'
+      ? (['note', entryAt(rail, 'thread', `tc:${place}`)] as const)
+      : (['comment', entryAt(rail, 'note', `nt:${place}`)] as const);
+  // What came with the same change goes with it.
+  const goes = there !== null && there.group !== undefined && there.group === entry.group;
+  const other = comes && !goes ? otherOn(rail, entry.sheet, entry.ref, what) : null;
+  return other && `${other.replace(/\.$/, '')}, then take this back.`;
 }
 
 /** Sets a cell's conversation, or takes it away for null. A new one comes with its box; `person` wrote what is new. */
@@ -147,7 +182,7 @@ function setThread(
   const ref = cellRef(row, col);
   const under = entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
   if (!under && !now && !threadsOfFile(rail, part).some(thread => thread.ref === ref)) return { ok: true, entry: null };
-  const { box, serial, block } = boxNow(rail, 'thread', part, under, now);
+  const { box, serial, block } = boxNow(rail, part, under, now);
   const entry: ThreadEntry = {
     id: nextId(rail),
     kind: 'thread',
@@ -218,6 +253,31 @@ const threadsWritten: (rail: RailState, part: string) => NotesWritten = keptFor(
   },
 );
 
+/** The same where notes stand among the conversations: what did not change of either stays as it is written. */
+const besideNotes: (rail: RailState, part: string) => NotesWritten = keptFor(
+  ['frame', 'sheets', 'rest'],
+  (rail, part) => {
+    const entries = threadsSet(rail, part);
+    const { list, placeholders, notes } = notesOfFile(rail, part);
+    const changed = notesChanged(rail, part);
+    const own = new Map(changed.own);
+    for (const { ref } of entries) if (placeholders.includes(ref)) own.set(ref, null);
+    const made = entries.flatMap(({ ref, row, col, now }): MadeNote[] =>
+      now ? [{ ref, row, col, words: placeholderWords(now), author: placeholderAuthor(now.id), thread: now.id }] : [],
+    );
+    // What was taken away here may have come before what now stands in its cell.
+    const boxes = [
+      ...notesSet(rail, part).filter(({ ref, now }) => now?.box || list.some(note => note.ref === ref)),
+      ...entries.filter(({ ref, now }) => now?.box || placeholders.includes(ref)),
+    ];
+    return {
+      notes: withNotes(notes ? base(rail, notes.part) : commentsPart([], []), own, [...changed.made, ...made]),
+      ...(threaded(rail, part) ? { threads: threadsWritten(rail, part).threads } : {}),
+      drawing: drawingWith(rail, part, boxes),
+    };
+  },
+);
+
 const PERSONS = 'xl/persons/person.xml';
 
 /** The workbook names exactly the people whom its conversations name. */
@@ -244,13 +304,20 @@ function writePersons(rail: RailState, replay: Replay): void {
 }
 
 export const threadsFeature: RailFeature = {
+  undoProblem: {
+    note: (rail, entry) => besideProblem(rail, entry, fileNotes(rail, entry.part).has(entry.ref)),
+    thread: (rail, entry) => besideProblem(rail, entry, fileThreads(rail, entry.part).has(entry.ref)),
+  },
   steps: {
     ...stepsBefore('thread', emptied),
     persons: writePersons,
   },
   sheetSteps: {
     threads: (rail, replay, sheet) => {
-      if (threaded(rail, sheet.part)) writeNoteParts(rail, replay, sheet, threadsWritten(rail, sheet.part));
+      const { part } = sheet;
+      if (!holdsThreads(rail, part) || !(threaded(rail, part) || noted(rail, part))) return;
+      const alone = notesOfFile(rail, part).list.length === 0 && notesSet(rail, part).length === 0;
+      writeNoteParts(rail, replay, sheet, alone ? threadsWritten(rail, part) : besideNotes(rail, part));
     },
   },
 };
@@ -262,4 +329,5 @@ export const threadsMembers = (rail: RailState) => ({
   setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
     setThread(rail, sheet, row, col, now, person),
   personsNow: () => personsNow(rail),
+  otherOn: (sheet: SheetKey, ref: string, what: 'note' | 'comment') => otherOn(rail, sheet, ref, what),
 });

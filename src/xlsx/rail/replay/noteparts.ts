@@ -120,6 +120,15 @@ const byPart = {
 export const entriesOn = <K extends Boxed['kind']>(rail: RailState, kind: K, part: string): readonly EntryOf<K>[] =>
   (byPart[kind](rail).get(part) ?? []) as readonly Boxed[] as readonly EntryOf<K>[];
 
+const boxedOn = (rail: RailState, part: string): readonly Boxed[] => {
+  const [notes, threads] = [entriesOn(rail, 'note', part), entriesOn(rail, 'thread', part)];
+  return notes.length === 0 ? threads : threads.length === 0 ? notes : [...notes, ...threads];
+};
+
+/** Whether a sheet has conversations, or had some here: then its notes are written with them. */
+export const holdsThreads = (rail: RailState, part: string): boolean =>
+  notePartsOf(rail, part).threads !== null || entriesOn(rail, 'thread', part).length > 0;
+
 /** A block has as many numbers, and one more that no shape takes. */
 const IN_BLOCK = 1023;
 
@@ -153,9 +162,9 @@ function placeOf(rail: RailState, part: string, serial: number): { readonly lap:
 }
 
 /** The numbers of a box made now on a sheet: what went before keeps its own, also when it is taken away. */
-function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string): Numbers {
+function nextNumbers(rail: RailState, part: string): Numbers {
   let serial = 1;
-  const here: readonly Boxed[] = entriesOn(rail, kind, part);
+  const here = boxedOn(rail, part);
   for (const entry of here) serial = Math.max(serial, (entry.serial ?? 0) + 1);
   const { lap } = placeOf(rail, part, serial);
   if (lap === 0 && notePartsOf(rail, part).drawing) return { serial, block: null };
@@ -167,25 +176,22 @@ function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string): Number
 /** The box that an entry gives its cell, and its numbers. What is changed keeps both where it is given no other. */
 export function boxNow(
   rail: RailState,
-  kind: Boxed['kind'],
   part: string,
   under: Boxed | null,
   now: { readonly box?: NoteBox | null } | null,
 ): Numbers & { readonly box: NoteBox | null } {
   const box = now && (now.box ?? under?.now?.box ?? null);
   const keeps = under !== null && (now === null || under.now?.box);
-  const { serial, block } = keeps || !box ? (under ?? NO_NUMBERS) : nextNumbers(rail, kind, part);
+  const { serial, block } = keeps || !box ? (under ?? NO_NUMBERS) : nextNumbers(rail, part);
   return { box, serial, block };
 }
 
 const NO_NUMBERS: Numbers = { serial: null, block: null };
 
 /** The numbers of many boxes, one after another. */
-export function manyNumbers(rail: RailState, kind: Boxed['kind'], part: string): () => Numbers {
-  let next = nextNumbers(rail, kind, part);
-  let highest = 0;
-  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
-  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
+export function manyNumbers(rail: RailState, part: string): () => Numbers {
+  let next = nextNumbers(rail, part);
+  let highest = newBlock(rail) - 1;
   const lapOf = ({ serial }: Numbers): number => placeOf(rail, part, serial ?? 1).lap;
   return () => {
     const now = next;
@@ -334,7 +340,7 @@ function boxXml(rail: RailState, entry: Boxed, z: number): string {
   return text;
 }
 
-/** Each part's text; null for one with nothing in it. A sheet of notes has no part of conversations. */
+/** Each part's text; null for one with nothing in it. Conversations that did not change are left out. */
 export type NotesWritten = {
   readonly notes: string | null;
   readonly threads?: string | null;
@@ -353,9 +359,11 @@ export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraf
     text === null ? removePart(rail, replay, part) : putText(rail, replay, part, text);
   put(file.notes.part, notes);
   if (file.threads && threads !== undefined) put(file.threads.part, threads);
+  else if (threads) writeThreads(rail, replay, sheet, threads);
   put(file.drawing.part, drawing);
-  if (notes !== null) return;
-  const gone = [file.notes, ...(file.threads ? [file.threads] : [])];
+  const gone = notes === null ? [file.notes] : [];
+  if (file.threads && (notes === null || threads === null)) gone.push(file.threads);
+  if (gone.length === 0) return;
   replay.types.gone.push(...gone.map(one => one.part));
   if (drawing === null) {
     sheet.around = withElement(sheet.around, 'legacyDrawing', null);
@@ -364,10 +372,20 @@ export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraf
   sheet.rels = withoutRels(relsNow(rail, replay, sheet) ?? '', new Set(gone.map(one => one.id)));
 }
 
+/** The first conversations of a sheet that has notes. */
+function writeThreads(rail: RailState, replay: Replay, sheet: SheetDraft, threads: string): void {
+  const part = free(rail, replay, THREADS);
+  putText(rail, replay, part, threads);
+  relate(rail, replay, sheet, [{ type: THREAD_REL, part }]);
+  replay.types.overrides.push({ part, type: THREAD_TYPE });
+}
+
+const THREADS = 'xl/threadedComments/threadedComment#.xml';
+
 function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written: NotesWritten): void {
   const { notes, threads, drawing } = written;
   const parts = [
-    ...(threads ? [{ type: THREAD_REL, part: free(rail, replay, 'xl/threadedComments/threadedComment#.xml') }] : []),
+    ...(threads ? [{ type: THREAD_REL, part: free(rail, replay, THREADS) }] : []),
     { type: COMMENTS_REL, part: free(rail, replay, 'xl/comments#.xml') },
     { type: VML_REL, part: free(rail, replay, 'xl/drawings/vmlDrawing#.vml') },
   ];

@@ -3,6 +3,8 @@
  * them. What notes and conversations share is here too.
  */
 import { noted, notesNow, notesSet } from '../../rail/features/notes.ts';
+import { threadsNow } from '../../rail/features/threads.ts';
+import { standing } from '../../rail/state.ts';
 import { attr, findTag, findTags, prefixedAttr } from '../../read/tags.ts';
 import { readRels, relsFor } from '../../read/workbook.ts';
 import { VML_REL } from '../../tools/noteboxes.ts';
@@ -109,13 +111,14 @@ export function boxProblems(
   part: string,
   [was, now]: readonly [was: string, now: string],
   what: 'note' | 'comment',
-  cells: readonly string[],
 ): string[] {
   const { before, after } = check;
   const problems: string[] = [];
   const { notes, drawing, legacy } = notesOn(after, part, now);
+  const { key } = check.now.find(one => one.part === part)!;
+  const cells = [...notesNow(check.rail, key), ...threadsNow(check.rail, key)].map(({ ref }) => ref);
   const boxes = placed(shapesIn(drawing ? after.text(drawing) : ''));
-  if (boxes.join() !== [...cells].sort().join()) problems.push(`its ${what}s' boxes are not one for each ${what}`);
+  if (boxes.join() !== cells.sort().join()) problems.push(`its ${what}s' boxes are not one for each ${what}`);
   if (legacy && !drawing) problems.push('its <legacyDrawing> names no drawing');
   if (notes && !drawing) problems.push(`its ${what}s have no drawing for their boxes`);
   if (otherRels(check, before, part, was) !== otherRels(check, after, part, now)) {
@@ -135,9 +138,11 @@ function notesRead(side: Side, part: string, sheet: string): { readonly notes: r
   const text = notes ? side.text(notes) : '';
   const authors = authorsIn(text);
   const shown = new Set(placed(shapesIn(drawing ? side.text(drawing) : '').filter(shape => shape.shown)));
-  const read = notesIn(text).map(
-    ({ ref, words, authorId }): Read => [ref, words.replace(/\r\n?/g, '\n'), authors[authorId] ?? '', shown.has(ref)],
-  );
+  const read = notesIn(text).flatMap(({ ref, words, authorId }): Read[] => {
+    const author = authors[authorId] ?? '';
+    // Those kept beside conversations are told of with these.
+    return author.startsWith('tc={') ? [] : [[ref, words.replace(/\r\n?/g, '\n'), author, shown.has(ref)]];
+  });
   return { notes: read, text };
 }
 
@@ -157,7 +162,7 @@ function noteProblems(check: BookCheck, name: string, part: string, was: string,
   const problems: string[] = [];
   const say = (phrase: string): void => void problems.push(`${name}${phrase}`);
   if (JSON.stringify(got.notes) !== JSON.stringify(wanted)) say(': its notes are not the ones set here');
-  const changed = new Set(set.map(({ ref }) => ref));
+  const changed = new Set([...set, ...standing(rail, 'thread').filter(one => one.part === part)].map(one => one.ref));
   if (got.notes.length > 0 && untouched(old.text, changed) !== untouched(got.text, changed)) {
     say(': a note the changes did not touch changed');
   }
@@ -173,8 +178,7 @@ function noteProblems(check: BookCheck, name: string, part: string, was: string,
     const anchor = `<x:Anchor>\r\n    ${note.box.anchor.join(', ')}</x:Anchor>`;
     if (!shapes.get(ref)?.includes(anchor)) say(`!${ref}: its note's box is not where it was worked out`);
   }
-  const cells = wanted.map(([ref]) => ref);
-  return [...problems, ...boxProblems(check, name, part, [was, now], 'note', cells), ...declaredProblems(check, part)];
+  return [...problems, ...boxProblems(check, name, part, [was, now], 'note'), ...declaredProblems(check, part)];
 }
 
 const notedParts = ({ rail, now }: BookCheck): string[] =>

@@ -1,11 +1,13 @@
 /** Conversations read back from the file to be saved, with the notes kept beside them and the people who wrote them. */
+import { notesNow, notesSet } from '../../rail/features/notes.ts';
 import { personsNow, threaded, threadsNow } from '../../rail/features/threads.ts';
-import { stands } from '../../rail/state.ts';
-import { attr, findTags } from '../../read/tags.ts';
+import { standing, stands } from '../../rail/state.ts';
+import { attr, findTags, readTag } from '../../read/tags.ts';
 import { personsIn, threadsIn } from '../../read/threads.ts';
 import type { Person, Thread } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
-import { PERSON_REL, PERSON_TYPE, placeholdersPart } from '../../tools/threads.ts';
+import { authorsIn, notesIn } from '../../tools/notes.ts';
+import { PERSON_REL, PERSON_TYPE, placeholdersPart, placeholderWords } from '../../tools/threads.ts';
 import { mentions } from '../claims.ts';
 import type { BookCheck, ReadBack, SheetClaims, Side } from '../types.ts';
 import { boxProblems, declaredProblems, noteClaims, notesOn, withoutDrawing } from './notes.ts';
@@ -19,6 +21,25 @@ const said = ({ ref, id, dT, personId, words, done, replies }: Thread): unknown 
   replies.map(reply => [reply.id, reply.dT, reply.personId, reply.words]),
 ];
 
+/** Whether a part of notes has the one that Excel keeps beside each conversation, and no other of the kind. */
+function keptBeside(text: string, threads: readonly Thread[], changed: ReadonlySet<string>): boolean {
+  const authors = authorsIn(text);
+  const kept = notesIn(text).flatMap(({ ref, authorId, words, start }) => {
+    const author = authors[authorId] ?? '';
+    const id = attr(readTag(text, start), 'xr:uid');
+    return author.startsWith('tc=') ? [[ref, { author, id, words: words.replace(/\r\n?/g, '\n') }] as const] : [];
+  });
+  const found = new Map(kept);
+  return (
+    kept.length === threads.length &&
+    threads.every(thread => {
+      const note = found.get(thread.ref);
+      if (note?.author !== `tc=${thread.id}`) return false;
+      return !changed.has(thread.ref) || (note.id === thread.id && note.words === placeholderWords(thread));
+    })
+  );
+}
+
 function threadProblems(check: BookCheck, name: string, part: string, was: string, now: string): string[] {
   const { rail, after } = check;
   const sheet = check.now.find(one => one.part === part)!;
@@ -28,16 +49,16 @@ function threadProblems(check: BookCheck, name: string, part: string, was: strin
   const problems: string[] = [];
   const say = (phrase: string): void => void problems.push(`${name}: ${phrase}`);
   if (JSON.stringify(got.map(said)) !== JSON.stringify(wanted.map(said))) say('its comments are not the ones set here');
-  if (wanted.length === 0 && (threads || notes)) say('its last comment went, and its parts are still there');
-  else if (wanted.length > 0 && (!notes || after.text(notes) !== placeholdersPart(wanted))) {
+  const noted = notesNow(rail, sheet.key).length + notesSet(rail, part).length > 0;
+  const changed = new Set(standing(rail, 'thread').flatMap(one => (one.part === part ? one.ref : [])));
+  const keptRight = (text: string | null): boolean =>
+    text !== null && (noted ? keptBeside(text, wanted, changed) : text === placeholdersPart(wanted));
+  if (wanted.length === 0 && (threads || (notes && notesNow(rail, sheet.key).length === 0))) {
+    say('its last comment went, and its parts are still there');
+  } else if (wanted.length > 0 && !keptRight(notes && after.text(notes))) {
     say("the notes kept beside its comments are not Excel's for them");
   }
-  const cells = wanted.map(({ ref }) => ref);
-  return [
-    ...problems,
-    ...boxProblems(check, name, part, [was, now], 'comment', cells),
-    ...declaredProblems(check, part),
-  ];
+  return [...problems, ...boxProblems(check, name, part, [was, now], 'comment'), ...declaredProblems(check, part)];
 }
 
 // ---- The people -----------------------------------------------------------------------------------------------------
