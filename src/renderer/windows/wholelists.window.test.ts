@@ -1,4 +1,4 @@
-/** Lists sorted and sifted by a person's hands in the whole program: no row comes apart, and no total leaves its place. */
+/** The tools for lists in a person's hands, in the whole program: no row comes apart, and no total leaves its place. */
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
@@ -132,4 +132,21 @@ test('a link goes with its record when the list is sorted', async () => {
   await key('z', { ctrl: true });
   await changes(0);
   assert.deepEqual([await linked('A2'), await linked('A3')], [true, false]);
+});
+
+test('an entry rule that Excel could not read is refused, and what was typed stays', async () => {
+  await pressCell(2, 2);
+  await act('rules-open');
+  await until(`document.activeElement.id === 'rule-type'`);
+  await hands.write('A f');
+  await run(`document.getElementById('rule-value1').focus()`);
+  await hands.write('=countif(F:F;F8)=');
+  await keys('Enter');
+  await until(`document.getElementById('tidy-said').textContent !== ''`);
+  assert.deepEqual(
+    await run(`[document.getElementById('tidy-said').textContent, document.getElementById('rule-value1').value]`),
+    ['This app cannot read ";F8)=" in a formula.', '=countif(F:F;F8)='],
+  );
+  await keys('Escape');
+  await changes(0);
 });

@@ -1,7 +1,9 @@
 /** What cells take: a rule read for the window that changes it, and one made from what a person typed there. */
 import type { EntryRule as RuleView, WantedRule } from '../../../bridge/types.ts';
+import { shownFormula } from '../../../xlsx/calc/typedformula.ts';
 import type { RuleWanted } from '../../../xlsx/rail/features/entryrules.ts';
 import { areaText, holds } from '../../../xlsx/read/areas.ts';
+import type { CellPlace } from '../../../xlsx/read/types.ts';
 import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
@@ -11,7 +13,21 @@ import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } f
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
-/** The first rule that holds a cell, its formulas as they read there. */
+/** The first rule that holds a cell, its formulas as the file would write them there. */
+function ruleAt({ prep }: SessionState, index: number, { row, col }: CellPlace): EntryRule | null {
+  const rules = cellsAt(prep, index)?.entryRules ?? [];
+  const found = rules.find(({ areas }) => areas.some(area => holds(area, row, col)));
+  if (!found) return null;
+  const [first] = found.areas as [EntryRule['areas'][number]];
+  const here = (text: string | null): string | null =>
+    text === null || literalItems(text) ? text : translateFormula(text, row - first.top, col - first.left).text;
+  return { ...found, formula1: here(found.formula1), formula2: here(found.formula2) };
+}
+
+/** As a person types it, without its "=". */
+const typedAs = (text: string | null): string | null =>
+  text === null || literalItems(text) ? text : shownFormula(text).slice(1);
+
 function entryRule(
   session: SessionState,
   index: number,
@@ -20,15 +36,9 @@ function entryRule(
   const place = cellAt(ref);
   if (place === null) return NOT_A_CELL;
   if (keyAt(session, index) === null) return NO_SHEET;
-  const rules = cellsAt(session.prep, index)?.entryRules ?? [];
-  const found = rules.find(({ areas }) => areas.some(area => holds(area, place.row, place.col)));
+  const found = ruleAt(session, index, place);
   if (!found) return { ok: true, rule: null };
   const { xml: _, unchanged: __, ext: ___, areas, imeMode: ____, ...rule } = found;
-  const [first] = areas as [EntryRule['areas'][number]];
-  const here = (text: string | null): string | null =>
-    text === null || literalItems(text)
-      ? text
-      : translateFormula(text, place.row - first.top, place.col - first.left).text;
   const { type, formula1, formula2, errorTitle, error, promptTitle, prompt } = rule;
   const day = (text: string | null): string | null => {
     const number = text === null || text === '' ? Number.NaN : Number(text);
@@ -38,8 +48,8 @@ function entryRule(
     ok: true,
     rule: {
       ...rule,
-      formula1: here(formula1),
-      formula2: here(formula2),
+      formula1: typedAs(formula1),
+      formula2: typedAs(formula2),
       ...(type === 'date' || type === 'time' ? { days: [day(formula1), day(formula2)] as const } : {}),
       errorTitle: errorTitle ?? '',
       error: error ?? '',
@@ -60,11 +70,25 @@ type Bound = { readonly formula: string; readonly number: number | null };
 const SMALLEST = 'smallest it takes';
 const LARGEST = 'largest it takes';
 
+/** Reads a formula typed for a rule. */
+type Reader = (typed: string) => string;
+
+/** What stands there already is left as the file has it, also where nobody could type it here. */
+const readerFor =
+  (session: SessionState, there: EntryRule | null): Reader =>
+  typed => {
+    const same = [there?.formula1, there?.formula2].find(text => text && typed === `=${typedAs(text)}`);
+    if (same) return same;
+    const read = railOf(session).ruleFormula(typed);
+    if (!read.ok) throw new Wrong(read.why);
+    return read.text;
+  };
+
 /** A bound as the file keeps it: a number in fifteen figures, or a formula. */
-function boundOf(session: SessionState, typed: string, what: string, type: string): Bound {
+function boundOf(session: SessionState, reads: Reader, typed: string, what: string, type: string): Bound {
   const text = typed.trim();
   if (text === '' || text === '=') throw new Wrong(`Give the ${what}.`);
-  if (text.startsWith('=')) return { formula: text.slice(1), number: null };
+  if (text.startsWith('=')) return { formula: reads(text), number: null };
   const read = readTyped(session, text);
   if (read.refused !== undefined || read.kind !== 'n') {
     const kinds = type === 'date' || type === 'time' ? `a number, a ${type},` : 'a number';
@@ -73,25 +97,25 @@ function boundOf(session: SessionState, typed: string, what: string, type: strin
   return { formula: String(Number(read.v.toPrecision(15))), number: read.v };
 }
 
-function formulasOf(session: SessionState, rule: WantedRule): Pick<RuleWanted, 'formula1' | 'formula2'> {
+function formulasOf(session: SessionState, reads: Reader, rule: WantedRule): Pick<RuleWanted, 'formula1' | 'formula2'> {
   const { type, operator, value1 = '', value2 = '' } = rule;
   const text = value1.trim();
   if (type === 'list') {
     if (text === '' || text === '=') {
       throw new Wrong('Give the items of the list, apart by commas, or the cells they are in.');
     }
-    return { formula1: text.startsWith('=') ? text.slice(1) : `"${text.replaceAll('"', '""')}"`, formula2: null };
+    return { formula1: text.startsWith('=') ? reads(text) : `"${text.replaceAll('"', '""')}"`, formula2: null };
   }
   if (type === 'custom') {
     if (!/^=./.test(text)) {
       throw new Wrong('A rule of its own is a formula, beginning with =, that comes to TRUE for what the cell takes.');
     }
-    return { formula1: text.slice(1), formula2: null };
+    return { formula1: reads(text), formula2: null };
   }
   if (!NUMERIC.has(type as EntryRule['type'])) return { formula1: null, formula2: null };
   const two = operator === 'between' || operator === 'notBetween';
-  const first = boundOf(session, value1, two ? SMALLEST : 'value to compare with', type);
-  const second = two ? boundOf(session, value2, LARGEST, type) : null;
+  const first = boundOf(session, reads, value1, two ? SMALLEST : 'value to compare with', type);
+  const second = two ? boundOf(session, reads, value2, LARGEST, type) : null;
   if (first.number !== null && second?.number != null && second.number < first.number) {
     throw new Wrong('The largest it takes must not be less than the smallest.');
   }
@@ -112,7 +136,10 @@ function setEntryRule(
   try {
     if (rule) {
       const { value1: _, value2: __, ...rest } = { ...rule, operator: rule.operator || 'between' };
-      wanted = { ...(rest as unknown as RuleWanted), ...formulasOf(session, { ...rule, operator: rest.operator }) };
+      const { top: row, left: col } = block.area;
+      const reads = readerFor(session, ruleAt(session, index, { row, col }));
+      const formulas = formulasOf(session, reads, { ...rule, operator: rest.operator });
+      wanted = { ...(rest as unknown as RuleWanted), ...formulas };
     }
   } catch (fault) {
     if (fault instanceof Wrong) return refused(fault.message);

@@ -49,6 +49,19 @@ test('a rule applied as it is read says the same, also where its formulas go wit
   assert.partialDeepStrictEqual(session.entryRule(0, 'H9'), { rule: { formula1: 'INDIRECT($G9)' } });
 });
 
+test("a rule's formula is written as a file has it, and shown as it was typed", t => {
+  const session = madeSession(t, { List: { A1: 1 }, Rates: { A1: 2 } });
+  assert.equal(session.renameSheet(1, 'Our rates').ok, true);
+  const typed = "=xlookup(A2,'our rates'!a:a,'our rates'!b:b)>0";
+  assert.equal(why(session.setEntryRule(0, 'A2:A9', { ...RULE, type: 'custom', value1: typed })), null);
+  const lookup = "XLOOKUP(A3,'Our rates'!A:A,'Our rates'!B:B)>0";
+  assert.partialDeepStrictEqual(session.entryRule(0, 'A3'), { rule: { formula1: lookup } });
+  assert.deepEqual(rulesOf(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text()), [
+    `A2:A9: _xlfn.${lookup.replace('A3', 'A2').replace('>', '&gt;')}`,
+  ]);
+  assert.equal(session.save().saved, true);
+});
+
 test('what is typed as a rule is refused where Excel would not take it', t => {
   const session = madeSession(t, { List: { A1: 1 } });
   const cases: readonly (readonly [Partial<WantedRule>, string])[] = [
@@ -66,6 +79,17 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
       'A rule of its own is a formula, beginning with =, that comes to TRUE for what the cell takes.',
     ],
     [{ type: 'list', value1: 'x'.repeat(256) }, 'Excel keeps a list typed into a rule to 255 characters.'],
+    [{ type: 'custom', value1: '=countif(F:F;F8)=' }, 'This app cannot read ";F8)=" in a formula.'],
+    [{ value1: '=1+' }, 'This formula cannot be read: the formula ends where a value was expected at character 3.'],
+    [
+      { type: 'list', value1: '=A1:' },
+      'This formula cannot be read: the formula ends where a value was expected at character 4.',
+    ],
+    [{ type: 'list', value1: '=Gone!A1:A3' }, 'There is no sheet called "Gone" in this workbook.'],
+    [
+      { type: 'list', value1: '={1,2}' },
+      'Excel takes no values in braces in an entry rule, and no blocks joined by commas or crossed by a space.',
+    ],
     [{ promptTitle: 'x'.repeat(33) }, 'Excel keeps a title to 32 characters.'],
   ];
   for (const [changed, says] of cases) assert.equal(why(session.setEntryRule(0, 'A1', { ...RULE, ...changed })), says);

@@ -2,6 +2,9 @@
  * A sheet's entry rules: one made over a block, or every rule taken from its cells. One entry holds all the rules of a sheet as they now
  * stand. What the cells hold already is not held to a new rule.
  */
+import { fileFormula } from '../../calc/typedformula.ts';
+import { parse, walk } from '../../formula/parser.ts';
+import type { FormulaNode } from '../../formula/types.ts';
 import { findTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { NUMERIC, OPERATORS, rulesOf, rulesWithout, rulesXml, STYLES, TYPES } from '../../tools/entryrules.ts';
@@ -10,10 +13,11 @@ import { elementText, withElement } from '../../write/sheetxml.ts';
 import { withColon } from '../../write/splice.ts';
 import { areaRef, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { formulaContext } from '../cells/typing.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, keptFor, nextId, put, refuse } from '../state.ts';
-import type { RailFeature, RailResult, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
+import type { RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
   rulesOf(base(rail, part), scanOf(rail, part).data.end, true),
@@ -71,6 +75,20 @@ const made = (area: Area, wanted: RuleWanted): EntryRule => ({
   unchanged: false,
 });
 
+const NOT_IN_RULES: ReadonlySet<FormulaNode['t']> = new Set(['array', 'union', 'isect']);
+
+/** A formula typed for a rule, with its "=", as the file writes it: read as one typed into a cell is. */
+function ruleFormula(rail: RailState, typed: string): { readonly ok: true; readonly text: string } | Refusal {
+  const written = fileFormula(typed, formulaContext(rail));
+  if (!written.ok) return refuse(written.why);
+  const read = parse(written.text);
+  let strange = false;
+  if (read.ok) walk(read.ast, node => void (strange ||= NOT_IN_RULES.has(node.t)));
+  return strange
+    ? refuse('Excel takes no values in braces in an entry rule, and no blocks joined by commas or crossed by a space.')
+    : written;
+}
+
 /** `wanted` null takes the block's rules away. */
 function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWanted | null): RailResult {
   const problem =
@@ -118,4 +136,5 @@ export const entryRulesFeature: RailFeature = {
 export const entryRulesMembers = (rail: RailState) => ({
   setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
   rulesNow: (part: string) => rulesNow(rail, part),
+  ruleFormula: (typed: string) => ruleFormula(rail, typed),
 });
