@@ -99,6 +99,8 @@ function closeSiftMenu(): void {
 type Value = { readonly words: string; readonly at: number | 'every' | 'blank' };
 
 let ticked: Ticked = { items: new Set(), blank: true };
+/** A tick was changed since the menu opened. */
+let isTicking = false;
 let list: RowList<Value> | null = null;
 
 const isTicked = ({ items, blanks }: SiftMenuView, at: Value['at']): boolean => {
@@ -138,6 +140,7 @@ function valuesList(view: SiftMenuView): HTMLElement {
       ticked = { items: new Set(checked ? view.items.map((_, place) => place) : []), blank: checked };
     } else if (at === 'blank') ticked.blank = checked;
     else ticked.items[checked ? 'add' : 'delete'](Number(at));
+    isTicking = true;
     // The ticks say what is kept now, and no condition.
     for (const id of ['sift-op', 'sift-val', 'sift-op2', 'sift-val2'] as const) $<HTMLInputElement>(id).value = '';
     for (const box of list!.element.querySelectorAll<HTMLInputElement>('input')) {
@@ -205,6 +208,7 @@ async function openSiftMenu(ref: string): Promise<void> {
     return;
   }
   ticked = tickedOf(view);
+  isTicking = false;
   const { heading, current, cannot } = view;
   const letters = ref.replace(/\d+$/, '');
   const foot = el('div', 'cv-fmt-answers');
@@ -256,6 +260,13 @@ async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: Acti
   const { book, sheet, siftMenu } = state;
   if (book === null || sheet === null || siftMenu === null || !formattable()) return;
   const { ref, view } = siftMenu;
+  // By a colour it is sifted still, though neither ticks nor conditions say so.
+  const isByColour = kind === 'apply' && view.current?.kind === 'colour';
+  if (isByColour && !isTicking && $<HTMLInputElement>('sift-op').value === '') {
+    closeSiftMenu();
+    focusGrid();
+    return;
+  }
   const wanted = kind === 'apply' ? siftFromMenu(view) : null;
   if (typeof wanted === 'string') {
     refuse(wanted);
