@@ -8,7 +8,7 @@ import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
 import { columnAt, firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
-import { cellsOf } from '../../xlsx/read/sheet.ts';
+import { cellsOf, cellsOfColumn } from '../../xlsx/read/sheet.ts';
 import type {
   Area,
   CellRecord,
@@ -182,7 +182,9 @@ export class SheetCells {
     const few = bottom - top < FEW_ROWS;
     for (const entry of this.entries(top, bottom)) {
       if (entry.empty) continue;
-      const cells = few ? this.cellsIn(entry) : (this.#memo.get(entry.r) ?? cellsOf(this.#sheet.text, entry));
+      const { text } = this.#sheet;
+      const read = () => (left === right ? cellsOfColumn(text, entry, left) : cellsOf(text, entry));
+      const cells = few ? this.cellsIn(entry) : (this.#memo.get(entry.r) ?? read());
       for (const cell of cells) if (cell.col >= left && cell.col <= right) yield cell;
     }
   }

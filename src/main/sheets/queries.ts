@@ -130,21 +130,44 @@ export function dateParts(serial: number, date1904: boolean): Today {
 /** The cells the file has in a block, by "row:col", as their own formats draw them. */
 export function blockCells(prep: PreparedView, index: number, area: Area): Map<string, BlockCell> {
   const found = new Map<string, BlockCell>();
+  for (const [{ row, col }, cell] of drawnIn(prep, index, area)) found.set(`${row}:${col}`, cell);
+  return found;
+}
+
+/** The same for a column of very many rows, by row. */
+export function drawnColumn(prep: PreparedView, index: number, column: Area): Map<number, BlockCell> {
+  const found = new Map<number, BlockCell>();
+  for (const [{ row }, cell] of drawnIn(prep, index, column)) found.set(row, cell);
+  return found;
+}
+
+function* drawnIn(prep: PreparedView, index: number, area: Area): Generator<readonly [CellRecord, BlockCell]> {
   const cells = cellsAt(prep, index);
-  if (cells === null) return found;
-  for (const cell of cells.block(area)) {
+  if (cells === null) return;
+  const looks = new Map<number, Pick<BlockCell, 'fill' | 'font' | 'look'> & { readonly isDay: boolean }>();
+  const lookIn = (cell: CellRecord) => {
+    const known = looks.get(cell.s);
+    if (known) return known;
     const { font, fill } = lookOf(prep, cell);
+    const look = [font.bold, font.italic, font.underline !== null, font.color, font.size, font.name, fill];
+    const isDay = showsDay(prep, cell.s);
+    const made = { fill: argb(fill), font: argb(font.color), look: JSON.stringify(look), isDay };
+    looks.set(cell.s, made);
+    return made;
+  };
+  for (const cell of cells.block(area)) {
+    const { fill, font, look, isDay } = lookIn(cell);
     const value = heldValue(prep, cells, cell);
-    found.set(`${cell.row}:${cell.col}`, {
+    const drawn = {
       value,
       shown: prep.reader.display(cells.sheet, cell)?.text ?? '',
-      date: value.kind === 'n' && showsDay(prep, cell.s) ? dateParts(value.v, prep.book.date1904) : null,
-      fill: argb(fill),
-      font: argb(font.color),
-      look: JSON.stringify([font.bold, font.italic, font.underline !== null, font.color, font.size, font.name, fill]),
-    });
+      date: value.kind === 'n' && isDay ? dateParts(value.v, prep.book.date1904) : null,
+      fill,
+      font,
+      look,
+    };
+    yield [cell, drawn];
   }
-  return found;
 }
 
 /** The formulas of a block's cells, as the file writes them. */
@@ -255,7 +278,7 @@ function showsDay({ reader }: PreparedView, style: number): boolean {
 }
 
 /** The most cells one copy hands to other programs. */
-export const MAX_COPY_CELLS = 200_000;
+export const MAX_COPY_CELLS = 400_000;
 
 const EMPTY: CopyCell = { text: '', typed: null, look: {} };
 

@@ -582,19 +582,32 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 // ---- Cells ----------------------------------------------------------------------------------------------------------
 
 /** One row's cells, in document order. `text` is the text that was scanned; a row with a text of its own brings it. */
-export function cellsOf(text: string, row: RowEntry): CellRecord[] {
+export const cellsOf = (text: string, row: RowEntry): CellRecord[] => cellsFrom(text, row, row.start, MAX_COL);
+
+/** A row's cells of one column. In a long list of many columns the others are passed over. */
+export function cellsOfColumn(text: string, row: RowEntry, col: number): readonly CellRecord[] {
+  if (row.empty) return [];
+  const inside = (row.own ?? text).slice(row.start, row.end);
+  const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
+  // Written otherwise than Excel writes nearly every one, or not there.
+  if (at < 0 || inside.includes('<!')) return cellsOf(text, row).filter(cell => cell.col === col);
+  return cellsFrom(text, row, row.start + at, 1);
+}
+
+/** So many cells at most, from an offset on. */
+function cellsFrom(text: string, row: RowEntry, from: number, most: number): CellRecord[] {
   const source = row.own ?? text;
   const cells: CellRecord[] = [];
   // In a row without cells, the next one in the sheet may be a hundred thousand rows away.
-  if (row.empty || source.indexOf('<', row.start) >= row.end) return cells;
+  if (row.empty || source.indexOf('<', from) >= row.end) return cells;
   // The row's own tag says which prefix its cells carry.
   const name = source.slice(row.tag + 1, source.indexOf('row', row.tag)) + 'c';
   const open = `<${name}`;
   const close = `</${name}>`;
   let col = 0;
   for (
-    let at = source.indexOf(open, row.start);
-    at >= 0 && at < row.end && cells.length < MAX_COL;
+    let at = source.indexOf(open, from);
+    at >= 0 && at < row.end && cells.length < most;
     at = source.indexOf(open, at)
   ) {
     const tag = plainTag(source, at, open) ?? anyTag(source, at, open);

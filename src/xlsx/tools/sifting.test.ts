@@ -17,9 +17,9 @@ const shown = (v: string, kind: 's' | 'e' = 's'): SiftCell => ({ ...cell(v), val
 /** What a column on its own keeps of some cells. */
 function keeps(column: object, cells: readonly SiftCell[]): readonly number[] {
   const made = settle({ colId: 0, xml: null, ...column } as SiftColumn, cells);
-  const rows = cells.map((one, row) => ({ row, cells: new Map(one.shown === '' && !one.fill ? [] : [[0, one]]) }));
-  const hidden = hiddenRows(rows, [made], () => 'FF00FF00');
-  return rows.flatMap(({ row }) => (hidden.has(row) ? [] : [row]));
+  const held = new Map([...cells.entries()].filter(([, one]) => one.shown !== '' || one.fill));
+  const hidden = hiddenRows(0, cells.length - 1, [{ column: made, cells: held }], () => 'FF00FF00');
+  return [...cells.keys()].filter(row => !hidden.has(row));
 }
 
 test('a condition holds for the cells for which it holds in Excel', () => {

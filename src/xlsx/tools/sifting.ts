@@ -28,9 +28,9 @@ export const isEmpty = ({ value }: SiftCell): boolean => value.kind === 'blank' 
 // ---- What a sift needs from its column ------------------------------------------------------------------------------
 
 /** The column with the last number kept, or the average, worked out from its cells. */
-export function settle(column: SiftColumn, cells: readonly (SiftCell | undefined)[]): SiftColumn {
+export function settle(column: SiftColumn, cells: readonly SiftCell[]): SiftColumn {
   if (column.kind !== 'top' && column.kind !== 'average') return column;
-  const numbers = cells.flatMap(cell => (cell?.value.kind === 'n' ? cell.value.v : []));
+  const numbers = cells.flatMap(cell => (cell.value.kind === 'n' ? cell.value.v : []));
   if (column.kind === 'average') {
     const sum = numbers.reduce((all, number) => all + number, 0);
     return { ...column, val: numbers.length === 0 ? 0 : sum / numbers.length };
@@ -127,18 +127,20 @@ function columnTest(column: SiftColumn, colours: ColourOf): Meets {
   }
 }
 
-export type SiftRow = { readonly row: number; readonly cells: ReadonlyMap<number, SiftCell> };
+/** A settled column with its cells, by row. */
+type SiftedCells = { readonly column: SiftColumn; readonly cells: ReadonlyMap<number, SiftCell> };
 
-/** The rows that a settled sift hides. A cell that a row lacks is an empty one. */
+/** The rows that a settled sift hides, of those from `first` to `last`. A cell that a row lacks is an empty one. */
 export function hiddenRows(
-  rows: readonly SiftRow[],
-  columns: readonly SiftColumn[],
+  first: number,
+  last: number,
+  columns: readonly SiftedCells[],
   colours: ColourOf,
 ): ReadonlySet<number> {
-  const tests = columns.map(column => [column.colId, columnTest(column, colours)] as const);
+  const tests = columns.map(({ column, cells }) => ({ cells, meets: columnTest(column, colours) }));
   const hidden = new Set<number>();
-  for (const { row, cells } of rows) {
-    if (!tests.every(([colId, meets]) => meets(cells.get(colId) ?? EMPTY))) hidden.add(row);
+  for (let row = first; row <= last; row++) {
+    if (!tests.every(({ cells, meets }) => meets(cells.get(row) ?? EMPTY))) hidden.add(row);
   }
   return hidden;
 }

@@ -208,8 +208,20 @@ test('edits over rows written ahead come to what they come to over the written t
       return [...new Map(edits.map(edit => [`${edit.row}:${edit.col}`, edit])).values()];
     };
     const opened = below(9) === 0 ? sheet('', head).replace('<sheetData></sheetData>', '<sheetData/>') : text;
-    const written = rowsWritten(opened, scanSheet(opened), some(1 + below(60)));
+    const first = some(1 + below(60));
+    const written = rowsWritten(opened, scanSheet(opened), first);
     assert.ok(written);
+    // Rows in which nothing but formats changes may come as such.
+    const restyled = new Map([20, 21, 23, 25, 131].map(row => [row, { cols: [2, 3, 5], formats: [1, 0, 7] }] as const));
+    const others = first.filter(({ row }) => !restyled.has(row));
+    const styled = [...restyled].flatMap(([row, { cols, formats }]) =>
+      cols.map((col, at): ReplayEdit => ({ row, col, s: formats[at]!, styleOnly: true })),
+    );
+    const spansOf = (made: ReturnType<typeof rowsWritten>) => made?.spans.map(({ insert }) => insert).join('');
+    assert.equal(
+      spansOf(rowsWritten(opened, scanSheet(opened), others, null, [], restyled)),
+      spansOf(rowsWritten(opened, scanSheet(opened), [...others, ...styled])),
+    );
     const dimension = sheetSplices(written.text, written.scan, [], null, null, written).filter(
       ({ at }) => at < written.scan.data.start,
     );

@@ -12,11 +12,12 @@ import { cellsOf, changedRows, parseRange, rescanSheet, rowHead, wholeRows } fro
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText, withStyle } from './cell.ts';
+import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText } from './cell.ts';
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { filledSpans } from './filledrows.ts';
 import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
+import { restyledCells, restyledEdits, restyledNewRow } from './restyledrows.ts';
 import { AFTER_DATA, tagWith, topLevelFrom } from './sheetxml.ts';
 import {
   afterName,
@@ -39,6 +40,7 @@ import type {
   NewAnswer,
   ReplayEdit,
   ReplayLines,
+  RestyledRow,
   RowAttributes,
   Splice,
   WrittenRows,
@@ -70,13 +72,52 @@ export function rowsWritten(
   edits: readonly ReplayEdit[],
   read: RowMemo | null = null,
   filled: readonly FilledRun[] = [],
+  restyled: ReadonlyMap<number, RestyledRow> = NONE,
+  attrs: ReadonlyMap<number, RowAttributes> = NONE,
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
   const bare = new Set<number>();
-  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read, filled }, edits, NONE, NONE);
+  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read, filled, restyled }, edits, NONE, attrs);
   const spans = wholeRows(scan, text, inOrder(splices));
   const now = rescanSheet(scan, text, spans);
-  return now && { text, scan, spans, now, added: boxOf(added), bare };
+  return now && { text, scan, spans, now, added: boxOf(added), attrs, bare };
+}
+
+type RowsSaying = ReadonlyMap<number, RowAttributes>;
+
+/** By what rows are to say of themselves now, which stays the same while one types. */
+const saidSince = new WeakMap<RowsSaying, { readonly was: RowsSaying; readonly over: RowsSaying | null }>();
+
+/** Of more rows that say something else all are written anew. */
+const MOST_OVER = 2_000;
+
+/**
+ * What is to be said over rows written ahead; null where they are to be written anew, since something in them is no longer
+ * said or much differs.
+ */
+export function saidOver(was: RowsSaying, now: RowsSaying): RowsSaying | null {
+  if (was === now) return NONE;
+  const known = saidSince.get(now);
+  if (known?.was === was) return known.over;
+  const over = differentRows(was, now);
+  saidSince.set(now, { was, over });
+  return over;
+}
+
+function differentRows(was: RowsSaying, now: RowsSaying): RowsSaying | null {
+  for (const [row, before] of was) {
+    const attrs = now.get(row);
+    if (attrs === before) continue;
+    if (attrs === undefined) return null;
+    for (const name of before.keys()) if (!attrs.has(name)) return null;
+  }
+  const over = new Map<number, RowAttributes>();
+  for (const [row, attrs] of now) {
+    if (was.get(row) === attrs) continue;
+    if (over.size === MOST_OVER) return null;
+    over.set(row, attrs);
+  }
+  return over;
 }
 
 const NONE: ReadonlyMap<number, never> = new Map<number, never>();
@@ -119,7 +160,9 @@ function splicesOf(
   written: WrittenRows | null = null,
 ): Splice[] {
   const { rows: styles = NONE, rowAttrs = NONE } = lines ?? {};
-  const { splices, added } = rowSplices(text, written?.now ?? scan, rows, edits, styles, rowAttrs, written);
+  const attrs = written ? saidOver(written.attrs, rowAttrs) : rowAttrs;
+  if (attrs === null) throw new Error('edit: rows written ahead say what they no longer are to');
+  const { splices, added } = rowSplices(text, written?.now ?? scan, rows, edits, styles, attrs, written);
   const box = boxOf(added);
   const grown = box && written?.added ? blockAround(box, written.added) : (box ?? written?.added);
   const dimension = grown && dimensionSplice(text, scan, grown);
@@ -150,7 +193,7 @@ function rowSplices(
   text: string,
   scan: ScannedSheet,
   rows: RowsDone,
-  edits: readonly ReplayEdit[],
+  asked: readonly ReplayEdit[],
   styles: ReadonlyMap<number, number>,
   attrs: ReadonlyMap<number, RowAttributes>,
   written: WrittenRows | null = null,
@@ -158,6 +201,23 @@ function rowSplices(
   const splices: Splice[] = [];
   const added: Place[] = [];
   const newRows: NewRow[] = [];
+  const read: ReplayEdit[] = [];
+  for (const [number, restyled] of rows.restyled ?? NONE) {
+    if (restyled.cols.length === 0) continue;
+    const { row, index } = rowAt(scan, number);
+    const set = attrs.get(number);
+    const now = row && restyledRow(text, row, restyled);
+    // What a row says of itself and new cells both change its start tag.
+    if (row === null ? set !== undefined : now === null || (set && now.added.length > 0)) {
+      read.push(...restyledEdits(number, restyled));
+      continue;
+    }
+    if (now) splices.push(now.splice);
+    else newRows.push({ index, number, markup: restyledNewRow(number, restyled) });
+    const cols = now?.added ?? restyled.cols;
+    if (cols.length > 0) added.push({ row: number, col: cols[0]! }, { row: number, col: cols.at(-1)! });
+  }
+  const edits = read.length === 0 ? asked : [...asked, ...read];
   const ahead = written && new ChangesAhead(written);
   const heads = headsOf(text, scan, attrs);
   if (heads.rows.length > 0) {
@@ -192,7 +252,7 @@ function rowSplices(
     const [left, right] = [run.columns[0]!.col, run.columns.at(-1)!.col];
     added.push({ row: run.top, col: left }, { row: run.bottom, col: right });
   }
-  if (rows.filled) newRows.sort((a, b) => a.number - b.number);
+  if (rows.filled || rows.restyled) newRows.sort((a, b) => a.number - b.number);
   // One by one: a call takes only so many arguments.
   for (const splice of newRowSplices(text, scan, newRows)) splices.push(splice);
   return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
@@ -382,6 +442,20 @@ const digitsOf = (row: number): number => {
   return digits;
 };
 
+/** A row in which cells get another format, and the columns that get a cell; null for one that has to be read. */
+function restyledRow(
+  text: string,
+  row: RowEntry,
+  restyled: RestyledRow,
+): { readonly splice: Splice; readonly added: readonly number[] } | null {
+  const now = restyledCells(text, row, restyled);
+  if (now === null) return null;
+  const { inside, added } = now;
+  if (added.length === 0) return { splice: { at: row.start, end: row.end, insert: inside }, added };
+  const tag = withSpans(text.slice(row.tag, row.start), added[0]!, added.at(-1)!);
+  return { splice: { at: row.tag, end: row.end, insert: tag + inside }, added };
+}
+
 type RowChange = { readonly splices: readonly Splice[]; readonly added: readonly Place[] };
 type KeptRow = RowChange & { readonly edits: readonly ReplayEdit[]; readonly own: RowOwn };
 
@@ -399,6 +473,8 @@ type RowsDone = {
   readonly read?: RowMemo | null;
   /** Other rows that are put in: nothing else stands in them, and none of the sheet's lies between them. */
   readonly filled?: readonly FilledRun[];
+  /** Further rows, in which no edit lies. */
+  readonly restyled?: ReadonlyMap<number, RestyledRow>;
 };
 
 /**
@@ -410,10 +486,13 @@ const rowsKept = new WeakMap<ScannedSheet, KeptRows>();
 function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly ReplayEdit[], own: RowOwn): RowChange {
   const known = rows.kept?.get(row.r);
   if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
-  const formats = own.style === null && own.attrs === null ? restyledCells(text, row, edits) : null;
-  const splices = formats ?? [];
-  const added: Place[] = [];
-  if (formats === null) {
+  const plain =
+    own.style === null && own.attrs === null && edits.every(edit => edit.styleOnly && !edit.formula && !edit.shared);
+  const restyled =
+    plain && restyledRow(text, row, { cols: edits.map(({ col }) => col), formats: edits.map(({ s }) => s ?? 0) });
+  const splices: Splice[] = restyled ? [restyled.splice] : [];
+  const added: Place[] = restyled ? restyled.added.map(col => ({ row: row.r, col })) : [];
+  if (!restyled) {
     const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
     changedRow(text, row, cells, edits, own, rows.bare, splices, added);
   }
@@ -427,27 +506,6 @@ const EMPTY: readonly never[] = [];
 /** The same list without the room that one takes to grow, where it holds next to nothing: of such there are thousands. */
 const noLonger = <T>(list: readonly T[]): readonly T[] =>
   list.length === 0 ? EMPTY : list.length === 1 ? [list[0]!] : list;
-
-/**
- * The start tags of cells that are there and get nothing but another format, found without reading the row: a whole column
- * may be formatted. Null where anything else is to be done.
- */
-function restyledCells(text: string, row: RowEntry, edits: readonly ReplayEdit[]): Splice[] | null {
-  if (row.empty || edits.length > MOST_FOUND || !edits.every(edit => edit.styleOnly && !edit.formula && !edit.shared))
-    return null;
-  const inside = text.slice(row.start, row.end);
-  if (inside.includes('<!')) return null;
-  const splices: Splice[] = [];
-  for (const { col, s } of edits) {
-    const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
-    if (at < 0) return null;
-    const tag = inside.slice(at, inside.indexOf('>', at) + 1);
-    const now = withStyle(tag, s ?? 0);
-    const from = row.start + at;
-    if (now !== tag) splices.push({ at: from, end: from + tag.length, insert: now });
-  }
-  return splices;
-}
 
 /** Of more cells in a row, reading all of it costs less than looking for each. */
 const MOST_FOUND = 4;
@@ -514,8 +572,7 @@ function changedRow(
   added.push(...reach);
 
   const old = text.slice(row.tag, row.start);
-  let tag = old;
-  if (reach.length > 0) tag = withSpans(tag, reach[0]!.col, reach.at(-1)!.col);
+  let tag = reach.length > 0 ? withSpans(old, reach[0]!.col, reach.at(-1)!.col) : old;
   if (own.style !== null) tag = rowStyled(tag, own.style);
   if (own.attrs !== null) tag = rowWith(tag, own.attrs);
 

@@ -115,6 +115,9 @@ export type ReplayEdit = {
 /** The text that many cells share, as the cell reads it that has it, and the block that they were filled over. */
 export type SharedText = { readonly text: string; readonly area: Area | null };
 
+/** Cells of a row that get another format, from left to right. */
+export type RestyledRow = { readonly cols: readonly number[]; readonly formats: readonly number[] };
+
 /** Rows in which nothing stands but what answers fill them with. */
 export type FilledRun = { readonly top: number; readonly bottom: number; readonly columns: readonly FilledColumn[] };
 
@@ -141,6 +144,8 @@ export type WrittenRows = {
   readonly now: ScannedSheet;
   /** The block that their new cells lie in. */
   readonly added: Area | null;
+  /** What rows say of themselves in them. */
+  readonly attrs: ReadonlyMap<number, RowAttributes>;
   /** Rows left with nothing. They are among the spans, for more may be written into them, and go when nothing is. */
   readonly bare: ReadonlySet<number>;
 };

@@ -8,12 +8,11 @@ import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import type { SiftState } from '../../../xlsx/rail/features/siftedrows.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import { tooMany } from '../../../xlsx/rail/looks/sizes.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { areaText, holds } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { OPERATORS } from '../../../xlsx/tools/sift.ts';
-import { hiddenRows, isEmpty, type SiftCell, type SiftRow, settle } from '../../../xlsx/tools/sifting.ts';
+import { hiddenRows, isEmpty, type SiftCell, settle } from '../../../xlsx/tools/sifting.ts';
 import { sortOrder } from '../../../xlsx/tools/sortorder.ts';
 import type { SiftColumn } from '../../../xlsx/tools/types.ts';
 import {
@@ -21,6 +20,7 @@ import {
   blockCells,
   colourOfDxf,
   dateTyped,
+  drawnColumn,
   type PlacedSift,
   paintedCells,
   siftsOf,
@@ -46,9 +46,11 @@ function columnCells(
   painted: boolean,
 ): ReadonlyMap<number, BlockCell> {
   const column = { top: top + 1, left: left + colId, bottom, right: left + colId };
-  const cells = (painted ? paintedCells : blockCells)(prep, index, column);
-  return new Map(Array.from(cells, ([key, cell]) => [Number.parseInt(key, 10), cell]));
+  if (!painted) return drawnColumn(prep, index, column);
+  return new Map(Array.from(paintedCells(prep, index, column), ([key, cell]) => [Number.parseInt(key, 10), cell]));
 }
+
+const NO_CELLS: ReadonlyMap<number, SiftCell> = new Map();
 
 type Worked = { readonly columns: readonly SiftColumn[]; readonly hidden: ReadonlySet<number> };
 
@@ -58,23 +60,13 @@ function worked(session: SessionState, index: number, area: Area, columns: reado
   const sifting = columns.filter(({ kind }) => kind !== 'none');
   const colourless = sifting.some(one => one.kind === 'colour' && !one.rgb && colours(one.dxfId) === null);
   if (colourless || sifting.some(({ kind }) => kind === 'unknown')) throw new Unsupported('a column of a sift');
-  const rows: (SiftRow & { readonly cells: Map<number, SiftCell> })[] = [];
-  for (let row = area.top + 1; row <= area.bottom; row++) rows.push({ row, cells: new Map() });
   const settled = columns.map(column => {
-    if (column.kind === 'none') return column;
+    if (column.kind === 'none') return { column, cells: NO_CELLS };
     const cells = columnCells(session, index, area, column.colId, column.kind === 'colour');
-    for (const { row, cells: own } of rows) {
-      const cell = cells.get(row);
-      if (cell) own.set(column.colId, cell);
-    }
-    return column.unchanged
-      ? column
-      : settle(
-          column,
-          rows.map(({ row }) => cells.get(row)),
-        );
+    return { column: column.unchanged ? column : settle(column, [...cells.values()]), cells };
   });
-  return { columns: settled, hidden: hiddenRows(rows, settled, colours) };
+  const hidden = hiddenRows(area.top + 1, area.bottom, settled, colours);
+  return { columns: settled.map(({ column }) => column), hidden };
 }
 
 // ---- Where a sift lies --------------------------------------------------------------------------------------------------------
@@ -115,8 +107,6 @@ function applySift(
   columns: readonly SiftColumn[],
 ): SiftAnswer {
   const area = now?.area as Area;
-  const many = tooMany(area.bottom - area.top, 'rows');
-  if (many) return refused(many);
   let found: Worked;
   try {
     found = worked(session, index, area, columns);
@@ -364,7 +354,7 @@ function siftMenu(session: SessionState, index: number, ref: string): SiftMenuVi
     ...values,
     current: values.kind === 'dates' ? withDates(session, current) : current,
     sifted: sifted(columns),
-    cannot: tooMany(area.bottom - area.top, 'rows') ?? (unknown ? CANNOT : null),
+    cannot: unknown ? CANNOT : null,
   };
 }
 

@@ -105,6 +105,9 @@ test('what cannot be put in order refuses a sort', t => {
   assert.equal(why(session.sort(0, 'A1:C5', by())), 'Choose what to sort by.');
   assert.equal(why(session.sort(0, 'A1:C5', by(9))), 'What to sort by must be inside the block.');
   assert.equal(why(session.sort(0, 'A1:C1', by(1))), 'There is nothing under the headings to sort.');
+  const large = madeSession(t, { Names: { A1: 'Ann', GR2002: 'Zoe' } });
+  const size = 'That is 400,200 cells. This app sorts up to 400,000 at a time.';
+  assert.equal(why(large.sort(0, 'A1:GR2002', by(1))), size);
   assert.equal(why(session.quickSort(0, 'A1:C1', 'A1', false)), 'There is only one row here: nothing to put in order.');
 });
 

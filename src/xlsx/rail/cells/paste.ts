@@ -37,7 +37,7 @@ import { CellChecks } from './cellchecks.ts';
 import { type MadeEntry, settleWraps } from './typing.ts';
 
 /** The most cells that one paste or move takes. */
-export const MAX_PASTE_CELLS = 100_000;
+export const MAX_PASTE_CELLS = 400_000;
 
 export type PasteItem = {
   /** Put in as it is; a formula already reads what it is to read there. */
@@ -93,6 +93,7 @@ export function pasteProblem(
   left: number,
   height: number,
   width: number,
+  does = 'pastes',
 ): string | null {
   const problem = sheetOfCellsProblem(rail, sheet, 'nothing can be pasted on it');
   if (problem) return problem;
@@ -101,7 +102,7 @@ export function pasteProblem(
     return `That would go past the edge of the sheet: ${lines(height, 'row')} by ${lines(width, 'column')} from ${cellRef(top, left)}.`;
   }
   return height * width > MAX_PASTE_CELLS
-    ? `That is ${counted(height * width)} cells. This app pastes up to ${counted(MAX_PASTE_CELLS)} at a time.`
+    ? `That is ${counted(height * width)} cells. This app ${does} up to ${counted(MAX_PASTE_CELLS)} at a time.`
     : null;
 }
 

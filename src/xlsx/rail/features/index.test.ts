@@ -236,10 +236,6 @@ test('widths, heights, and rows and columns hidden', () => {
   }
   assert.equal(said(rail.colsChange(0, 2, 2, { hidden: true })), 'done');
   assert.equal(said(rail.width(0, 2, 5)), 'Column B is hidden. Show it first to change its width.');
-  assert.equal(
-    said(rail.rowsChange(0, 1, 10_001, { fit: true })),
-    'That is 10,001 rows. This app changes up to 10,000 at a time.',
-  );
   assertSound(rail);
 });
 

@@ -105,7 +105,6 @@ test('what cannot be grouped, or is nothing new, is said in a sentence', () => {
   const cases: readonly (readonly [string, OutlineAsked, string])[] = [
     [deep, rows('group', { lo: 1, hi: 3 }), 'Excel groups 7 deep at most, and row 2 is in 7 groups already.'],
     [deep, rows('ungroup', { lo: 3, hi: 4 }), 'These rows are not in a group.'],
-    [deep, rows('group', { lo: 1, hi: 10_001 }), 'That is 10,001 rows. This app groups up to 10,000 at a time.'],
     [deep, rows('levels', { level: 9 }), 'Excel shows levels 1 to 8.'],
     [deep, rows('close', { at: 5 }), 'There is no group at row 5 to close.'],
     [deep, { axis: 'col', how: 'open', at: 2 }, 'There is no group at column B to open.'],

@@ -26,7 +26,7 @@ import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
-import { hiddenReader, type LineAxis, MAX_LINES } from '../looks/sizes.ts';
+import { hiddenReader, type LineAxis } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow } from '../rowsnow.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
@@ -41,7 +41,6 @@ import type {
   SheetDraft,
   SheetKey,
 } from '../types.ts';
-import { counted } from '../words.ts';
 
 // ---- The lines as they stand ------------------------------------------------------------------------------------------------
 
@@ -200,9 +199,6 @@ function linesChanged(
     case 'ungroup': {
       if (!Number.isInteger(lo) || !Number.isInteger(hi) || lo < 1 || hi < lo || hi > last) {
         return `Those are not ${many} on this sheet.`;
-      }
-      if (hi - lo >= MAX_LINES) {
-        return `That is ${counted(hi - lo + 1)} ${many}. This app groups up to ${counted(MAX_LINES)} at a time.`;
       }
       const made = how === 'group' ? group(at, lo, hi) : ungroup(at, lo, hi);
       if ('tooDeep' in made) {

@@ -131,7 +131,8 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     rail.ask.lockStops(rail, sheet, 'sort', data);
   if (blocked) return refuse(blocked);
   // How many cells it takes is asked before any is read.
-  const many = pasteProblem(rail, sheet, data.top, data.left, data.bottom - data.top + 1, data.right - data.left + 1);
+  const [height, width] = [data.bottom - data.top + 1, data.right - data.left + 1];
+  const many = pasteProblem(rail, sheet, data.top, data.left, height, width, 'sorts');
   if (many) return refuse(many);
 
   const lines: number[] = [];

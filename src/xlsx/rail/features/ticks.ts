@@ -12,7 +12,6 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
 import { formatWith } from '../looks/format.ts';
-import { MAX_FORMAT_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK } from '../looks/joins.ts';
 import { formatsNow, needsOfFormats } from '../looks/styled.ts';
 import { relateToBook } from '../replay/packagelists.ts';
@@ -64,6 +63,9 @@ function ticksProblem(rail: RailState): string | null {
 
 const FALSE: CellValue = { kind: 'b', v: false };
 
+/** Each empty cell among them is given a value. */
+const MOST_TICKS = 10_000;
+
 /** Puts them on the cells of a block, or of the pieces of it that show. */
 function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Area[] = [block]): Pasted | Refusal {
   const problem = ticksProblem(rail);
@@ -76,8 +78,8 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
   if (wholeKind(area)) {
     return refuse('Tick boxes on whole rows or columns are not built yet. Choose the cells in them instead.');
   }
-  if (pieces.reduce((sum, piece) => sum + cellsIn(piece), 0) > MAX_FORMAT_CELLS) {
-    return refuse(`This app puts tick boxes on up to ${counted(MAX_FORMAT_CELLS)} cells at a time.`);
+  if (pieces.reduce((sum, piece) => sum + cellsIn(piece), 0) > MOST_TICKS) {
+    return refuse(`This app puts tick boxes on up to ${counted(MOST_TICKS)} cells at a time.`);
   }
   if (pieces.every(piece => allTicked(rail, part, piece))) return refuse('Those cells have tick boxes already.');
 

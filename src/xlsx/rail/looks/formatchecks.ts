@@ -8,8 +8,8 @@ import { defaultStoredWidth } from '../../read/geometry.ts';
 import type { Area } from '../../read/types.ts';
 import { namesIn } from '../../tools/names.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
-import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from '../cellindex.ts';
+import { cellRef, cellsIn, eachCellOf, inArea, MAX_COL, meets, wholeKind } from '../areas.ts';
+import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED } from '../cellindex.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
 import { base, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
 import { addedEntries, sheetInfo } from '../identity.ts';
@@ -22,9 +22,9 @@ import { facingStrips, fileLinesOf } from './laying.ts';
 import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
 import { emptyLook } from './styled.ts';
 
-export const MAX_FORMAT_CELLS = 10_000;
+const MAX_FORMAT_CELLS = 1_000_000;
 /** The cells that a change of whole rows or columns may take in or write. */
-export const MAX_WHOLE_CELLS = 100_000;
+export const MAX_WHOLE_CELLS = 1_000_000;
 
 /** What is not set on whole rows or columns, and how the refusal begins. */
 export const NOT_WHOLE: ReadonlyMap<string, string> = new Map([
@@ -132,17 +132,24 @@ export function checkFormat(
   const pivot = pivotProblem(rail, sheet, block);
   if (pivot) return pivot;
   const part = sheetInfo(rail, sheet)?.part as string;
-  const text = base(rail, part);
   const fonts = FONT_ATTRS.has(attribute);
   let found: string | null = null;
-  eachCellOf(block, (row, col) => {
-    if (found) return;
-    const { cell, problem } = cellOf(rail, part, row, col);
-    if (problem) found = problem;
-    else if (extraData(rail, cell)) found = extraDataIn(cellRef(row, col));
-    else if (fonts && cell && richText(rail, text, cell)) found = mixedIn(cellRef(row, col));
+  let [last, before] = [0, 0];
+  // A row is written whole: what is wrong with one of its cells matters wherever it stands.
+  eachFileCell(rail, part, { ...block, left: 1, right: MAX_COL }, cell => {
+    const { row, col, marks } = cell;
+    const misplaced = row === last && col <= before;
+    if (marks & BARE || misplaced) found = cellOf(rail, part, row, col).problem;
+    else if (inArea(cell, block)) found = cellInWay(rail, part, cell, fonts);
+    [last, before] = [row, col];
+    return found !== null;
   });
   return found;
+}
+
+function cellInWay(rail: RailState, part: string, { row, col, marks }: FileCell, fonts: boolean): string | null {
+  if (marks & EXTRA && extraData(rail, cellOf(rail, part, row, col).cell)) return extraDataIn(cellRef(row, col));
+  return fonts && marks & MIXED ? mixedIn(cellRef(row, col)) : null;
 }
 
 // ---- Whole rows and columns -------------------------------------------------------------------------------------------------------
@@ -158,7 +165,7 @@ export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribu
   let found: string | null = null;
   const fonts = FONT_ATTRS.has(attribute);
   eachFileCell(rail, part, area, cell => {
-    found = cellInWhole(rail, part, cell, fonts);
+    found = cell.marks & BARE ? BARE_CELLS : cellInWay(rail, part, cell, fonts);
     return found !== null;
   });
   if (found) return found;
@@ -167,13 +174,8 @@ export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribu
     : null;
 }
 
-function cellInWhole(rail: RailState, part: string, { row, col, marks }: FileCell, fonts: boolean): string | null {
-  if (marks & BARE) {
-    return 'This sheet was written without cell addresses in places, so a format written into it could move the cells beside it. It is shown, but this app will not format whole rows or columns of it.';
-  }
-  if (marks & EXTRA && extraData(rail, cellOf(rail, part, row, col).cell)) return extraDataIn(cellRef(row, col));
-  return fonts && marks & MIXED ? mixedIn(cellRef(row, col)) : null;
-}
+const BARE_CELLS =
+  'This sheet was written without cell addresses in places, so a format written into it could move the cells beside it. It is shown, but this app will not format whole rows or columns of it.';
 
 /** The width at which a column is written that gets an element only for its format. */
 export function defaultWidthOf(rail: RailState, part: string): number {

@@ -9,7 +9,7 @@ import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 
 /** The cells of a row, from left to right. */
-type StyledRow = { readonly cols: readonly number[]; readonly alike: readonly StyledAlike[] };
+export type StyledRow = { readonly cols: readonly number[]; readonly alike: readonly StyledAlike[] };
 
 export type StyledRows = ReadonlyMap<number, StyledRow>;
 
@@ -77,9 +77,7 @@ export class FormattedCells extends MapView<PlaceKey, StyledCell> {
   *entries(): MapIterator<[PlaceKey, StyledCell]> {
     for (const { base, rows } of this.#bases) {
       for (const [row, styled] of rows) {
-        for (const [i, col] of styled.cols.entries()) {
-          yield [base + row * PER_ROW + col, new OneStyled(row, col, styled.alike[i]!, null)];
-        }
+        for (const cell of cellsInRow(row, styled)) yield [base + row * PER_ROW + cell.col, cell];
       }
     }
   }
@@ -88,8 +86,9 @@ export class FormattedCells extends MapView<PlaceKey, StyledCell> {
 /** Every different row among them, once. */
 export const differentRows = (rows: StyledRows): ReadonlySet<StyledRow> => new Set(rows.values());
 
+export const cellsInRow = (row: number, { cols, alike }: StyledRow): readonly StyledCell[] =>
+  cols.map((col, at) => new OneStyled(row, col, alike[at]!, null));
+
 export function* cellsInRows(rows: StyledRows): Generator<StyledCell> {
-  for (const [row, { cols, alike }] of rows) {
-    for (const [i, col] of cols.entries()) yield new OneStyled(row, col, alike[i]!, null);
-  }
+  for (const [row, styled] of rows) yield* cellsInRow(row, styled);
 }

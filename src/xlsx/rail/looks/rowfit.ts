@@ -14,12 +14,14 @@ import { dpiOf } from '../../read/digits.ts';
 import type { Area } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_ROW, wholeKind } from '../areas.ts';
-import { eachFileCell, HOLDS, TEXT } from '../cellindex.ts';
+import { eachFileCell, type FileRow, HOLDS, rowsOfFile, TEXT } from '../cellindex.ts';
 import { base, scanOf, standardDigit } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { colDevicePx } from '../rowsnow.ts';
+import { runAt } from '../runs.ts';
 import { inOrder, kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
 import type { AutoRow, EntryKey, FormatEntry, RailState, Styled, ValueEntry } from '../types.ts';
+import type { StyledRows } from './formattedcells.ts';
 import { keyOfNeed } from './looks.ts';
 import {
   byRow,
@@ -145,11 +147,14 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
 
 type Span = { readonly first: number; readonly last: number };
 
+/** The rows of a part as they were last fitted, and what was typed on each by then. */
+type FittedRows = { readonly typed: ReadonlyMap<number, string>; readonly fits: ReadonlyMap<number, AutoRow> };
+
 /** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
 type FitMemo = {
   formats: Styled | null;
   clears: string;
-  readonly rows: Map<string, { readonly typed: string; readonly now: AutoRow | null }>;
+  readonly parts: Map<string, FittedRows>;
   /** By part, what whole columns' formats make rows say. */
   readonly descents: Map<string, ReadonlyMap<number, AutoRow>>;
   /** By entry, whether a copied look leaves every row as high as it is. */
@@ -157,7 +162,7 @@ type FitMemo = {
 };
 const fitMemo = kept(
   ['rest', 'frame', 'sheets'],
-  (): FitMemo => ({ formats: null, clears: '', rows: new Map(), descents: new Map(), level: new Map() }),
+  (): FitMemo => ({ formats: null, clears: '', parts: new Map(), descents: new Map(), level: new Map() }),
 );
 
 /**
@@ -216,36 +221,126 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
     const now = groundOf(rail, part, true);
     const file = groundOf(rail, part, false);
     const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
-    const typed = typedByRow(rail).get(part);
-    const ids = typedIds(rail, part);
+    const alike = new AlikeRows(now, file);
     const fit = (row: number): AutoRow | null => {
-      const key = `${part}:${row}`;
-      const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
-      const known = memo.rows.get(key);
-      if (known?.typed === stamp) return known.now;
+      const fitted = sized.get(row)?.fit === true;
+      const kind = fitted ? null : alike.kindWithNeighbours(row);
+      const known = kind === null ? undefined : alike.fits.get(kind);
+      if (known !== undefined) return known;
       const fitNow = fitOf(now, row, shares[0]);
-      const answer =
-        fitNow.unknown.length > 0 && isNeverFitted(rail, part, row)
-          ? null
-          : refit(rail, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
-      memo.rows.set(key, { typed: stamp, now: answer });
+      if (fitNow.unknown.length > 0 && isNeverFitted(rail, part, row)) return null;
+      const answer = refit(rail, fitted, fitNow, () => fitOf(file, row, shares[1]));
+      if (kind !== null && fitNow.unknown.length === 0) alike.fits.set(kind, answer);
       return answer;
     };
-    for (const span of joinedSpans(spans)) {
-      for (const { first, last } of alikeWithin(now, span)) {
-        const answer = fit(first);
-        if (answer) for (let row = first; row <= last; row++) fits.set(row, answer);
+    const joined = joinedSpans(spans);
+    const wrapped = new Set(broken);
+    const isFitted = (row: number): boolean => wrapped.has(row) || runAt(joined, row) !== null;
+
+    const typed = typedIds(rail, part);
+    const last = memo.parts.get(part);
+    const again = last && typedSince(last.typed, typed);
+    let all: ReadonlyMap<number, AutoRow> = fits;
+    if (last && again && again.length < MANY_TYPED) {
+      // What is typed seldom changes a height: then it is the very same answer, and nobody has to write it again.
+      const changes = again
+        .map(row => [row, (isFitted(row) && fit(row)) || (said.get(row) ?? null)] as const)
+        .filter(([row, answer]) => !sameRow(last.fits.get(row) ?? null, answer));
+      all = changes.length === 0 ? last.fits : changedMap(last.fits, changes);
+    } else {
+      for (const span of joined) {
+        for (const { first, last } of alikeWithin(now, span)) {
+          const answer = fit(first);
+          if (answer) for (let row = first; row <= last; row++) fits.set(row, answer);
+        }
       }
+      for (const row of broken) {
+        const answer = runAt(joined, row) ? null : fit(row);
+        if (answer) fits.set(row, answer);
+      }
+      if (whole && said.size > 0) all = new Map([...said, ...fits].sort(([a], [b]) => a - b));
     }
-    const formatted = (row: number): boolean => spans.some(({ first, last }) => first <= row && row <= last);
-    for (const row of broken) {
-      const answer = formatted(row) ? null : fit(row);
-      if (answer) fits.set(row, answer);
-    }
-    if (said.size === 0 || !whole) return fits;
-    return new Map([...said, ...fits].sort(([a], [b]) => a - b));
+    memo.parts.set(part, { typed, fits: all });
+    return all;
   },
 );
+
+/** After so many rows typed into at once all are fitted again. */
+const MANY_TYPED = 2_000;
+
+/** The rows on which something else is typed than before. */
+function typedSince(before: ReadonlyMap<number, string>, now: ReadonlyMap<number, string>): readonly number[] {
+  const rows = [...now].flatMap(([row, ids]) => (before.get(row) === ids ? [] : [row]));
+  for (const row of before.keys()) if (!now.has(row)) rows.push(row);
+  return rows;
+}
+
+const sameRow = (a: AutoRow | null, b: AutoRow | null): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
+
+function changedMap(
+  rows: ReadonlyMap<number, AutoRow>,
+  changes: readonly (readonly [number, AutoRow | null])[],
+): ReadonlyMap<number, AutoRow> {
+  const now = new Map(rows);
+  for (const [row, answer] of changes) {
+    if (answer) now.set(row, answer);
+    else now.delete(row);
+  }
+  return now;
+}
+
+/**
+ * Rows that hold the same looks, and whose texts decide nothing: each kind of them is fitted once for each kind of
+ * neighbours. A block of a hundred thousand rows has but a few.
+ */
+class AlikeRows {
+  /** By a row's kind and its neighbours'. */
+  readonly fits = new Map<string, AutoRow | null>();
+  readonly #now: Ground;
+  readonly #file: Ground;
+  readonly #typed: ReadonlyMap<number, readonly number[]> | undefined;
+  readonly #styled: StyledRows;
+  readonly #fileRow: (row: number) => FileRow | null;
+  readonly #kinds = new Map<unknown, Map<unknown, Map<unknown, Map<unknown, number | null>>>>();
+  #count = 0;
+
+  constructor(now: Ground, file: Ground) {
+    const { rail, part } = now;
+    this.#now = now;
+    this.#file = file;
+    this.#typed = typedByRow(rail).get(part);
+    this.#styled = formatsNow(rail).cells.rowsOn(part);
+    this.#fileRow = rowsOfFile(rail, part, EVERY_CELL);
+  }
+
+  /** Null for a row that has to be looked at. */
+  kindWithNeighbours(row: number): string | null {
+    const [above, own, below] = [this.#kindOf(row - 1), this.#kindOf(row), this.#kindOf(row + 1)];
+    return above === null || own === null || below === null ? null : `${above} ${own} ${below}`;
+  }
+
+  #kindOf(row: number): number | null {
+    if (row < 1 || row > MAX_ROW) return 0;
+    const { rail, part, state } = this.#now;
+    if (this.#typed?.has(row) || this.#now.joinsAt(row).length > 0 || this.#file.joinsAt(row).length > 0) return null;
+    const own = state && rowNeed(rail, state, part, row);
+    const style = rowAt(scanOf(rail, part), row).row?.style ?? null;
+    const byFile = inMap(this.#kinds, this.#styled.get(row));
+    const kinds = inMap(inMap(byFile, this.#fileRow(row)), own);
+    const known = kinds.get(style);
+    if (known !== undefined) return known;
+    const looks = [this.#now, this.#file].flatMap(ground => looksOf(ground, row).looks);
+    const kind = looks.some(({ look }) => look.wrap || look.rotation !== 0) ? null : ++this.#count;
+    kinds.set(style, kind);
+    return kind;
+  }
+}
+
+function inMap<K, A, B>(maps: Map<K, Map<A, B>>, key: K): Map<A, B> {
+  const known = maps.get(key) ?? new Map<A, B>();
+  maps.set(key, known);
+  return known;
+}
 
 function memoFor(rail: RailState): FitMemo {
   const memo = fitMemo(rail);
@@ -254,7 +349,7 @@ function memoFor(rail: RailState): FitMemo {
     .map(entry => entry.id)
     .join();
   if (memo.formats !== formats || memo.clears !== clears) {
-    memo.rows.clear();
+    memo.parts.clear();
     memo.descents.clear();
     memo.level.clear();
   }

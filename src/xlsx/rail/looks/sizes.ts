@@ -21,15 +21,12 @@ import type {
   SheetKey,
   WidthEntry,
 } from '../types.ts';
-import { counted } from '../words.ts';
 import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
 import { heightsProblem } from './rowfit.ts';
 import { colNeed, rowNeed } from './styled.ts';
 import { fittedEntry } from './widths.ts';
 
-/** The rows or columns that one change may reach. */
-export const MAX_LINES = 10_000;
 /** In points. */
 export const MAX_ROW_HEIGHT = 409;
 
@@ -42,12 +39,6 @@ export type LinesAsked = {
   /** What the sheet's lock is asked; null asks it nothing. */
   readonly asks?: LockedAct | null;
 };
-
-/** Why so many rows or columns cannot be changed at once, or null. */
-export const tooMany = (count: number, words: string): string | null =>
-  count > MAX_LINES
-    ? `That is ${counted(count)} ${words}. This app changes up to ${counted(MAX_LINES)} at a time.`
-    : null;
 
 /** Why rows or columns cannot be changed, or null. */
 export function linesProblem(
@@ -65,8 +56,6 @@ export function linesProblem(
   if (!Number.isInteger(lo) || !Number.isInteger(hi) || lo < 1 || hi < lo || hi > last) {
     return `Those are not ${words} on this sheet.`;
   }
-  const many = tooMany(hi - lo + 1, words);
-  if (many) return many;
   if (axis === 'col') {
     const written = colsProblem(base(rail, sheetInfo(rail, sheet)?.part as string));
     return written ? "This sheet's columns are written in a way this app does not change yet." : null;
@@ -182,8 +171,6 @@ function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number):
         : `${apart}'s text wraps or is turned, and no column is fitted to that. Drag the column's edge instead.`,
     );
   }
-  const many = tooMany(seen.length, 'columns');
-  if (many) return refuse(many);
   const digit = standardDigit(rail);
   let likely = false;
   let first: WidthEntry | null = null;

@@ -36,6 +36,14 @@ test('a sheet with thousands of cells pasted is written as it stands after any c
       const area = { top, left, bottom: top + below(8), right: left + below(8) };
       return below(3) === 0 ? rail.clear(0, area) : rail.format(0, area, 'bold', below(2) === 0);
     },
+    () => {
+      const [top, look] = [1 + below(30), below(4)] as const;
+      const area = { top, left: 1 + below(9), bottom: top + 50, right: 30 + below(30) };
+      if (look === 0) return rail.format(0, area, 'border', 'outline:thin:auto');
+      return look === 1
+        ? rail.format(0, area, 'fontSize', 14)
+        : rail.format(0, area, 'fill', ['FF0000', '00FF00'][look - 2]!);
+    },
     () => rail.format(0, { top: 1, bottom: 1_048_576, left: 1 + below(9), right: 9 }, 'fill', 'FFFF00'),
     () => rail.paste(0, 1 + below(9), 1 + below(9), block()),
     () => {

@@ -1,6 +1,6 @@
 /**
- * The rows of a sheet written ahead, with the formats, emptied cells, values and large spills that stand for long, so that
- * everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a
+ * The rows of a sheet written ahead, with the formats, emptied cells, values, large spills and hidden rows that stand for
+ * long, so that everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a
  * value typed into it then costs what it costs on a sheet without them.
  *
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
@@ -9,13 +9,13 @@
 
 import type { FilledCells } from '../../calc/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { alike, rowsWritten } from '../../write/sheet.ts';
-import type { ReplayEdit, WrittenRows, WrittenValue } from '../../write/types.ts';
+import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
+import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
 import { areaRef, inArea } from '../areas.ts';
 import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
-import { cellsInRows, type StyledRows } from '../looks/formattedcells.ts';
+import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, type TypedCells } from '../looks/styled.ts';
 import { kept, stands } from '../state.ts';
 import type {
@@ -55,6 +55,11 @@ class WrittenCells<C> {
 
   get size(): number {
     return this.#size;
+  }
+
+  /** So many that the rule makes. */
+  addRuled(count: number): void {
+    this.#size += count;
   }
 
   add(key: PlaceKey, edit: ReplayEdit | null): void {
@@ -101,6 +106,8 @@ const plainlyEmptied = ({ row, col, s }: ClearedCell): ReplayEdit => ({ row, col
 export type KeptGround = WrittenRows & {
   readonly base: string;
   readonly written: Written;
+  /** What was written into rows in which nothing but formats stands. */
+  readonly restyled: ReadonlyMap<number, RestyledRow>;
   readonly filled: FilledAhead;
   /** What it was last held to. */
   seen: Seen;
@@ -213,21 +220,26 @@ export const hasTyped = (
   edit: ReplayEdit | null,
 ): boolean => edit !== null && same(written.typed.get(placeOf(cell)), edit);
 
+const NOTHING_SAID: ReadonlyMap<number, RowAttributes> = new Map();
+
 /** By part. Held to what each was written from, so it is right whatever is tried. */
 const groundsKept = kept([], () => new Map<string, KeptGround>());
 
 /** A part's ground; null where the cells are few, or something finds its way by the text in the frame. */
 export function groundOf(rail: RailState, replay: Replay, part: string, here: CellsHere): KeptGround | null {
-  if (countOf(here) + countAhead(here.filled) < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge'))
-    return null;
+  const said = replay.lines.get(part)?.rowAttrs ?? NOTHING_SAID;
+  const attrs = said.size < MANY_CELLS ? NOTHING_SAID : said;
+  const count = countOf(here) + countAhead(here.filled) + attrs.size;
+  if (count < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge')) return null;
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
-  const same = known && stillAhead(replay, part, known.filled, here.filled, MANY_CELLS);
+  const same =
+    known && saidOver(known.attrs, said) !== null && stillAhead(replay, part, known.filled, here.filled, MANY_CELLS);
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
   const text = base(rail, part);
   const numbers = new Map<StyleNeed, number>();
-  const note = ({ changes, need }: StyledCell): void => {
+  const note = ({ changes, need }: Pick<StyledCell, 'changes' | 'need'>): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
   };
   const formats = new WrittenCells(formatsNow(rail).cells, plainlyFormatted(numbers));
@@ -250,14 +262,24 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
   }
-  for (const cell of cellsInRows(here.formatted)) {
-    note(cell);
-    const place = placeOf(cell);
-    if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
+  for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
+  const restyled = new Map<number, RestyledRow>();
+  const restyledAs = restyledRows(replay);
+  for (const [row, styled] of here.formatted) {
+    const now = filled.blocks.length > 0 || busy.has(row) ? null : restyledAs(styled);
+    if (now !== null) {
+      restyled.set(row, now);
+      formats.addRuled(now.cols.length);
+      continue;
+    }
+    for (const cell of cellsInRow(row, styled)) {
+      const place = placeOf(cell);
+      if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
+    }
   }
   const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
   for (const edit of ahead.edits) edits.push(edit);
-  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part), ahead.runs);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part), ahead.runs, restyled, attrs);
   if (!ground) return null;
   const rest = [
     ...standingOf(
@@ -267,9 +289,26 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   ];
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written: { formats, clears, typed }, filled, seen };
+  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, seen };
   grounds.set(part, made);
   return made;
+}
+
+/** What a row's formats are written as, the very same for rows that are alike; null where cells have to be looked at. */
+function restyledRows({ indexOf }: Pick<Replay, 'indexOf'>): (styled: StyledRow) => RestyledRow | null {
+  const made = new Map<StyledRow, RestyledRow | null>();
+  const make = ({ cols, alike }: StyledRow): RestyledRow | null => {
+    // What a place without a cell shows hangs on its row and its column.
+    if (alike.some(({ changes, exists }) => !changes && !exists)) return null;
+    const changed = [...alike.keys()].filter(at => alike[at]!.changes);
+    return { cols: changed.map(at => cols[at]!), formats: changed.map(at => indexOf(alike[at]!.need)) };
+  };
+  return styled => {
+    const known = made.get(styled);
+    const row = known === undefined ? make(styled) : known;
+    made.set(styled, row);
+    return row;
+  };
 }
 
 const placeOf = ({ part, row, col }: CellPlace & { readonly part: string }): PlaceKey => placeKey(part, row, col);
@@ -318,10 +357,10 @@ function stillGround(rail: RailState, replay: Replay, part: string, known: KeptG
 }
 
 /** What differs from the ground now; null when something in it went, or when much differs. */
-function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'written'>, here: CellsHere): Seen | null {
+function heldTo(rail: RailState, replay: Replay, ground: KeptGround, here: CellsHere): Seen | null {
   const { formats, clears, typed } = ground.written;
   const numbers = new Map<StyleNeed, number>();
-  const note = ({ changes, need }: StyledCell): void => {
+  const note = ({ changes, need }: Pick<StyledCell, 'changes' | 'need'>): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
   };
   const found = { formats: 0, clears: 0, typed: 0 };
@@ -338,15 +377,28 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
     if (edit && !written) fresh++;
     if (fresh >= MANY_CELLS) return null;
   }
-  const reformatted = [...cellsInRows(here.formatted)].filter(cell => {
-    note(cell);
-    // What was emptied or typed there is counted with those.
-    if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) return false;
-    const edit = formatEdit(rail, replay, cell);
-    const before = formats.get(placeOf(cell));
-    if (edit && before) found.formats++;
-    return edit !== null && !same(edit, before);
-  });
+  const reformatted: StyledCell[] = [];
+  for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
+  const restyledAs = restyledRows(replay);
+  /** Rows found to be as they were written: most were alike, and are. */
+  const asWritten = new Map<RestyledRow, RestyledRow>();
+  for (const [row, styled] of here.formatted) {
+    const [was, now] = [ground.restyled.get(row), restyledAs(styled)];
+    if (was && now && (asWritten.get(was) === now || alike(was, now))) {
+      asWritten.set(was, now);
+      found.formats += now.cols.length;
+      continue;
+    }
+    for (const cell of cellsInRow(row, styled)) {
+      // What was emptied or typed there is counted with those.
+      if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) continue;
+      const edit = formatEdit(rail, replay, cell);
+      const before = formats.get(placeOf(cell));
+      if (edit && before) found.formats++;
+      if (edit !== null && !same(edit, before)) reformatted.push(cell);
+    }
+    if (fresh + reformatted.length >= MANY_CELLS) return null;
+  }
   const cleared = here.cleared.filter(cell => {
     if (typed.has(placeOf(cell))) return false;
     const before = clears.get(placeOf(cell));

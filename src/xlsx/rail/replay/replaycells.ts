@@ -124,7 +124,7 @@ class CellEdits {
     const formatted = formatsNow(rail).cells;
     const emptied = partsOf(rail.ask.emptied(rail));
     const parts = [emptied, below, since, this.#filled].flatMap(map => [...map.keys()]);
-    for (const part of new Set([...formatted.parts(), ...parts])) {
+    for (const part of new Set([...formatted.parts(), ...parts, ...this.#replay.lines.keys()])) {
       const here: CellsHere = {
         formatted: formatted.rowsOn(part),
         formattedCount: formatted.countOn(part),

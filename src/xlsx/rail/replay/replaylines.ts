@@ -1,6 +1,6 @@
 /** What a replay writes of whole rows and columns: their formats, sizes, groups, and the joined areas. */
 import { columnAt } from '../../read/ordered.ts';
-import type { RowEntry } from '../../read/types.ts';
+import type { RowEntry, ScannedSheet } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
 import { base, dyDescentName, scanOf } from '../frame.ts';
@@ -40,13 +40,35 @@ export function writeLines(rail: RailState, replay: Replay): void {
   }
 }
 
+type RowsMade = { readonly sized: ReadonlyMap<number, RowAttributes>; readonly scan: ScannedSheet };
+
+/** By the fitted rows, which mostly stay the same while one types. */
+const attributesMade = new WeakMap<
+  ReadonlyMap<number, AutoRow>,
+  RowsMade & { readonly all: ReadonlyMap<number, RowAttributes> }
+>();
+
 /** The attributes of each row that the entries size, hide, group or make Excel fit again. */
 function rowAttributes(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
-  const sized = rail.ask.rowsNow(rail, part);
   const fits = rail.ask.autoRows(rail, part);
-  if (fits.size === 0) return sizedRows(rail, part);
-  const all = new Map(sizedRows(rail, part));
-  const scan = scanOf(rail, part);
+  const made = { sized: sizedRows(rail, part), scan: scanOf(rail, part) };
+  if (fits.size === 0) return made.sized;
+  const known = attributesMade.get(fits);
+  if (known?.sized === made.sized && known.scan === made.scan) return known.all;
+  const all = fittedAttributes(rail, part, fits, made);
+  attributesMade.set(fits, { ...made, all });
+  return all;
+}
+
+function fittedAttributes(
+  rail: RailState,
+  part: string,
+  fits: ReadonlyMap<number, AutoRow>,
+  made: RowsMade,
+): ReadonlyMap<number, RowAttributes> {
+  const { scan } = made;
+  const sized = rail.ask.rowsNow(rail, part);
+  const all = new Map(made.sized);
   const descentName = dyDescentName(base(rail, part));
   const attributesOf = (fit: AutoRow, custom: boolean): Attrs => {
     const attrs: Attrs = new Map();
