@@ -1,10 +1,12 @@
 /** Links put on, carried along and taken away, as a person does it; saved, and taken back. */
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
 import { bytesOf, folderFor, sessionOver, shown } from '../../../../test/session.ts';
+import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import { linksOfSheet } from '../../../xlsx/tools/links.ts';
 import type { Session } from '../index.ts';
@@ -156,6 +158,16 @@ test('links go along with cells that are copied, filled and dragged, and go with
   assert.equal(said(session.shiftLines(0, 'row', 1, 2, true)), 'done');
   assert.equal(links(session)[0], 'A3 https://a.b/||t|');
   keptAndBack(session);
+});
+
+test('a link is saved beside the last note of the file, which went with its row', t => {
+  const path = join(folderFor(t), 'Noted.xlsx');
+  const noted = sessionOver(path, newWorkbook(), { userName: 'Ada' });
+  assert.ok(noted.note(0, 'B5', { words: 'Check', shown: false }).ok && noted.save().saved);
+  const again = sessionOver(path, readFileSync(path));
+  assert.ok(again.link(0, 'A3', { address: 'https://a.example/', place: '', words: 'There', tip: '' }).ok);
+  assert.ok(again.shiftLines(0, 'row', 5, 1, false).ok);
+  assert.partialDeepStrictEqual(again.save(), { saved: true });
 });
 
 test('a cell that holds nothing but its link is emptied of it, and a killed program brings the same', t => {

@@ -2,7 +2,7 @@
 import { linksOn } from '../../rail/features/links.ts';
 import { inOrder, standsOn } from '../../rail/state.ts';
 import { attr, findTag, findTags } from '../../read/tags.ts';
-import { relsFor } from '../../read/workbook.ts';
+import { relsFor, resolveTarget } from '../../read/workbook.ts';
 import { linkRef, linksIn, linksOfSheet, REL_TYPE } from '../../tools/links.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { elementsOf } from '../text.ts';
@@ -21,11 +21,14 @@ function claims(check: BookCheck): Claims | null {
 const BESIDE = /\/(?:comments|vmlDrawing|threadedComment|drawing)$/;
 
 function relationshipsBut(check: BookCheck, part: string, side: Side): string {
-  const { rail } = check;
+  const { rail, after } = check;
   const others = standsOn(rail, part, 'note', 'thread', 'thing');
   const kept = elementsOf(side.text(relsFor(part)), 'Relationship').filter(({ text }) => {
-    const type = attr(findTag(text, 'Relationship'), 'Type') ?? '';
-    return type !== REL_TYPE && !(others && BESIDE.test(type)) && !isToTable(check, part, type);
+    const tag = findTag(text, 'Relationship');
+    const type = attr(tag, 'Type') ?? '';
+    // The last notes of a sheet may also go with their rows, and their parts with them.
+    const answered = others || !after.has(resolveTarget(part, attr(tag, 'Target') ?? '') ?? '');
+    return type !== REL_TYPE && !(answered && BESIDE.test(type)) && !isToTable(check, part, type);
   });
   return kept.map(({ text }) => text).join('');
 }
