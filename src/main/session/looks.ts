@@ -12,6 +12,7 @@ import type { RowsChange } from '../../xlsx/rail/looks/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
+import { filledIn } from '../sheets/index.ts';
 import { siftsOf } from '../sheets/sifts.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
@@ -149,7 +150,10 @@ export function lookMembers(session: SessionState) {
       const made = changeShown<Emptied | Refused>(session, key, area, piece => emptied(rail, key, piece), together);
       if (!('length' in made)) return made;
       const placed = made.some(({ unlinked }) => unlinked) ? { relayout: true } : {};
-      return done(session, { emptied: made.some(({ changed }) => changed), ...placed });
+      const cleared = made.some(({ changed }) => changed);
+      const filled = cleared ? null : filledIn(session.prep, index, area);
+      if (filled) return refused(`${filled.by} fills ${filled.ref}. Empty ${filled.by} to take it away.`);
+      return done(session, { emptied: cleared, ...placed });
     },
 
     width: (index: number, from: number, to: number, chars: number): SessionAnswer<{ readonly widths: true }> => {

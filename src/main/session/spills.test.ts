@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { bytesOf, folderFor, sessionOver } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver } from '../../../test/session.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -44,4 +44,12 @@ test('a large spill is shown, saved and opened again as it stands, whatever is d
       assert.deepEqual(sheetRows(session.prep, 0, first, last), sheetRows(again, 0, first, last), what);
     }
   }
+});
+
+test('emptying cells that a formula fills says which formula it is', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2, A3: 3 } });
+  session.type(0, 'D1', '=A1:A3');
+  const answer = session.clear(0, 'D2:D3');
+  assert.equal(answer.ok ? null : answer.why, 'D1 fills D2. Empty D1 to take it away.');
+  assert.equal(session.clear(0, 'D1:D3').ok, true);
 });

@@ -12,7 +12,8 @@ import { columnAt } from '../../xlsx/read/ordered.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
-import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
+import { cellRef } from '../../xlsx/read/view.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { acceptRule, offeredItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../xlsx/tools/types.ts';
@@ -74,6 +75,20 @@ function barOf(prep: PreparedView, cells: SheetCells, cell: CellRecord): Bar {
   const bar = text ?? spill;
   const formula = bar === null ? null : older === null ? shownFormula(bar) : `{${shownFormula(bar)}}`;
   return { formula: formula && cutText(formula), text, ghost: spill !== null };
+}
+
+/** The first cell of a block that another cell's formula fills, and that cell. */
+export function filledIn(
+  prep: PreparedView,
+  index: number,
+  area: Area,
+): { readonly ref: string; readonly by: string } | null {
+  const cells = cellsAt(prep, index);
+  for (const cell of cells?.block(area) ?? []) {
+    const formula = cells?.formulas.own(cell) === null ? cells.formulas.spillInto(cell) : null;
+    if (formula) return { ref: cell.ref, by: cellRef(formula.row, formula.col) };
+  }
+  return null;
 }
 
 /** What a cell that is kept in view shows, wherever its sheet is. */

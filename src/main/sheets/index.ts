@@ -4,7 +4,7 @@
  */
 export { chartValues, MOST_CELLS } from './charts.ts';
 export { errorChecksOf, stepsFor, traceOf, warningsIn } from './checks.ts';
-export { barFormula, cellDetail, dateTyped, editTextOf, linkAt, watchedCell } from './detail.ts';
+export { barFormula, cellDetail, dateTyped, editTextOf, filledIn, linkAt, watchedCell } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
 export { linesOn, sheetView } from './layout.ts';
 export { type LaidPages, pagesOn, standardFont } from './pages.ts';

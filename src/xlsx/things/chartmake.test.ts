@@ -44,6 +44,8 @@ test('a block reads as Excel reads one for a chart', () => {
   const cases: readonly [readonly string[], string][] = [
     [['-tt', 'tnn', 'tnn'], 'A2|B1:C1|B2:C2 A3|B1:C1|B3:C3'],
     [['-tt', 'tnn', 'tnn', 'tnn'], 'B1|A2:A4|B2:B4 C1|A2:A4|C2:C4'],
+    [['-tt', 'nnn', 'nnn', 'nnn'], 'B1|A2:A4|B2:B4 C1|A2:A4|C2:C4'],
+    [['-nnn', 'tnnn'], 'A2|B1:D1|B2:D2'],
     [['t', 'n', 'n'], 'A1||A2:A3'],
     [['nnn'], '||A1:C1'],
     [['tnn'], 'A1||B1:C1'],

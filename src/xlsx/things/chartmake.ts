@@ -71,7 +71,11 @@ export function layoutOf(
   const across = every(left + 1, right, col => isWords(top, col));
   const down = every(top + 1, bottom, row => isWords(row, left));
   const corner = at(top, left);
-  const both = rows > 1 && cols > 1 && across && down && (corner === 'text' || corner === 'empty');
+  // Years are numbers too: whoever means them for labels leaves the corner over them empty.
+  const isLabel = (row: number, col: number): boolean => isWords(row, col) || at(row, col) === 'number';
+  const leftOut = (): boolean =>
+    every(left + 1, right, col => isLabel(top, col)) && every(top + 1, bottom, row => isLabel(row, left));
+  const both = rows > 1 && cols > 1 && (corner === 'empty' ? leftOut() : corner === 'text' && across && down);
   const heads = both || (rows > 1 && across && corner === 'text');
   const labels = both || (!heads && cols > 1 && down && corner === 'text');
   const numbers: Area = { top: heads ? top + 1 : top, left: labels ? left + 1 : left, bottom, right };
@@ -138,7 +142,12 @@ type MadePoint = { readonly v: string; readonly code: string };
 
 type MadeSeries = {
   readonly name: { readonly ref: string; readonly text: string | null } | null;
-  readonly labels: { readonly ref: string; readonly texts: readonly (string | null)[] } | null;
+  readonly labels: {
+    readonly ref: string;
+    readonly texts: readonly (string | null)[];
+    /** Where they are numbers, such as years. */
+    readonly numbers: Omit<MadeSeries['values'], 'first'> | null;
+  } | null;
   readonly values: {
     readonly ref: string;
     readonly code: string;
@@ -162,20 +171,21 @@ export function seriesData(
   const known = new Map<string, MadeSeries['labels']>();
   const labelsOf = (area: Area): MadeSeries['labels'] => {
     const ref = fixedRef(prefix, area);
-    const labels = known.get(ref) ?? { ref, texts: cellsOf(area, cell).map(wordsOf) };
+    const cells = cellsOf(area, cell);
+    const areNumbers = cells.every(({ kind }) => kind === 'number');
+    const numbers = areNumbers ? { ref, ...pointsOf(cells) } : null;
+    const labels = known.get(ref) ?? { ref, texts: cells.map(wordsOf), numbers };
     known.set(ref, labels);
     return labels;
   };
   return series.map(({ name, labels, values }) => {
-    const points = cellsOf(values, cell).map(pointOf);
     return {
       name: name && { ref: fixedRef(prefix, oneCell(name)), text: wordsOf(cell(name.row, name.col)) },
       labels: labels && labelsOf(labels),
       values: {
         ref: fixedRef(prefix, values),
-        code: points.find(point => point && point.code !== GENERAL)?.code ?? GENERAL,
         first,
-        points,
+        ...pointsOf(cellsOf(values, cell)),
       },
     };
   });
@@ -197,6 +207,14 @@ function wordsOf({ kind, v }: ChartCell): string | null {
 function pointOf({ kind, v, code }: ChartCell): MadePoint | null {
   if (kind === 'empty' || kind === 'error') return null;
   return { v: kind === 'number' ? v : '0', code };
+}
+
+function pointsOf(cells: readonly ChartCell[]): {
+  readonly code: string;
+  readonly points: readonly (MadePoint | null)[];
+} {
+  const points = cells.map(pointOf);
+  return { code: points.find(point => point && point.code !== GENERAL)?.code ?? GENERAL, points };
 }
 
 /** A block's place as a chart's formulas write it. */
@@ -251,7 +269,9 @@ function seriesXml(texts: ReturnType<typeof textsOf>, one: MadeSeries, i: number
     name: name ? `<c:tx>${wordsXml(name.ref, [name.text])}</c:tx>` : '',
     colour: colourOf(i),
     points: texts.point === undefined ? '' : values.points.map(point).join(''),
-    labels: labels ? `<c:cat>${wordsXml(labels.ref, labels.texts)}</c:cat>` : '',
+    labels: labels
+      ? `<c:cat>${labels.numbers ? valuesXml(labels.numbers) : wordsXml(labels.ref, labels.texts)}</c:cat>`
+      : '',
     values: `<c:val>${valuesXml(values)}</c:val>`,
     uid: `{${i.toString(16).toUpperCase().padStart(8, '0')}-${uid}}`,
   });
@@ -266,7 +286,7 @@ function wordsXml(ref: string, texts: readonly (string | null)[]): string {
   return `<c:strRef>${placeXml(ref)}<c:strCache><c:ptCount val="${texts.length}"/>${points.join('')}</c:strCache></c:strRef>`;
 }
 
-function valuesXml({ ref, code, points }: MadeSeries['values']): string {
+function valuesXml({ ref, code, points }: Omit<MadeSeries['values'], 'first'>): string {
   const written = points.map((point, idx) => {
     if (point === null) return '';
     const own = point.code === code ? '' : ` formatCode="${escapeAttr(point.code)}"`;
