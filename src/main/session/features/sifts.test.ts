@@ -91,6 +91,21 @@ test('a sift cleared and its buttons taken off leave the sheet as it was opened'
   assert.equal(why(session.siftClear(0, 'A1')), 'Nothing here is sifted.');
 });
 
+test('texts of every alphabet are sifted; only an order that nobody knows is refused, by the character', t => {
+  const session = madeSession(t, { List: { A1: 'Word', A2: 'Łódź', A3: 'Москва', A4: 'm²', A5: '々', A6: 'łódź' } });
+  session.siftButtons(0, 'A1:A6');
+  for (const [word, hidden] of [
+    ['Łódź', 3],
+    ['Москва', 4],
+    ['m²', 4],
+    ['々', 4],
+  ] as const) {
+    assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked([word])), { ok: true, hidden }, word);
+  }
+  const above = { kind: 'custom', and: false, conditions: [{ op: 'greaterThan', val: 'b' }] } as const;
+  assert.match(why(session.siftColumn(0, 'A1', above)) ?? '', /^This list cannot be sifted so yet: .* text with "々"/);
+});
+
 test("a file's sift keeps what nobody changed, and one that cannot be worked out refuses only a further one", t => {
   const quarter = '<filterColumn colId="1"><dynamicFilter type="Q3"/></filterColumn>';
   const open = (columns: string): Session => {

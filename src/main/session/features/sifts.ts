@@ -52,21 +52,21 @@ function columnCells(
 
 const NO_CELLS: ReadonlyMap<number, SiftCell> = new Map();
 
-type Worked = { readonly columns: readonly SiftColumn[]; readonly hidden: ReadonlySet<number> };
+type Worked = { readonly ok: true; readonly columns: readonly SiftColumn[]; readonly hidden: ReadonlySet<number> };
 
 /** The sift with what it needs worked out, and the rows that do not meet it. Only the columns that sift are read. */
-function worked(session: SessionState, index: number, area: Area, columns: readonly SiftColumn[]): Worked {
+function worked(session: SessionState, index: number, area: Area, columns: readonly SiftColumn[]): Worked | Refusal {
   const colours = (dxfId: number | null): string | null => colourOfDxf(session.prep, dxfId);
   const sifting = columns.filter(({ kind }) => kind !== 'none');
   const colourless = sifting.some(one => one.kind === 'colour' && !one.rgb && colours(one.dxfId) === null);
-  if (colourless || sifting.some(({ kind }) => kind === 'unknown')) throw new Unsupported('a column of a sift');
+  if (colourless || sifting.some(({ kind }) => kind === 'unknown')) return refused(CANNOT);
   const settled = columns.map(column => {
     if (column.kind === 'none') return { column, cells: NO_CELLS };
     const cells = columnCells(session, index, area, column.colId, column.kind === 'colour');
     return { column: column.unchanged ? column : settle(column, [...cells.values()]), cells };
   });
   const hidden = hiddenRows(area.top + 1, area.bottom, settled, colours);
-  return { columns: settled.map(({ column }) => column), hidden };
+  return { ok: true, columns: settled.map(({ column }) => column), hidden };
 }
 
 // ---- Where a sift lies --------------------------------------------------------------------------------------------------------
@@ -107,14 +107,16 @@ function applySift(
   columns: readonly SiftColumn[],
 ): SiftAnswer {
   const area = now?.area as Area;
-  let found: Worked;
+  let found: Worked | Refusal;
   try {
     found = worked(session, index, area, columns);
   } catch (fault) {
-    if (fault instanceof Unsupported) return refused(CANNOT);
+    if (fault instanceof Unsupported) return refused(`This list cannot be sifted so yet: it means ${fault.message}.`);
     throw fault;
   }
-  const answer = railOf(session).sift(key, { target, area, ...found });
+  if (!found.ok) return found;
+  const { columns: settled, hidden } = found;
+  const answer = railOf(session).sift(key, { target, area, columns: settled, hidden });
   if (!answer.ok) return refused(answer.why);
   return done(session, { sifted: true as const, hidden: answer.hidden, relayout: true });
 }
