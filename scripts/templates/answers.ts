@@ -60,8 +60,13 @@ export function contents(laid: Laid, kind: Kind, filling: Filling): ReadonlyMap<
   return held;
 }
 
-/** The answer of every formula of a sheet by its cell. */
-export function answers(laid: Laid, kind: Kind, filling: Filling): ReadonlyMap<string, PlainValue> {
+/** The answer of every formula of a sheet by its cell; `more` is typed besides. */
+export function answers(
+  laid: Laid,
+  kind: Kind,
+  filling: Filling,
+  more: ReadonlyMap<LaidCell, Value> = new Map(),
+): ReadonlyMap<string, PlainValue> {
   const typed: TypedInput[] = [];
   const worked: { readonly sheet: number; readonly row: number; readonly col: number }[] = [];
   for (const cell of laid.cells) {
@@ -71,7 +76,7 @@ export function answers(laid: Laid, kind: Kind, filling: Filling): ReadonlyMap<s
       worked.push(at);
       continue;
     }
-    const value = typedIn(cell, kind, filling);
+    const value = more.get(cell) ?? typedIn(cell, kind, filling);
     if (value !== null) typed.push({ ...at, value });
   }
   const answer = calculator.recalculate(typed, [], null, { read: worked });

@@ -5,13 +5,14 @@
  */
 import { wholeWidth } from '../../src/xlsx/display/textwidth.ts';
 import { fileName } from '../../src/xlsx/formula/excelnames.ts';
+import type { PlainValue } from '../../src/xlsx/formula/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
-import { answers, contents, type Filling } from './answers.ts';
+import { answers, contents, type Filling, kept } from './answers.ts';
 import { LISTED } from './catalogue.ts';
 import { DESIGNS } from './designs.ts';
 import { kinds, proveResults, type Written } from './index.ts';
 import { laidOut } from './shapes.ts';
-import type { Kind, Laid, LaidCell } from './types.ts';
+import type { Format, Kind, Laid, LaidCell } from './types.ts';
 import { faultsAtWork } from './work.ts';
 import { workbook } from './workbook.ts';
 
@@ -80,6 +81,48 @@ function leftOvers(laid: Laid, kind: Kind): string[] {
   return faults;
 }
 
+/** Formats of figures that add up. */
+const ADDED: ReadonlySet<Format> = new Set(['money', 'whole', 'number', 'decimal', 'hours']);
+
+/**
+ * A figure filled in alone on a new line, such as money paid that nobody planned: a total that was the sum of its lines has to
+ * stay that.
+ */
+function lostFigures(laid: Laid, kind: Kind): string[] {
+  const faults = new Set<string>();
+  const before = answers(laid, kind, 'example');
+  for (const list of laid.lists) {
+    const { first, last, columns } = list;
+    const inLines = laid.cells.filter(
+      ({ row, col }) => row >= first && row <= last && col >= list.left && col < list.left + columns.size,
+    );
+    const free = inLines.findLast(({ value, formula, row }) => value !== null && formula === null && row < last)?.row;
+    const line = inLines.filter(({ row }) => row === (free ?? first - 1) + 1);
+    if (line.some(({ value }) => value !== null)) continue;
+    /** How far the total under a column is from the sum of its lines; null where it is none. */
+    const apart = (head: string, col: number, all: ReadonlyMap<string, PlainValue>, typed: number): number | null => {
+      const total = laid.named.get(`${list.name}.${head}`);
+      const said = total && all.get(cellRef(total.row, total.col));
+      if (typeof said !== 'number') return null;
+      const lines = inLines
+        .filter(cell => cell.col === col)
+        .map(({ row, value, format }) => all.get(cellRef(row, col)) ?? (value === null ? null : kept(value, format)));
+      return Math.abs(said - typed - lines.reduce<number>((sum, one) => sum + (typeof one === 'number' ? one : 0), 0));
+    };
+    for (const cell of line) {
+      if (!cell.typed || !ADDED.has(cell.format)) continue;
+      const after = answers(laid, kind, 'example', new Map([[cell, 7]]));
+      const filled = [...columns].find(([, col]) => col === cell.col)![0];
+      for (const [head, col] of columns) {
+        const [was, is] = [apart(head, col, before, 0), apart(head, col, after, col === cell.col ? 7 : 0)];
+        if (was === null || was > 1e-6 || (is !== null && is < 1e-6)) continue;
+        faults.add(`${list.name}: the total of “${head}” is not its lines’ with “${filled}” alone filled in`);
+      }
+    }
+  }
+  return [...faults];
+}
+
 const FUNCTION = /([A-Z][A-Z0-9.]*)\(/g;
 
 function formulaFaults({ cells, colourRules }: Laid): string[] {
@@ -119,7 +162,13 @@ export function faultsOf({ id, title, kind }: Written): readonly string[] {
   } catch (error) {
     return [String(error)];
   }
-  const faults = [...searchFaults(id, kind), ...formulaFaults(laid), ...leftOvers(laid, kind), ...cutTexts(laid, kind)];
+  const faults = [
+    ...searchFaults(id, kind),
+    ...formulaFaults(laid),
+    ...leftOvers(laid, kind),
+    ...lostFigures(laid, kind),
+    ...cutTexts(laid, kind),
+  ];
   if (faults.length > 0) return faults;
   return faultsAtWork(workbook(laid, contents(laid, kind, 'handed out'), DESIGNS[0]!), laid, kind);
 }

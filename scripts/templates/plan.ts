@@ -292,7 +292,9 @@ export class Plan {
       const block = { top: first, bottom: close, left: col, right: col };
       const lines = areaText({ ...block, bottom: list.last });
       const standing: Standing = { row: first, col, list, line: true };
-      if (column.formula === undefined) this.#entryRule(column, column.format ?? 'text', lines, standing);
+      if (column.formula === undefined || column.rule) {
+        this.#entryRule(column, column.format ?? 'text', lines, standing);
+      }
       // A line put in has no formula yet: its empty cell turns red until the one above is copied down.
       const missed = column.needs?.map(head => `[${head}]<>""`).join(',');
       const marks: Mark[] =

@@ -157,6 +157,18 @@ function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
     });
   }
 
+  // A list that fills itself looks like one to fill in.
+  for (const { first, left, columns } of laid.lists) {
+    const line = laid.cells.filter(({ row, col }) => row === first && col >= left && col < left + columns.size);
+    if (line.some(({ typed }) => typed)) continue;
+    tried(() => {
+      for (const { row, col } of line) {
+        if (session.type(0, cellRef(row, col), '3').ok)
+          faults.push(`${cellRef(row, col)} lets its formula be typed over`);
+      }
+    });
+  }
+
   const pages = session.pagesOf(0);
   if (!pages.ok) faults.push(`has no pages: ${pages.why}`);
   else {

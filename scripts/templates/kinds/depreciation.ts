@@ -31,12 +31,7 @@ export const kind: Ledger = {
           { when: 'AND({Year ends on}<>"",[Bought on]>{Year ends on})', tone: 'warn' },
         ],
       },
-      {
-        head: 'Cost',
-        format: 'money',
-        width: 13,
-        total: 'IF({Year ends on}="",SUM([:]),SUMIF([Bought on:],"<="&{Year ends on},[:]))',
-      },
+      { head: 'Cost', format: 'money', width: 13, total: 'sum' },
       { head: 'Worth at the end', format: 'money', width: 18 },
       {
         head: 'Years of use',
@@ -86,7 +81,7 @@ export const kind: Ledger = {
   },
   notes: [
     'The month of buying counts whole. In a new year, type in its last day: everything is worked out again.',
-    'Yellow marks a date that is missing, or after the end of the year: such a thing is not counted yet. Take out what was sold or scrapped. What it fetched, less its book value, is a profit or loss of the year.',
+    'Yellow marks a date that is missing, or after the end of the year: nothing is written off such a thing yet, and it has no book value. Take out what was sold or scrapped. What it fetched, less its book value, is a profit or loss of the year.',
   ],
   // Van: 200 a month, 22 months, 12 of them this year. Computer: written off whole since 2024. Saw: 50 a month, 4 months.
   results: {

@@ -79,6 +79,9 @@ export const kind: Summary = {
       total: 'All money out',
     },
   ],
+  notes: [
+    'The differences count the lines whose “Actual” is filled in. What has not come in or gone out yet is left out.',
+  ],
   // In: 540 + 180 + 180 + 300 + 375 + 200 planned, 1775.50 came. Out: 180 + 114 + 210 + 150 + 86 + 45 + 80 + 60 + 30 planned,
   // 917.40 went; what is not paid yet makes no difference: − 16.80 + 6.40 + 18.
   results: {

@@ -33,6 +33,12 @@ const goals = (home: string, away: string): string =>
 const FIGURES = ['Played', 'Won', 'Drawn', 'Lost', 'For', 'Against', 'Difference', 'Points'];
 const ordered = (head: string): string => `IFERROR(INDEX([Teams.${head}:],MATCH([Place],[Teams.Place:],0)),"")`;
 
+/** The table looks like the place for the teams. */
+const rule = {
+  holds: 'FALSE',
+  says: 'The table fills itself. Name the teams in the list under it, and type the results at its right.',
+};
+
 /** Which teams stand before this one. */
 const BEFORE = ['Points', 'Difference', 'For'].reduceRight(
   (level, head) => `(([${head}:]>[${head}])+([${head}:]=[${head}])*${level})`,
@@ -58,11 +64,14 @@ export const kind: Ledger = {
   list: {
     name: 'Table',
     columns: [
-      { head: 'Place', format: 'whole', width: 9, align: 'center', given: true },
-      { head: 'Team', width: 22, formula: ordered(NAME) },
-      ...FIGURES.map((head): Column => ({ head, format: 'number', width: widthOf(head), formula: ordered(head) })),
+      // Above the first stands the heading, which counts as 0.
+      { head: 'Place', format: 'whole', width: 9, align: 'center', formula: 'N([Place-])+1', rule },
+      { head: 'Team', width: 22, formula: ordered(NAME), rule },
+      ...FIGURES.map(
+        (head): Column => ({ head, format: 'number', width: widthOf(head), formula: ordered(head), rule }),
+      ),
     ],
-    example: Array.from({ length: ROOM }, (_, at) => [at + 1]),
+    example: [],
     room: ROOM,
   },
   after: [

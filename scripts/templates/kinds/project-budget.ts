@@ -1,5 +1,11 @@
-/** What a thing will cost is what was planned, until somebody knows better and types it in. */
+/**
+ * What a thing will cost is what was planned, until somebody knows better and types it in; and never less than what was paid
+ * for it.
+ */
 import type { Column, Summary } from '../types.ts';
+
+/** Of all lines at once, what is expected. */
+const EXPECTED = '([Changed to*]="")*[Planned*]+[Changed to*]';
 
 const columns = (head: string, done: string, open: string): readonly Column[] => [
   { head, width: 34, given: true },
@@ -9,8 +15,8 @@ const columns = (head: string, done: string, open: string): readonly Column[] =>
     head: 'Will be',
     format: 'money',
     width: 14,
-    formula: 'IF([Changed to]="",IF([Planned]="","",[Planned]),[Changed to])',
-    total: 'SUM([Changed to:])+SUMIF([Changed to:],"",[Planned:])',
+    formula: `IF(AND([Planned]="",[Changed to]="",[${done}]=""),"",MAX(IF([Changed to]="",[Planned],[Changed to]),[${done}]))`,
+    total: `SUM([${done}:])+SUMPRODUCT((${EXPECTED}>[${done}*])*(${EXPECTED}-[${done}*]))`,
   },
   { head: done, format: 'money', width: 14, total: 'sum' },
   {

@@ -1,6 +1,10 @@
+/** A line costs what was agreed, before that what is planned, and never less than what was paid on it. */
 import type { List, Summary, Value } from '../types.ts';
 
 type Line = readonly [what: string, planned: Value, agreed?: Value, paid?: Value, payBy?: Value];
+
+/** Of all lines at once, what is expected. */
+const EXPECTED = '([Agreed*]="")*[Planned*]+[Agreed*]';
 
 const list = (name: string, room: number, lines: readonly Line[]): List => ({
   name,
@@ -13,9 +17,8 @@ const list = (name: string, room: number, lines: readonly Line[]): List => ({
       head: 'Left to pay',
       format: 'money',
       width: 14,
-      needs: ['Agreed'],
-      formula: '[Agreed]-[Paid]',
-      total: '[Agreed]-[Paid]',
+      formula: 'IF(AND([Planned]="",[Agreed]="",[Paid]=""),"",MAX(IF([Agreed]="",[Planned],[Agreed])-[Paid],0))',
+      total: `SUMPRODUCT((${EXPECTED}>[Paid*])*(${EXPECTED}-[Paid*]))`,
     },
     {
       head: 'Pay by',
@@ -57,10 +60,6 @@ const LISTS = [
   ]),
 ];
 const all = (head: string): string => LISTS.map(({ name }) => `{${name}.${head}}`).join('+');
-/** What is agreed, and where nothing is yet, what is planned. */
-const expected = LISTS.map(
-  ({ name }) => `{${name}.Agreed}+SUMPRODUCT(([${name}.Agreed:]="")*1,[${name}.Planned:])`,
-).join('+');
 
 export const kind: Summary = {
   shape: 'summary',
@@ -69,9 +68,9 @@ export const kind: Summary = {
   how: 'Plan each line, then write down what you agreed and paid. A payment within two weeks turns red.',
   top: [
     { name: 'We can spend', format: 'money', value: 16000 },
-    { name: 'Will cost', format: 'money', formula: expected },
+    { name: 'Will cost', format: 'money', formula: '{Paid}+{Left to pay}' },
     { name: 'Paid', format: 'money', formula: all('Paid') },
-    { name: 'Left to pay', format: 'money', formula: '{Will cost}-{Paid}' },
+    { name: 'Left to pay', format: 'money', formula: all('Left to pay') },
     {
       name: 'To spare',
       format: 'money',
@@ -83,6 +82,7 @@ export const kind: Summary = {
   // Planned 8150 + 2650 + 2750 + 1730. With what is agreed: 7950 + 2690 + 2650 + 1714. Paid 1680 + 1260 + 250 + 164.
   results: {
     'Day and place.Planned': 8150,
+    'Day and place.Left to pay': 6270,
     'Will cost': 15004,
     Paid: 3354,
     'Left to pay': 11650,

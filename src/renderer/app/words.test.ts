@@ -117,14 +117,17 @@ test('the gallery finds kinds by every word typed, in each design shown', () => 
     kinds: [
       { id: 'invoice', name: 'Invoice', what: 'What it costs', category: 'm', shape: 'form' },
       { id: 'plan', name: 'Month plan', what: 'Day by day', category: 'w', shape: 'planner' },
+      { id: 'costs', name: 'Costs', what: 'Month by month', category: 'w', shape: 'ledger' },
     ],
   };
   const found = (choice: { category?: string; design?: string; query?: string }) =>
     galleryItems(catalogue, { category: 'all', design: 'all', query: '', ...choice }).map(
       ({ kind, design }) => `${kind.id}--${design.id}`,
     );
-  assert.deepEqual(found({}), ['invoice--harbour', 'invoice--slate', 'plan--harbour', 'plan--slate']);
+  assert.deepEqual(found({ design: 'slate' }), ['invoice--slate', 'plan--slate', 'costs--slate']);
+  assert.deepEqual(found({ category: 'm' }), ['invoice--harbour', 'invoice--slate']);
   assert.deepEqual(found({ query: ' COSTS  money', design: 'slate' }), ['invoice--slate']);
   assert.deepEqual(found({ query: 'costs day' }), []);
-  assert.deepEqual(found({ category: 'w', design: 'harbour' }), ['plan--harbour']);
+  // By its name before what only tells of it.
+  assert.deepEqual(found({ query: 'costs', design: 'slate' }), ['costs--slate', 'invoice--slate']);
 });

@@ -40,13 +40,14 @@ export function galleryItems(
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   const names = new Map(categories.map(({ id, name }) => [id, name]));
   const shown = designs.filter(({ id }) => design === ALL || id === design);
-  return kinds
+  const within = (text: string): boolean => words.every(word => text.toLowerCase().includes(word));
+  const found = kinds
     .filter(kind => category === ALL || kind.category === category)
-    .filter(kind => {
-      const text = `${kind.name} ${kind.what} ${names.get(kind.category) ?? ''}`.toLowerCase();
-      return words.every(word => text.includes(word));
-    })
-    .flatMap(kind => shown.map(one => ({ kind, design: one })));
+    .filter(kind => within(`${kind.name} ${kind.what} ${names.get(kind.category) ?? ''}`));
+  // Who types "invoice" wants the invoice before all that tells of invoices.
+  return [...found.filter(({ name }) => within(name)), ...found.filter(({ name }) => !within(name))].flatMap(kind =>
+    shown.map(one => ({ kind, design: one })),
+  );
 }
 
 /** What a small sheet of each shape holds, from the top. */
