@@ -844,3 +844,21 @@ test('of very many things those near are asked for, drawn, and kept while the sh
   assert.equal(await page.run(`second === document.querySelector('.g-shape') && second.dataset.thing`), '0');
   assert.ok(asked.length > 1 && asked.at(-1)!.includes(0));
 });
+
+test('of thousands of charts in one place the uppermost are worked out and drawn', async () => {
+  const asked: number[] = [];
+  const { shape: _, ...lying } = shape;
+  const held = Array.from({ length: 900 }, (__, n): SheetThing => {
+    return { ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: n + 1, name: `Chart ${n}` };
+  });
+  await page.show({
+    ...sheet({ view: { held } }),
+    chart: n => {
+      asked.push(n);
+      return { ok: true, w: 100, h: 50, items: [] };
+    },
+  });
+  await page.drawn();
+  await page.run('new Promise(done => setTimeout(done, 500))');
+  assert.deepEqual([asked.length, Math.min(...asked), Math.max(...asked)], [150, 750, 899]);
+});

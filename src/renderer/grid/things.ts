@@ -39,6 +39,12 @@ const NO_CHART = 'This chart could not be drawn.';
 const MANY = 1_000;
 /** So many at once, the uppermost: tens of thousands can lie over each other in one place. */
 const MOST = 2_000;
+/** So many charts at once, likewise: each may be thousands of lines, and is worked out first. */
+const MOST_CHARTS = 150;
+
+/** How many charts it is or holds. */
+const chartsIn = ({ chart, group }: SheetThing): number =>
+  chart ? 1 : (group?.members.filter(member => member.chart).length ?? 0);
 
 /** The words on an outline box: a line's height, what the edges take, and the width below which they are no words. */
 const LABEL = { line: 15, margin: 7, narrowest: 72 };
@@ -409,7 +415,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
 
   /** What a pane shows of the sheet's things; a pane without an end shows all of them, or those near of very many. */
   function heldBoxes({ name: pane, ox, oy, width, height }: ThingPane): readonly HTMLElement[] {
-    const making: { readonly n: number; readonly make: () => HTMLElement }[] = [];
+    const making: { readonly n: number; readonly make: (hasRoom: boolean) => HTMLElement }[] = [];
     const { held } = state;
     const isMany = held.length > MANY;
     const boxes = boxesNow();
@@ -427,8 +433,8 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const frame = { ...box, left, top };
       const near = isNear(frame);
       if (isMany ? shows && near : shows || width === Number.POSITIVE_INFINITY) {
-        const make = (): HTMLElement => {
-          const shown = { thing: held[n]!, n, frame, pane, isNear: near };
+        const make = (hasRoom: boolean): HTMLElement => {
+          const shown = { thing: held[n]!, n, frame, pane, isNear: near && hasRoom };
           const node = object.group ? groupBox(shown, object.group) : thingNode(shown);
           node.classList.add('g-thing');
           node.dataset['thing'] = String(n);
@@ -440,7 +446,12 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     }
     const uppermost = making.slice(-MOST);
     if (state.view?.drawing !== undefined) askFor(uppermost.map(({ n }) => n));
-    const nodes = uppermost.flatMap(({ n, make }) => (held[n]!.brief ? [] : make()));
+    let charts = uppermost.reduce((count, { n }) => count + chartsIn(held[n]!), 0);
+    const nodes = uppermost.flatMap(({ n, make }) => {
+      const hasRoom = charts <= MOST_CHARTS || state.page !== null;
+      charts -= chartsIn(held[n]!);
+      return held[n]!.brief ? [] : make(hasRoom);
+    });
     return state.page === null ? [...nodes, ...noteBoxes({ ox, oy })] : nodes;
   }
 

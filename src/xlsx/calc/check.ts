@@ -547,7 +547,8 @@ export function namesReached(state: CalcState, formula: CalcFormula): ReadonlySe
     names.add(lower);
     const definition = nameAt(state, name, scope);
     if (definition === null) return;
-    if (definition.parsed.ok) enter(definition.parsed.ast, definition.scope === -1 ? context : definition.scope);
+    if (definition.parsed.ok)
+      waiting.push([definition.parsed.ast, definition.scope === -1 ? context : definition.scope]);
     else names.add('*');
   };
   const enter = (tree: FormulaNode, context: SheetKey): void => {
@@ -559,7 +560,9 @@ export function namesReached(state: CalcState, formula: CalcFormula): ReadonlySe
       }
     });
   };
-  enter(parsed.ast, formula.sheet);
+  // Thousands of names may each stand for the next.
+  const waiting: [FormulaNode, SheetKey][] = [[parsed.ast, formula.sheet]];
+  for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) enter(...next);
   return names;
 }
 

@@ -95,6 +95,16 @@ test('names that lead to each other or to themselves read all that any of them n
   assert.deepEqual([readersOf('C3'), readersOf('D1'), readersOf('D3')], [['K3'], ['K3'], ['K3']]);
 });
 
+test('names by the thousand that each stand for the next are followed as far as it matters', () => {
+  const names = Object.fromEntries(
+    Array.from({ length: 5000 }, (_, at) => [`Step_${at}`, at === 0 ? 'Main!$A$1' : `Step_${at - 1}`]),
+  );
+  const calc = madeCalc({ Main: { B1: ['Step_50', 0], B2: ['Step_4999', 0] } }, { names });
+  const readersOf = (row: number) => calc.readersOf(0, row, 1).map(formula => formula.ref);
+  assert.deepEqual([readersOf(1), readersOf(9)], [['B1', 'B2'], ['B2']]);
+  assert.equal(calc.namesReached(calc.formulaAt(0, 2, 2)!).size, 5000);
+});
+
 test('a copy of a shared formula reads the cells as far away as it stands', () => {
   const copy = (ref: string, markup: string) => ({ xml: `<c r="${ref}">${markup}<v>0</v></c>` });
   const calc = madeCalc({

@@ -116,6 +116,9 @@ const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 /** What an end of a range may be made of for its cells to be told from it alone. */
 const ENDS: ReadonlySet<FormulaNode['t']> = new Set(['ref', 'fn', 'num', 'bool', 'missing']);
 
+/** Names that stand for names, followed so far: what lies behind more of them may read every cell. */
+const MOST_FOLLOWED = 100;
+
 class Reads {
   readonly #state: CalcState;
   readonly #formula: CalcFormula;
@@ -125,6 +128,8 @@ class Reads {
   #following: readonly string[] = [];
   /** Names that were being followed when this part of a tree was looked at by itself. */
   #around: readonly string[] = [];
+  /** How many names stand for each other on the way here. */
+  #deep = 0;
   /** One of those came up again: a LAMBDA that gives its own answer to a SUMIF. */
   #circled = false;
   #ranged = false;
@@ -299,6 +304,7 @@ class Reads {
   #inside(node: FormulaNode, context: Context): readonly SheetArea[] {
     const inner = new Reads(this.#state, this.#formula);
     inner.#around = [...this.#around, ...this.#following];
+    inner.#deep = this.#deep + this.#following.length + 1;
     inner.#enter(node, context);
     const areas = inner.#areas();
     if (inner.placed) this.placed = true;
@@ -340,7 +346,7 @@ class Reads {
       return;
     }
     this.#names.add(entered);
-    if (!definition.parsed.ok) {
+    if (!definition.parsed.ok || this.#deep + this.#following.length > MOST_FOLLOWED) {
       this.#everything();
       return;
     }
@@ -375,6 +381,7 @@ class Reads {
       const own = new Reads(this.#state, this.#formula);
       own.#names.add(entered);
       own.#around = this.#around;
+      own.#deep = this.#deep + 1;
       own.#following = [entered];
       own.#enter(context.tree, context);
       const partly = own.placed || own.#circled;
