@@ -1,13 +1,14 @@
 /**
- * Tries hostile macro projects, and names those that fail or take longest:
+ * Tries hostile macro projects, and names those that fail or take longest; then the macros that ask very much of a workbook:
  *
  *   node scripts/run.js scripts/hostilemacros.ts 100000 [FIRST]
  */
+import { HEAVY_MACROS, runHeavy } from '../test/heavymacros.ts';
 import { hostileProject, realProjects, tryProject } from '../test/hostilemacros.ts';
 
 const count = Number(process.argv[2] ?? 1000);
 const first = Number(process.argv[3] ?? 0);
-/** Milliseconds that the worst project may take on a quiet machine. */
+/** Milliseconds that one macro may take. */
 const LONGEST = 10_000;
 
 const real = realProjects();
@@ -28,4 +29,9 @@ console.log(
   `${count} projects (${real.length} real ones damaged): ${macros} macros tried, ${ran} ran, ${failed} projects failed; ` +
     `the slowest was ${slowestOne} with ${Math.round(slowest)} ms`,
 );
+for (const heavy of HEAVY_MACROS) {
+  const ms = Math.round(runHeavy(heavy));
+  if (ms > LONGEST) failed++;
+  console.log(`one that ${heavy.what}: ${ms} ms`);
+}
 process.exit(failed === 0 ? 0 : 1);

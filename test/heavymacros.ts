@@ -2,7 +2,11 @@
  * Macros that ask very much of a workbook: each with the sheet it works on. Whatever they do, a run ends within seconds, done
  * or refused.
  */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { macroBook, moduleOf } from './macrobook.ts';
+import { sessionOver } from './session.ts';
 
 type HeavyMacro = { readonly what: string; readonly code: string; readonly sheet: string };
 
@@ -56,6 +60,16 @@ export const HEAVY_MACROS: readonly HeavyMacro[] = [
   { what: 'gives a look beside joined cells', code: endless('Range("D1:E" & i).Font.Bold = True'), sheet: CHAIN },
 ];
 
-/** The workbook of one of them; its macro is "Go". */
-export const heavyBook = ({ code, sheet }: HeavyMacro): Uint8Array =>
-  macroBook([moduleOf(`Sub Go()\nDim i As Long, x\n${code}\nEnd Sub`)], { Sheet1: sheet || EMPTY });
+/** Milliseconds of the processor that one of them takes, whatever it comes to. */
+export function runHeavy({ code, sheet }: HeavyMacro): number {
+  const folder = mkdtempSync(join(tmpdir(), 'calvora-'));
+  try {
+    const bytes = macroBook([moduleOf(`Sub Go()\nDim i As Long, x\n${code}\nEnd Sub`)], { Sheet1: sheet });
+    const session = sessionOver(join(folder, 'Heavy.xlsm'), bytes);
+    const before = process.threadCpuUsage();
+    session.runMacro('Go', { sheet: 0, ref: 'A1', active: 'A1' });
+    return process.threadCpuUsage(before).user / 1000;
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}

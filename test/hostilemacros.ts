@@ -325,12 +325,19 @@ export function hostileProject(seed: number, real: readonly Uint8Array[]): Uint8
   return madeProject({ modules: modules.filter(({ name }, at) => modules.findIndex(one => one.name === name) === at) });
 }
 
+/** `ms` is what the reading took, or the slowest macro: the processor's time, which other programs do not add to. */
 export type Tried = { readonly macros: number; readonly ran: number; readonly ms: number };
 
 /** Reads, writes and runs a project; throws where that ends in anything but an answer. */
 export function tryProject(bytes: Uint8Array): Tried {
-  const begun = performance.now();
-  const project = readProject(bytes);
+  let ms = 0;
+  const timed = <T>(work: () => T): T => {
+    const begun = process.threadCpuUsage();
+    const answer = work();
+    ms = Math.max(ms, process.threadCpuUsage(begun).user / 1000);
+    return answer;
+  };
+  const project = timed(() => readProject(bytes));
   let [macros, ran] = [0, 0];
   if (project.ok) {
     const written = withModule(bytes, { name: 'Added1', code: 'Sub Added()\r\nEnd Sub' });
@@ -339,7 +346,7 @@ export function tryProject(bytes: Uint8Array): Tried {
       const host = macroHost({ Sheet1: { A1: 1, B2: 'x' }, Sheet2: {} });
       const start = { sheet: 0, area: { top: 1, left: 1, bottom: 1, right: 1 }, active: { row: 1, col: 1 } };
       const before = JSON.stringify([...host.cells]);
-      const run = runMacro(project.modules, macro, host, start);
+      const run = timed(() => runMacro(project.modules, macro, host, start));
       macros++;
       if (run.ok) ran++;
       else if (run.line === undefined && (host.asked.length > 0 || JSON.stringify([...host.cells]) !== before)) {
@@ -347,5 +354,5 @@ export function tryProject(bytes: Uint8Array): Tried {
       }
     }
   }
-  return { macros, ran, ms: performance.now() - begun };
+  return { macros, ran, ms };
 }
