@@ -37,6 +37,11 @@ const HEAVY: { readonly [what: string]: Heavy } = {
     formats: 25_000,
   },
   'one long word turned in 25,000 cells': { rows: cells(25_000, 1, () => 2), text: words('word'.repeat(8100)) },
+  'a colour scale over 25,000 blocks': {
+    rows: cells(25_000, 1, () => 0),
+    text: words('word'),
+    after: `<conditionalFormatting sqref="${times(25_000, row => `A${row} `)}"><cfRule type="colorScale" priority="1"><colorScale><cfvo type="min"/><cfvo type="max"/><color rgb="FFF8696B"/><color rgb="FF63BE7B"/></colorScale></cfRule></conditionalFormatting>`,
+  },
   'wrapped cells beside 25,000 joined ones': {
     rows: cells(25_000, 1, () => 1),
     text: words('word'),

@@ -5,9 +5,9 @@
 import { p15 } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError, Unsupported } from '../../formula/values.ts';
-import { holds } from '../../read/areas.ts';
 import { resolveColor } from '../../read/looks.ts';
 import { numberIn } from '../../read/tags.ts';
+import { MAX_COL } from '../../read/view.ts';
 import type { ColourRule, RuleContext, ScalePoint } from '../types.ts';
 
 /** One rule's figures; those its kind does not ask for are null. */
@@ -56,12 +56,13 @@ export function statsOf(rule: ColourRule, context: RuleContext, room: StatsRoom)
   const numbers: number[] = [];
   let hasError = false;
   try {
-    for (const [place, area] of rule.areas.entries()) {
-      const before = rule.areas.slice(0, place);
+    // A cell in two blocks of the rule is one cell.
+    const seen = rule.areas.length > 1 ? new Set<number>() : null;
+    const isNew = (cell: number): boolean => seen === null || seen.size < seen.add(cell).size;
+    for (const area of rule.areas) {
       context.model.each(context.sheet, area, (row, col, value) => {
         room.left--;
-        // A cell in two blocks of the rule is one cell.
-        if (isBlank(value) || before.some(other => holds(other, row, col))) return;
+        if (isBlank(value) || !isNew(row * MAX_COL + col)) return;
         if (typeof value === 'number') numbers.push(value);
         else if (isError(value)) hasError = true;
         if (counted) counts.set(keyOf(value), (counts.get(keyOf(value)) ?? 0) + 1);
