@@ -135,6 +135,10 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
   const many = pasteProblem(rail, sheet, data.top, data.left, height, width, 'sorts');
   if (many) return refuse(many);
 
+  const folded = across ? null : foldedRow(rail, part, data, table);
+  if (folded !== null) {
+    return refuse(`Row ${folded} is folded away with its group, and would stay behind. Open the group first.`);
+  }
   const lines: number[] = [];
   for (let line = across ? data.left : data.top; line <= (across ? data.right : data.bottom); line++) {
     const hidden = across ? colNow(rail, part, line).hidden : rowNow(rail, part, line).hidden;
@@ -176,6 +180,17 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     }
     throw fault;
   }
+}
+
+/** The first row that a folded group hides. One that a sift hides stays where it is, as in Excel. */
+function foldedRow(rail: RailState, part: string, { top, bottom }: Area, table: TablePlace | null): number | null {
+  const sift = siftNow(rail, part, table?.part ?? null);
+  if (sift && !sift.off && sift.columns.some(({ kind }) => kind !== 'none')) return null;
+  for (let row = top; row <= bottom; row++) {
+    const { hidden, level } = rowNow(rail, part, row);
+    if (hidden && level > 0) return row;
+  }
+  return null;
 }
 
 /** Every cell of the lines to be sorted, read once and in the order in which they stand. */
