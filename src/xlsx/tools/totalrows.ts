@@ -3,6 +3,7 @@
  */
 import { parse, walk } from '../formula/parser.ts';
 import { saysTheSame } from '../formula/plain.ts';
+import type { FormulaNode, RefNode } from '../formula/types.ts';
 import { meets } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
@@ -17,27 +18,30 @@ const TALL = /\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/gi;
 
 const hasTall = (text: string): boolean => Array.from(text.matchAll(TALL)).some(([, first, last]) => first !== last);
 
+const mayTotal = (text: string): boolean => /[+-]/.test(text) || hasTall(text);
+
 export type FormulaAt = CellPlace & { readonly text: string };
 
 /** Whether a formula totals rows of a block, and its own row is not among them. */
-function totalsRows({ row, text }: FormulaAt, block: Area, sheet: string): boolean {
+function totalsRows({ row, col, text }: FormulaAt, block: Area, sheet: string): boolean {
   const read = parse(text);
+  if (!read.ok) return false;
+  const isHere = (one: FormulaNode): one is RefNode =>
+    one.t === 'ref' &&
+    (one.sheet === null || (one.sheet.to === null && sameName(one.sheet.from, sheet))) &&
+    !one.external &&
+    meets(one, block);
   let found = false;
-  if (read.ok) {
-    walk(read.ast, node => {
-      if (node.t !== 'fn' || !TOTALS.test(node.name)) return;
-      found ||= node.args.some(
-        one =>
-          one.t === 'ref' &&
-          (one.sheet === null || (one.sheet.to === null && sameName(one.sheet.from, sheet))) &&
-          !one.external &&
-          one.bottom > one.top &&
-          (row < one.top || row > one.bottom) &&
-          meets(one, block),
-      );
-    });
-  }
-  return found;
+  /** The rows of its own column whose cells it reads one by one, and whether it adds them up. */
+  const rows = new Set<number>();
+  let adds = false;
+  walk(read.ast, node => {
+    if (node.t === 'op') adds ||= node.op === '+' || node.op === '-';
+    if (isHere(node) && node.top === node.bottom && node.left === col && node.right === col) rows.add(node.top);
+    if (node.t !== 'fn' || !TOTALS.test(node.name)) return;
+    found ||= node.args.some(one => isHere(one) && one.bottom > one.top && (row < one.top || row > one.bottom));
+  });
+  return found || (adds && rows.size > 1 && !rows.has(row));
 }
 
 const saysSo = (one: FormulaAt, other: FormulaAt): boolean =>
@@ -49,11 +53,11 @@ const saysSo = (one: FormulaAt, other: FormulaAt): boolean =>
  * there belongs to its column, as a running average does. `sheet` is the name of the one they stand on.
  */
 export function totalsAmong(formulas: Iterable<FormulaAt>, block: Area, sheet: string): readonly FormulaAt[] {
-  const tall = new Map<string, FormulaAt>();
-  for (const formula of formulas) if (hasTall(formula.text)) tall.set(`${formula.row}:${formula.col}`, formula);
-  return [...tall.values()].filter(formula => {
+  const candidates = new Map<string, FormulaAt>();
+  for (const formula of formulas) if (mayTotal(formula.text)) candidates.set(`${formula.row}:${formula.col}`, formula);
+  return [...candidates.values()].filter(formula => {
     const { row, col } = formula;
-    const beside = [row - 1, row + 1].flatMap(line => tall.get(`${line}:${col}`) ?? []);
+    const beside = [row - 1, row + 1].flatMap(line => candidates.get(`${line}:${col}`) ?? []);
     return !beside.some(other => saysSo(formula, other)) && totalsRows(formula, block, sheet);
   });
 }

@@ -198,6 +198,7 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
     ['=SUBTOTAL(109,B2:B4)', 6],
     ['=ROUND(AVERAGE(B2:B4),1)', 2],
     ['=SUM(List!B2:B4)', 6],
+    ['=B2+B3+B4', 6],
   ];
   for (const total of totals) {
     for (const range of ['B3', 'A1:B5', 'A1:B1048576']) {
@@ -279,7 +280,7 @@ test('totals between the rows of a list have to go before it is sorted', t => {
 
   const typed = { ...WITH_TOTAL, A6: 'Di', B6: 5, A7: 'All', B7: ['=B5+B6', 11] } as const;
   const other = madeSession(t, { List: typed });
-  assert.match(why(other.quickSort(0, 'B3', 'B3', false)) ?? '', /^Row 5 is a total of other rows in A1:B7/);
+  assert.match(why(other.quickSort(0, 'B3', 'B3', false)) ?? '', /^Row 5 is a total of other rows in A1:B6/);
   assert.equal(why(other.quickSort(0, 'A2:B4', 'B3', false)), null);
 });
 
