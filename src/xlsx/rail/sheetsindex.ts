@@ -21,7 +21,7 @@ import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
 import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
-import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
+import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { fileNameKey } from './kinds.ts';
 import { inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
@@ -104,17 +104,20 @@ const fileFormulas = keptOfOpened<readonly BookFormula[]>([], rail => {
     found.push(new IndexedFormula({ kind: 'name', name, local: numberAttr(tag, 'localSheetId') }, text));
   }
   const typeOf = contentTypesOf(pkg);
-  for (const part of pkg.names()) {
-    const type = typeOf(part);
-    const chart = type === CHART_TYPE || type === CHARTEX_TYPE;
-    if (!chart && type !== TABLE_TYPE) continue;
-    const kind = chart ? 'chart' : 'table';
-    for (const { text } of formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS)) {
-      found.push(new IndexedFormula({ kind, part }, text));
-    }
-  }
+  for (const part of pkg.names()) found.push(...besideFormulas(part, typeOf(part), () => partText(pkg, part)));
   return found;
 });
+
+/** The formulas of a chart or a table. */
+function besideFormulas(part: string, type: string | null, textOf: () => string): readonly BookFormula[] {
+  const chart = type === CHART_TYPE || type === CHARTEX_TYPE;
+  if (!chart && type !== TABLE_TYPE) return [];
+  const kind = chart ? 'chart' : 'table';
+  return Array.from(
+    formulaElements(textOf(), chart ? CHART_FORMULAS : TABLE_FORMULAS),
+    ({ text }) => new IndexedFormula({ kind, part }, text),
+  );
+}
 
 /** The formulas of the workbook as opened, then those of the sheets copied here. */
 export const allFormulas = keptOfOpened<readonly BookFormula[]>(['sheets'], rail => {
@@ -125,7 +128,10 @@ export const allFormulas = keptOfOpened<readonly BookFormula[]>(['sheets'], rail
     const { text } = original(rail, part);
     return sheetFormulas(sheet, { text, scan: scanSheet(text), formulas: openedFormulas(rail, part) });
   });
-  return [...file, ...copied];
+  const beside = copiedParts(rail).flatMap(({ part, type }) =>
+    besideFormulas(part, type, () => original(rail, part).text),
+  );
+  return [...file, ...copied, ...beside];
 });
 
 /** Where a formula is, in words: "Summary!B7", "the name Rates". */

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
+import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../../test/charts.ts';
 import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
 import { spreadTest } from '../../../../test/shared.ts';
 import { openWorkbook, partsBehind } from '../../read/workbook.ts';
@@ -367,6 +368,25 @@ test('an order, a state or a name that comes back to the file leaves nothing in 
   assert.equal(rail.parts().get('xl/worksheets/sheet3.xml'), null);
   assert.ok(rail.renameSheet(1, 'C').ok);
   assert.match(String(rail.undoProblem(idOf(gone))), /^A sheet called "C" is there now/);
+});
+
+test('a chart on a copy keeps the sheet that it reads, and follows it', () => {
+  const cells = chartXml(`<c:barChart>${seriesXml(0, { cells: 'Data!$A$1:$A$2' })}${AXIS_IDS}</c:barChart>`);
+  const rail = railOf({ Charts: sheet('', { tail: CHART_HERE }), Data: sheet(number('A1', 1)) }, chartParts(cells));
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  assert.equal(why(rail.deleteSheet(0)), null);
+  assert.match(why(rail.deleteSheet(1)) ?? '', /^A chart refers to "Data"/);
+  assert.equal(why(rail.renameSheet(1, 'Facts')), null);
+  assert.equal(why(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true })), null);
+  assert.match(textOf(rail, 'xl/charts/chart2.xml'), /<c:f>Facts!\$A\$2:\$A\$3</);
+  assert.match(why(rail.shiftLines(1, { axis: 'row', at: 2, count: 2, insert: false })) ?? '', /^A chart in this/);
+
+  // Once it has gone too nothing reads the sheet, and then it cannot come back alone.
+  rail.addSheet(null);
+  const gone = rail.deleteSheet(copy.key);
+  assert.equal(why(rail.deleteSheet(1)), null);
+  assert.match(rail.undoOrWhy(idOf(gone)) ?? '', /Facts/);
 });
 
 test('a copied sheet is known to macros by a name of its own', () => {
