@@ -172,7 +172,7 @@ export const toolsFeature: Feature = {
     },
     'note-close': ({ which }) => {
       // The Note window's Close carries the same name.
-      if (which === undefined) {
+      if (which === 'window') {
         noter.close();
         return;
       }
