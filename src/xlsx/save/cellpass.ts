@@ -24,6 +24,7 @@ import {
   vmKeys,
 } from './cells.ts';
 import { lookProblem, plainLook } from './looks.ts';
+import { restyledRow } from './restyledrows.ts';
 import { orderProblems, rowProblems } from './rows.ts';
 import { sharedTexts } from './sharedtexts.ts';
 import { spiltRow } from './spiltrows.ts';
@@ -70,7 +71,7 @@ export function cellProblems(context: CellsContext): string[] {
  * The rows that have to be read: all but those whose text is the same on both sides and on which nothing stands. A `vm`
  * counts for what it names, which may differ where its text does not; and a formula may have to name a renamed sheet.
  */
-function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsContext): {
+function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich, looks }: CellsContext): {
   readonly before: readonly RowEntry[];
   readonly after: readonly RowEntry[];
   /** Rows read and found right already. */
@@ -79,7 +80,8 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
   const spilt = new Set<number>();
   const all = { before: wasScan.rows, after: nowScan.rows, spilt };
   if (map.size > 0 || !rising(wasScan.rows) || !rising(nowScan.rows)) return all;
-  const { stands, answered, filled } = rowsNamed(wants);
+  const { stands, looked, answered, filled } = rowsNamed(wants);
+  const isAsked = looksAsked(looks);
   const isSpilt = spiltRow(now, nowScan.cols, wants);
   const before: RowEntry[] = [];
   const after: RowEntry[] = [];
@@ -87,14 +89,20 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
   for (const row of nowScan.rows) {
     for (let old = wasScan.rows[at]; old !== undefined && old.r < row.r; old = wasScan.rows[++at]) before.push(old);
     const old = wasScan.rows[at]?.r === row.r ? wasScan.rows[at++] : undefined;
-    if (old === undefined && filled(row.r) && !stands(row.r) && isSpilt(row)) {
+    if (old === undefined && filled(row.r) && !stands(row.r) && !looked.has(row.r) && isSpilt(row)) {
       spilt.add(row.r);
       continue;
     }
     const text = now.slice(row.tag, row.end);
     if (old !== undefined && !stands(row.r) && !filled(row.r) && !(rich.touched && text.includes(' vm='))) {
       const before = was.slice(old.tag, old.end);
-      if (answered(row.r) ? answeredRow(before, text, wants.recalculated) : before === text) continue;
+      const count = looked.get(row.r);
+      if (count !== undefined) {
+        if (!answered(row.r) && restyledRow(before, text, wants.looks, count, isAsked)) {
+          spilt.add(row.r);
+          continue;
+        }
+      } else if (answered(row.r) ? answeredRow(before, text, wants.recalculated) : before === text) continue;
     }
     if (old !== undefined) before.push(old);
     after.push(row);
@@ -104,14 +112,33 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
 
 const rising = (rows: readonly RowEntry[]): boolean => rows.every((row, at) => at === 0 || row.r > rows[at - 1]!.r);
 
-/** Whether something stands on a row, apart from new answers of its formulas and what large ones fill it with. */
+/** Whether a format is the look that was asked; cells that were given one together share the record of it. */
+function looksAsked(looks: Looks): (look: StyledCell, s: number) => boolean {
+  const known = new Map<StyledCell['need'], Map<string, boolean>>();
+  return (look, s) => {
+    const answers = known.get(look.need) ?? new Map<string, boolean>();
+    known.set(look.need, answers);
+    const key = `${look.base} ${s}`;
+    const answer = answers.get(key) ?? lookProblem(look, { s }, looks) === null;
+    answers.set(key, answer);
+    return answer;
+  };
+}
+
+/**
+ * Whether something stands on a row, apart from looks, new answers of its formulas and what large ones fill it with.
+ */
 function rowsNamed(wants: SheetWants): {
   readonly stands: (row: number) => boolean;
+  /** The rows in which cells were given a look, and how many. */
+  readonly looked: ReadonlyMap<number, number>;
   readonly answered: (row: number) => boolean;
   readonly filled: (row: number) => boolean;
 } {
   const named = new Set<number>([...wants.rows.keys(), ...wants.fitted.keys()]);
-  for (const map of [wants.values, wants.looks, wants.emptied]) for (const { row } of map.values()) named.add(row);
+  for (const map of [wants.values, wants.emptied]) for (const { row } of map.values()) named.add(row);
+  const looked = new Map<number, number>();
+  for (const { row } of wants.looks.values()) looked.set(row, (looked.get(row) ?? 0) + 1);
   const answered = new Set<number>();
   for (const { row } of wants.recalculated.values()) answered.add(row);
   for (const map of [wants.spilled.others, wants.whatIf])
@@ -121,6 +148,7 @@ function rowsNamed(wants: SheetWants): {
   const filled = wants.spilled.large.map(({ area }) => area);
   return {
     stands: row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom),
+    looked,
     answered: row => answered.has(row),
     filled: row => filled.some(({ top, bottom }) => top <= row && row <= bottom),
   };
@@ -193,7 +221,10 @@ class CellPass {
     // Cells that are on neither side, and that something standing asks for.
     const known = (ref: string): boolean => this.#before.cells.has(ref) || this.#after.cells.has(ref);
     const spilled = new Map(wants.spilled.outside(this.#spilt));
-    for (const asked of [wants.looks, spilled, wants.whatIf]) {
+    for (const [ref, { row }] of wants.looks) {
+      if (!this.#spilt.has(row) && !known(ref)) add(ref, this.#cell(ref, null, null));
+    }
+    for (const asked of [spilled, wants.whatIf]) {
       for (const ref of asked.keys()) if (!known(ref)) add(ref, this.#cell(ref, null, null));
     }
     for (const [ref, { value }] of wants.values) {
