@@ -115,6 +115,8 @@ export type ShiftContext = {
   readonly thingsAside?: ReadonlySet<number>;
   /** The same of its saved cases. */
   readonly casesSet?: boolean;
+  /** The parts of charts that were taken away here. */
+  readonly chartsGone?: ReadonlySet<string>;
   /** Whether a cell of the file was emptied here. */
   readonly isEmptied?: (cell: CellPlace) => boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
@@ -527,7 +529,7 @@ const rulesHold: Step = subject => {
 const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: string }, sheet: string): string =>
   ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
-const chartsHold: Step = ({ book, sheet, formulas, change, S }) => {
+const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
   if (sheet.orig === null) return null;
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
@@ -539,7 +541,7 @@ const chartsHold: Step = ({ book, sheet, formulas, change, S }) => {
         if (drawn && shiftFormula(drawn.text, change, naming(sheet.name)).lost) return chartLoses(S, change);
       }
     }
-    if (typeOf(name) !== CHART_TYPE) continue;
+    if (typeOf(name) !== CHART_TYPE || chartsGone?.has(name)) continue;
     const { lost, bad } = shiftElements(partText(book.pkg, name), CHART_FORMULAS, formula =>
       shiftFormula(formula, change, naming(sheet.name)),
     );

@@ -38,8 +38,8 @@ export const newerChartStays = (S: string): string =>
 /** A chart of these cells. */
 export const chartLoses = (S: string, { insert }: LineChange): string =>
   insert
-    ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Change the chart first.`
-    : 'A chart in this workbook draws cells that would be deleted. Change the chart first.';
+    ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Take the chart away first.`
+    : 'A chart in this workbook draws cells that would be deleted. Take the chart away first.';
 
 /** `at` is the table with its figures and formulas. */
 export const whatIfCut = (S: string, at: string, change: LineChange): string =>

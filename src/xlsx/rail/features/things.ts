@@ -161,6 +161,14 @@ export const titledCharts = kept<ReadonlySet<string>>(['rest', 'sheets'], rail =
   return new Set(parts);
 });
 
+/** The parts of the file's charts that were taken away here. */
+export const chartsGone = (rail: RailState): ReadonlySet<string> =>
+  new Set(
+    thingsSet(rail).flatMap(({ made, now, sheet, oid }) =>
+      made || now !== null ? [] : (fileChartOf(rail, sheet, oid)?.part ?? []),
+    ),
+  );
+
 /** The numbers of the file's things on a sheet that were taken away or put elsewhere here. */
 export const thingsAside = (rail: RailState, part: string): ReadonlySet<number> =>
   new Set(thingsSet(rail, part).flatMap(({ made, oid, now }) => (!made && (now === null || now.anchor) ? oid : [])));

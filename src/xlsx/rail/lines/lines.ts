@@ -15,7 +15,7 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf, sortNoteOf } from '../features/siftswritten.ts';
-import { fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
+import { chartsGone, fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
@@ -168,6 +168,7 @@ export function shiftCheck(
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
+    chartsGone: chartsGone(rail),
     casesSet: casesSetOn(rail, part) !== null,
     isEmptied: (cell: CellPlace) => !asInFile(rail, part, cell),
     isNameRead: (called: string) => isNameRead(rail, called),
