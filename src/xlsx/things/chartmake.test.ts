@@ -119,6 +119,12 @@ test("a title in Excel's default look takes other words, and any other keeps its
   assert.equal(titleWords(titled), 'A & <b> {{lang}}');
   assert.equal(asked('column', 'A & <b> {{lang}}'), titled, 'one made with a title reads the same');
   assert.equal(titleWords(withTitle(titled, 'New')), 'New');
+  const marked = titled
+    .replace('</a:t></a:r></a:p>', '</a:t></a:r><a:endParaRPr lang="en-US" b="1"><a:effectLst/></a:endParaRPr></a:p>')
+    .replace('&amp; ', '&amp;</a:t></a:r><a:r><a:rPr lang="en-US" baseline="0"/><a:t> ');
+  assert.equal(titleWords(marked), 'A & <b> {{lang}}', 'an end mark and a cut are no look');
+  const lines = marked.replace('</a:p>', '</a:p><a:p><a:r><a:t>B</a:t></a:r></a:p>');
+  assert.equal(titleWords(lines), null);
   const other = titled.replace('sz="1400"', 'sz="1500"');
   assert.equal(titleProblem(other), "This chart's title has a look of its own. Changing its words is not built yet.");
   assert.equal(

@@ -24,7 +24,18 @@ function titleIn(text: string): Span | null {
   return plot < 0 || close < 0 || end > plot ? null : { start, end };
 }
 
-function wordsOfTitle(block: string): string | null {
+/** Excel cuts the words where somebody once set the cursor, and leaves a mark behind them: neither is a look. */
+function inOnePiece(block: string): string {
+  const end = block.indexOf('</a:p></c:rich>');
+  const mark = block.lastIndexOf('<a:endParaRPr', end);
+  const marked = mark > block.lastIndexOf('</a:r>', end) ? block.slice(0, mark) + block.slice(end) : block;
+  return marked.replaceAll(`${RUN.slice(0, -2)} baseline="0"/>`, RUN).replaceAll(`</a:t></a:r><a:r>${RUN}<a:t>`, '');
+}
+
+const RUN = '<a:rPr lang="en-US"/>';
+
+function wordsOfTitle(written: string): string | null {
+  const block = inOnePiece(written);
   const start = `<c:title>${BEFORE}`;
   const end = AFTER + LOOK;
   if (!block.startsWith(start) || !block.endsWith(end) || block.length < start.length + end.length) return null;
