@@ -117,11 +117,15 @@ const NEAR = new Map([
   ['bubble', 'scatter'],
 ]);
 
+/** Cells of another workbook, or deleted ones: the chart is drawn from what the part stores. */
+const ELSEWHERE = /\[[1-9]\d*\]|#REF!/;
+
 /** References whose cells are not what the part stores of them. */
 function otherwiseStored(prep: PreparedView, text: string): readonly string[] {
   const model = readChart(drawable(text), prep.theme);
   if (!model.ok || model.pivot) return [];
   return sourcesOf(model).flatMap(({ ref, asked, stored }) => {
+    if (ELSEWHERE.test(ref)) return [];
     const now = chartValues(prep, 0, ref, asked, { visibleOnly: model.visibleOnly, budget: { left: MOST_CELLS } });
     if (now === null) return [`${ref} is not read`];
     // Excel stores a name of several cells as one.

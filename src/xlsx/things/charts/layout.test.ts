@@ -214,9 +214,18 @@ test('a pie shares its circle out clockwise, and a ring keeps a hole', () => {
   const ring = pie([5, 5], '<c:holeSize val="95"/>', 'doughnutChart');
   const r = ring.layout.inner.w / 2;
   assert.ok(paths(ring)[0]!.includes(`A${Math.round(900 * r) / 1000} `), 'a hole of nine tenths at most');
-  const labelled = pie([1, 3], '', 'pieChart', '<c:dLbls><c:showPercent val="1"/></c:dLbls>');
+  const percent = '<c:dLbls><c:showPercent val="1"/></c:dLbls>';
+  const labelled = pie([1, 3], '', 'pieChart', percent);
   near(layout.inner.w - labelled.layout.inner.w, 23.16);
   assert.ok(texts(labelled.items).some(({ s }) => s === '25%'));
+
+  const shares = '<c:x val="0.25"/><c:y val="0.1"/><c:w val="0.5"/><c:h val="0.8"/>';
+  const given = `<c:layout><c:manualLayout><c:layoutTarget val="inner"/>${shares}</c:manualLayout></c:layout>`;
+  const put = drawn(chartXml(`${given}<c:pieChart>${seriesXml(0, { values: [1, 3], more: percent })}</c:pieChart>`));
+  const { x, y, w } = put.layout.inner;
+  near(w, 0.8 * 242, 'the place that the file gives it is taken whole');
+  near(x + w / 2, 392 / 2);
+  near(y, 0.1 * 242);
 });
 
 test('names, titles and legends', () => {
@@ -237,6 +246,19 @@ test('names, titles and legends', () => {
   const stacked = '<c:grouping val="percentStacked"/>';
   assert.deepEqual(entries(chart(3, 'r', stacked)), ['Series3', 'Series2', 'Series1']);
   assert.deepEqual(entries(chart(3, 'b', stacked)), ['Series1', 'Series2', 'Series3']);
+
+  // Two names taken out: they count as the file lists them, lines first and on the left the last on top.
+  const taken = (places: readonly number[], plot: string, pos = 'b') => {
+    const left = places.map(at => `<c:legendEntry><c:idx val="${at}"/><c:delete val="1"/></c:legendEntry>`).join('');
+    const after = `<c:legend><c:legendPos val="${pos}"/>${left}</c:legend>`;
+    return texts(drawn(chartXml(plot, { ...MODERN, after })).items).map(({ s }) => s);
+  };
+  const group = (kind: string, ...at: readonly number[]) =>
+    `<c:${kind}>${stacked}${at.map(i => seriesXml(i, { values: [1, 2] })).join('')}${AXIS_IDS}</c:${kind}>`;
+  const named = (words: readonly string[]) => words.filter(word => word.startsWith('Series'));
+  assert.deepEqual(named(taken([0], group('lineChart', 0) + group('barChart', 1, 2))), ['Series2', 'Series3']);
+  assert.deepEqual(named(taken([0, 1], group('barChart', 0, 1, 2, 3), 'l')), ['Series4', 'Series3']);
+  assert.deepEqual(taken([1], `<c:pieChart>${seriesXml(0, { values: [1, 2, 3] })}</c:pieChart>`), ['1', '3']);
 
   const three = chart(3, 'b');
   const box = three.layout.legend!;

@@ -54,7 +54,7 @@ export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): L
   const { text: look, overlay, pos } = legend;
   const { size } = look;
   const inRow = pos === 'b' || pos === 't';
-  const all = entriesOf(facts, look, inRow);
+  const all = entriesOf(facts, legend, inRow);
   const block = size * (modern && all.some(({ point }) => point) ? 0.39 : 0.55);
   const lined = all.some(({ line }) => line);
   const lineKey = size * 0.55 + (modern ? 16.93 : 13.02);
@@ -127,34 +127,37 @@ const fitted = (entries: readonly Entry[], look: ChartTextLook, room: number): r
 
 function entriesOf(
   { groups, theme, modern, format }: LegendFacts,
-  look: ChartTextLook,
+  { text: look, left }: ChartLegend,
   inRow: boolean,
 ): readonly Entry[] {
   const first = groups[0]!;
-  const all = groups.flatMap(group => group.series.map(series => ({ group, series })));
+  const all = groups.flatMap(group => group.series.map((series, i) => ({ group, series, place: group.before + i })));
   const entry = (facts: Omit<Entry, 'width'>): Entry => ({ ...facts, width: widthOf(facts.text, look) });
 
   const pointed = first.kind === 'pie' || first.kind === 'doughnut';
   if (pointed || (all.length === 1 && first.varyColors && first.kind === 'bar')) {
     const series = first.series[0];
     if (series === undefined) return [];
-    return Array.from({ length: Math.max(series.cats.length, series.nums.length) }, (_, i) => {
+    return Array.from({ length: Math.max(series.cats.length, series.nums.length) }, (_, i) => i).flatMap(i => {
+      if (left.has(i)) return [];
       const colour = pointColour(series, i, theme);
       const text = categoryText(series, i, format);
       return entry({ text, colour, line: false, lineColour: colour, marker: null, point: true });
     });
   }
 
-  const entries = all.map(({ group, series }) =>
-    entry({
-      text: series.label,
-      colour: series.fill === 'none' && (group.kind === 'bar' || group.kind === 'area') ? null : series.colour,
-      line: hasLine(series, group),
-      lineColour: lineColour(series) ?? series.colour,
-      marker: markerOf(series, group, modern),
-      point: false,
-    }),
-  );
+  const entries = all
+    .filter(({ place }) => !left.has(place))
+    .map(({ group, series }) =>
+      entry({
+        text: series.label,
+        colour: series.fill === 'none' && (group.kind === 'bar' || group.kind === 'area') ? null : series.colour,
+        line: hasLine(series, group),
+        lineColour: lineColour(series) ?? series.colour,
+        marker: markerOf(series, group, modern),
+        point: false,
+      }),
+    );
   return isUpwards(groups, inRow) ? entries.reverse() : entries;
 }
 

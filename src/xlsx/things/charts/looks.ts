@@ -53,8 +53,16 @@ export function textIn(
   base: ChartTextLook,
 ): ChartTextLook {
   const run = style === null ? null : region(text, 'defRPr', style.start, style.end);
-  if (run === null) return base;
-  const { tag, start, end } = run;
+  return run === null ? base : runIn(text, run, theme, base);
+}
+
+/** What the properties of a run of text change of a look. */
+export function runIn(
+  text: string,
+  { tag, start, end }: Region,
+  theme: ThemeFacts | null,
+  base: ChartTextLook,
+): ChartTextLook {
   const solid = region(text, 'solidFill', start, end);
   const said = (name: string, usual: boolean): boolean => (attr(tag, name) === null ? usual : flagAttr(tag, name));
   return {
@@ -67,7 +75,7 @@ export function textIn(
 }
 
 /** Hundredths of a point as points. */
-export function sizeOf(written: string | null): number | null {
+function sizeOf(written: string | null): number | null {
   const size = numberIn(written);
   return size === null || size <= 0 ? null : Math.min(size / 100, LARGEST);
 }

@@ -1,5 +1,5 @@
 /** Pies and rings: the first series alone, its slices clockwise from the top. */
-import { arc, type Canvas, type Place, step } from './canvas.ts';
+import { arc, type Canvas, LEAST, type Place, shareOfArea, step } from './canvas.ts';
 import { pointColour } from './colours.ts';
 import { categoryText } from './legend.ts';
 import { lineColour, lineWidth } from './looks.ts';
@@ -26,8 +26,11 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
 
   const labels = series.labels;
   const said = labels !== null && (labels.value || labels.percent || labels.category) ? labels : null;
-  const side = Math.max(4, Math.min(outer.w, outer.h) - 2.316 * (said?.text.size ?? 0));
-  const inner = { x: outer.x + (outer.w - side) / 2, y: outer.y + (outer.h - side) / 2, w: side, h: side };
+  // A place given to the slices themselves leaves no room for what is written round them.
+  const given = tools.model.plotLayout?.inner ? shareOfArea(tools.model.plotLayout, tools.area) : null;
+  const { x, y, w, h } = given ?? outer;
+  const side = Math.max(LEAST, Math.min(w, h) - (given === null ? 2.316 * (said?.text.size ?? 0) : 0));
+  const inner = { x: x + (w - side) / 2, y: y + (h - side) / 2, w: side, h: side };
   const r = side / 2;
   const hole = group.kind === 'doughnut' ? (r * within(group.holeSize || 50, 10, 90)) / 100 : 0;
   const ring = { cx: inner.x + r, cy: inner.y + r, r, hole };

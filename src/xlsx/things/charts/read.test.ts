@@ -112,6 +112,11 @@ test('titles', () => {
   };
   assert.deepEqual(titled(rich), ['Sales & costs\n2026', false, 14, false]);
   assert.deepEqual(titled(sized), ['A', false, 20, true]);
+  const white = `<a:r><a:rPr b="1"><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></a:rPr><a:t>A</a:t></a:r>`;
+  const grey = '<a:pPr><a:defRPr><a:solidFill><a:srgbClr val="595959"/></a:solidFill></a:defRPr></a:pPr>';
+  const before = `<c:title><c:tx><c:rich><a:p>${grey}${white}</a:p></c:rich></c:tx></c:title>`;
+  const { style } = read(chartXml(plot, { before })).title!;
+  assert.deepEqual([style.color, style.bold], ['#FFFFFF', true], 'the words have a look of their own');
   assert.deepEqual(titled(''), [null, true, 14, false], 'one series names its chart');
   assert.deepEqual(titled('', plot, ''), [null, true, 18, true], 'the older look');
   assert.equal(titled('', `<c:barChart>${one}${one}</c:barChart>`), null);

@@ -4,7 +4,7 @@
  */
 import { children, decodeText, elements, findTag, isTrue, items, numberIn, region } from '../../read/tags.ts';
 import type { Region, ThemeFacts } from '../../read/types.ts';
-import { childOf, lookIn, sizeOf, textIn } from './looks.ts';
+import { childOf, lookIn, runIn, textIn } from './looks.ts';
 import type {
   ChartAxis,
   ChartGroup,
@@ -100,7 +100,9 @@ export function readChart(text: string, theme: ThemeFacts | null = null): ChartM
   }
 
   const modern = after.child('spPr') !== null || after.child('txPr') !== null;
-  const groups = found.map(({ group, kind: [kind] }) => groupIn(reading, group, kind));
+  const groups = counted(
+    found.map(({ group, kind: [kind] }) => ({ at: group.start, ...groupIn(reading, group, kind) })),
+  );
   return {
     ok: true,
     modern,
@@ -119,7 +121,20 @@ export function readChart(text: string, theme: ThemeFacts | null = null): ChartM
 
 // ---- Series ---------------------------------------------------------------------------------------------------------
 
-function groupIn(reading: Reading, region: Region, kind: GroupKind): ChartGroup {
+type GroupSaid = Omit<ChartGroup, 'before'>;
+
+/** `at` is where a group stands in the file. */
+function counted(groups: readonly (GroupSaid & { readonly at: number })[]): readonly ChartGroup[] {
+  const before = new Map<number, number>();
+  let count = 0;
+  for (const { at, series } of groups.toSorted((a, b) => a.at - b.at)) {
+    before.set(at, count);
+    count += series.length;
+  }
+  return groups.map(({ at, ...group }) => ({ ...group, before: before.get(at)! }));
+}
+
+function groupIn(reading: Reading, region: Region, kind: GroupKind): GroupSaid {
   const { text } = reading;
   const said = familyOf(text, region);
   const labels = said.child('dLbls');
@@ -311,11 +326,11 @@ function titleIn({ text, theme, look }: Reading, chart: Family, modern: boolean,
   const written = words === null ? null : titleWords(text, words);
   // What the words themselves say of their look comes after what the title says.
   const style = textIn(text, words, theme, textIn(text, said.child('txPr'), theme, base));
-  const run = words === null ? null : findTag(text, 'rPr', words.start, words.end);
+  const run = words === null ? null : region(text, 'rPr', words.start, words.end);
   return {
     text: written,
     auto: written === null,
-    style: { ...style, size: sizeOf(run?.attrs.get('sz') ?? null) ?? style.size },
+    style: run === null ? style : runIn(text, run, theme, style),
     overlay: said.flag('overlay', false),
   };
 }
@@ -343,6 +358,12 @@ function legendIn({ text, theme, look }: Reading, region: Region | null): ChartL
     pos: said.value('legendPos') ?? 'r',
     overlay: said.flag('overlay', false),
     text: textIn(text, said.child('txPr'), theme, look),
+    left: new Set(
+      said.all('legendEntry').flatMap(entry => {
+        const { child, flag, number } = familyOf(text, entry);
+        return child('delete') !== null && flag('delete', true) ? [number('idx') ?? 0] : [];
+      }),
+    ),
   };
 }
 

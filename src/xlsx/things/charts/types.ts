@@ -77,6 +77,8 @@ export type ChartGroup = {
   readonly axIds: readonly string[];
   readonly labels: { readonly value: boolean } | null;
   readonly series: readonly ChartSeries[];
+  /** How many series stand before its own in the file: a legend counts its entries so. */
+  readonly before: number;
 };
 
 export type ChartAxis = ChartLook & {
@@ -105,7 +107,13 @@ export type ChartTitle = {
   readonly overlay: boolean;
 };
 
-export type ChartLegend = { readonly pos: string; readonly overlay: boolean; readonly text: ChartTextLook };
+export type ChartLegend = {
+  readonly pos: string;
+  readonly overlay: boolean;
+  readonly text: ChartTextLook;
+  /** The entries taken out of it: series, or slices, counted in the order of the file. */
+  readonly left: ReadonlySet<number>;
+};
 
 /** Shares of the chart's area. */
 export type PlotLayout = Box & { readonly inner: boolean };
