@@ -7,7 +7,7 @@
  */
 import { BUILTINS } from './builtins.ts';
 import { globalKind } from './excel.ts';
-import { NOT_RUN } from './knownnames.ts';
+import { isConstantName, NOT_RUN } from './knownnames.ts';
 import { MEMBERS } from './members.ts';
 import { kindOf, localsOf } from './scope.ts';
 import type { Arg, Body, CallExpr, Expr, MemberExpr, ModuleTree, Proc, ProjectTree, Statement } from './tree.ts';
@@ -17,6 +17,12 @@ export type Problem = { readonly why: string; readonly place: MacroPlace };
 
 /** The first reason not to run a procedure, or null. */
 export const check = (project: ProjectTree, proc: Proc): string | null => new Walk(project).run(proc)?.why ?? null;
+
+/** Lines whose words are none of the module's own names, but for those of system functions, which are looked for first. */
+const DECLARES_NO_NAME = /^(?:(?:Public|Private) )?(?:Type|Declare) /i;
+
+/** As the constants of other libraries begin that projects use: forms, Word, Outlook, databases. */
+const LIBRARY_CONSTANT = /^(?:fm|wd|ol|pp|ad|db|ac)[A-Z]/;
 
 /** Thrown with the first reason found. */
 class Found extends Error {
@@ -110,9 +116,11 @@ export class Walk {
   /** Lines outside its procedures that change what a module means. */
   protected unread({ unknown }: ModuleTree): void {
     for (const { line, words, why } of unknown) {
-      if (!words.startsWith('Option ')) continue;
+      const [, end] = /^(End \w+) was expected$/.exec(why) ?? [];
+      if (end === undefined && !words.startsWith('Option ')) continue;
       this.line = line;
-      this.say(`${why}: ${this.place}.`);
+      if (end === undefined) this.say(`${why}: ${this.place}.`);
+      this.say(`${this.place} begins what has no ${end}, so VBA refuses to run anything of ${this.module.name}.`);
     }
   }
 
@@ -276,8 +284,35 @@ export class Walk {
   /** Refuses a name that nobody declared where the module wants every name declared. */
   protected explicit(name: string): void {
     if (!this.module.explicit) return;
+    if (this.mayBeKnown(name)) this.unknownName(name);
     this.say(
       `${this.place} uses ${name}, which is not declared — the module says Option Explicit, so VBA refuses to run it.`,
+    );
+  }
+
+  #unreadWords: ReadonlySet<string> | null = null;
+
+  /** Words of all lines that no module could read: they may declare any of them. */
+  protected get unreadNames(): ReadonlySet<string> {
+    return (this.#unreadWords ??= new Set(
+      this.project.modules
+        .flatMap(({ unknown }) => unknown.filter(({ words }) => !DECLARES_NO_NAME.test(words)))
+        .flatMap(({ words }) => words.toLowerCase().split(/[^\p{L}\p{N}_]+/u)),
+    ));
+  }
+
+  /**
+   * Whether VBA may know a name that no line declares: a constant of a library, a module, what a line declares that is not
+   * read here, or what belongs to the sheet or form whose module this is.
+   */
+  protected mayBeKnown(name: string): boolean {
+    const key = name.toLowerCase().replace(/\$$/, '');
+    return (
+      this.module.kind !== 'standard' ||
+      LIBRARY_CONSTANT.test(name) ||
+      isConstantName(key) ||
+      this.unreadNames.has(key) ||
+      this.project.modules.some(module => module.name.toLowerCase() === key)
     );
   }
 

@@ -35,9 +35,6 @@ export const checkRun = (
 const CHANGES_MODULE =
   /^(?:a date or file number written with # |def(?:bool|byte|int|lng|lnglng|lngptr|cur|sng|dbl|dec|date|str|obj|var) )/i;
 
-/** Lines whose words are none of the module's own names, but for those of system functions, which are looked for first. */
-const DECLARES_NO_NAME = /^(?:(?:Public|Private) )?(?:Type|Declare) /i;
-
 const DEEPEST_CONSTANTS = 50;
 
 /** What an object is, as far as the code says; "value" for no object, null where only a run can tell. */
@@ -177,8 +174,15 @@ class StrictWalk extends Walk {
     if (isCalled || isLibraryName(key)) this.unknownName(name);
     this.explicit(name);
     const first = this.#given.get(key);
-    if (first === undefined || this.#module.tree.kind !== 'standard' || this.#unread.has(key)) this.unknownName(name);
+    if (first === undefined || this.#module.tree.kind !== 'standard' || this.unreadNames.has(key))
+      this.unknownName(name);
     if (first.endsWith('$') !== name.endsWith('$')) this.#wrongSign(name);
+  }
+
+  /** A sheet is known by its code name, be there a module of it or not. */
+  protected override mayBeKnown(name: string): boolean {
+    const codeNames = [this.#host.bookCodeName(), ...this.#host.sheets().map(({ codeName }) => codeName)];
+    return super.mayBeKnown(name) || codeNames.some(codeName => codeName?.toLowerCase() === name.toLowerCase());
   }
 
   #wrongSign(name: string): never {
@@ -228,17 +232,6 @@ class StrictWalk extends Walk {
       this.project.modules.flatMap(({ name: module, vars, consts }) =>
         [...vars, ...consts].map(({ name }) => [keyOf(name), module] as const),
       ),
-    ));
-  }
-
-  #unreadWords: ReadonlySet<string> | null = null;
-
-  /** Words of all lines that no module could read: they may declare any of them. */
-  get #unread(): ReadonlySet<string> {
-    return (this.#unreadWords ??= new Set(
-      this.project.modules
-        .flatMap(({ unknown }) => unknown.filter(({ words }) => !DECLARES_NO_NAME.test(words)))
-        .flatMap(({ words }) => words.toLowerCase().split(/[^\p{L}\p{N}_]+/u)),
     ));
   }
 

@@ -62,7 +62,8 @@ function withoutComment(line: string): string {
 }
 
 const PRIVATE_MODULE = /^\s*Option\s+Private\s+Module\s*$/i;
-const PROCEDURE_END = /^\s*End\s+(?:Sub|Function|Property)\b/i;
+/** At the head of a line, be it numbered, or after a colon at its end. */
+const PROCEDURE_END = /(?:^\s*(?:\d+\s*:?\s*)?End\s+(Sub|Function|Property)\b|:\s*End\s+(Sub|Function|Property)\s*$)/i;
 const PROCEDURE =
   /^\s*(?:(Public|Private|Friend|Global)\s+)?(?:Static\s+)?(?:(Sub|Function)|Property\s+(?:Get|Let|Set))\s+([^\s(]+)\s*(?:\(([^)]*)\))?/i;
 
@@ -71,6 +72,8 @@ export type ProcedurePlace = MacroProcedure & {
   end: number;
   /** The last line of its heading. */
   readonly head: number;
+  /** Whether its own end stands before the next procedure begins. */
+  ends: boolean;
 };
 
 export function proceduresOf(code: string): { readonly procs: ProcedurePlace[]; readonly privateModule: boolean } {
@@ -79,24 +82,26 @@ export function proceduresOf(code: string): { readonly procs: ProcedurePlace[]; 
   let open: ProcedurePlace | null = null;
   for (const { text, at, to } of logicalLines(code)) {
     if (procs.length === 0 && PRIVATE_MODULE.test(text)) privateModule = true;
-    if (open !== null && PROCEDURE_END.test(text)) {
-      open.end = to;
-      open = null;
-      continue;
-    }
     const found = PROCEDURE.exec(text);
-    if (found === null) continue;
-    const [, scope, word, name, values] = found;
-    open = {
-      name: name!,
-      kind: word === undefined ? 'Property' : /^sub$/i.test(word) ? 'Sub' : 'Function',
-      private: /^private$/i.test(scope ?? ''),
-      takes: (values ?? '').trim() !== '',
-      at,
-      end: to,
-      head: to,
-    };
-    procs.push(open);
+    if (found !== null) {
+      const [, scope, word, name, values] = found;
+      open = {
+        name: name!,
+        kind: word === undefined ? 'Property' : /^sub$/i.test(word) ? 'Sub' : 'Function',
+        private: /^private$/i.test(scope ?? ''),
+        takes: (values ?? '').trim() !== '',
+        at,
+        end: to,
+        head: to,
+        ends: false,
+      };
+      procs.push(open);
+    }
+    const end = PROCEDURE_END.exec(text);
+    if (open === null || end === null || (end[1] ?? end[2]!).toLowerCase() !== open.kind.toLowerCase()) continue;
+    open.end = to;
+    open.ends = true;
+    open = null;
   }
   return { procs, privateModule };
 }

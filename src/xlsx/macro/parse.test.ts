@@ -125,6 +125,7 @@ test('a block without its end is kept by its first line, and what it holds is re
   );
   assert.equal(kinds('Do While a\nb = 1\nLoop Until c'), '2:a Do with a condition at both ends is not VBA, assign');
   assert.equal(kinds('Select Case x\ny = 1'), '2:Case was expected');
+  assert.equal(kinds('Select Case x\n10 Case 1\nFor i = 1 To 2\n20 Next\n30 End Select\nb = 1'), 'select, assign');
 
   // Open blocks, each inside the one before: this would never end if any were read again for those around it.
   const open = bodyOf('If a Then\nFor i = 1 To 2\nDo\n'.repeat(10_000));

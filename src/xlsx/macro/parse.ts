@@ -23,7 +23,6 @@ export function parseProject(modules: readonly ModuleText[]): ProjectTree {
 
 export const parseModule = (module: ModuleText): ModuleTree => new ModuleReader(module).read();
 
-const QUALIFIERS: ReadonlySet<string> = new Set(['public', 'private', 'friend', 'global', 'static']);
 const SCOPES: ReadonlySet<string> = new Set(['dim', 'public', 'private', 'global']);
 const KINDS: ReadonlyMap<string, Proc['kind']> = new Map([
   ['sub', 'Sub'],
@@ -38,9 +37,6 @@ class ModuleReader extends StatementReader {
   readonly #unknown: Unread[] = [];
   #optionPrivate = false;
   #explicit = false;
-
-  /** Kinds of procedure whose end stands nowhere from here on. */
-  readonly #endless = new Set<string>();
 
   constructor(module: ModuleText) {
     super(tokenize(module.code ?? ''));
@@ -73,10 +69,9 @@ class ModuleReader extends StatementReader {
   // ---- Declarations ---------------------------------------------------------------------------------------------------
 
   #item(line: number): void {
-    let ahead = 0;
-    while (QUALIFIERS.has(this.word(ahead))) ahead++;
-    if (KINDS.has(this.word(ahead))) {
-      this.#procedure(line, ahead);
+    const before = this.beforeProcedure();
+    if (before !== null) {
+      this.#procedure(line, before);
       return;
     }
     if (this.takeId('option')) {
@@ -146,12 +141,8 @@ class ModuleReader extends StatementReader {
     const name = this.expectId("the procedure's name");
     const params = this.takeOp('(') ? this.#params() : [];
     const returns = this.typeName();
-    if (this.#endless.has(word)) this.fail(`End ${kind} was expected`);
     const body = this.wholeBody(`end ${word}`);
-    if (body === null) {
-      this.#endless.add(word);
-      this.fail(`End ${kind} was expected`);
-    }
+    if (body === null) this.fail(`End ${kind} was expected`);
     const last = this.next().line;
     this.next();
     this.#procs.push({

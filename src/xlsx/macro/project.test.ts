@@ -55,17 +55,28 @@ test('the editor’s code has no headings, and its procedures their lines', () =
     'Property Get P()',
     'End Property',
     'Declare Sub Beep Lib "kernel32" ()',
+    'Sub Short(): x = 1: End Sub',
     'Sub Open1 ()',
+    'Sub Numbered()',
+    'End Function',
+    '10 End Sub',
+    'Sub Open2()',
   ].join('\n');
   const { procs, privateModule } = proceduresOf(code);
   assert.equal(privateModule, true);
   assert.deepEqual(
-    procs.map(({ name, kind, private: isPrivate, takes, at, end }) => [name, kind, isPrivate, takes, at, end]),
+    procs.map(({ name, kind, private: isPrivate, takes, at, end, ends }) => [
+      ...[name, kind, isPrivate, takes, at],
+      ends ? end : 'no end',
+    ]),
     [
       ['Wide', 'Sub', false, true, 2, 6],
       ['F', 'Function', true, false, 7, 8],
       ['P', 'Property', false, false, 9, 10],
-      ['Open1', 'Sub', false, false, 12, 12],
+      ['Short', 'Sub', false, false, 12, 12],
+      ['Open1', 'Sub', false, false, 13, 'no end'],
+      ['Numbered', 'Sub', false, false, 14, 16],
+      ['Open2', 'Sub', false, false, 17, 'no end'],
     ],
   );
 });
@@ -95,6 +106,12 @@ test('macros are listed as Excel lists them', () => {
       ['ThisWorkbook.Tidy', 0, 1],
     ],
   );
+  const source = 'Sub Open1()\r\nx = 1\r\nSub Whole()\r\nEnd Sub';
+  const half = read(madeProject({ modules: [{ name: 'Module1', kind: 'standard', source }] }));
+  assert.deepEqual(
+    half.macros.map(({ label }) => label),
+    ['Whole'],
+  );
   const locked = read(madeProject({ view: 0 }));
   assert.ok(locked.locked);
   assert.deepEqual(locked.macros[0], { module: 'Module1', name: 'apple', label: 'apple' });
@@ -108,6 +125,10 @@ test('a project that cannot be read says why', () => {
     [madeProject({ without: 'Module1' }), 'Its macro module Module1 is missing.'],
     [madeProject({ broken: 'Module1' }), 'Its macro module Module1 cannot be read.'],
     [madeProject({ broken: 'dir' }), "Its macro project's list of modules cannot be read."],
+    [
+      madeProject({ modules: [...MADE_MODULES, { name: 'MODULE1', kind: 'standard', source: 'Sub X()\r\nEnd Sub' }] }),
+      'Its macro project has two modules called MODULE1, so this app cannot tell which of them is meant.',
+    ],
     [madeProject({ codePage: 437 }), 'Its macros are written in a code page this app does not read.'],
   ];
   for (const [bytes, why] of cases) assert.deepEqual(readProject(bytes), { ok: false, why });

@@ -86,6 +86,10 @@ export function readProject(bytes: Uint8Array | null | undefined): MacroProject 
 
   const listed = modulesIn(records, codePage);
   if (listed === null) return refuse(BAD_LIST);
+  const twice = sharedName(listed);
+  if (twice !== null) {
+    return refuse(`Its macro project has two modules called ${twice}, so this app cannot tell which of them is meant.`);
+  }
   const modules: ModuleRead[] = [];
   for (const module of listed) {
     const found = readModule(module, codePage, kinds, read, allowance);
@@ -172,6 +176,12 @@ function modulesIn(records: readonly DirRecord[], codePage: number): ListedModul
   return modules;
 }
 
+/** The first name that an earlier module has too; Excel gives none twice. */
+function sharedName(modules: readonly ListedModule[]): string | null {
+  const names = new Set<string>();
+  return modules.find(({ name }) => names.size === names.add(name.toLowerCase()).size)?.name ?? null;
+}
+
 type ModuleRead = Omit<MacroModule, 'procedures'> & {
   readonly procedures: readonly ProcedurePlace[];
   readonly isPrivate: boolean;
@@ -206,7 +216,7 @@ const shown = ({ name, kind, source, code, procedures }: ModuleRead): MacroModul
   kind,
   source,
   code,
-  procedures: procedures.map(({ head: _, ...procedure }) => procedure),
+  procedures: procedures.map(({ head: _, ends: _ends, ...procedure }) => procedure),
 });
 
 const withheld = ({ name, kind, procedures }: ModuleRead): MacroModule => ({
@@ -281,7 +291,7 @@ function macrosOf(modules: readonly ModuleRead[]): MacroItem[] {
     .filter(({ kind, isPrivate }) => (kind === 'standard' && !isPrivate) || kind === 'document')
     .flatMap(module =>
       module.procedures
-        .filter(({ kind, private: isPrivate, takes }) => kind === 'Sub' && !isPrivate && !takes)
+        .filter(({ kind, private: isPrivate, takes, ends }) => kind === 'Sub' && !isPrivate && !takes && ends)
         .map(({ name, at, end }) => ({ module, name, at, end })),
     );
   const counts = new Map<string, number>();

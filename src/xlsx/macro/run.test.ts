@@ -387,10 +387,17 @@ test('a name that nobody declared is a variable only where nothing else has it',
     if (wanted instanceof RegExp) assert.match(String(found), wanted, code);
     else assert.deepEqual(found, wanted, code);
   }
-  assert.match(
-    String(outcome(ran('Option Explicit\nSub Test()\nx = 1\nEnd Sub'))),
-    /x, which is not declared — the module/,
-  );
+});
+
+test('under Option Explicit only a name that VBA cannot know is called not declared', () => {
+  const explicit = (code: string, kind: RunModule['kind'] = 'standard'): string =>
+    String(outcome(ran(`Option Explicit\nSub Test()\nDim v\n${code}\nEnd Sub`, {}, { others: [OTHER], kind })));
+  const no = /^Line 4 of Module1 uses (\S+), which is not declared — the module says Option Explicit, so VBA refuses/;
+  for (const code of ['x = 1', 'v = x', 'UsedRange.Select']) assert.match(explicit(code), no, code);
+  for (const name of ['xlFill', 'vbInformation', 'wdAlignParagraphLeft', 'Red1', 'CodeSheet1', 'Other']) {
+    assert.equal(explicit(`v = ${name}`), `Line 4 of Module1 uses ${name}, which this app does not know or run yet.`);
+  }
+  assert.match(explicit('UsedRange.Select', 'document'), /uses (?:\.)?\w+, which this app does not know or run yet/);
 });
 
 test('a sheet’s own module means its own cells', () => {
@@ -491,6 +498,9 @@ test('what is not run is refused before anything happens', () => {
     ['x = F()\n---\nSub F()\nEnd Sub', /uses F as a value, though it is a Sub/],
     ['Dim x\nDim X', /declares X twice/],
     ['F\n---\nSub F()\nEnd Sub\nSub F()\nEnd Sub', /^F is the name of more than one procedure/],
+    ['10 Range("A2") = 1', /^Line 3 of Module1 \(10 Range .*\) is not run by this app yet: it has a line number\.$/],
+    ['x = 1\n20: For i = 1 To 2\nNext', /^Line 4 of Module1 \(20 : For i .*: it has a line number/],
+    ['x = 1\n---\nSub F()\ny = 1', /^Line 5 of Module1 begins what has no End Sub, so VBA refuses to run anything/],
   ];
   for (const [code, why] of cases) {
     assert.match(String(outcome(ran(`Range("A1") = 1\n${code}`))), why, code);

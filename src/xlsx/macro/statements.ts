@@ -35,6 +35,10 @@ export const OWN_WORDS: ReadonlyMap<string, string> = new Map([
 const EXITS: ReadonlySet<string> = new Set(['sub', 'function', 'for', 'do', 'property']);
 const COMPARISONS: ReadonlySet<string> = new Set(['=', '<>', '<', '>', '<=', '>=']);
 
+/** What may stand before a procedure's kind, and after Property. */
+const QUALIFIERS: ReadonlySet<string> = new Set(['public', 'private', 'friend', 'global', 'static']);
+const WAYS: ReadonlySet<string> = new Set(['get', 'let', 'set']);
+
 /** Blocks within each other. */
 const DEEPEST_BLOCK = 60;
 
@@ -65,6 +69,8 @@ export class StatementReader extends Cursor {
   #short = 0;
   /** Loops that a Next already read closes too. */
   #closing = 0;
+  /** Where the line number stands that was met last. */
+  #number = -1;
 
   protected passBreaks(): void {
     while (!this.isAtEnd && this.ends()) this.next();
@@ -103,8 +109,8 @@ export class StatementReader extends Cursor {
 
   #listTo(ends: readonly string[], list: Placed[]): string | null {
     for (;;) {
-      this.passBreaks();
-      if (this.isAtEnd) return null;
+      this.#passToStatement();
+      if (this.isAtEnd || this.beforeProcedure() !== null) return null;
       if (this.#closing > 0) {
         if (ends.includes('next')) return 'next';
         if (this.#ends.get('next')) return null;
@@ -115,6 +121,28 @@ export class StatementReader extends Cursor {
       if (end !== '' && this.#ends.get(end)) return null;
       this.#statement(list);
     }
+  }
+
+  /** A line's number is passed too: the end of a block may have one. */
+  #passToStatement(): void {
+    this.passBreaks();
+    if (this.peek().t !== 'num' || this.tokens[this.at - 1]?.t !== 'nl') return;
+    this.#number = this.at;
+    this.next();
+    this.takeOp(':');
+  }
+
+  #isNumbered(line: number): boolean {
+    return this.tokens[this.#number]?.line === line;
+  }
+
+  /** How many words stand before the Sub, Function or Property that begins here; null where none does. */
+  protected beforeProcedure(): number | null {
+    let ahead = 0;
+    while (QUALIFIERS.has(this.word(ahead))) ahead++;
+    const word = this.word(ahead);
+    const begins = word === 'sub' || word === 'function' || (word === 'property' && WAYS.has(this.word(ahead + 1)));
+    return begins ? ahead : null;
   }
 
   #statement(list: Placed[]): void {
@@ -131,7 +159,8 @@ export class StatementReader extends Cursor {
       this.recover(from);
       this.restOfLine();
       const after = this.at;
-      list.push({ from, statement: { k: 'unknown', line, words: this.lineWords(from, after), why: error.message } });
+      const words = this.lineWords(this.#isNumbered(line) ? this.#number : from, after);
+      list.push({ from, statement: { k: 'unknown', line, words, why: error.message } });
       // What follows the first line was read already, up to where the block failed.
       if (reached > after) {
         this.recover(reached);
@@ -151,6 +180,7 @@ export class StatementReader extends Cursor {
   }
 
   #block(line: number): Statement {
+    if (this.#isNumbered(line)) this.fail('it has a line number');
     switch (this.word()) {
       case 'if':
         return this.#if(line);
@@ -308,7 +338,7 @@ export class StatementReader extends Cursor {
     this.next();
     this.next();
     const subject = this.expr();
-    this.passBreaks();
+    this.#passToStatement();
     const cases: { tests: Test[]; list: Placed[] }[] = [];
     let last: Placed[] | undefined;
     while (this.#endHere() !== 'end select') {
