@@ -194,6 +194,9 @@ test('a table goes with its sheet and comes back with it, and its list stays', t
   const book = openWorkbook(readFileSync(path));
   assert.ok(book.ok);
   assert.doesNotMatch(`${book.pkg.names()}${partText(book.pkg, book.workbookPart)}`, /pivot/i);
+  // Another table may be made meanwhile.
+  assert.ok(typed(again).makeSummary(0, 'B2:D5', SUM).ok && again.save().saved);
+  assert.ok(again.undo(again.changes()[0]!.id).ok);
   // Without its table, the list can go as well; then it has to come back first.
   const gone = again.changes()[0]!.id;
   assert.ok(again.deleteSheet(0).ok);

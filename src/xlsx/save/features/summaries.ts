@@ -9,7 +9,7 @@ import type { SummaryEntry } from '../../rail/types.ts';
 import { cellsOf, scanSheet } from '../../read/sheet.ts';
 import { textIn } from '../../read/strings.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
-import { readRels, relatedPart, relsFor } from '../../read/workbook.ts';
+import { readRels, relatedPart, relsFor, resolveTarget } from '../../read/workbook.ts';
 import { mentions } from '../claims.ts';
 import { looksOf } from '../looks.ts';
 import { cellRef, elementsOf, endOf, refOfArea, without } from '../text.ts';
@@ -45,20 +45,24 @@ const AFTER_LIST = [
   ...['smartTagPr', 'smartTagTypes', 'webPublishing', 'fileRecoveryPr', 'webPublishObjects', 'extLst'],
 ];
 
-/** The workbook's relationships to caches, as they are written. */
-const cacheRels = (side: Side): readonly string[] =>
-  elementsOf(side.text(relsFor(side.book.workbookPart)), 'Relationship').flatMap(({ text }) =>
-    attr(findTag(text, 'Relationship'), 'Type') === CACHE ? [text] : [],
-  );
+/** The workbook's relationships to caches, as they are written, but for those that went with deleted sheets. */
+const cacheRels = ({ gone }: BookCheck, { text, book: { workbookPart } }: Side): readonly string[] =>
+  elementsOf(text(relsFor(workbookPart)), 'Relationship').flatMap(({ text: written }) => {
+    const tag = findTag(written, 'Relationship');
+    const went = gone.has(resolveTarget(workbookPart, attr(tag, 'Target') ?? '') ?? '');
+    return attr(tag, 'Type') === CACHE && !went ? [written] : [];
+  });
 
-function listProblems({ rail, before, after }: BookCheck): string[] {
+function listProblems(check: BookCheck): string[] {
+  const { rail, before, after, gone } = check;
   const text = after.text(after.book.workbookPart);
   const list = findTag(text, 'pivotCaches');
   const end = list === null ? 0 : endOf(text, list);
   const got = list === null ? [] : findTags(text, 'pivotCache', list.end, end).map(tag => numberAttr(tag, 'cacheId'));
-  const kept = cacheRels(after);
-  const own = pivotCachesOfFile(rail).every(({ id }, at) => got[at] === id);
-  const related = cacheRels(before).every((relationship, at) => kept[at] === relationship);
+  const kept = cacheRels(check, after);
+  const stay = pivotCachesOfFile(rail).filter(({ part }) => part === null || !gone.has(part));
+  const own = stay.every(({ id }, at) => got[at] === id);
+  const related = cacheRels(check, before).every((relationship, at) => kept[at] === relationship);
   const problems = own && related ? [] : ["the workbook's own PivotTable caches are not as they were"];
   const misplaced =
     BEFORE_LIST.some(local => findTag(text, local, end) !== null) ||
