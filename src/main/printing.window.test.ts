@@ -78,3 +78,20 @@ test('a PDF is kept from the preview; a window that closes while one is made lea
   assert.deepEqual([readdirSync(temporary), enginesOn(temporary)], [[], []]);
   assert.deepEqual(readdirSync(documents).toSorted(), ['Costs.xlsx', 'Kept.pdf']);
 });
+
+test('a long PDF says how far it is, and Escape gives it up', async t => {
+  const { program, hands, open, documents, temporary } = await atPrinter(t);
+  const cells = Object.fromEntries(Array.from({ length: 30_000 }, (_, at) => [`A${at + 1}`, at]));
+  await open('Long.xlsx', bytesOf({ Long: cells }));
+  await hands.key('F2', { ctrl: true });
+  await hands.until(`document.getElementById('preview-count').textContent.startsWith('Page 1 of ')`);
+  await hands.press('#preview-pdf');
+  await program.pick(join(documents, 'Never.pdf'));
+  await hands.until(`/ of \\d+ pages are drawn/.test(document.getElementById('preview-note').textContent)`);
+  await hands.keys('Escape');
+  await hands.until(`document.getElementById('edit-note-text').textContent.endsWith('pages are drawn. Escape stops.')`);
+  await hands.keys('Escape');
+  await hands.until(`document.getElementById('edit-note').hidden`);
+  assert.deepEqual([readdirSync(temporary), enginesOn(temporary)], [[], []]);
+  assert.deepEqual(readdirSync(documents), ['Long.xlsx']);
+});

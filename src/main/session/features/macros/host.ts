@@ -78,7 +78,7 @@ const JOINS_AT_ONCE = 2;
 /** Emptied cells gone through with one piece of work. */
 const EMPTIED_AT_ONCE = 2;
 /** Rows that a look of whole rows or columns is laid over with one piece of work. */
-const ROWS_AT_ONCE = 6;
+const ROWS_AT_ONCE = 4;
 
 export class SessionHost implements MacroHost {
   readonly #session: SessionState;
