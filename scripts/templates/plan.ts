@@ -562,7 +562,7 @@ const amount = {
   type: 'decimal',
   from: '-999999999999',
   to: '999999999999',
-  says: 'Type a number here, without words.',
+  says: 'Type a number here, without words. Decimals take a point: 12.5.',
 } as const;
 const rate = { type: 'decimal', from: '0', to: '10', says: 'Type a rate here, such as 20%.' } as const;
 

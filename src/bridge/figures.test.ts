@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { figureTyped } from './figures.ts';
+import { decimalPoint, figureTyped } from './figures.ts';
 
 test('a figure is read however it is written, and nothing else is one', () => {
   const cases: { readonly [typed: string]: number } = {
@@ -20,4 +20,11 @@ test('a figure is read however it is written, and nothing else is one', () => {
   for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
     assert.ok(Number.isNaN(figureTyped(typed)), typed);
   }
+});
+
+test('a figure with a decimal comma is told from thousands by the computer it is typed at', () => {
+  assert.equal(decimalPoint('12,5'), 'Decimals take a point here: 12.5.');
+  assert.equal(decimalPoint(' 1.234,56'), 'Decimals take a point here: 1234.56.');
+  assert.equal(decimalPoint('12,345', true), 'Decimals take a point here: 12.345.');
+  for (const text of ['12,345', '12.5', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
 });

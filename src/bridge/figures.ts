@@ -15,3 +15,15 @@ export function figureTyped(text: string): number {
   const read = (COMMA_LAST.test(whole) ? whole.replaceAll('.', '') : whole).replace(',', '.');
   return FIGURE.test(read) ? Number(read) : Number.NaN;
 }
+
+const DECIMAL_COMMA = /^[+-]?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+$/;
+
+/**
+ * What a cell would have to be given for a figure typed with a decimal comma, as a sentence; null for any other text. Three
+ * figures behind the comma are taken for thousands, unless the computer's own decimals have one.
+ */
+export function decimalPoint(typed: string, ownComma = false): string | null {
+  const text = typed.trim();
+  if (!DECIMAL_COMMA.test(text) || (!ownComma && POINT_LAST.test(text))) return null;
+  return `Decimals take a point here: ${text.replaceAll('.', '').replace(',', '.')}.`;
+}

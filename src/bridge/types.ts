@@ -187,6 +187,8 @@ export type BookView = {
   readonly calc: CalcMode;
   /** The macro being recorded; the page keeps it up to date. */
   readonly recording?: string | null;
+  /** This computer writes decimals with a comma; a cell takes them with a point all the same. */
+  readonly decimalComma?: boolean;
   /** A sentence to show once the workbook stands. */
   readonly says?: string;
   /** The file was made here, just now. */

@@ -82,6 +82,15 @@ const NUMBERS: readonly NumberRow[] = numbers(
 
 const isMoney = (id: number): boolean => id >= 5 && id <= 8;
 
+/** Whether a language writes decimals with a comma. */
+export function writesComma(language: string): boolean {
+  try {
+    return new Intl.NumberFormat(language).format(0.5).includes(',');
+  } catch {
+    return false;
+  }
+}
+
 /** Money formats stand only where this computer's money can be written. */
 export function menus(locale: Locale, codeFor: MoneyCodes = () => null): FormatMenus {
   const { fonts, sizes } = measured();

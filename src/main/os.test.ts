@@ -79,16 +79,18 @@ test("the default printer's paper is read from its own settings, or falls back",
 });
 
 test('dates are typed in the order they are shown in, also where the computer says neither', () => {
-  const cases: readonly (readonly [string, 'mdy' | 'dmy', string])[] = [
-    ['en-US', 'mdy', 'm/d/yyyy'],
-    ['en-GB', 'dmy', 'dd/mm/yyyy'],
-    ['de-DE', 'dmy', 'd.m.yyyy'],
-    ['no such language', 'mdy', 'm/d/yyyy'],
+  const cases: readonly (readonly [string, 'mdy' | 'dmy', string, string])[] = [
+    ['en-US', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm AM/PM'],
+    ['en-GB', 'dmy', 'dd/mm/yyyy', 'dd/mm/yyyy hh:mm'],
+    ['de-DE', 'dmy', 'dd.mm.yyyy', 'dd.mm.yyyy hh:mm'],
+    ['fr-FR', 'dmy', 'dd/mm/yyyy', 'dd/mm/yyyy hh:mm'],
+    ['no such language', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm AM/PM'],
   ];
-  for (const [name, order, shown] of cases) {
+  for (const [name, order, shown, withTime] of cases) {
     const settings = withLanguageDefaults(systemDateFormats({ localeName: name }, () => null));
     assert.equal(typingLocale(settings).order, order, name);
     assert.equal(makeLocale(settings).builtins.get(14), shown, name);
+    assert.equal(makeLocale(settings).builtins.get(22), withTime, name);
   }
   const american = withLanguageDefaults(systemDateFormats({}, () => null));
   assert.match(

@@ -71,19 +71,25 @@ const MONEY: ReadonlyMap<string, Pick<SystemSettings, 'currency' | 'currencyNega
 ]);
 
 /**
- * The same settings with dates and money as the person's language has them, where the computer does not say: a date typed
- * is then read in the order in which dates are shown.
+ * The same settings with dates, times and money as the person's language has them, where the computer does not say: a date
+ * typed is then read in the order in which dates are shown, with a time behind it too.
  */
 export function withLanguageDefaults(settings: SystemSettings): SystemSettings {
   const known = MONEY.get(settings.name);
   const money = settings.currency || known === undefined ? {} : { ...known, currencyPositive: '0' };
-  return { ...settings, shortDate: settings.shortDate || datePicture(settings.name), ...money };
+  const { name, shortDate, shortTime } = settings;
+  return {
+    ...settings,
+    shortDate: shortDate || datePicture(name),
+    shortTime: shortTime || timePicture(name),
+    ...money,
+  };
 }
 
 /** A language's short date in Windows' spelling, as "dd/MM/yyyy"; the American one where the language is not known. */
 function datePicture(language: string): string {
   try {
-    const format = new Intl.DateTimeFormat(`${language}-u-ca-gregory-nu-latn`, { timeZone: 'UTC' });
+    const format = new Intl.DateTimeFormat(`${language}-u-ca-gregory-nu-latn`, { timeZone: 'UTC', dateStyle: 'short' });
     const letters: { readonly [type: string]: string } = { day: 'd', month: 'M' };
     return format
       .formatToParts(Date.UTC(2006, 0, 2))
@@ -95,6 +101,20 @@ function datePicture(language: string): string {
       .join('');
   } catch {
     return 'M/d/yyyy';
+  }
+}
+
+/** A language's short time in Windows' spelling, as "HH:mm" or "h:mm tt". */
+function timePicture(language: string): string {
+  try {
+    const format = new Intl.DateTimeFormat(`${language}-u-nu-latn`, { timeZone: 'UTC', timeStyle: 'short' });
+    // Seven in the morning tells whether an hour of one figure is written with two.
+    const parts = format.formatToParts(Date.UTC(2006, 0, 2, 7, 5));
+    const isHalved = parts.some(({ type }) => type === 'dayPeriod');
+    const hour = (isHalved ? 'h' : 'H').repeat(parts.find(({ type }) => type === 'hour')?.value.length ?? 1);
+    return isHalved ? `${hour}:mm tt` : `${hour}:mm`;
+  } catch {
+    return 'h:mm tt';
   }
 }
 

@@ -4,7 +4,7 @@ import type { Column, Summary, Value } from '../types.ts';
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
 /** Shown whole, but pennies and what is paid back go in as well. */
-const ANY = { holds: 'ISNUMBER([.])', says: 'Type a number here, without words.' };
+const ANY = { holds: 'ISNUMBER([.])', says: 'Type a number here, without words. Decimals take a point: 12.5.' };
 
 const columns = (head: string): readonly Column[] => [
   { head, width: 29, given: true },

@@ -2,7 +2,7 @@
 import { dirname } from 'node:path';
 import type { BookId, BookView, ChangeAnswer } from '../../bridge/types.ts';
 import { candidatesFor } from '../../hearthkit/fonts.ts';
-import { menus } from '../formats.ts';
+import { menus, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
 import type { Made, Refusal } from '../session/types.ts';
 import type { Shell } from './types.ts';
@@ -33,6 +33,7 @@ export function viewOf({ books, locale, codeFor }: Pick<Shell, 'books' | 'locale
     formats: menus(locale, codeFor),
     calc: session.calcMode(),
     recording: session.recording?.name ?? null,
+    decimalComma: writesComma(locale.name),
   };
 }
 

@@ -16,7 +16,7 @@ const STEPS: readonly (readonly [what: string, step: (session: Session) => unkno
   ['a look in it', s => s.format(0, 'C4:C8', 'bold', true)],
   ['a look of its columns', s => s.format(0, 'B1:B1048576', 'italic', true)],
   ['a look of one of its rows', s => s.format(0, 'A50:XFD50', 'fill', 'FFFF00')],
-  ['cells emptied in it', s => s.clear(0, 'B10:C12')],
+  ['cells emptied in and beside it', s => s.clear(0, 'C900:D900')],
   ['other values in it', s => s.type(0, 'F1', '3')],
   ['a second one beside it, as text', s => s.type(0, 'H1', '="a"&SEQUENCE(1000)')],
   ['something in its way', s => s.type(0, 'C2000', 'here')],

@@ -125,3 +125,13 @@ test('a file that says very much is opened or refused in the time a person waits
     assert.ok(ms < most, `${what} took ${Math.round(ms)} ms`);
   }
 });
+
+test('a file that seems to be parted by semicolons says so, and others do not', () => {
+  const says = (text: string): string | null => {
+    const made = textWorkbook(latin(text), { locale: EN_US, codeFor: () => null, ext: '.csv', stem: 'May' });
+    return made.ok ? made.says : made.why;
+  };
+  const parted = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
+  assert.equal(says('Name;Betrag\r\nWeber;10,05\r\n"a;b";3\r\n'), parted);
+  for (const text of ['sep=;\r\na;b\r\n', 'a,b\r\n1;2,3\r\n', 'a,b\r\n', 'a\r\n']) assert.equal(says(text), null, text);
+});

@@ -15,6 +15,7 @@ import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
 import { type DecodedText, decode, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
+import { seemsSemicolons } from '../../xlsx/tools/textfilelines.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
 
@@ -68,9 +69,12 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   const book = openWorkbook(made.bytes, null, plain.formulas.length === 0 ? plain.texts : undefined);
   if (!book.ok) return refused(book.why);
   const { unlike, unlikeCount } = plain;
-  const says = unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  const parted = seemsSemicolons(text.text, text.kind) ? SEMICOLONS : null;
+  const says = parted ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
   return { ok: true, bytes: made.bytes, book, kind: savedKind(text.kind, text.text), readAs: text.kind, says };
 }
+
+const SEMICOLONS = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
 
 /** What is told of a file that Excel would read in another way; null where there is nothing. */
 function unlikeWords([first]: readonly string[], count: number): string | null {

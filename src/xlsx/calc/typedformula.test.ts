@@ -101,7 +101,7 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
       'SUM named on its own, for MAP and the like to use, is not built yet. Write it as a LAMBDA: LAMBDA(x,SUM(x)).',
     ],
     ['=@A1', 'The @ sign (one value of a range) is not built into typed formulas yet.'],
-    ['=1;2', 'This app cannot read ";2" in a formula.'],
+    ['=1;2', 'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).'],
     ['=LET(x,1,X,2)', '"X" is given twice in one LET — Excel would not take the formula.'],
     [
       '=LET(1,2,3)',

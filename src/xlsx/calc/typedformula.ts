@@ -91,8 +91,21 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
-    return { ok: false, why: error.message, kind: error.kind };
+    return { ok: false, why: otherMarks(typed) ?? error.message, kind: error.kind };
   }
+}
+
+/** Many computers write decimals with a comma, and part arguments with semicolons: what is said of a formula typed so. */
+function otherMarks(typed: string): string | null {
+  const bare = typed.replace(/"[^"]*"|'[^']*'|\{[^}]*\}/g, '');
+  // Inside a bracket a comma parts arguments, whoever typed it.
+  let outside = bare;
+  for (let before = ''; before !== outside; ) {
+    before = outside;
+    outside = outside.replace(/\([^()]*\)/g, '');
+  }
+  const isOther = bare.includes(';') || /\d,\d/.test(outside);
+  return isOther ? 'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).' : null;
 }
 
 function written(typed: string, context: FormulaContext): string {

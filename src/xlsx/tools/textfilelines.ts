@@ -131,3 +131,24 @@ export function eachLine(
   } while (at < text.length);
   return null;
 }
+
+/** So many lines are looked at to tell what parts a file's fields. */
+const LOOKED_AT = 20;
+
+/**
+ * Whether a file read with commas seems to be parted by semicolons, as programs write one where the comma is for decimals:
+ * each of its first lines has as many.
+ */
+export function seemsSemicolons(text: string, textKind: TextKindKey): boolean {
+  const { sep, from } = separated(text, textKind);
+  if (sep !== ',' || from > 0) return false;
+  const line = newLine();
+  const counts = new Set<number>();
+  for (let at = 0, lines = 0; at < text.length && lines < LOOKED_AT; lines++) {
+    readLine(text, ';', at, line);
+    if (line.end > line.start) counts.add(line.ends.length);
+    if (line.next <= at) break;
+    at = line.next;
+  }
+  return counts.size === 1 && !counts.has(1);
+}

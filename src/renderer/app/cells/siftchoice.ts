@@ -1,4 +1,5 @@
 /** What a sift's menu offers and what it asks for: words on one side, the sift as the main process takes it on the other. */
+import { decimalPoint, figureTyped } from '../../../bridge/figures.ts';
 import type { SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
 
 type Sent = { readonly op: string; readonly before?: '*'; readonly after?: '*' } | SiftChoice;
@@ -85,9 +86,14 @@ export function choiceOf({ op, val, and, op2, val2 }: Conditions): SiftChoice | 
   const typed = val.trim();
   if (sent && 'kind' in sent) {
     if (sent.kind !== 'top') return sent;
-    return { ...sent, val: typed === '' || Number.isNaN(Number(typed)) ? sent.val : Number(typed) };
+    return { ...sent, val: figureTyped(typed) || sent.val };
   }
   if (typed === '') return 'Give what to compare with.';
+  // No cell is more or less than a figure that is none here: every row would go.
+  const unread = [[op, typed] as const, [op2, val2] as const].find(
+    ([one, text]) => /Than/.test(one) && decimalPoint(text),
+  );
+  if (unread) return decimalPoint(unread[1])!;
   const first = conditionOf(op, typed);
   if (op2 === '') return { kind: 'custom', and: true, conditions: [first] };
   if (val2.trim() === '') return 'Give what to compare the second time with.';

@@ -2,6 +2,7 @@
  * Typing into a cell. What is typed goes to the main process as a whole; refused, it stays in the box exactly as it was
  * typed. Whatever leaves the cell (a key, a click, a command) puts it in first.
  */
+import { decimalPoint } from '../../../bridge/figures.ts';
 import type { Direction, EditRequest } from '../../grid/types.ts';
 import { applyChange } from '../apply.ts';
 import { qor } from '../bridge.ts';
@@ -243,6 +244,20 @@ type Move = {
   readonly aside?: boolean;
 };
 
+/** Whoever types on at once has not read a sentence: it counts as said once it has stood so long, in milliseconds. */
+const READ = 3000;
+let pointSaid = false;
+
+/** What became a text, or another number, for its decimal comma. */
+function sayPoint(typed: string): void {
+  const says = pointSaid ? null : decimalPoint(typed, true);
+  if (says === null) return;
+  note(says);
+  setTimeout(() => {
+    pointSaid ||= $('edit-note-text').textContent === says;
+  }, READ);
+}
+
 /** The text on its way. */
 let running: Promise<boolean> | null = null;
 
@@ -254,7 +269,8 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   const hold = holdKeys();
   const { sheet, ref, block } = editing;
   const options = how.array ? { array: block } : how.all && block !== ref ? { all: block } : undefined;
-  const answer = await qor.type(book.bookId, sheet, ref, box.value, options).catch(() => null);
+  const typed = box.value;
+  const answer = await qor.type(book.bookId, sheet, ref, typed, options).catch(() => null);
   if (state.editing !== editing) {
     // Let go with Escape, and in all the same: the page shows what the workbook holds.
     if (state.book === book && answer?.ok) applyChange(answer);
@@ -285,6 +301,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
+  if (answer?.ok && book.decimalComma) sayPoint(typed);
   hold.replay();
   return true;
 }
