@@ -32,6 +32,9 @@ test('a note is put on, changed, shown and taken away, each refusal in its sente
     [() => note('E2', 'Check'), 'E2 is in a merged area. A note there is not built yet.'],
     [() => note('XFE1', 'Check'), 'That is not a cell.'],
     [() => said(session.unnote(0, 'A1')), 'A1 has no note.'],
+    [() => said(session.comment(0, 'B2', 'Hello')), /^B2 has a note, and a cell has either a note or a comment/],
+    [() => said(session.comment(0, 'B3', 'Hello')), 'done'],
+    [() => note('B3', 'Check'), /^B3 has a comment, and a cell has either/],
     [() => said(session.unnote(0, 'B2')), 'done'],
   ];
   for (const [answer, says] of cases) {

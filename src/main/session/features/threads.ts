@@ -77,7 +77,7 @@ function threadChange(session: SessionState, index: number, cell: string, make: 
   const at = cellToChange(session, index, cell);
   if (!at.ok) return at;
   const rail = railOf(session);
-  const problem = rail.threadsProblem(at.key) ?? rail.otherOn(at.key, at.ref, 'comment');
+  const problem = rail.threadsProblem(at.key);
   if (problem) return refused(problem);
   const writer = writerOf(session, rail);
   if (writer === null) {
@@ -111,6 +111,8 @@ function comment(session: SessionState, index: number, cell: string, given: stri
     const said: Said = { id, dT, personId: person.id, words };
     if (had?.done) return 'This conversation is resolved. Open it again first, then reply.';
     if (had) return { ...had, replies: [...had.replies, said] };
+    const noted = railOf(session).otherOn(at.key, at.ref, 'comment');
+    if (noted) return noted;
     if (isJoined(session, at)) return `${at.ref} is in a merged area. A comment there is not built yet.`;
     const box = boxesOn(session, at.key)(at.row, at.col);
     return box === null
