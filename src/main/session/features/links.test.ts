@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
-import { bytesOf, folderFor, sessionOver, shown } from '../../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import { linksOfSheet } from '../../../xlsx/tools/links.ts';
@@ -190,4 +190,29 @@ test('a cell that holds nothing but its link is emptied of it, and a killed prog
   assert.equal(again.replay(lines).ok, true);
   assert.deepEqual(links(again), links(session));
   keptAndBack(again);
+});
+
+test('a column of thousands of links is emptied and saved at once', t => {
+  const times = (make: (row: number) => string): string =>
+    Array.from({ length: 3000 }, (_, at) => make(at + 1)).join('');
+
+  const rows = times(row => `<row r="${row}"><c r="A${row}"><v>1</v></c></row>`);
+  const links = times(row => `<hyperlink ref="A${row}" r:id="rId${row}"/>`);
+  const rels = times(
+    row =>
+      `<Relationship Id="rId${row}" Type="${RELS}/hyperlink" Target="https://a.example/${row}" TargetMode="External"/>`,
+  );
+  const session = madeSession(
+    t,
+    {
+      A: `<worksheet xmlns:r="${RELS}"><sheetData>${rows}</sheetData><hyperlinks>${links}</hyperlinks></worksheet>`,
+    },
+    { parts: { 'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships>${rels}</Relationships>` } },
+  );
+  const before = process.threadCpuUsage();
+  assert.equal(session.clear(0, 'A1:A2999').ok, true);
+  assert.equal(session.save().saved, true);
+  const ms = process.threadCpuUsage(before).user / 1000;
+  assert.ok(ms < 3000, `it took ${Math.round(ms)} ms`);
+  assert.equal(session.linkAt(0, 'A3000').ok, true);
 });
