@@ -25,7 +25,10 @@ test('a sheet with thousands of cells pasted is written as it stands after any c
     seed = (seed * 48271) % 2147483647;
     return seed % limit;
   };
-  const rail = madeRail({ One: { A1: 1, B2: ['=A1*2', 2], C3: 'word', H9: ['=SUM(A1:C3)', 3], BB70: 5 } });
+  const rail = madeRail({
+    One: { A1: 1, B2: ['=A1*2', 2], C3: 'word', H9: ['=SUM(A1:C3)', 3], BB70: 5, D4: ['=Other!A1', 8] },
+    Other: { A1: 8 },
+  });
   const opened = [...written(rail)];
   const block = () => Array.from({ length: 50 }, () => Array.from({ length: 50 }, () => ({ input: `${below(900)}` })));
   const steps: readonly (() => unknown)[] = [
@@ -45,6 +48,8 @@ test('a sheet with thousands of cells pasted is written as it stands after any c
         : rail.format(0, area, 'fill', ['FF0000', '00FF00'][look - 2]!);
     },
     () => rail.format(0, { top: 1, bottom: 1_048_576, left: 1 + below(9), right: 9 }, 'fill', 'FFFF00'),
+    () => rail.type(0, 1 + below(60), 1 + below(60), '=Other!A1+1'),
+    () => rail.renameSheet(1, `Other ${below(9)}`),
     () => rail.paste(0, 1 + below(9), 1 + below(9), block()),
     () => {
       const [top, left] = [1 + below(20), 1 + below(20)];

@@ -102,7 +102,7 @@ export class SheetText implements SheetDraft {
       return;
     }
     this.around = renamed(this.around);
-    const own = this.#cells.map(({ at, end, insert }) => ({ at, end, insert: renamed(insert) }));
+    const own = this.#cells.map(splice => renamedSpan(splice, map, renamed));
     const { start, end } = this.#rows;
     const others: Splice[] = [];
     let next = 0;
@@ -131,6 +131,20 @@ export class SheetText implements SheetDraft {
   #splices(): readonly Splice[] {
     return this.#outside.length === 0 ? this.#cells : inOrder([...this.#outside, ...this.#cells]);
   }
+}
+
+/** By spans that stay the very same while one types, as rows written ahead do. */
+const renamedSpans = new WeakMap<Splice, { readonly map: RenameMap; readonly now: Splice }>();
+
+/** A span that names no renamed sheet stays as it is, with its rows read already. */
+function renamedSpan(splice: Splice, map: RenameMap, renamed: (text: string) => string): Splice {
+  const known = renamedSpans.get(splice);
+  if (known?.map === map) return known.now;
+  const { at, end } = splice;
+  const insert = renamed(splice.insert);
+  const now = insert === splice.insert ? splice : { at, end, insert };
+  renamedSpans.set(splice, { map, now });
+  return now;
 }
 
 /** A stable order: insertions at one place stay as they were given. */
