@@ -1,7 +1,7 @@
 /** The tools for lists in a person's hands, in the whole program: no row comes apart, and no total leaves its place. */
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
-import { sheetXml } from '../../../test/book.ts';
+import { type MadeSheet, sheetXml } from '../../../test/book.ts';
 import { startAtWork } from '../../../test/program.ts';
 import { bytesOf } from '../../../test/session.ts';
 
@@ -13,12 +13,16 @@ const BOOK = bytesOf({
   Towns: { A1: 'Who', A2: 'Cleo', A3: 'Ann', A4: 'Bob', B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' },
 });
 
-const LINKED = bytesOf({
-  List: sheetXml(
-    { A1: 'Name', A2: 'Cleo', A3: 'Ann', B1: 'Owes', B2: 20, B3: 10 },
-    '<hyperlinks><hyperlink ref="A2" location="List!B2"/></hyperlinks>',
-  ).replace('<worksheet>', '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships">'),
-});
+/** A list with a link on one of its cells. */
+const linkedBook = (cells: MadeSheet, ref: string): Uint8Array =>
+  bytesOf({
+    List: sheetXml(cells, `<hyperlinks><hyperlink ref="${ref}" location="List!B2"/></hyperlinks>`).replace(
+      '<worksheet>',
+      '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheetFormatPr defaultRowHeight="15"/>',
+    ),
+  });
+const LINKED = linkedBook({ A1: 'Name', A2: 'Cleo', A3: 'Ann', B1: 'Owes', B2: 20, B3: 10 }, 'A2');
+const REPEATED = linkedBook({ A1: 'Name', A2: 'Ann', A3: 'Ann', A4: 'Cleo', B1: 'Owes', B2: 10, B3: 10, B4: 20 }, 'A4');
 
 const { program, hands, open, leave } = await startAtWork();
 const { run, until, key, keys, pressCell, press, pressAt } = hands;
@@ -46,6 +50,8 @@ const pressLetter = async (letter: string) =>
       return [Math.round(left + width / 2), Math.round(top + height / 2)];
     })()`),
   );
+
+const linked = (ref: string) => run(`qor.linkAt(__calvora.book.bookId, 0, '${ref}').then(({ link }) => link !== null)`);
 
 const BY_SUM = 'Name Owes Bob 30 Cleo 20 Ann 10 Total 60';
 
@@ -149,4 +155,25 @@ test('an entry rule that Excel could not read is refused, and what was typed sta
   );
   await keys('Escape');
   await changes(0);
+});
+
+test('totals between the rows are to be taken away before a sort, and a link goes up with repeats removed', async () => {
+  await open('Linked.xlsx', LINKED);
+  await pressCell(2, 1);
+  await act('totals-open');
+  await until(`!document.getElementById('tidy').hidden`);
+  await keys('Enter');
+  await until(`__calvora.changes.length === 1 && document.getElementById('tidy').hidden`);
+  await pressCell(2, 1);
+  await act('sort-az');
+  await until(`document.body.textContent.includes('Take the totals away first.')`);
+  await changes(1);
+
+  await open('Repeated.xlsx', REPEATED);
+  await pressCell(2, 1);
+  await act('repeats-open');
+  await until(`!document.getElementById('tidy').hidden`);
+  await keys('Enter');
+  await changes(1);
+  assert.deepEqual([await linked('A3'), await linked('A4')], [true, false]);
 });

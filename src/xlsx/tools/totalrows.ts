@@ -18,7 +18,7 @@ const TALL = /\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/gi;
 
 const hasTall = (text: string): boolean => Array.from(text.matchAll(TALL)).some(([, first, last]) => first !== last);
 
-const mayTotal = (text: string): boolean => /[+-]/.test(text) || hasTall(text);
+const mayTotal = (text: string): boolean => /[+-]|SUBTOTAL/i.test(text) || hasTall(text);
 
 export type FormulaAt = CellPlace & { readonly text: string };
 
@@ -39,7 +39,11 @@ function totalsRows({ row, col, text }: FormulaAt, block: Area, sheet: string): 
     if (node.t === 'op') adds ||= node.op === '+' || node.op === '-';
     if (isHere(node) && node.top === node.bottom && node.left === col && node.right === col) rows.add(node.top);
     if (node.t !== 'fn' || !TOTALS.test(node.name)) return;
-    found ||= node.args.some(one => isHere(one) && one.bottom > one.top && (row < one.top || row > one.bottom));
+    // A group may have one row.
+    const least = node.name === 'SUBTOTAL' ? 1 : 2;
+    found ||= node.args.some(
+      one => isHere(one) && one.bottom - one.top + 1 >= least && (row < one.top || row > one.bottom),
+    );
   });
   return found || (adds && rows.size > 1 && !rows.has(row));
 }

@@ -278,6 +278,10 @@ test('totals between the rows of a list have to go before it is sorted', t => {
   assert.equal(why(session.removeSubtotals(0, info.block)), null);
   assert.equal(why(session.quickSort(0, 'B3', 'B3', false)), null);
 
+  const single = madeSession(t, { List: { A1: 'Name', A2: 'Cy', A3: 'Al', B1: 'Sum', B2: 3, B3: 1 } });
+  assert.partialDeepStrictEqual(single.subtotals(0, 'A1:B3', totals), { ok: true, groups: 2 });
+  assert.match(why(single.quickSort(0, 'A2', 'A2', false)) ?? '', /^Row 3 is a total of rows/, 'groups of one row');
+
   const typed = { ...WITH_TOTAL, A6: 'Di', B6: 5, A7: 'All', B7: ['=B5+B6', 11] } as const;
   const other = madeSession(t, { List: typed });
   assert.match(why(other.quickSort(0, 'B3', 'B3', false)) ?? '', /^Row 5 is a total of other rows in A1:B6/);
