@@ -78,6 +78,26 @@ test("the default printer's paper is read from its own settings, or falls back",
   );
 });
 
+test('paper and measure are those of the region, where the computer does not say', () => {
+  for (const [name, paper, measure] of [
+    ['en-US', 1, '1'],
+    ['en-CA', 1, '0'],
+    ['en-GB', 9, '0'],
+    ['de', 9, '0'],
+    ['no such language', 1, '1'],
+  ] as const) {
+    const settings = withLanguageDefaults(systemDateFormats({ localeName: name }, () => null));
+    assert.equal(systemPaper({ fallbackPaper: settings.paperSize }, () => null).paperSize, paper, name);
+    assert.equal(settings.measure, measure, name);
+  }
+  const own = withLanguageDefaults({
+    ...systemDateFormats({ localeName: 'en-US' }, () => null),
+    measure: '0',
+    paperSize: '9',
+  });
+  assert.deepEqual([own.measure, own.paperSize], ['0', '9']);
+});
+
 test('dates are typed in the order they are shown in, also where the computer says neither', () => {
   const cases: readonly (readonly [string, 'mdy' | 'dmy', string, string])[] = [
     ['en-US', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm AM/PM'],

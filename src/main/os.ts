@@ -20,6 +20,7 @@ const PRINTERS = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Print\\Printers';
 const OFFICE_PERSON = 'HKCU\\Software\\Microsoft\\Office\\Common\\UserInfo';
 
 const LETTER = 1;
+const A4 = 9;
 
 // ---- A launch -------------------------------------------------------------------------------------------------------------
 
@@ -70,20 +71,36 @@ const MONEY: ReadonlyMap<string, Pick<SystemSettings, 'currency' | 'currencyNega
   ['en-GB', { currency: '£', currencyNegative: '1' }],
 ]);
 
+/** Where printers hold Letter, and where people measure in inches. Everywhere else it is A4 and centimetres. */
+const ON_LETTER: ReadonlySet<string> = new Set('BZ CA CL CO CR GT MX NI PA PH PR SV US VE'.split(' '));
+const IN_INCHES: ReadonlySet<string> = new Set(['LR', 'PR', 'US']);
+
 /**
- * The same settings with dates, times and money as the person's language has them, where the computer does not say: a date
- * typed is then read in the order in which dates are shown, with a time behind it too.
+ * The same settings with dates, times, money, paper and measure as the person's language and region have them, where the
+ * computer does not say: a date typed is then read in the order in which dates are shown, with a time behind it too.
  */
 export function withLanguageDefaults(settings: SystemSettings): SystemSettings {
   const known = MONEY.get(settings.name);
   const money = settings.currency || known === undefined ? {} : { ...known, currencyPositive: '0' };
-  const { name, shortDate, shortTime } = settings;
+  const { name, shortDate, shortTime, measure, paperSize } = settings;
+  const region = regionOf(name);
   return {
     ...settings,
     shortDate: shortDate || datePicture(name),
     shortTime: shortTime || timePicture(name),
     ...money,
+    measure: measure || (IN_INCHES.has(region) ? '1' : '0'),
+    paperSize: paperSize || String(ON_LETTER.has(region) ? LETTER : A4),
   };
+}
+
+/** The region that a language's name says, or the one where most people speak it. */
+function regionOf(language: string): string {
+  try {
+    return new Intl.Locale(language).maximize().region ?? 'US';
+  } catch {
+    return 'US';
+  }
 }
 
 /** A language's short date in Windows' spelling, as "dd/MM/yyyy"; the American one where the language is not known. */
