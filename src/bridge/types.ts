@@ -615,10 +615,14 @@ export type PrintJob = {
   readonly ok: true;
   /** The sheet's name. */
   readonly name: string;
+  /** What a PDF and a printer's list call the pages: the workbook and the sheet. */
+  readonly title: string;
   readonly paper: { readonly width: number; readonly height: number; readonly points: readonly [number, number] };
   readonly margins: Readonly<Record<'left' | 'right' | 'top' | 'bottom' | 'header' | 'footer', number>>;
   readonly centred: { readonly across: boolean; readonly down: boolean };
   readonly scale: number;
+  /** What row numbers and column letters take of each page; 0 where they are not printed. */
+  readonly headings: { readonly width: number; readonly height: number };
   readonly headerScale: number;
   readonly headerAligned: boolean;
   readonly font: { readonly name: string; readonly size: number };

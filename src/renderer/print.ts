@@ -19,6 +19,7 @@ async function drawAll(): Promise<void> {
     return;
   }
   try {
+    document.title = job.title;
     setPaper(job.paper.points);
     const host = document.getElementById('pages')!;
     const sources = sourcesOf(job);

@@ -86,7 +86,7 @@ export function printingHandlers(shell: Shell) {
       await shell.apart(printing.end);
       if (stop !== null) return stop(drawn.count);
       const { job, count, pdf } = drawn;
-      const sent = { printer, title: `${book.label} - ${job.name}`, pdf: pdf!, paper: job.paper.points };
+      const sent = { printer, title: job.title, pdf: pdf!, paper: job.paper.points };
       const why = await shell.apart(() => shell.outlets.printers.print(sent));
       return why === null
         ? { ok: true, pages: count }

@@ -1,12 +1,9 @@
 /** A sheet laid out on paper as it now shows: rows kept out of sight take no room, and rows are as high as on the screen. */
-import { severalCells } from '../../xlsx/read/areas.ts';
-import { extent, rowPx } from '../../xlsx/read/geometry.ts';
+import { rowPx } from '../../xlsx/read/geometry.ts';
 import { lastWhere } from '../../xlsx/read/ordered.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
 import { lineStarts, type Starts } from '../../xlsx/read/starts.ts';
-import type { Area, LayoutFacts, ReaderSheet, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
+import type { Area, ReaderSheet, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
-import { lastCell } from '../../xlsx/tools/moves.ts';
 import {
   heightsOf,
   layOut,
@@ -19,6 +16,7 @@ import {
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
 import { geometryOf, heldOn, linesOn, scaleOf } from './layout.ts';
+import { reachOn } from './reach.ts';
 import type { PreparedView } from './types.ts';
 
 export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
@@ -27,29 +25,15 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
   const things = heldOn(prep, sheet).things.filter(({ hidden }) => !hidden);
-  const fitted = fittedOn(prep, index, sheet);
-  const used = withThings(usedOn(sheet), things, () => linesOn(prep, index, scaleOf(prep, sheet)));
-  const areas = paper.areas?.map(area => usedOf(area, used)) ?? null;
-  const heights = heightsOn(prep, index, sheet, fitted);
-  const facts = { extent: used, font: standardFont(prep), heights, things: things.length > 0 };
-  const shape = shapeOf(sheet, { ...paper, areas }, facts);
+  let known: Starts | undefined;
+  const starts = (): Starts => (known ??= lineStarts(linesOn(prep, index, scaleOf(prep, sheet))!));
+  const { extent, reach } = reachOn(prep, index, cellsUnder(things, starts), starts);
+  const areas = paper.areas?.map(area => usedOf(area, extent ?? { maxRow: 1, maxCol: 1 })) ?? null;
+  const heights = heightsOn(prep, index, sheet, fittedOn(prep, index, sheet));
+  const shape = shapeOf(sheet, { ...paper, areas }, { extent, reach, font: standardFont(prep), heights });
   if (!shape.ok) return shape;
   const plan = layOut(shape.sheet);
   return plan.ok ? { ok: true, sheet: shape.sheet, plan } : plan;
-}
-
-/**
- * How far the sheet goes: to its last cell with anything in it or a format on it. Excel's files say so, and are believed
- * while a last row with cells bears them out: rows emptied since leave the saying behind, and other programs' files may say
- * nothing, or A1 whatever there is.
- */
-function usedOn(sheet: ReaderSheet): Extent {
-  const said = parseRange(sheet.dimension);
-  const last = sheet.rows.at(-1);
-  if (severalCells(said) && last?.empty === false && last.r >= said.bottom) return extent(sheet, parseRange);
-  const { row, col } = lastCell(sheet.text, sheet);
-  const joined = extent({ dimension: null, rows: [], merges: sheet.merges }, parseRange);
-  return { maxRow: Math.max(joined.maxRow, row), maxCol: Math.max(joined.maxCol, col) };
 }
 
 type Heights = Pick<ReaderSheet, 'rows' | 'format'> & { readonly made: PrintSheet['rows'] };
@@ -80,39 +64,35 @@ function heightsOn(
   return made;
 }
 
-type Extent = PrintSheet['extent'];
-
-/** Excel prints what is drawn on a sheet also where it stands past the last cell. `lines` is asked only where it has to be. */
-function withThings(used: Extent, things: readonly SheetThing[], lines: () => LayoutFacts | null): Extent {
-  let starts: Starts | null = null;
-  let { maxRow, maxCol } = used;
+/** The cells that lie under things. `starts` is asked only where it has to be. */
+function cellsUnder(things: readonly SheetThing[], starts: () => Starts): readonly Area[] {
+  const found: Area[] = [];
   for (const { from, to, at, size } of things) {
     if (to) {
       // What ends at the very start of a line stands before it.
-      maxRow = Math.max(maxRow, to.row + (to.rowOff > 0 ? 1 : 0));
-      maxCol = Math.max(maxCol, to.col + (to.colOff > 0 ? 1 : 0));
+      const [bottom, right] = [to.row + (to.rowOff > 0 ? 1 : 0), to.col + (to.colOff > 0 ? 1 : 0)];
+      found.push({ top: (from?.row ?? 0) + 1, left: (from?.col ?? 0) + 1, bottom, right });
     } else if (size) {
-      const layout: LayoutFacts | null = starts ? null : lines();
-      starts ??= layout && lineStarts(layout);
-      if (starts === null) continue;
-      const { row, col } = starts;
-      const x = (at?.x ?? col((from?.col ?? 0) + 1) + (from?.colOff ?? 0)) + size.w;
-      const y = (at?.y ?? row((from?.row ?? 0) + 1) + (from?.rowOff ?? 0)) + size.h;
-      maxRow = Math.max(
-        maxRow,
-        lastWhere(1, MAX_ROW, line => row(line) < y),
-      );
-      maxCol = Math.max(
-        maxCol,
-        lastWhere(1, MAX_COL, line => col(line) < x),
-      );
+      const { row, col } = starts();
+      const x = at?.x ?? col((from?.col ?? 0) + 1) + (from?.colOff ?? 0);
+      const y = at?.y ?? row((from?.row ?? 0) + 1) + (from?.rowOff ?? 0);
+      found.push({
+        top: lastWhere(1, MAX_ROW, line => row(line) <= y),
+        left: lastWhere(1, MAX_COL, line => col(line) <= x),
+        bottom: lastWhere(1, MAX_ROW, line => row(line) < y + size.h),
+        right: lastWhere(1, MAX_COL, line => col(line) < x + size.w),
+      });
     }
   }
-  return { maxRow: Math.min(maxRow, MAX_ROW), maxCol: Math.min(maxCol, MAX_COL) };
+  return found.map(area => ({
+    ...area,
+    bottom: Math.min(Math.max(area.bottom, area.top), MAX_ROW),
+    right: Math.min(Math.max(area.right, area.left), MAX_COL),
+  }));
 }
 
 /** Of whole columns and whole rows only what is used prints; of any other block all of it. */
-const usedOf = (area: Area, { maxRow, maxCol }: Extent): Area => ({
+const usedOf = (area: Area, { maxRow, maxCol }: PrintSheet['extent']): Area => ({
   ...area,
   bottom: area.top === 1 && area.bottom === MAX_ROW ? maxRow : area.bottom,
   right: area.left === 1 && area.right === MAX_COL ? maxCol : area.right,

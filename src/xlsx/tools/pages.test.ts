@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { scanSheet } from '../read/sheet.ts';
-import { breaksOf, colDots, layOut, PRINTER, type PrintSheet, printerFor, rowDots, scaled, shapeOf } from './pages.ts';
+import { breaksOf, layOut, type PrintSheet, shapeOf } from './pages.ts';
 import { DEFAULT_MARGINS, pageOf } from './paper.ts';
+import { colDots, PRINTER, printersFor, rowDots, scaled } from './printer.ts';
 import type { PageSetting } from './types.ts';
 
 const NO_OPTIONS = { horizontalCentered: false, verticalCentered: false, headings: false, gridLines: false };
@@ -34,9 +35,8 @@ const rowsOf = (one: PrintSheet): string => spans(laid(one).runs[0]!.rows);
 const colsOf = (one: PrintSheet): string => spans(laid(one).runs[0]!.cols);
 
 test("lines are sized in the printer's dots", () => {
-  const calibri = printerFor({ name: 'Calibri', size: 11 });
-  assert.ok(calibri.ok);
-  assert.deepEqual([rowDots(15, PRINTER), rowDots(14.5, PRINTER), rowDots(15, calibri.printer)], [65, 63, 62]);
+  const [calibri] = printersFor({ font: { name: 'Calibri', size: 11 }, headings: false });
+  assert.deepEqual([rowDots(15, PRINTER), rowDots(14.5, PRINTER), rowDots(15, calibri)], [65, 63, 62]);
   assert.deepEqual([colDots(10, PRINTER), colDots(null, PRINTER), colDots(8.43, PRINTER)], [230, 201, 194]);
   assert.deepEqual([scaled(43, 150), scaled(38, 25)], [65, 10]);
   const plan = laid(sheet(1, 1));
@@ -65,12 +65,18 @@ test('pages break where Excel breaks them', () => {
     [{ font: { name: 'Calibri', size: 11 } }, '1-49 50-98 99-100'],
     [
       { areas: [{ top: 50, left: 1, bottom: 100, right: 1 }], titles: { rows: { top: 1, bottom: 2 }, cols: null } },
-      '50-95 96-100',
+      '50-93 94-100',
     ],
   ] as const) {
     assert.equal(rowsOf(sheet(100, 1, change)), rows, JSON.stringify(change));
   }
   assert.equal(colsOf(sheet(1, 30)), '1-10 11-20 21-30');
+  // What repeats takes its room on the first page too, where that begins after it.
+  const beyond = sheet(1, 30, {
+    areas: [{ top: 1, left: 3, bottom: 1, right: 12 }],
+    titles: { rows: null, cols: { left: 1, right: 1 } },
+  });
+  assert.equal(colsOf(beyond), '3-11 12-12');
 });
 
 test('a sheet is fitted at the largest scale that takes no more pages', () => {
@@ -81,6 +87,36 @@ test('a sheet is fitted at the largest scale that takes no more pages', () => {
   assert.equal(laid(sheet(5, 5, fit(1, 1))).scale, 100);
   const wide = laid(sheet(5, 500, fit(1, 0)));
   assert.deepEqual([wide.scale, wide.runs[0]!.cols.length > 1], [10, true]);
+});
+
+test('breaks by hand do not count along a side that is fitted', () => {
+  const manual = { rows: [3], cols: [2] };
+  for (const [fitToWidth, fitToHeight, cut] of [
+    [1, 1, '1-5 / 1-3'],
+    [1, 0, '1-2 3-5 / 1-3'],
+    [0, 1, '1-5 / 1-1 2-3'],
+  ] as const) {
+    const plan = laid(sheet(5, 3, { manual, page: { fitToPage: true, fitToWidth, fitToHeight } }));
+    assert.deepEqual([plan.scale, `${spans(plan.runs[0]!.rows)} / ${spans(plan.runs[0]!.cols)}`], [100, cut]);
+  }
+  assert.equal(laid(sheet(5, 3, { manual, page: { scale: 90 } })).pages.length, 4);
+});
+
+test('blank pages at the end are left out, those between others are not', () => {
+  // A long list in the first columns, and something beside its hundredth row.
+  const reach: PrintSheet['reach'] = bands => bands.map(([first, last]) => (first <= 100 && last >= 100 ? 12 : 2));
+  const cuts = (change: Change): string =>
+    laid(sheet(300, 20, { reach, ...change }))
+      .pages.map(({ rows, cols }) => `${rows[0]}/${cols[0]}`)
+      .join(' ');
+  const list = '1/1 47/1 93/1 139/1 185/1 231/1 277/1';
+  assert.equal(cuts({}), `${list} 1/11 47/11 93/11`);
+  assert.equal(
+    cuts({ page: { pageOrder: 'overThenDown' } }),
+    '1/1 1/11 47/1 47/11 93/1 93/11 139/1 139/11 185/1 185/11 231/1 231/11 277/1',
+  );
+  const areas = [{ top: 1, left: 1, bottom: 300, right: 20 }];
+  assert.equal(laid(sheet(300, 20, { reach, areas })).pages.length, 14, 'an area that was chosen prints whole');
 });
 
 test('pages are numbered on through the areas, down or across first', () => {
@@ -99,56 +135,46 @@ test('pages are numbered on through the areas, down or across first', () => {
   ];
   const two = sheet(99, 9, { areas, manual: { rows: [3], cols: [] } });
   assert.deepEqual(numbered(two), ['1:0 1/1', '2:0 3/1', '3:1 9/4']);
-  assert.deepEqual(breaksOf(laid(two), two.manual), [
+  assert.deepEqual(breaksOf(laid(two)), [
     { rows: [{ at: 3, manual: true }], cols: [] },
     { rows: [], cols: [] },
   ]);
 });
 
-test('what was not measured is refused', () => {
-  for (const [change, why] of [
-    [{ font: { name: 'Times New Roman', size: 12 } }, /standard font is Times New Roman 12,/],
-    [{ options: { ...NO_OPTIONS, headings: true } }, /row numbers and column letters/],
-    [{ page: { paperSize: 66 } }, /paper size/],
-    [{ page: { fitToPage: true, fitToWidth: 2 } }, /more than one page across/],
+test('what was not measured takes its likely size, and the layout says where its pages hang on that', () => {
+  const courier = { name: 'Courier', size: 10 };
+  const cuts = (rows: number, cols: number, { digits, ...change }: Change = {}): string => {
+    const plan = laid({ ...sheet(rows, cols, change), ...(digits ? { digits } : {}) });
+    const pages = plan.pages.map(({ rows: own, cols: across }) => [...own, ...across].join(' ')).join(', ');
+    return plan.likely ? `${pages}?` : pages;
+  };
+  for (const [rows, cols, change, pages] of [
+    [40, 8, { font: courier }, '1 40 1 8'],
+    [40, 9, { font: courier }, '1 40 1 9?'],
+    [60, 8, { font: courier, manual: { rows: [31], cols: [] } }, '1 30 1 8, 31 60 1 8'],
+    [9, 3, { font: { name: 'Never Heard Of', size: 10 } }, '1 9 1 3'],
+    [50, 3, { font: { name: 'Calibri', size: 12 } }, '1 49 1 3, 50 50 1 3?'],
+    [40, 7, { digits: 10 }, '1 40 1 7'],
+    [40, 9, { digits: 10 }, '1 40 1 8, 1 40 9 9?'],
+    [40, 5, { digits: 10, font: courier }, '1 40 1 5'],
+    // Row numbers and column letters take room of their own.
+    [40, 9, { options: { ...NO_OPTIONS, headings: true } }, '1 40 1 9'],
+    [46, 10, { options: { ...NO_OPTIONS, headings: true } }, '1 46 1 9, 1 46 10 10?'],
+    [40, 30, { page: { fitToPage: true, fitToWidth: 2 } }, '1 40 1 15, 1 40 16 30?'],
+    [40, 15, { page: { fitToPage: true, fitToWidth: 2 } }, '1 40 1 10, 1 40 11 15'],
   ] as const) {
-    const plan = layOut(sheet(99, 9, change));
+    assert.equal(cuts(rows, cols, change), pages, JSON.stringify(change));
+  }
+});
+
+test('what cannot be laid out is refused', () => {
+  for (const [one, why] of [
+    [sheet(99, 9, { page: { paperSize: 66 } }), /paper size/],
+    [sheet(1_048_576, 16_384), /32,767 pages/],
+  ] as const) {
+    const plan = layOut(one);
     assert.match(plan.ok ? '' : plan.why, why);
   }
-  assert.ok(layOut(sheet(99, 9, { font: { name: 'Times New Roman', size: 12 } }), { printer: PRINTER }).ok);
-  const endless = layOut(sheet(1_048_576, 16_384));
-  assert.match(endless.ok ? '' : endless.why, /32,767 pages/);
-});
-
-test('a font that was not measured is laid out where its pages are the same however its lines come out', () => {
-  const font = { name: 'Courier', size: 10 };
-  const cuts = (rows: number, cols: number, change: Change = {}): string => {
-    const plan = layOut(sheet(rows, cols, { font, ...change }));
-    return plan.ok ? plan.pages.map(({ rows, cols }) => [...rows, ...cols].join(' ')).join(', ') : 'refused';
-  };
-  assert.deepEqual(
-    [
-      cuts(40, 8),
-      cuts(40, 9),
-      cuts(50, 8),
-      cuts(60, 8, { manual: { rows: [31], cols: [] } }),
-      cuts(40, 9, { page: { fitToPage: true } }),
-      cuts(9, 3, { font: { name: 'Never Heard Of', size: 10 } }),
-    ],
-    ['1 40 1 8', 'refused', 'refused', '1 30 1 8, 31 60 1 8', 'refused', 'refused'],
-  );
-});
-
-test('so is a sheet whose usual columns are wider or narrower than on most', () => {
-  const cuts = (cols: number, digits: number, font?: PrintSheet['font']): string => {
-    const plan = layOut({ ...sheet(40, cols, font ? { font } : {}), digits });
-    return plan.ok ? plan.pages.map(({ cols }) => cols.join(' ')).join(', ') : plan.why.slice(0, 45);
-  };
-  const own = 'This sheet sets its own default column width,';
-  assert.deepEqual(
-    [cuts(7, 10), cuts(9, 10), cuts(8, 10), cuts(16, 6), cuts(5, 10, { name: 'Courier', size: 10 })],
-    ['1 7', own, own, own, '1 5'],
-  );
 });
 
 test("a sheet's own lines are taken as they show", () => {
@@ -186,7 +212,4 @@ test("a sheet's own lines are taken as they show", () => {
   );
   const wide = read('<sheetFormatPr baseColWidth="12" defaultRowHeight="15"/><sheetData><row r="1"/></sheetData>');
   assert.equal(wide.ok && wide.sheet.digits, 12);
-  const empty = read('<sheetData/>');
-  assert.match(empty.ok ? '' : empty.why, /nothing on this sheet/);
-  assert.ok(read('<sheetData/><mergeCells><mergeCell ref="A1:B2"/></mergeCells>').ok);
 });

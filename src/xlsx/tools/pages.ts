@@ -3,113 +3,21 @@
  *
  * Excel does not fill a page by points: it lays the page out in its printer's dots, each row and column sized from the
  * printer's own font, so its breaks move with the printer. They are worked out here as on the one printer that was
- * measured. A sheet whose layout hangs on something that was not measured is refused in a sentence.
+ * measured. What was not measured takes its likely size, and the layout says whether the pages hang on that.
  *
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
 
-import { digitWidth, hasDigits } from '../read/digits.ts';
 import { firstNot } from '../read/ordered.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
-import { MAX_COL } from '../read/view.ts';
+import { headings, MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
+import { colDots, halfUp, type Printer, printersFor, rowDots, scaled, USUAL_DIGITS } from './printer.ts';
 import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts';
-
-// ---- The printer --------------------------------------------------------------------------------------------------------
-
-type MeasuredPrinter = {
-  /** Dots to the inch. All that follows is in dots, but for `screenRow`. */
-  readonly dpi: number;
-  /** A standard row of the workbook's standard font, and the same row on the screen in points. */
-  readonly row: number;
-  readonly screenRow: number;
-  /** The font's widest digit. */
-  readonly digit: number;
-  readonly defaultColumn: number;
-  /** What the room for cells lacks beside the margins. */
-  readonly less: number;
-};
-
-export const PRINTER: MeasuredPrinter = { dpi: 300, row: 63, screenRow: 14.5, digit: 23, defaultColumn: 201, less: 5 };
-
-const MEASURED_FONTS: ReadonlyMap<string, MeasuredPrinter> = new Map([
-  ['Aptos Narrow 11', PRINTER],
-  ['Calibri 11', { ...PRINTER, row: 60 }],
-  ['Arial 10', { ...PRINTER, row: 52, screenRow: 12.5 }],
-]);
 
 export type Refused = { readonly ok: false; readonly why: string };
 
 const refused = (why: string): Refused => ({ ok: false, why });
-
-/** What helps against either refusal: on one page nothing breaks. */
-const TILL_IT_FITS = 'Choose fewer cells to print, or turn the paper on its side, until all of it fits on one page.';
-
-export function printerFor({
-  name,
-  size,
-}: StandardFont): { readonly ok: true; readonly printer: MeasuredPrinter } | Refused {
-  const printer = MEASURED_FONTS.get(`${name} ${size}`);
-  if (printer) return { ok: true, printer };
-  const font = `${name ?? 'not named'}${size ? ` ${size}` : ''}`;
-  return refused(
-    `This workbook's standard font is ${font}, and where Excel breaks the pages of a sheet in that font has not been measured yet, so its pages are not laid out here. ${TILL_IT_FITS}`,
-  );
-}
-
-const halfUp = (value: number): number => Math.floor(value + 0.5);
-
-type Around = readonly [likely: MeasuredPrinter, least: MeasuredPrinter, most: MeasuredPrinter];
-
-/**
- * The printer where a sheet hangs on what was not measured: as it ought to be, and with lines as small and as large as they
- * could come out. All that were measured lie well inside. Null where the font's digits are not known either.
- */
-function printersAround({ font, digits }: PrintSheet): Around | null {
-  const known = printerFor(font);
-  const around = known.ok ? ([known.printer, known.printer, known.printer] as const) : printersAroundFont(font);
-  if (around === null || digits === undefined) return around;
-  // Excel rounds a usual column up, by less than a digit.
-  const widened = (printer: MeasuredPrinter, more: number): MeasuredPrinter => ({
-    ...printer,
-    defaultColumn: printer.defaultColumn + (digits - USUAL_DIGITS + more) * printer.digit,
-  });
-  return [widened(around[0], 0), widened(around[1], -1), widened(around[2], 1)];
-}
-
-function printersAroundFont(font: StandardFont): Around | null {
-  if (!hasDigits(font)) return null;
-  const digit = halfUp((digitWidth(font) / 96) * PRINTER.dpi);
-  const around = (digits: number, column: number, row: number): MeasuredPrinter => {
-    return { ...PRINTER, digit: digits, defaultColumn: Math.ceil(digits * column), row, screenRow: 72 };
-  };
-  return [around(digit, 8.75, PRINTER.dpi), around(digit - 1, 8.6, 288), around(digit + 1, 8.9, 324)];
-}
-
-/** What a usual column holds where the sheet does not say. */
-const USUAL_DIGITS = 8;
-
-/** Guards the floor against what a division loses. */
-const ROUNDING = 0.000000001;
-
-export const rowDots = (points: number, { row, screenRow }: MeasuredPrinter): number =>
-  Math.max(0, Math.floor((points * row) / screenRow + 0.125 + ROUNDING));
-
-/** `width` is as stored; null for a column of the usual width. */
-export const colDots = (width: number | null, { digit, defaultColumn }: MeasuredPrinter): number =>
-  width === null ? defaultColumn : Math.max(0, Math.trunc(((256 * width + Math.trunc(128 / digit)) / 256) * digit));
-
-export const scaled = (dots: number, scale: number): number => Math.floor((dots * scale) / 100 + 0.5);
-
-/** The paper as it lies before the reader; null for a size that is not known. */
-function paperDots(
-  page: Pick<PageSetting, 'paperSize' | 'orientation'>,
-  { dpi }: MeasuredPrinter,
-): { readonly width: number; readonly height: number } | null {
-  const paper = paperOn(page);
-  const dots = (mm: number): number => halfUp((mm / 25.4) * dpi);
-  return paper && { width: dots(paper.width), height: dots(paper.height) };
-}
 
 // ---- What is laid out ---------------------------------------------------------------------------------------------------------
 
@@ -136,6 +44,11 @@ export type PrintSheet = {
   readonly font: StandardFont;
   /** How many digits a usual column holds, where it is not as many as on most sheets. */
   readonly digits?: number;
+  /**
+   * By each of these stretches of rows the last column in which anything shows, 0 for none: where no area was chosen, Excel
+   * leaves out the pages at the end that would be blank.
+   */
+  readonly reach?: (rows: readonly Span[]) => readonly number[];
 };
 
 export type Span = readonly [first: number, last: number];
@@ -147,7 +60,13 @@ export type PagePlan = {
   /** In dots, as is the room for cells down and across. */
   readonly paper: { readonly width: number; readonly height: number };
   readonly room: { readonly rows: number; readonly cols: number };
-  readonly printer: MeasuredPrinter;
+  /** What row numbers and column letters take beside and above the cells; 0 where they are not printed. */
+  readonly headings: { readonly across: number; readonly down: number };
+  readonly printer: Printer;
+  /** Excel may end these pages elsewhere: they hang on what was not measured. */
+  readonly likely: boolean;
+  /** The lines that a page starts at by hand. */
+  readonly manual: PrintSheet['manual'];
   readonly pages: readonly {
     readonly number: number;
     /** The place of its print area. */
@@ -188,7 +107,7 @@ export function dotsOf<Size>(
   return runs;
 }
 
-/** What repeats on every page: its last line and how much of the page it takes. */
+/** What repeats on every page that begins after it: its last line and how much of the page it takes. */
 type Titles = { readonly last: number; readonly dots: number };
 
 /**
@@ -205,14 +124,15 @@ function breakLines(
 ): readonly Span[] {
   const spans: Span[] = [];
   let start = lines[0]?.first ?? 1;
-  let used = 0;
+  const repeated = (): number => (titles && start > titles.last ? titles.dots : 0);
+  let used = repeated();
   let holds = false;
   /** The place of the next line that a page starts at by hand. */
   let hand = 0;
   const endBefore = (line: number): void => {
     spans.push([start, line - 1]);
     start = line;
-    used = titles && line > titles.last ? titles.dots : 0;
+    used = repeated();
     holds = false;
   };
   for (const { first, last, size: dots } of lines) {
@@ -248,32 +168,30 @@ const SCALE_MAX = 400;
 /** Excel numbers pages no further. */
 const MOST_PAGES = 32_767;
 
-const OWN_WIDTH = `This sheet sets its own default column width, and where Excel breaks the pages of such a sheet has not been measured yet, so its pages are not laid out here. ${TILL_IT_FITS}`;
+export function layOut(sheet: PrintSheet): PagePlan | Refused {
+  const { font, digits, options, page } = sheet;
+  const [printer, ...others] = printersFor({ font, digits, headings: options.headings });
+  const plan = layOutOn(printer, sheet);
+  if (!plan.ok) return plan;
+  // Fitted to several pages one way, a sheet comes out of Excel smaller than it would have to be.
+  const isSmaller = page.fitToPage && plan.scale < 100 && Math.max(page.fitToWidth, page.fitToHeight) > 1;
+  const cut = ({ runs }: PagePlan): string => JSON.stringify(runs);
+  const isSure = (): boolean => {
+    const own = others.length > 0 ? cut(plan) : '';
+    return others.every(other => {
+      const one = layOutOn(other, sheet);
+      return one.ok && cut(one) === own;
+    });
+  };
+  return { ...plan, likely: isSmaller || !isSure() };
+}
 
-/** `printer` lays the sheet out whatever its font. */
-export function layOut(
-  sheet: PrintSheet,
-  { printer: given }: { readonly printer?: MeasuredPrinter } = {},
-): PagePlan | Refused {
-  const found = given ? { ok: true as const, printer: given } : printerFor(sheet.font);
-  if (!found.ok) return surePlan(sheet) ?? found;
-  if (!given && sheet.digits !== undefined) return surePlan(sheet) ?? refused(OWN_WIDTH);
-  const { printer } = found;
-  const { page, margins, manual, titles } = sheet;
-  if (sheet.options.headings) {
-    return refused(
-      'This sheet prints its row numbers and column letters, and the room Excel gives them on a page has not been measured yet, so its pages are not laid out here.',
-    );
-  }
+function layOutOn(printer: Printer, sheet: PrintSheet): PagePlan | Refused {
+  const { page, margins, titles, extent } = sheet;
   const paper = paperDots(page, printer);
   if (!paper) {
     return refused(
-      'This sheet is set to a paper size this app does not know the size of, so its pages are not laid out here.',
-    );
-  }
-  if (page.fitToPage && (page.fitToWidth > 1 || page.fitToHeight > 1)) {
-    return refused(
-      'This sheet is fitted to more than one page across or down, and how Excel picks the scale for that has not been worked out yet, so its pages are not laid out here. Fit it to one page across or down, or choose a scale.',
+      'This sheet is set to a paper size this app does not know the size of, so its pages are not laid out here. Choose another size under Paper.',
     );
   }
   const margin = (inches: number): number => halfUp(inches * printer.dpi);
@@ -282,8 +200,7 @@ export function layOut(
     cols: paper.width - margin(margins.left) - margin(margins.right) - printer.less,
   };
 
-  const { maxRow, maxCol } = sheet.extent;
-  const whole: Area = { top: 1, left: 1, bottom: Math.max(1, maxRow), right: Math.max(1, maxCol) };
+  const whole: Area = { top: 1, left: 1, bottom: Math.max(1, extent.maxRow), right: Math.max(1, extent.maxCol) };
   const rowsIn = (first: number, last: number) => dotsOf(sheet.rows, size => rowDots(size, printer), first, last);
   const colsIn = (first: number, last: number) => dotsOf(sheet.cols, size => colDots(size, printer), first, last);
   const areas = (sheet.areas ?? [whole]).map(({ top, left, bottom, right }) => {
@@ -297,13 +214,22 @@ export function layOut(
       dots: own.lines.reduce((sum, { first, last, size }) => sum + (last - first + 1) * scaled(size, scale), 0),
     };
 
+  // Along a side that is fitted, breaks by hand do not count.
+  const isFitted = (pages: number): boolean => page.fitToPage && pages > 0;
+  const manual = {
+    rows: isFitted(page.fitToHeight) ? [] : sheet.manual.rows,
+    cols: isFitted(page.fitToWidth) ? [] : sheet.manual.cols,
+  };
+  const headingsAt = headingsOn(sheet, areas, printer);
   const cutRows = (scale: number, most?: number) => {
     const repeated = at(scale, titleRows);
-    return areas.map(({ rows }) => breakLines(rows, scale, room.rows, manual.rows, repeated, most));
+    const down = room.rows - headingsAt(scale).down;
+    return areas.map(({ rows }) => breakLines(rows, scale, down, manual.rows, repeated, most));
   };
   const cutCols = (scale: number, most?: number) => {
     const repeated = at(scale, titleCols);
-    return areas.map(({ cols }) => breakLines(cols, scale, room.cols, manual.cols, repeated, most));
+    const across = room.cols - headingsAt(scale).across;
+    return areas.map(({ cols }) => breakLines(cols, scale, across, manual.cols, repeated, most));
   };
   const fits = (scale: number): boolean => {
     const { fitToWidth: across, fitToHeight: down } = page;
@@ -332,24 +258,46 @@ export function layOut(
     if (page.pageOrder === 'overThenDown') for (const own of run.rows) for (const one of run.cols) add(own, one);
     else for (const one of run.cols) for (const own of run.rows) add(own, one);
   }
-  return { ok: true, scale, paper, room, printer, pages, runs };
+  if (sheet.areas === null && sheet.reach) {
+    const { rows: bands = [] } = runs[0] ?? {};
+    const reach = new Map(sheet.reach(bands).map((last, at) => [bands[at]![0], last]));
+    // Whatever comes later is gone already, so nothing of a band shows past the page.
+    while (pages.length > 1 && reach.get(pages.at(-1)!.rows[0])! < pages.at(-1)!.cols[0]) pages.pop();
+  }
+  return { ok: true, scale, paper, room, headings: headingsAt(scale), printer, likely: false, manual, pages, runs };
 }
 
-/** The pages of a sheet that hangs on what was not measured, where they are the same however its lines come out; else null. */
-function surePlan(sheet: PrintSheet): PagePlan | null {
-  const [plan, ...others] = (printersAround(sheet) ?? []).map(printer => layOut(sheet, { printer }));
-  if (!plan?.ok) return null;
-  const cut = ({ scale, runs }: PagePlan): string => JSON.stringify([scale, runs]);
-  return others.every(one => one.ok && cut(one) === cut(plan)) ? plan : null;
+/** What row numbers and column letters take of a page at a scale: as on the screen, in proportion. */
+function headingsOn(
+  { options }: PrintSheet,
+  areas: readonly { readonly rows: readonly Run<number>[] }[],
+  printer: Printer,
+) {
+  const last = areas.reduce((most, { rows }) => Math.max(most, rows.at(-1)?.last ?? 1), 1);
+  const { w, h } = options.headings ? headings(100, String(last).length, printer.dpi) : { w: 0, h: 0 };
+  return (scale: number): PagePlan['headings'] => ({
+    across: scaled(w * printer.headings, scale),
+    down: scaled(h * printer.headings, scale),
+  });
+}
+
+/** The paper as it lies before the reader; null for a size that is not known. */
+function paperDots(
+  page: Pick<PageSetting, 'paperSize' | 'orientation'>,
+  { dpi }: Printer,
+): { readonly width: number; readonly height: number } | null {
+  const paper = paperOn(page);
+  const dots = (mm: number): number => halfUp((mm / 25.4) * dpi);
+  return paper && { width: dots(paper.width), height: dots(paper.height) };
 }
 
 type Break = { readonly at: number; readonly manual: boolean };
 
 /** By print area the lines that its pages after the first start at. */
-export function breaksOf(
-  { runs }: PagePlan,
-  manual: PrintSheet['manual'],
-): readonly { readonly rows: readonly Break[]; readonly cols: readonly Break[] }[] {
+export function breaksOf({
+  runs,
+  manual,
+}: Pick<PagePlan, 'runs' | 'manual'>): readonly { readonly rows: readonly Break[]; readonly cols: readonly Break[] }[] {
   const [rows, cols] = [new Set(manual.rows), new Set(manual.cols)];
   const starts = (spans: readonly Span[], hand: ReadonlySet<number>): readonly Break[] =>
     spans.slice(1).map(([at]) => ({ at, manual: hand.has(at) }));
@@ -363,15 +311,14 @@ export type ShapePaper = Pick<PrintSheet, 'page' | 'margins' | 'options' | 'area
 
 /** What a sheet's part does not say. */
 type ShapeFacts = {
-  /** How far the sheet goes. */
-  readonly extent: PrintSheet['extent'];
+  /** How far anything shows on the sheet; null where nothing does. */
+  readonly extent: PrintSheet['extent'] | null;
+  readonly reach?: PrintSheet['reach'];
   readonly font: StandardFont;
   /** Rows that no program gave a height, and that are higher than usual, in points. */
   readonly fitted?: ReadonlyMap<number, number>;
   /** What `heightsOf` answers, for a caller that keeps it. */
   readonly heights?: PrintSheet['rows'];
-  /** Pictures, shapes or charts stand on it. */
-  readonly things?: boolean;
 };
 
 /** The heights of a sheet's rows, in points; `fitted` has those that no program gave one. */
@@ -392,12 +339,12 @@ export function heightsOf(
 }
 
 export function shapeOf(
-  scan: Pick<ScannedSheet, 'format' | 'rows' | 'cols' | 'merges'>,
+  scan: Pick<ScannedSheet, 'format' | 'rows' | 'cols'>,
   paper: ShapePaper,
-  { extent, font, fitted, heights, things = false }: ShapeFacts,
+  { extent, reach, font, fitted, heights }: ShapeFacts,
 ): { readonly ok: true; readonly sheet: PrintSheet } | Refused {
-  const { format, rows, cols, merges } = scan;
-  if (rows.length === 0 && merges.length === 0 && !things) return refused('There is nothing on this sheet to print.');
+  const { format, cols } = scan;
+  if (extent === null && paper.areas === null) return refused('There is nothing on this sheet to print.');
   const widths = cols
     .map(({ min, max, width, hidden }) => {
       return { first: min, last: Math.min(max, MAX_COL), size: hidden ? 0 : (width ?? format.defaultColWidth) };
@@ -409,7 +356,8 @@ export function shapeOf(
     ...(isOwn ? { digits: format.baseColWidth } : {}),
     rows: heights ?? heightsOf(scan, fitted),
     cols: { usual: format.defaultColWidth, own: widths },
-    extent,
+    extent: extent ?? { maxRow: 1, maxCol: 1 },
+    ...(reach ? { reach } : {}),
     font,
   };
   return { ok: true, sheet };

@@ -1,16 +1,7 @@
 /** A sheet's lines at the sizes they print, in CSS pixels: what its pages are drawn with. */
 import type { LayoutFacts } from '../read/types.ts';
-import {
-  colDots,
-  dotsOf,
-  type Lines,
-  type PagePlan,
-  type PrintSheet,
-  type Run,
-  rowDots,
-  type Span,
-  scaled,
-} from './pages.ts';
+import { dotsOf, type Lines, type PagePlan, type PrintSheet, type Run, type Span } from './pages.ts';
+import { colDots, rowDots, scaled } from './printer.ts';
 
 /** What lines measure on paper at a scale, in CSS pixels. */
 export function printedSizes({ rows, cols }: PrintSheet, { printer, scale }: Pick<PagePlan, 'printer' | 'scale'>) {

@@ -53,7 +53,7 @@ function pagesOf(session: SessionState, index: number): PagesAnswer {
   if (!laid.ok) return laid;
   const { plan, sheet } = laid;
   const { scale, paper, pages } = plan;
-  const breaks = breaksOf(plan, sheet.manual);
+  const breaks = breaksOf(plan);
   return { ok: true, scale, paper: [paper.width, paper.height], pages, breaks, areas: sheet.areas };
 }
 
@@ -79,6 +79,7 @@ function textsFor(
 
 const ERRORS = { displayed: null, blank: '', dash: '--', NA: '#N/A' } as const;
 
+const ELSEWHERE = 'Excel may end these pages elsewhere.';
 const PICTURE_LEFT = "A picture in this sheet's header or footer is not drawn here yet.";
 const NOTES_LEFT = "This sheet's notes are to be printed too, which is not built yet.";
 
@@ -117,6 +118,8 @@ function printJob(
   };
 
   const gridlines = options.gridLines && !setting.draft;
+  const inPx = (dots: number): number => (dots * 96) / printer.dpi;
+  const headings = { width: inPx(plan.headings.across), height: inPx(plan.headings.down) };
   const { rows, cols } = sheet.titles;
   const pages = plan.pages.map(({ number, rows: own, cols: across }, at) => {
     const titleRows: Span | null = rows && own[0] > rows.bottom ? [rows.top, rows.bottom] : null;
@@ -128,10 +131,10 @@ function printJob(
       cols: across,
       titleRows,
       titleCols,
-      width: (titleCols ? sizes.across(titleCols) : 0) + sizes.across(across),
-      height: (titleRows ? sizes.down(titleRows) : 0) + sizes.down(own),
-      // Lines would be printed there too.
-      open: sheet.areas === null && across[1] === sheet.extent.maxCol && !gridlines,
+      width: headings.width + (titleCols ? sizes.across(titleCols) : 0) + sizes.across(across),
+      height: headings.height + (titleRows ? sizes.down(titleRows) : 0) + sizes.down(own),
+      // Lines and column letters would be printed there too.
+      open: sheet.areas === null && across[1] === sheet.extent.maxCol && !gridlines && !options.headings,
       header: runsOf(header, number),
       footer: runsOf(footer, number),
     };
@@ -139,11 +142,11 @@ function printJob(
 
   const notes = setting.cellComments !== 'none' && view.notes.length + view.threads.length > 0;
   const px = (inches: number): number => inches * 96;
-  const inPx = (dots: number): number => (dots * 96) / printer.dpi;
   const inPoints = (dots: number): number => (dots * 72) / printer.dpi;
   return {
     ok: true,
     name: view.name,
+    title: `${session.label} - ${view.name}`,
     paper: {
       width: inPx(paper.width),
       height: inPx(paper.height),
@@ -152,6 +155,7 @@ function printJob(
     margins: Object.fromEntries(Object.entries(margins).map(([key, value]) => [key, px(value)])) as Margins,
     centred: { across: options.horizontalCentered, down: options.verticalCentered },
     scale,
+    headings,
     headerScale: headers.scaleWithDoc ? scale : 100,
     headerAligned: headers.alignWithMargins,
     font: { name: font.name ?? 'Aptos Narrow', size: font.size ?? 11 },
@@ -166,7 +170,7 @@ function printJob(
     blackAndWhite: setting.blackAndWhite,
     errors: ERRORS[setting.errors],
     pages,
-    note: [pictures && PICTURE_LEFT, notes && NOTES_LEFT].filter(Boolean).join(' ') || null,
+    note: [plan.likely && ELSEWHERE, pictures && PICTURE_LEFT, notes && NOTES_LEFT].filter(Boolean).join(' ') || null,
   };
 }
 

@@ -144,6 +144,49 @@ test('a formula that says how far the sheet prints is worked out anew', t => {
   }
 });
 
+test('cells that show nothing print no pages, whatever their formats', t => {
+  const fills =
+    '<fill><patternFill/></fill><fill><patternFill patternType="solid"><fgColor rgb="FFFFCC00"/></patternFill></fill>';
+  const xf = (numFmt: number, fill: number, border: number): string =>
+    `<xf numFmtId="${numFmt}" fontId="0" fillId="${fill}" borderId="${border}"/>`;
+  const parts = {
+    'xl/styles.xml':
+      `<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2">${fills}</fills>` +
+      '<borders count="2"><border/><border><left/><right/><top/><bottom style="thin"/></border></borders>' +
+      `<cellXfs count="4">${xf(0, 0, 0)}${xf(14, 0, 0)}${xf(0, 1, 0)}${xf(0, 0, 1)}</cellXfs></styleSheet>`,
+  };
+  /** The last row and column that print, where T90 holds this and U900 a format alone. */
+  const last = (cell: string, cols = ''): string => {
+    const cells = `<row r="1"><c r="A1"><v>1</v></c></row><row r="90">${cell}</row><row r="900"><c r="U900" s="1"/></row>`;
+    const sheet = `<worksheet ${RELS}><sheetFormatPr defaultRowHeight="15"/>${cols}<sheetData>${cells}</sheetData></worksheet>`;
+    const pages = madeSession(t, { A: sheet }, { options: LETTER, parts }).pagesOf(0);
+    assert.ok(pages.ok, pages.ok ? '' : pages.why);
+    const { rows, cols: across } = pages.pages.at(-1)!;
+    return `${rows[1]}/${across[1]}`;
+  };
+  const text = (ref: string, words: string): string => `<c r="${ref}" t="inlineStr"><is><t>${words}</t></is></c>`;
+  const filled = '<c r="T90" s="2"/>';
+  for (const [cell, end] of [
+    ['<c r="T90" s="1"/>', '1/1'],
+    ['<c r="T90"><f>""</f><v></v></c>', '90/20'],
+    [filled, '90/20'],
+    ['<c r="T90" s="3"/>', '90/20'],
+    // It runs on over the empty cells beside it, and so onto the next page.
+    [text('A90', 'A long sentence. '.repeat(10)), '90/16'],
+    [`${text('A90', 'A long sentence. '.repeat(10))}<c r="B90"><v>1</v></c>`, '90/2'],
+  ] as const) {
+    assert.equal(last(cell), end, cell);
+  }
+  assert.equal(last(filled, '<cols><col min="20" max="20" width="9" hidden="1"/></cols>'), '1/1');
+  const empty = madeSession(
+    t,
+    { A: `<worksheet><sheetData><row r="9"><c r="B9" s="1"/></row></sheetData></worksheet>` },
+    { parts },
+  );
+  const pages = empty.pagesOf(0);
+  assert.equal(pages.ok ? '' : pages.why, 'There is nothing on this sheet to print.');
+});
+
 test('what is drawn past the last cell prints too', t => {
   const session = madeSession(t, { A: rowsOf(3) }, { options: LETTER });
   const last = (): unknown => {

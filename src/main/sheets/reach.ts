@@ -1,0 +1,232 @@
+/**
+ * How far anything shows on a sheet: a value or a formula, be it white on white, a border, shading, a thing. Excel prints no
+ * blank pages past that, whatever formats the cells there have. What stands in hidden rows and columns does not count.
+ */
+import { advancesIn } from '../../xlsx/display/advances.ts';
+import { firstNot } from '../../xlsx/read/ordered.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import type { Starts } from '../../xlsx/read/starts.ts';
+import type { Area, CellRecord, Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
+import { colNumber, MAX_COL } from '../../xlsx/read/view.ts';
+import type { PrintSheet } from '../../xlsx/tools/pages.ts';
+import { cellIn, cellsAt, type SheetCells } from './cells.ts';
+import { rulesOf, sparksOf, tablesOf } from './overlays.ts';
+import type { PreparedView } from './types.ts';
+
+type Reach = {
+  /** Null where nothing shows. */
+  readonly extent: PrintSheet['extent'] | null;
+  readonly reach: NonNullable<PrintSheet['reach']>;
+};
+
+/** `things` are the cells that lie under what is drawn on the sheet; `starts` is asked only where it has to be. */
+export function reachOn(prep: PreparedView, index: number, things: readonly Area[], starts: () => Starts): Reach {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return { extent: null, reach: rows => rows.map(() => 0) };
+  const { rows } = cells.sheet;
+  const { last, lastRow, lastCol } = rowsReach(prep, cells, starts);
+  const areas = [
+    ...things,
+    ...laidOn(prep, index),
+    ...ruledOn(prep, index, cells, last),
+    ...joinsFilled(prep, cells, last, starts),
+  ];
+  const maxRow = areas.reduce((most, { bottom }) => Math.max(most, bottom), lastRow);
+  const maxCol = areas.reduce((most, { right }) => Math.max(most, right), lastCol);
+  return {
+    extent: maxRow === 0 || maxCol === 0 ? null : { maxRow, maxCol },
+    reach: bands => {
+      const found = bands.map(() => 0);
+      const raise = (band: number, col: number): void => {
+        found[band] = Math.max(found[band]!, col);
+      };
+      let band = 0;
+      for (const [at, { r }] of rows.entries()) {
+        while (band < bands.length && bands[band]![1] < r) band++;
+        if (band === bands.length) break;
+        if (bands[band]![0] <= r) raise(band, last[at]!);
+      }
+      for (const { top, bottom, right } of areas) {
+        const first = firstNot(bands.length, at => bands[at]![1] < top);
+        for (let at = first; at < bands.length && bands[at]![0] <= bottom; at++) raise(at, right);
+      }
+      return found;
+    },
+  };
+}
+
+// ---- Cells ---------------------------------------------------------------------------------------------------------------
+
+type RowsReach = {
+  readonly rows: readonly RowEntry[];
+  /** What else it was made from. */
+  readonly from: readonly unknown[];
+  /** By the place of each row the last column in which it shows something; 0 for none. */
+  readonly last: Uint16Array;
+  readonly lastRow: number;
+  readonly lastCol: number;
+};
+
+/** By a sheet's cells, which stay the same record while it is open. */
+const known = new WeakMap<SheetCells, RowsReach>();
+
+/** Rows that are the very same need no second look. */
+function rowsReach(prep: PreparedView, cells: SheetCells, starts: () => Starts): RowsReach {
+  const { looks } = prep;
+  const { rows, text, cols, merges, format } = cells.sheet;
+  const from = [looks, text, cols, merges, format];
+  const before = known.get(cells);
+  const had = before?.from.every((one, at) => one === from[at]) ? before : null;
+  const joined = new Set(merges.map(({ top, left }) => `${top}:${left}`));
+  const seen: Seen = {
+    shows: looks.map(isSeen),
+    hidden: hiddenColumns(cols),
+    end: cell => (joined.has(`${cell.row}:${cell.col}`) ? cell.col : textEnd(prep, cells, cell, cell.col, starts)),
+  };
+  const last = new Uint16Array(rows.length);
+  let [lastRow, lastCol] = [0, 0];
+  for (const [at, row] of rows.entries()) {
+    const col = had?.rows[at] === row ? had.last[at]! : rowReach(cells, row, seen);
+    if (col === 0) continue;
+    last[at] = col;
+    lastRow = row.r;
+    if (col > lastCol) lastCol = col;
+  }
+  const made = { rows, from, last, lastRow, lastCol };
+  known.set(cells, made);
+  return made;
+}
+
+const WHITE = /^#f{6}$/i;
+
+/** Whether an empty cell of the look shows. White paper shows no white. */
+const isSeen = ({ fill, border }: Look): boolean =>
+  (fill !== null && !WHITE.test(fill)) || [border.left, border.right, border.top, border.bottom].some(Boolean);
+
+function hiddenColumns(cols: ReaderSheet['cols']): Uint8Array {
+  const hidden = new Uint8Array(MAX_COL + 1);
+  for (const { min, max, hidden: is } of cols) if (is) hidden.fill(1, min, max + 1);
+  return hidden;
+}
+
+type Seen = {
+  /** By format. */
+  readonly shows: readonly boolean[];
+  readonly hidden: Uint8Array;
+  /** The last column into which a text runs on. */
+  readonly end: (cell: CellRecord) => number;
+};
+
+const CELL = /<c r="([A-Z]+)\d+"(?: s="(\d+)")?([^>]*)>(<\/c>|<v\/><\/c>|<v><\/v><\/c>)?/y;
+
+/** Cells stand in order, so they are read from the row's end, and mostly one is enough. */
+function rowReach(cells: SheetCells, row: RowEntry, { shows, hidden, end }: Seen): number {
+  if (row.empty || row.hidden) return 0;
+  const source = (row.own ?? cells.sheet.text).slice(row.start, row.end);
+  for (let until = source.length; until > 0; ) {
+    const at = source.lastIndexOf('<c', until - 1);
+    CELL.lastIndex = at;
+    const found = at < 0 ? null : CELL.exec(source);
+    // Another program's cells are read one by one.
+    if (found === null) break;
+    const [, letters = '', format = '0', more = '', nothing] = found;
+    const col = colNumber(letters);
+    const isEmpty = nothing !== undefined || more.endsWith('/');
+    if (hidden[col] === 0 && (!isEmpty || shows[Number(format)])) {
+      if (isEmpty || !TEXT.test(more)) return col;
+      break;
+    }
+    until = at;
+    if (at === 0) return 0;
+  }
+  const last = cells.cellsIn(row).findLast(cell => hidden[cell.col] === 0 && (isFilled(cell) || shows[cell.s]));
+  return last === undefined ? 0 : isFilled(last) ? end(last) : last.col;
+}
+
+const TEXT = / t="(?:s|str|inlineStr)"/;
+
+const isFilled = ({ v, f, is }: CellRecord): boolean => Boolean(v) || f !== null || is !== null;
+
+// ---- What lies over them ----------------------------------------------------------------------------------------------------
+
+/** Tables, whose styles draw empty cells too, and sparklines. */
+function laidOn(prep: PreparedView, index: number): readonly Area[] {
+  const sparks = Array.from(sparksOf(prep, index).keys(), key => {
+    const [row = 1, col = 1] = key.split(':').map(Number);
+    return { top: row, left: col, bottom: row, right: col };
+  });
+  return [...tablesOf(prep, index).map(({ area }) => area), ...sparks];
+}
+
+/** So many rows are looked at for what colour rules shade past their last cell. */
+const MOST_RULED = 2000;
+
+/** Empty cells that colour rules shade or line, within the cells that the file has. */
+function ruledOn(prep: PreparedView, index: number, { sheet }: SheetCells, last: Uint16Array): readonly Area[] {
+  const rules = rulesOf(prep, index);
+  const used = parseRange(sheet.dimension);
+  if (rules === null || used === null) return [];
+  const ruled = rules.rules.flatMap(({ areas }) => areas);
+  const right = Math.min(
+    used.right,
+    ruled.reduce((most, area) => Math.max(most, area.right), 0),
+  );
+  const found: Area[] = [];
+  let left = MOST_RULED;
+  for (const [at, { r, hidden }] of sheet.rows.entries()) {
+    if (hidden || last[at]! >= right || !ruled.some(({ top, bottom }) => top <= r && r <= bottom)) continue;
+    if (left-- === 0) break;
+    for (const [key, { fill, border }] of rules.forRows(r, r, right)) {
+      const col = Number(key.slice(key.indexOf(':') + 1));
+      const shows = (fill !== undefined && fill !== 'none' && !WHITE.test(fill)) || Object.values(border).some(Boolean);
+      if (shows && col > last[at]!) found.push({ top: r, left: col, bottom: r, right: col });
+    }
+  }
+  return found;
+}
+
+/** The joined cells that their first one fills, as far as its text goes. */
+function joinsFilled(prep: PreparedView, cells: SheetCells, last: Uint16Array, starts: () => Starts): readonly Area[] {
+  const { merges, rowIndex } = cells.sheet;
+  return merges.flatMap(area => {
+    if ((last[rowIndex.get(area.top) ?? -1] ?? 0) < area.left) return [];
+    const first = cellIn(cells.row(area.top), area.left);
+    if (first === null || !isFilled(first)) return [];
+    return { ...area, right: textEnd(prep, cells, first, area.right, starts) };
+  });
+}
+
+// ---- Texts ------------------------------------------------------------------------------------------------------------------
+
+/** Between a cell's edge and its text, and what one step of indent moves that, in CSS pixels. */
+const PAD = 3;
+const INDENT = 9;
+
+/**
+ * The last column in which a cell's text stands: a long one runs on over the empty cells after it, and is printed there.
+ * `right` is where the cell ends, which differs from its own column in joined ones.
+ */
+function textEnd(
+  { looks, reader }: PreparedView,
+  { sheet }: SheetCells,
+  cell: CellRecord,
+  right: number,
+  starts: () => Starts,
+): number {
+  const { align, font } = looks[cell.s] ?? looks[0]!;
+  const shown = reader.display(sheet, cell);
+  const isJoined = right > cell.col;
+  const isHeld = isJoined || align.wrap || align.shrink || align.rotation !== 0;
+  if (shown === null || (isHeld && !isJoined)) return right;
+  const side = align.horizontal === 'general' ? (shown.kind === 'text' ? 'left' : 'right') : align.horizontal;
+  if (side !== 'left' && side !== 'center' && side !== 'centerContinuous') return right;
+  const { col } = starts();
+  const [from, to] = [col(cell.col), col(right + 1)];
+  const advance = advancesIn(font);
+  const em = (font.size * 96) / 72;
+  let width = 0;
+  for (const char of shown.text) width += advance(char) * em;
+  const end = side === 'center' ? (from + to + width) / 2 : from + PAD + align.indent * INDENT + width;
+  const last = Math.min(end - PAD, isHeld ? to : col(MAX_COL + 1));
+  return cell.col + firstNot(MAX_COL - cell.col, at => col(cell.col + at + 1) < last);
+}
