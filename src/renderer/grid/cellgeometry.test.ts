@@ -87,7 +87,8 @@ test('two cells share one border, a merged area has none inside', () => {
     next: 2,
     columns: [1, 2, 3, 4],
     hasLead: false,
-    isFirst: false,
+    over: null,
+    beside: null,
     firstCol: 1,
     borders: [1, 2, 3, 4].map(col => borders.get(col) ?? null),
     under: [null, null, null, null],
@@ -108,9 +109,9 @@ test('two cells share one border, a merged area has none inside', () => {
 test('the first column of a page draws its left border, which the one before it would', () => {
   const thin = { width: 1, line: 'solid', color: '#000000' } as const;
   const none = { left: null, right: null, top: null, bottom: null };
-  const linesFrom = (firstCol: number) =>
+  const linesFrom = (firstCol: number, beside: Look['border'] | null = null) =>
     edgesOf({
-      ...{ row: 1, next: 2, columns: [1, 2, 3, 4], hasLead: false, isFirst: false, firstCol },
+      ...{ row: 1, next: 2, columns: [1, 2, 3, 4], hasLead: false, over: null, beside, firstCol },
       borders: [null, null, { ...none, left: thin }, null],
       under: [null, null, null, null],
       mergeAt: () => null,
@@ -120,6 +121,7 @@ test('the first column of a page draws its left border, which the one before it 
     }).map(({ left }) => left);
   assert.deepEqual(linesFrom(1), [99]);
   assert.deepEqual(linesFrom(3), [99, 100]);
+  assert.deepEqual(linesFrom(3, { ...none, right: thin }), [99], 'on paper the title beside it has the line');
 });
 
 test('borders of any thickness that meet leave no corner open', () => {
@@ -140,7 +142,8 @@ test('borders of any thickness that meet leave no corner open', () => {
         next: at + 2,
         columns: [1, 2, 3],
         hasLead: false,
-        isFirst: false,
+        over: null,
+        beside: null,
         firstCol: 1,
         borders: rows[at]!,
         under: rows[at + 1]!,

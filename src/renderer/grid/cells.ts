@@ -450,15 +450,17 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   function borderPaths(pane: PaneView, at: number, { row, next, isFirst }: Omit<RowEdges, 'isSame'>) {
     const columns = columnsTogether(pane, at);
-    const bordersIn = (line: number) =>
-      shownIn(line, columns).map(cell => (cell === null ? null : lookFor(cell[1]).border));
+    const bordersIn = (line: number, of = columns) =>
+      shownIn(line, of).map(cell => (cell === null ? null : lookFor(cell[1]).border));
+    const { titleRow, titleCol } = titlesBefore(row, pane.firstCol);
     const edges = edgesOf({
       row,
       next,
       columns,
       hasLead: columns[0]! <= at * TOGETHER,
-      isFirst,
+      over: isFirst ? (titleRow === null ? [] : bordersIn(titleRow)) : null,
       firstCol: pane.firstCol,
+      beside: titleCol === null ? null : bordersIn(row, [titleCol])[0]!,
       borders: bordersIn(row),
       under: bordersIn(next),
       mergeAt: state.mergeAt,
@@ -467,6 +469,16 @@ export function makeCells(state: GridState, tools: CellTools) {
       dpr: scale,
     });
     return pathsOf(edges);
+  }
+
+  /** The last title row and column of a page, where they stand before these. */
+  function titlesBefore(row: number, col: number) {
+    const { page, pinTop, pinLeft, frozenRows, frozenCols } = state;
+    const [bottom, right] = [pinTop + frozenRows - 1, pinLeft + frozenCols - 1];
+    return {
+      titleRow: (page !== null && row > bottom && geometry.rowsShown(pinTop, bottom).at(-1)) || null,
+      titleCol: (page !== null && col > right && geometry.colsShown(pinLeft, right).at(-1)) || null,
+    };
   }
 
   /** The columns of one part that show, with one before and one after them, which share their borders. */
@@ -603,6 +615,24 @@ export function makeCells(state: GridState, tools: CellTools) {
     for (const key of strips.keys()) if (typeof key === 'object' && !wanted.has(key)) drop(strips, key);
   }
 
+  /**
+   * On paper the gridlines left of the first column and over the first row, which no cell before them draws. They lie under
+   * the cells' own borders, as all gridlines do.
+   */
+  function drawFrame({ node, sheet, edges, baseX, baseY }: PaneView, ox: number, oy: number, name: string): void {
+    const { gridlines, headers } = state.view!.layout;
+    if (state.page === null || !gridlines || headers) return;
+    const frame = sheet.querySelector<HTMLElement>('.g-frame') ?? el('div', 'g-frame');
+    const isOuter = (lead: number, own: string): boolean => lead === 0 || name === own || name === 'corner';
+    frame.style.borderLeftWidth = isOuter(geometry.leadW(), 'left') ? '1px' : '0';
+    frame.style.borderTopWidth = isOuter(geometry.leadH(), 'top') ? '1px' : '0';
+    frame.style.left = px(ox - baseX);
+    frame.style.top = px(oy - baseY);
+    frame.style.width = node.style.width;
+    frame.style.height = node.style.height;
+    edges.before(frame);
+  }
+
   function drawPane(
     pane: PaneView,
     r0: number,
@@ -630,6 +660,7 @@ export function makeCells(state: GridState, tools: CellTools) {
 
     drawRows(pane, r0, r1);
     drawAreas(pane, r0, r1);
+    drawFrame(pane, ox, oy, name);
 
     pane.sheet.style.transform = `translate(${px(pane.baseX - ox)}, ${px(pane.baseY - oy)})`;
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;

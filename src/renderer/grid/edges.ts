@@ -29,10 +29,14 @@ type EdgeRow = {
   readonly columns: readonly number[];
   /** A column stands before them that is not drawn, only looked at: lines meet and go on there. */
   readonly hasLead: boolean;
-  /** No row above it draws its upper edge. */
-  readonly isFirst: boolean;
-  /** The column whose left edge none before it draws. */
+  /**
+   * For a row whose upper edge none above it draws, the borders in these columns of what stands over it all the same: on
+   * paper the titles. Empty for none; null for any other row.
+   */
+  readonly over: readonly Border[] | null;
+  /** The column whose left edge none before it draws, and on paper the border of the title beside it. */
   readonly firstCol: number;
+  readonly beside: Border;
   /** The borders in these columns, of the row and of the next. */
   readonly borders: readonly Border[];
   readonly under: readonly Border[];
@@ -55,7 +59,7 @@ const same = (a: Line | null, b: Line | null): boolean =>
   a === b || (a !== null && b !== null && a.width === b.width && a.line === b.line && a.color === b.color);
 
 export function edgesOf(given: EdgeRow): readonly Edge[] {
-  const { row, next, columns, hasLead, isFirst, firstCol, borders, under, mergeAt, left, height, dpr } = given;
+  const { row, next, columns, hasLead, over, firstCol, beside, borders, under, mergeAt, left, height, dpr } = given;
   const has = (border: Border): boolean =>
     border !== null && (border.left ?? border.right ?? border.top ?? border.bottom) !== null;
   const start = hasLead ? 1 : 0;
@@ -107,13 +111,13 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
     edges.push({ left: place, top: 0, length: height, down: true, thick: thick(line), line });
   }
   const first = borders[columns.indexOf(firstCol)]?.left;
-  if (first) {
+  if (first && !beside?.right) {
     edges.push({ left: left(firstCol), top: 0, length: height, down: true, thick: thick(first), line: first });
   }
 
-  if (isFirst)
+  if (over !== null)
     across(
-      i => borders[i]?.top ?? null,
+      i => (over[i]?.bottom ? null : (borders[i]?.top ?? null)),
       () => 0,
     );
   across(

@@ -240,7 +240,7 @@ export function makeLayout(state: GridState, elements: Elements, screen: GridScr
 
     elements.host.classList.toggle('g-frozen', state.frozenRows > 0 || state.frozenCols > 0);
     // Headings keep their words inside lines drawn smaller.
-    elements.host.style.setProperty('--g-head-size', px(12 * Math.min(1, state.zoom * 1.25)));
+    elements.host.style.setProperty('--g-head-size', px(12 * Math.min(1, state.zoom * state.textScale * 1.25)));
     place(elements.scroller, {
       left: left + leadW,
       top: top + leadH,

@@ -249,7 +249,8 @@ export function makeGeometry(state: GridState, screen: Screen) {
 
   const room = (): Room => {
     const shown = state.view?.layout.headers ?? false;
-    return { ox: state.outW, oy: state.outH, headW: shown ? HEADER_W : 0, headH: shown ? HEADER_H : 0 };
+    const { width, height } = state.page?.headings ?? { width: HEADER_W, height: HEADER_H };
+    return { ox: state.outW, oy: state.outH, headW: shown ? width : 0, headH: shown ? height : 0 };
   };
   const leadW = (): number =>
     state.frozenCols > 0 ? X(state.pinLeft + state.frozenCols) - X(state.pinLeft) : (state.split?.x ?? 0);

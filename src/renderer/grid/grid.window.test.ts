@@ -720,6 +720,29 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
   })()`);
   assert.deepEqual(fills, [1, 0]);
 
+  // Gridlines and the borders of the outermost cells are one line; the headings are those of the lines on the page.
+  const lined = await page.run(`(async () => {
+    const line = { width: 1, line: 'solid', color: '#FF0000' };
+    const look = { ...${JSON.stringify(looks[1])}, fill: null, border: { left: line, top: line, right: line, bottom: line } };
+    const loader = async () => [[3, [[1, 0, '', 'blank', null, -1, '', false]]]];
+    const one = { rows: [3, 5], cols: [1, 2], titleRows: null, titleCols: null, scale: 100 };
+    const found = [];
+    for (const headings of [null, { width: 30, height: 18 }]) {
+      const host = document.createElement('div');
+      host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 60px';
+      document.body.append(host);
+      const layout = { ...sheetView.layout, merges: [], gridlines: true };
+      await QOR_GRID.create(host, { still: true }).showPage({ ...sheetView, layout }, { looks: [look], loader }, { ...one, headings });
+      const frame = host.querySelector('.g-frame')?.getBoundingClientRect();
+      const edge = host.querySelector('.g-edges path[fill="#FF0000"]').getBoundingClientRect();
+      found.push(frame ? [frame.left, Math.round(edge.top - frame.top)] : null);
+      found.push([...host.querySelectorAll('.g-rowhead .g-head')].slice(0, 2).map(head => head.textContent).join());
+      host.remove();
+    }
+    return found;
+  })()`);
+  assert.deepEqual(lined, [[0, 0], '', null, '3,4']);
+
   // Nothing more comes once a page is drawn: it may be printed at once.
   const pictured = await page.run(`(async () => {
     const host = document.createElement('div');

@@ -164,7 +164,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       ...view.layout,
       frozen,
       split: null,
-      headers: false,
+      headers: (page.headings?.height ?? 0) > 0,
       zoom: 100,
       maxRow: Math.max(view.layout.maxRow, own[1]),
       maxCol: Math.max(view.layout.maxCol, cols[1]),

@@ -43,14 +43,12 @@ export async function drawPage(
   block.style.width = `${page.width + (page.open ? Math.max(0, across - left) : 0)}px`;
   block.style.height = `${page.height}px`;
   sheet.append(block);
-  if (layout.gridlines) {
-    // Each cell draws those after it and below it.
-    const lines = el('div', 'cv-page-lines');
-    for (const side of ['left', 'top', 'width', 'height'] as const) lines.style[side] = block.style[side];
-    sheet.append(lines);
-  }
   host.append(sheet);
-  await create(block, { still: true }).showPage({ layout, ...view }, printed(job, sources), { ...page, scale });
+  await create(block, { still: true }).showPage({ layout, ...view }, printed(job, sources), {
+    ...page,
+    scale,
+    headings: job.headings,
+  });
   return sheet;
 }
 

@@ -183,6 +183,7 @@ export type GridView = Pick<SheetLayout, 'layout'> &
 export type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
   /** Percent. */
   readonly scale?: number;
+  readonly headings?: PrintJob['headings'];
 };
 
 /** The outline's bundles along both ways. */
