@@ -54,13 +54,22 @@ const ENDS: readonly (readonly [change: (session: Session) => unknown, why: RegE
   [session => session.type(0, 'A1', 'Ж'), /a letter this workbook's macros cannot hold/],
   [session => session.format(0, 'A1', 'underline', true), /^That change of look is not recorded yet/],
   [session => session.undo(session.changes()[0]!.id), /^Undo is not recorded/],
+  [session => session.clear(0, 'E1'), /^A macro emptying cells that have a link is not run by this app yet, so the/],
+  [session => session.type(0, 'D1', '=SORT(A1:A3)'), /^The formula for D1 works on many cells at once/],
+  [session => session.type(0, 'D1', '=A2:A3*2'), /^The formula for D1 works on many cells at once/],
+  [session => session.type(0, 'D1', '=SUM(B1:B2*2)'), /not run by this app yet, so the recording of Macro2 stopped/],
 ];
+
+const LINKED =
+  '<worksheet><sheetData><row r="1"><c r="E1"><v>1</v></c></row></sheetData><hyperlinks><hyperlink ref="E1" location="Two!A1" display="Two"/></hyperlinks></worksheet>';
 
 test('a change that is not recorded stands, and ends the recording before it', t => {
   for (const [change, why] of ENDS) {
-    const session = macroSession(t, CODE, { Sheet1: {}, Two: {} });
+    const session = macroSession(t, CODE, { Sheet1: LINKED, Two: {} });
     session.startRecording(0);
-    assert.equal((session.type(0, 'B1', '5') as { recordingStopped?: string }).recordingStopped, undefined);
+    for (const text of ['=SUMPRODUCT((C1:C3=1)*C1:C3)', '5']) {
+      assert.equal((session.type(0, 'B1', text) as { recordingStopped?: string }).recordingStopped, undefined, text);
+    }
     const answer = change(session) as { ok: boolean; recordingStopped?: string };
     assert.ok(answer.ok);
     assert.match(answer.recordingStopped ?? '', why);

@@ -93,7 +93,7 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
   switch (entry.kind) {
     case 'value': {
       const { row, col, value, need } = entry;
-      const content = value.kind === 'f' ? [value.text, value.block ?? null] : [value.v];
+      const content = value.kind === 'f' ? [value.text, value.block ?? null, value.older ?? null] : [value.v];
       return [row, col, value.kind, ...content, need.numFmtId, need.quotePrefix, need.wrap ?? null];
     }
     case 'format':

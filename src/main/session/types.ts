@@ -162,7 +162,7 @@ export type Standing = {
 };
 
 /** A macro under way, written as the person works. */
-type Recording = {
+export type Recording = {
   readonly name: string;
   /** The module it goes into. */
   readonly module: string;

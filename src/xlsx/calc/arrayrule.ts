@@ -36,6 +36,13 @@ export function arrayKind(tree: FormulaNode, questions: ArrayQuestions = {}): Ar
   return new Rule(questions).of(tree);
 }
 
+/**
+ * Whether a formula comes out the same in the older way, though it works on many cells: operators join blocks in SUMPRODUCT
+ * alone, whose lists every Excel works out cell by cell.
+ */
+export const worksAsOlder = (tree: FormulaNode, questions: ArrayQuestions = {}): boolean =>
+  new OlderRule(questions).of(tree) === null;
+
 /** The LET names standing at a node, each with its value and the names standing where that was given. */
 type Given = { readonly name: string; readonly value: FormulaNode; readonly outer: Given } | null;
 
@@ -56,7 +63,7 @@ class Rule {
     const anything = this.#anything(tree);
     if (anything !== null) return { spill: false, why: anything };
     if (this.#many(tree, null)) return { spill: true, why: 'would fill more than one cell with its answer (a spill)' };
-    const why = this.#reason(tree, null);
+    const why = this.reason(tree, null);
     return why === null ? null : { spill: false, why };
   }
 
@@ -104,6 +111,12 @@ class Rule {
       default:
         return false;
     }
+  }
+
+  /** Many values that are no block of cells, nor a list written out. */
+  protected isList(node: FormulaNode, given: Given): boolean {
+    const named = node.t === 'name' ? this.#nameAst(node)?.t : null;
+    return node.t !== 'ref' && node.t !== 'array' && node.t !== 'struct' && named !== 'ref' && this.#many(node, given);
   }
 
   #manyNamed(node: NameNode): boolean {
@@ -178,12 +191,12 @@ class Rule {
   }
 
   /** The first reason to keep the formula as an array, each node asked before what lies beneath it. */
-  #reason(node: FormulaNode, given: Given): string | null {
+  protected reason(node: FormulaNode, given: Given): string | null {
     const { first, links } = chainOf(node);
     let why: string | null = null;
     for (const link of links.toReversed()) why ??= this.#own(link, given);
-    why ??= this.#own(first, given) ?? this.#beneath(first, given);
-    for (const link of links) why ??= this.#reason(link.b, given);
+    why ??= this.#own(first, given) ?? this.beneath(first, given);
+    for (const link of links) why ??= this.reason(link.b, given);
     return why;
   }
 
@@ -233,7 +246,7 @@ class Rule {
     return null;
   }
 
-  #beneath(node: FormulaNode, given: Given): string | null {
+  protected beneath(node: FormulaNode, given: Given): string | null {
     switch (node.t) {
       case 'fn':
         if (node.name === 'LET') return this.#beneathLet(node, given);
@@ -241,7 +254,7 @@ class Rule {
       case 'neg':
       case 'pos':
       case 'pct':
-        return this.#reason(node.a, given);
+        return this.reason(node.a, given);
       case 'union':
         return this.#first(node.items, given);
       default:
@@ -255,21 +268,41 @@ class Rule {
       const name = node.args[i]!;
       const value = node.args[i + 1]!;
       // What a name is given may be anything: how the name is used decides.
-      const why = this.#anything(value) === null ? this.#reason(value, given) : this.#first(handed(value), given);
+      const why = this.#anything(value) === null ? this.reason(value, given) : this.#first(handed(value), given);
       if (why !== null) return why;
       if (name.t === 'param') given = { name: name.name.toLowerCase(), value, outer: given };
     }
     const last = node.args.at(-1);
-    return last === undefined ? null : this.#reason(last, given);
+    return last === undefined ? null : this.reason(last, given);
   }
 
   #first(nodes: readonly FormulaNode[], given: Given): string | null {
     for (const node of nodes) {
-      const why = this.#reason(node, given);
+      const why = this.reason(node, given);
       if (why !== null) return why;
     }
     return null;
   }
+}
+
+/** The rule for a formula that a macro put in. */
+class OlderRule extends Rule {
+  protected override beneath(node: FormulaNode, given: Given): string | null {
+    if (node.t !== 'fn' || node.name !== 'SUMPRODUCT') return super.beneath(node, given);
+    for (const operand of node.args.flatMap(operandsOf)) {
+      const why = this.reason(operand, given);
+      if (why !== null || this.isList(operand, given)) return why ?? 'works on many cells at once (an array)';
+    }
+    return null;
+  }
+}
+
+/** What the operators of a value work on. */
+function operandsOf(node: FormulaNode): FormulaNode[] {
+  const { first, links } = chainOf(node);
+  if (links.some(({ t }) => t !== 'op')) return [node];
+  const own = first.t === 'neg' || first.t === 'pos' || first.t === 'pct' ? operandsOf(first.a) : [first];
+  return [...own, ...links.flatMap(({ b }) => operandsOf(b))];
 }
 
 /** Whether an argument, counted from 1, is among those that take one value. */

@@ -8,7 +8,7 @@ import { EXCEL_NAMES } from '../formula/excelnames.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import type { FnNode, FormulaNode, FunctionEntry } from '../formula/types.ts';
-import { arrayKind, questionsOf } from './arrayrule.ts';
+import { arrayKind, questionsOf, worksAsOlder } from './arrayrule.ts';
 import { clearNotes, contextOf, outcomeOf } from './check.ts';
 import { newMemo, treeOf } from './formulas.ts';
 import { nameAt } from './names.ts';
@@ -33,7 +33,8 @@ export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput
   const whatIf = 'whatIf' in input ? input.whatIf : null;
   const text = 'formula' in input ? input.formula : '';
   const cse = 'formula' in input ? (input.block ?? null) : null;
-  const kind = JSON.stringify(whatIf ?? cse);
+  const older = 'formula' in input && input.older === true;
+  const kind = JSON.stringify(whatIf ?? cse ?? older);
   return {
     row,
     col,
@@ -50,6 +51,7 @@ export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput
     attrs: null,
     typed: true,
     cse,
+    older,
     memo: memoOf(state, `${whatIf === null ? 'typed' : 'table'} ${key} ${kind} ${text}`),
   };
 }
@@ -124,7 +126,9 @@ function ruleOf(state: CalcState, formula: CalcFormula, tree: FormulaNode): Type
     const why = `uses ${every} in an array formula over a block, which Excel marks in a way this app has not been held to yet`;
     return { problem: why, kept: null };
   }
-  return { problem: null, kept: arrayKind(tree, questionsOf(state, formula.sheet)) };
+  const questions = questionsOf(state, formula.sheet);
+  const kept = formula.older && worksAsOlder(tree, questions) ? null : arrayKind(tree, questions);
+  return { problem: null, kept };
 }
 
 /** The last call in the tree to one of the functions. */

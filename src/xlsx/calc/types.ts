@@ -135,6 +135,8 @@ export type CalcFormula = FormulaRecord & {
   readonly typed: boolean;
   /** The block a formula was entered over with Ctrl+Shift+Enter, one cell or many; null for every other formula. */
   readonly cse: Area | null;
+  /** A macro put it in. */
+  readonly older?: boolean;
   /** What was learnt of the formula once. Two typed formulas with the same text at the same cell share it. */
   readonly memo: FormulaMemo;
 };
@@ -219,6 +221,8 @@ export type FormulaInput = SheetCell & {
   readonly formula: string;
   /** The block it was entered over with Ctrl+Shift+Enter. */
   readonly block?: Area | null | undefined;
+  /** A macro put it in: Excel works it out in the older way, in which no answer fills other cells. */
+  readonly older?: boolean | undefined;
 };
 /** A what-if table made here, given at the first cell of its body. */
 export type WhatIfInput = SheetCell & {

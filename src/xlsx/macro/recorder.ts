@@ -93,25 +93,33 @@ export function recording(name: string, codePage: number | null = null): MacroRe
   const write = (...more: readonly string[]): void => {
     for (const line of more) lines.push(`    ${line}`);
   };
+  /** The lines of a step, or a clause why it has none. */
+  const linesOf = (step: RecordStep): readonly string[] | string => {
+    if (step.kind === 'width') {
+      return [`Columns("${colName(step.from)}:${colName(step.to)}").Select`, `Selection.ColumnWidth = ${step.chars}`];
+    }
+    const made = done(step);
+    if (typeof made === 'string') return made;
+    if (made.some(line => line.length > LONGEST)) return 'a text this long is not recorded yet';
+    return codePage !== null && made.some(line => bytesIn(line, codePage) === null)
+      ? "that has a letter this workbook's macros cannot hold (they are kept in its code page)"
+      : made;
+  };
   return {
     name,
     get steps() {
       return lines.length;
     },
+    problem(step) {
+      const made = linesOf(step);
+      return typeof made === 'string' ? made : null;
+    },
     add(step) {
-      if (step.kind === 'width') {
-        write(`Columns("${colName(step.from)}:${colName(step.to)}").Select`, `Selection.ColumnWidth = ${step.chars}`);
-        chosen = null;
-        return null;
-      }
-      const made = done(step);
+      const made = linesOf(step);
       if (typeof made === 'string') return made;
-      if (made.some(line => line.length > LONGEST)) return 'a text this long is not recorded yet';
-      if (codePage !== null && made.some(line => bytesIn(line, codePage) === null)) {
-        return "that has a letter this workbook's macros cannot hold (they are kept in its code page)";
-      }
-      if (step.ref !== chosen) write(`Range(${quoted(step.ref)}).Select`);
-      chosen = step.ref;
+      const ref = step.kind === 'width' ? null : step.ref;
+      if (ref !== null && ref !== chosen) write(`Range(${quoted(ref)}).Select`);
+      chosen = ref;
       write(...made);
       return null;
     },

@@ -235,7 +235,9 @@ export type MacroRecording = {
   readonly name: string;
   /** Lines recorded so far. */
   readonly steps: number;
-  /** Records a step, or answers with a clause why it is not recorded. */
+  /** A clause why a step is not recorded, or null. */
+  problem(step: RecordStep): string | null;
+  /** Records a step, or answers with its problem. */
   add(step: RecordStep): string | null;
   /** The macro's text. */
   code(): string;

@@ -108,8 +108,9 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
   const inputs: TypedInput[] = [];
   for (const { sheet, part, row, col, value } of entries) {
     if (replaced?.has(placeKey(part, row, col))) continue;
-    if (value.kind === 'f') inputs.push({ sheet, row, col, formula: value.text, block: value.block });
-    else inputs.push({ sheet, row, col, value: toCalc(value) });
+    if (value.kind === 'f') {
+      inputs.push({ sheet, row, col, formula: value.text, block: value.block, older: value.older });
+    } else inputs.push({ sheet, row, col, value: toCalc(value) });
   }
   return inputs;
 }

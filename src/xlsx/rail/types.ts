@@ -181,6 +181,8 @@ export type FormulaText = {
   readonly text: string;
   /** The block an array formula of the older kind was entered over. */
   readonly block?: Area | null;
+  /** A macro put it in, so that Excel works it out in the older way. */
+  readonly older?: true;
 };
 
 export type EntryValue = CellValue | FormulaText;

@@ -136,7 +136,7 @@ export class Gathered<Mark> {
     const problem = (before && givesLook(before)) || (reads && formatsWait) ? this.settle() : null;
     if (problem) return problem;
     const format = this.#formatGiven(part, row, col);
-    const asked = { copied, format, asked: ASKED, listed: false };
+    const asked = { copied, format, asked: ASKED, listed: false, older: true };
     const made = typedEntry(this.#rail, sheet, row, col, input, { ...this.#options, ...asked });
     if (!made.ok) return { why: made.why, mark };
     this.#values.set(key, { ...made, id: nextId(this.#rail), sheet, row, col, mark });

@@ -107,6 +107,8 @@ type EntryOptions = Omit<TypeOptions, 'array'> & {
   readonly keep?: boolean;
   /** The block an array formula of the older kind is entered over. */
   readonly cse?: Area | null;
+  /** A macro puts it in, whose formulas Excel works out in the older way. */
+  readonly older?: boolean;
   /** False for one of many cells of a change, which no list shows by itself. */
   readonly listed?: boolean;
   /** What the cell's number format is by now, where a caller has given it one that the rail does not know yet. */
@@ -246,7 +248,7 @@ function readTyped(
   row: number,
   col: number,
   input: string,
-  { today, locale, cse, format: given }: EntryOptions,
+  { today, locale, cse, older, format: given }: EntryOptions,
 ): ReadInput | Refusal {
   const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
   // What is typed into a cell of the text format stays text, a formula too.
@@ -259,7 +261,10 @@ function readTyped(
         "Excel shows this formula's answer as an amount in this computer's currency, which cannot be written for its currency setting yet.",
       );
     }
-    return plainly({ kind: 'f', text: written.text, ...(cse ? { block: cse } : {}) }, brought);
+    // Only there the two ways can come to the same by different records.
+    const isOlder = older === true && /SUMPRODUCT\(/i.test(written.text);
+    const { text } = written;
+    return plainly({ kind: 'f', text, ...(cse ? { block: cse } : {}), ...(isOlder ? { older: true } : {}) }, brought);
   }
   // A tick box is pressed by typing, also in a cell whose format keeps everything as text.
   const part = sheetInfo(rail, sheet)?.part;

@@ -184,6 +184,11 @@ const ANSWERS: readonly (readonly [code: string, z1: string | RegExp])[] = [
   // What formulas come to is what they would after every line before.
   ['Range("A1").Value = 10\nRange("A2").Value = 20\nx = Range("C1").Value', '37'],
   ['Range("C2").Formula = "=C1*2"\nRange("A1").Value = 2\nx = Range("C2").Value', '22'],
+  // Every Excel works out SUMPRODUCT's lists cell by cell, and nothing else that a macro puts in.
+  ['Range("C2").Formula = "=SUMPRODUCT((A1:A4>1)*-A1:A4,A1:A4*MAX(A1:A2))"\nx = Range("C2").Value', '-58'],
+  ['Range("C2").Formula = "=SUMPRODUCT(IF(A1:A4>1,A1:A4))"', /^At line 3 of Module1: The formula for C2 works on many/],
+  ['Range("C2").Formula = "=SUMPRODUCT(ROW(A1:A4)*A1:A4)"', /The formula for C2 works on many/],
+  ['Range("C2").Formula = "=SUM((A1:A4>1)*SUMPRODUCT(A1:A4*2))"', /The formula for C2 works on many/],
   ['Worksheets("Other").Select', /Select method of Worksheet class failed/],
   ['Worksheets(2).Range("A1").Value = 3\nx = Worksheets("Other").Range("A1").Value + Sheets.Count', '5'],
 ];
@@ -206,6 +211,18 @@ test('an open workbook answers a macro as Excel does', t => {
       assert.deepEqual([said.slice(0, 4), ...texts(session, 'Z1')], ['Go 0', z1], `${code}: ${said}`);
     else assert.match(said, z1, code);
   }
+});
+
+test('a formula that a macro put in is written as Excel writes it then, and stays so', t => {
+  const code = 'Sub Go()\nRange("C2").Formula = "=SUMPRODUCT((A1:A3>1)*A1:A3)"\nEnd Sub';
+  const session = macroSession(t, code, { One: { A1: 1, A2: 2, A3: 3 } });
+  assert.equal(ran(session), 'Go 0!A1');
+  assert.ok(session.shiftLines(0, 'row', 2, 1, true).ok);
+  assert.ok(session.type(0, 'A1', '4').ok);
+  const sheet = session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text();
+  assert.match(sheet, /<c r="C3"><f>SUMPRODUCT\(\(A1:A4&gt;1\)\*A1:A4\)<\/f><v>9<\/v><\/c>/);
+  const saved = session.save();
+  assert.equal(saved.saved, true, saved.says ?? '');
 });
 
 test("a sheet's own module means that sheet, and code that waits for a change stops a run", t => {
