@@ -19,7 +19,7 @@ const submenu = (entries: Menu, label: string): Menu => {
 
 test('without a workbook only what needs none can be chosen', () => {
   const shown = menu({ canBeChosen: () => true });
-  assert.equal(items(shown).length, 150);
+  assert.equal(items(shown).length, 151);
   for (const item of items(shown)) if (item.enabled) item.choose();
   assert.deepEqual(sent, ['new-workbook', 'open-workbook', 'default-choose', 'select-all', 'full-screen', 'about']);
   const open = all(shown).flatMap(entry => (entry.kind === 'submenu' && entry.enabled ? [entry.label] : []));

@@ -194,6 +194,7 @@ export function template({ command, hasWorkbook = () => false, canBeChosen = () 
       item('Bundle columns', 'bundle-cols'),
       item('Unbundle columns', 'unbundle-cols'),
       item('Unbundle everything', 'unbundle-all'),
+      item('Fold or open the bundle', 'bundle-fold'),
       LINE,
       item('Totals for each group…', 'totals-open'),
       item('Take the totals away', 'totals-remove'),

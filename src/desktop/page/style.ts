@@ -31,7 +31,7 @@ export const STYLE = `
   }
   .top { padding: 0 10px; line-height: ${MENU_HEIGHT - 6}px; border-radius: 5px; }
   .top:hover { background: #e8edf1; }
-  .top.open { background: var(--tint); color: var(--accent); }
+  .top.open { background: var(--tint); color: var(--accent); outline: 2px solid transparent; outline-offset: -2px; }
 
   .spoken { position: fixed; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
   .scrim { position: fixed; inset: 0; z-index: 2147483645; }
@@ -44,7 +44,7 @@ export const STYLE = `
     display: flex; gap: 32px; justify-content: space-between; align-items: center; padding: 4px 10px; border-radius: 5px;
     white-space: nowrap;
   }
-  .item.on { background: var(--tint); }
+  .item.on { background: var(--tint); outline: 2px solid transparent; outline-offset: -2px; }
   .item.off { color: #a3adb7; }
   .item .key { color: var(--soft); font-size: 12px; }
   .item.off .key { color: inherit; }
@@ -98,13 +98,13 @@ export const STYLE = `
   .places { width: 150px; padding: 8px; border-right: 1px solid #e6eaee; overflow-y: auto; }
   .place { padding: 4px 8px; border-radius: 5px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   .place:hover { background: #eef2f5; }
-  .place.on { background: var(--tint); color: var(--accent); }
+  .place.on { background: var(--tint); color: var(--accent); outline: 1px solid transparent; outline-offset: -1px; }
   .files { flex: 1; padding: 8px; overflow-y: auto; outline: none; }
   .files:focus-visible { box-shadow: inset 0 0 0 2px var(--accent); }
   .file { display: grid; grid-template-columns: 20px 1fr 104px 66px; gap: 8px; padding: 4px 8px; border-radius: 5px; white-space: nowrap; }
   .file input { height: 24px; margin: -2px 0; }
   .file:hover { background: #f3f6f8; }
-  .file.on { background: var(--tint); }
+  .file.on { background: var(--tint); outline: 1px solid transparent; outline-offset: -1px; }
   .file .name { overflow: hidden; text-overflow: ellipsis; }
   .file .fact { color: var(--soft); font-size: 12px; text-align: right; }
   .file svg { width: 18px; height: 18px; fill: none; stroke: var(--soft); stroke-width: 1.3; }

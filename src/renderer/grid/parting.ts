@@ -9,6 +9,12 @@ const ON_LINE = 8;
 /** A bar let go this near the room's ends takes the split away. */
 const AT_END = 4;
 
+/** A notch of a wheel, in pixels; some wheels send less for theirs, and a touchpad never as much at once. */
+const NOTCH = 100;
+const LEAST_NOTCH = 50;
+/** A zoom begun after so many milliseconds is another. */
+const PAUSE = 400;
+
 type LinesHeld = { readonly lines: number; readonly px: number | null };
 
 /**
@@ -80,11 +86,27 @@ export function makeParting(state: GridState, tools: PartingTools) {
 
   // --- The wheel ----------------------------------------------------------------------------------------------------
 
+  /** How far the wheel went since the last step of the zoom, in pixels, and when it moved last. */
+  let travel = 0;
+  let moved = Number.NEGATIVE_INFINITY;
+
+  /** A wheel moves by notches, each a step; what a touchpad sends is added up to one. */
+  function zoomTravel({ deltaY, deltaMode, timeStamp }: WheelEvent): 1 | -1 | 0 {
+    if (deltaY * travel < 0 || timeStamp - moved > PAUSE) travel = 0;
+    moved = timeStamp;
+    travel += deltaY;
+    const isNotch = deltaMode !== 0 || Math.abs(deltaY) >= LEAST_NOTCH;
+    if (deltaY === 0 || (!isNotch && Math.abs(travel) < NOTCH)) return 0;
+    travel = 0;
+    return deltaY < 0 ? 1 : -1;
+  }
+
   function wheel(event: WheelEvent): void {
     if (state.view === null) return;
     if (event.ctrlKey) {
       event.preventDefault();
-      if (event.deltaY !== 0) options.onZoomWheel?.(event.deltaY < 0 ? 1 : -1);
+      const way = zoomTravel(event);
+      if (way !== 0) options.onZoomWheel?.(way);
       return;
     }
     const { scroller, leadDown, leadAcross } = elements;

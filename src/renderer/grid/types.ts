@@ -269,6 +269,8 @@ export type Grid = {
   readonly chooseThing: (id: number | null) => void;
   /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
   readonly chooseThingNamed: (name: string) => boolean;
+  /** Whether a picture, shape or chart lies over a cell's last corner. */
+  readonly coversEnd: (row: number, col: number) => boolean;
   /** What was dropped somewhere is drawn where the sheet has it. */
   readonly settleThing: () => void;
   /** Asks for every chart afresh; each keeps its picture until the new one comes. */

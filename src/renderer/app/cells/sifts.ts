@@ -47,6 +47,8 @@ function arrowAt(row: number, col: number, sifted: boolean): HTMLElement | null 
   if (!grid?.endShows(row, col, Math.min(size, box.width, box.height))) return null;
   // Over the line at the right too: a letter that ends on it would look out beside the button.
   const [left, top] = [box.left + box.width - size, box.top + box.height - size - 1];
+  // A chart over the heading hides its button and takes its press.
+  if (grid.coversEnd(row, col)) return null;
   const ref = cellRef(row, col);
   const arrow = button('', 'sift-open', { ref, sifted: sifted ? 1 : 0 }, 'cv-sift-arrow');
   arrow.ariaLabel = `Sift by this column (${ref})${sifted ? ', sifted now' : ''}`;

@@ -39,6 +39,24 @@ async function pressed(asked: OutlineChange): Promise<void> {
   if (!made) gridNow()?.keepLine(null);
 }
 
+/** Folds the innermost bundle that the chosen cell is in or sums up, or opens it: rows before columns. */
+async function fold(): Promise<void> {
+  const chosen = await chosenForChange();
+  if (chosen === null) return;
+  const { row, col } = gridOf().selected();
+  const still = shownNow('cell');
+  const now = await qor.outlineOf(chosen.book, chosen.sheet).catch(() => null);
+  if (!still()) return;
+  for (const [axis, at, side] of [['row', row, now?.rows] as const, ['col', col, now?.cols] as const]) {
+    const here = side?.groups.filter(({ lo, hi, summary }) => (lo <= at && at <= hi) || summary === at) ?? [];
+    const [inner] = here.sort((a, b) => b.level - a.level);
+    if (inner === undefined) continue;
+    await pressed({ axis, how: inner.closed ? 'open' : 'close', at: inner.summary ?? inner.lo });
+    return;
+  }
+  note('The chosen cell is in no bundle.', { tone: 'refused' });
+}
+
 async function unbundleAll(): Promise<void> {
   const chosen = await chosenForChange();
   if (chosen === null) return;
@@ -60,6 +78,7 @@ export const outlineFeature: Feature = {
     'bundle-cols': bundled('col', 'group'),
     'unbundle-cols': bundled('col', 'ungroup'),
     'unbundle-all': unbundleAll,
+    'bundle-fold': fold,
     'outline-close': data => pressed({ axis: axisOf(data), how: 'close', at: Number(data['at']) }),
     'outline-open': data => pressed({ axis: axisOf(data), how: 'open', at: Number(data['at']) }),
     'outline-level': data => pressed({ axis: axisOf(data), how: 'levels', level: Number(data['level']) }),

@@ -1,0 +1,78 @@
+/** What people need whose window is small, or who work with a touchpad, with the keyboard alone or with their ears. */
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { bookBytes } from '../../../test/package.ts';
+import { startAtWork } from '../../../test/program.ts';
+
+const { program, hands, open, leave } = await startAtWork();
+after(leave);
+const { run, until, pressCell, dragCells, key } = hands;
+
+await program.window.setSize(900, 600);
+const line = (row: number, name: string, owed: string): string =>
+  `<row r="${row}"><c r="A${row}" t="str"><v>${name}</v></c><c r="B${row}" ${owed}</v></c></row>`;
+const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const ROWS = [line(1, 'Name', 't="str"><v>Owed'), line(2, 'Ann', '><v>5'), line(3, 'Bob', '><v>7')].join('');
+const SHEET = `<worksheet xmlns:r="${RELATED}"><sheetFormatPr defaultRowHeight="15"/><sheetData>${ROWS}</sheetData></worksheet>`;
+await open('List.xlsx', bookBytes({ sheets: { One: SHEET } }));
+
+test('in a small window the sheet ends where a panel begins', async () => {
+  program.window.send('qor:menu-action', { action: 'changes' });
+  await until(`!document.getElementById('changes').hidden`);
+  const meets = `document.getElementById('grid').getBoundingClientRect().right <=
+    document.getElementById('changes').getBoundingClientRect().left`;
+  assert.equal(await run(meets), true);
+  program.window.send('qor:menu-action', { action: 'changes' });
+  await until(`document.getElementById('changes').hidden`);
+});
+
+test('two fingers zoom by steps, as a wheel does', async () => {
+  const wheel = (deltaY: number, times: number) =>
+    run(`for (let at = 0; at < ${times}; at++) document.getElementById('grid').dispatchEvent(
+      new WheelEvent('wheel', { deltaY: ${deltaY}, ctrlKey: true, bubbles: true, cancelable: true }))`);
+  const zoom = () => run(`document.getElementById('zoom-value').textContent`);
+  await wheel(-12, 8);
+  assert.equal(await zoom(), '100%');
+  await wheel(-12, 1);
+  await until(`document.getElementById('zoom-value').textContent === '110%'`);
+  await wheel(120, 1);
+  await until(`document.getElementById('zoom-value').textContent === '100%'`);
+});
+
+test('a bundle is folded, and a block is read out, without a mouse', async () => {
+  await dragCells([2, 1], [3, 1]);
+  await until(`document.getElementById('cell-spoken').textContent === 'A2:A3 chosen. A2: Ann'`);
+  await key('ArrowRight', { alt: true, shift: true });
+  await until('__calvora.changes.length === 1');
+  await pressCell(3, 2);
+  const fold = () => program.window.send('qor:menu-action', { action: 'bundle-fold' });
+  fold();
+  await until(`!__calvora.grid.drawnText().A2 && __calvora.grid.drawnText().A1`);
+  fold();
+  await until(`__calvora.grid.drawnText().A2 === 'Ann'`);
+  await pressCell(9, 2);
+  fold();
+  await until(`document.getElementById('edit-note-text').textContent === 'The chosen cell is in no bundle.'`);
+});
+
+test('a chart over a heading hides its sift button', async () => {
+  const buttons = `document.querySelectorAll('.cv-sift-arrow').length`;
+  await pressCell(2, 2);
+  await key('l', { ctrl: true, shift: true });
+  await until(`${buttons} === 2`);
+  await dragCells([1, 1], [3, 2]);
+  program.window.send('qor:menu-action', { action: 'chart-column' });
+  await until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
+  const { left, top } = await run<{ left: number; top: number }>(`(() => {
+    const { left, top } = document.querySelector('.g-thing').getBoundingClientRect();
+    return { left, top };
+  })()`);
+  const [x, y] = await hands.cellAt(1, 2);
+  const { mouse } = program.window.driver;
+  await mouse({ kind: 'move', x: left + 20, y: top + 20 });
+  await mouse({ kind: 'down', x: left + 20, y: top + 20, clicks: 1 });
+  await mouse({ kind: 'move', x: x + 30, y: y + 30 });
+  await mouse({ kind: 'move', x, y });
+  await mouse({ kind: 'up', x, y, clicks: 1 });
+  await until(`${buttons} < 2`);
+});
