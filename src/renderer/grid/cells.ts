@@ -668,8 +668,9 @@ export function makeCells(state: GridState, tools: CellTools) {
     const end = name === 'main' ? Number.POSITIVE_INFINITY : null;
     fill(pane.objects, tools.heldBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
     const pages = state.pages === null ? [] : [tools.pagesLayer(ox, oy, w, h)];
-    const over = [...pages, tools.selectionBox(ox, oy, w, h), ...tools.arrows(name, ox, oy, w, h)];
-    fill(pane.node, [pane.sheet, pane.objects, ...over]);
+    // Things lie over all that belongs to the cells, the frame of those chosen among it.
+    const ofCells = [...pages, tools.selectionBox(ox, oy, w, h)];
+    fill(pane.node, [pane.sheet, ...ofCells, pane.objects, ...tools.arrows(name, ox, oy, w, h)]);
   }
 
   return { drawPane, drawPlainly };

@@ -397,6 +397,17 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   assert.deepEqual(await told('onEdit'), [[{ kind: 'edit' }]]);
 });
 
+test('what is chosen lies under the things on the sheet', async () => {
+  const [x, y] = await at(8, 8);
+  await drag(await at(4, 7), await at(12, 11));
+  await page.drawn();
+  const uppermost = await page.run(`(() => {
+    for (const frame of document.querySelectorAll('.g-selection *')) frame.style.pointerEvents = 'auto';
+    return document.elementFromPoint(${x}, ${y}).closest('.g-thing, .g-selection').className;
+  })()`);
+  assert.match(uppermost as string, /g-thing/);
+});
+
 test('letters stand where Excel puts them in their row, and lines as far apart', async () => {
   const [look] = filledSheet({ rows: 1, cols: 1, cell: () => null }).looks as readonly [Look];
   const looks = (['bottom', 'center', 'top'] as const).flatMap(vertical =>
