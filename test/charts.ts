@@ -1,4 +1,7 @@
 /** Charts for tests: a part's markup, and what puts one on a sheet. */
+import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
+import { chartDrawing, readChart } from '../src/xlsx/things/charts/index.ts';
+import type { ChartItem, DrawContext, DrawnChart } from '../src/xlsx/things/charts/types.ts';
 import { relsXml } from './package.ts';
 
 const OFFICE = 'application/vnd.openxmlformats-officedocument';
@@ -40,6 +43,24 @@ export function seriesXml(idx: number, { values, cells, cats, name, more = '' }:
   const words = (ref: string) => `<c:strRef><c:f>${ref}</c:f></c:strRef>`;
   return `<c:ser><c:idx val="${idx}"/><c:order val="${idx}"/>${name === undefined ? '' : `<c:tx>${words(name)}</c:tx>`}${more}${cats === undefined ? '' : `<c:cat>${words(cats)}</c:cat>`}<c:val>${val}</c:val></c:ser>`;
 }
+
+/** A chart laid out at 400 by 250 points, of what its part stores. */
+export const CHART_CONTEXT: DrawContext = {
+  theme: null,
+  locale: EN_US,
+  date1904: false,
+  values: () => null,
+  width: 400,
+  height: 250,
+};
+
+export function drawnXml(text: string, context: Partial<DrawContext> = {}): DrawnChart {
+  const drawing = chartDrawing(readChart(text), { ...CHART_CONTEXT, ...context });
+  if (!drawing.ok) throw new Error(drawing.why);
+  return drawing;
+}
+
+export const textsOf = (items: readonly ChartItem[]) => items.flatMap(item => (item.t === 'text' ? [item] : []));
 
 export const AXIS_IDS = '<c:axId val="1"/><c:axId val="2"/>';
 

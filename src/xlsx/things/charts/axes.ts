@@ -1,9 +1,11 @@
 /** The gridlines, axes, ticks and labels of a plot. */
-import type { Canvas, Place } from './canvas.ts';
+import { type Canvas, INSET } from './canvas.ts';
 import { lineColour } from './looks.ts';
-import { BELOW, BESIDE, crossingOn, type Plot, type Valued } from './plot.ts';
+import { BELOW, BESIDE, type Laid, type Plot, shareOn, type Valued } from './plot.ts';
+import { within } from './scale.ts';
+import type { Side } from './sides.ts';
 import { lineOf } from './text.ts';
-import type { AxisScale, ChartAxis } from './types.ts';
+import type { ChartAxis } from './types.ts';
 
 const TICK = 3;
 /** Ticks and gridlines of categories stand no closer. */
@@ -18,9 +20,9 @@ function edgesOf({ inner, onSide, slots, onTicks, slot }: Plot): readonly number
   return edges;
 }
 
-/** Where a scale's ticks lie on the horizontal axis of a scatter chart. */
-const acrossAt = ({ inner }: Plot, { min, max }: AxisScale, value: number): number =>
-  inner.x + (max === min ? 0.5 : (value - min) / (max - min)) * inner.w;
+/** Where a value lies on the horizontal axis of a scatter chart. */
+export const acrossAt = ({ inner }: Plot, across: Valued, value: number): number =>
+  inner.x + shareOn(across, value) * inner.w;
 
 const ends = ({ inner, onSide }: Plot): readonly [low: number, high: number, left: number, right: number] =>
   onSide
@@ -28,85 +30,113 @@ const ends = ({ inner, onSide }: Plot): readonly [low: number, high: number, lef
     : [inner.y + inner.h, inner.y, inner.x, inner.x + inner.w];
 
 export function drawGridlines(canvas: Canvas, plot: Plot): void {
-  const { value, across, category, grey, up, place } = plot;
+  const { value, second, across, category, grey, up, place } = plot;
   const [low, high, left, right] = ends(plot);
   const colourOf = ({ gridlines }: ChartAxis): string | null =>
     gridlines === null || gridlines.line === 'none' ? null : (lineColour(gridlines) ?? grey);
-  const level = colourOf(value.axis);
-  if (level !== null) {
-    for (const tick of value.ticks) {
-      const at = up(value.scale, tick);
+  for (const valued of second === null ? [value] : [value, second]) {
+    const level = colourOf(valued.axis);
+    if (level === null) continue;
+    for (const tick of valued.ticks) {
+      const at = up(valued, tick);
       canvas.line(place(left, at), place(right, at), level);
     }
   }
   const upright = colourOf(category.axis);
   if (upright === null) return;
-  const edges = across === null ? edgesOf(plot) : across.ticks.map(tick => acrossAt(plot, across.scale, tick));
+  const edges = across === null ? edgesOf(plot) : across.ticks.map(tick => acrossAt(plot, across, tick));
   for (const edge of edges) canvas.line(place(edge, low), place(edge, high), upright);
 }
 
 const isTicked = ({ tick }: ChartAxis): boolean => tick === 'out' || tick === 'cross';
 
 export function drawAxes(canvas: Canvas, plot: Plot): void {
-  drawCategoryAxis(canvas, plot);
-  drawValueAxis(canvas, plot, plot.value, false);
-  if (plot.second !== null) drawValueAxis(canvas, plot, plot.second, true);
+  const { category, across, value, second, sides, onSide, grey, up, centre, model } = plot;
+  const along =
+    across === null
+      ? { ticks: edgesOf(plot), labels: category.labels.map((_, i) => centre(i, category.axis)) }
+      : alike(across.ticks.map(tick => acrossAt(plot, across, tick)));
+  drawAxis(canvas, plot, category, sides.category, { ...along, upright: onSide, line: grey });
+  for (const [valued, side] of [[value, sides.value] as const, [second, sides.second] as const]) {
+    if (valued === null || side === null) continue;
+    const at = alike(valued.ticks.map(tick => up(valued, tick)));
+    drawAxis(canvas, plot, valued, side, { ...at, upright: !onSide, line: model.modern ? null : grey });
+  }
 }
 
-function drawCategoryAxis(canvas: Canvas, plot: Plot): void {
-  const { category, across, value, onSide, grey, ink, up, place, centre, turned, inside } = plot;
-  const { axis, look, labels } = category;
-  const crossing = up(value.scale, crossingOn(axis, value.scale));
-  const [low, , left, right] = ends(plot);
-  const out = onSide ? -TICK : TICK;
-  if (!axis.deleted && axis.line !== 'none') {
-    const colour = lineColour(axis) ?? grey;
-    canvas.line(place(left, crossing), place(right, crossing), colour);
+const alike = (at: readonly number[]) => ({ ticks: at, labels: at });
+
+/** Where its ticks and labels stand along an axis, and the colour of a line that names none. */
+type Marks = {
+  readonly upright: boolean;
+  readonly ticks: readonly number[];
+  readonly labels: readonly number[];
+  readonly line: string | null;
+};
+
+function drawAxis(canvas: Canvas, plot: Plot, laid: Laid, side: Side, marks: Marks): void {
+  const { inner } = plot;
+  const { axis } = laid;
+  const { upright } = marks;
+  // The page counts downwards.
+  const down = upright ? 1 : -1;
+  const across = (share: number): number => (upright ? inner.x + share * inner.w : inner.y + inner.h - share * inner.h);
+  const place = (at: number, beside: number): readonly [number, number] => (upright ? [beside, at] : [at, beside]);
+  const colour = lineColour(axis) ?? marks.line;
+  if (!axis.deleted && axis.line !== 'none' && colour !== null) {
+    const at = across(side.line);
+    const [from, to] = upright ? [inner.y, inner.y + inner.h] : [inner.x, inner.x + inner.w];
+    canvas.line(place(from, at), place(to, at), colour);
     if (isTicked(axis)) {
-      const edges = across === null ? edgesOf(plot) : across.ticks.map(tick => acrossAt(plot, across.scale, tick));
-      for (const edge of edges) canvas.line(place(edge, crossing), place(edge, crossing + out), colour);
+      for (const tick of marks.ticks) canvas.line(place(tick, at), place(tick, at + side.out * down * TICK), colour);
     }
   }
+  const { from, way } = side.labels;
+  if (upright) labelsBeside(canvas, plot, laid, marks.labels, across(from), way);
+  else labelsUnder(canvas, plot, laid, marks.labels, across(from), way);
+}
 
+/** The least room between an axis and what is written beside it, where there is hardly any. */
+const NARROWEST = 2;
+
+function labelsBeside(
+  canvas: Canvas,
+  { area, ink }: Plot,
+  { labels, widest, look }: Laid,
+  places: readonly number[],
+  from: number,
+  way: Side['out'],
+): void {
+  // A file may put the plot so near the edge that the first figures would be cut off.
+  const room = (way === -1 ? from : area.w - from) + INSET - widest;
+  const at = from + way * within(room, NARROWEST, BESIDE * look.size);
+  for (const [i, label] of labels.entries()) {
+    if (label === '') continue;
+    canvas.words([at, places[i]!], label, look, look.color ?? ink, { anchor: way === -1 ? 'end' : 'start' });
+  }
+}
+
+function labelsUnder(
+  canvas: Canvas,
+  { category, turned, ink }: Plot,
+  laid: Laid,
+  places: readonly number[],
+  from: number,
+  way: Side['out'],
+): void {
+  const { labels, look } = laid;
   const colour = look.color ?? ink;
   const line = lineOf(look);
-  const from = across === null && inside ? crossing : low;
-  const written = (s: string, at: number): void => {
-    if (s === '') return;
-    if (onSide) canvas.words([from - BESIDE * look.size, at], s, look, colour, { anchor: 'end' });
-    else if (turned) {
-      // Its last letter ends under its own slot.
-      const x = at + (line * Math.SQRT1_2) / 2;
-      canvas.words([x, from + BELOW * look.size], s, look, colour, { anchor: 'end', base: 'hanging', rot: -45 });
-    } else canvas.words([at, from + BELOW * look.size + line / 2], s, look, colour, { anchor: 'middle' });
-  };
+  const at = from - way * BELOW * look.size;
   for (const [i, label] of labels.entries()) {
-    written(label, across === null ? centre(i) : acrossAt(plot, across.scale, across.ticks[i]!));
-  }
-}
-
-/** The second stands on the other side of the plot. */
-function drawValueAxis(canvas: Canvas, plot: Plot, valued: Valued, isSecond: boolean): void {
-  const { across, onSide, grey, ink, up, place, model } = plot;
-  const { axis, look, labels, ticks, scale } = valued;
-  const [low, high, left, right] = ends(plot);
-  const edge = onSide ? (isSecond ? left : right) : isSecond ? right : left;
-  const away = (onSide ? 1 : -1) * (isSecond ? -1 : 1);
-  const at = across !== null && !isSecond ? acrossAt(plot, across.scale, crossingOn(axis, across.scale)) : edge;
-  const line = lineColour(axis) ?? (model.modern ? null : grey);
-  if (!axis.deleted && axis.line !== 'none' && line !== null) {
-    canvas.line(place(at, low), place(at, high), line);
-    if (isTicked(axis)) {
-      for (const tick of ticks) {
-        const height = up(scale, tick);
-        canvas.line(place(at, height), place(at + away * TICK, height), line);
-      }
-    }
-  }
-  const colour = look.color ?? ink;
-  const apart = onSide ? BELOW * look.size + lineOf(look) / 2 : BESIDE * look.size;
-  for (const [i, label] of labels.entries()) {
-    const where: Place = place(edge + away * apart, up(scale, ticks[i]!));
-    canvas.words(where, label, look, colour, { anchor: onSide ? 'middle' : isSecond ? 'start' : 'end' });
+    const x = places[i]!;
+    if (label === '') continue;
+    if (!turned || laid !== category)
+      canvas.words([x, at - (way * line) / 2], label, look, colour, { anchor: 'middle' });
+    // Its last letter ends under its own slot; above the plot the first begins over it.
+    else if (way === -1) {
+      const end = x + (line * Math.SQRT1_2) / 2;
+      canvas.words([end, at], label, look, colour, { anchor: 'end', base: 'hanging', rot: -45 });
+    } else canvas.words([x, at - (line * Math.SQRT1_2) / 2], label, look, colour, { anchor: 'start', rot: -45 });
   }
 }

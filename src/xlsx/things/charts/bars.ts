@@ -2,10 +2,10 @@
 import type { Canvas } from './canvas.ts';
 import { pointColour } from './colours.ts';
 import { lineColour, lineWidth } from './looks.ts';
-import { crossingOn, isStacked, type Plot, valueLabels } from './plot.ts';
+import { crossingOn, type Ground, isStacked, type Plot, valueLabels } from './plot.ts';
 import { within } from './scale.ts';
 import { lineOf } from './text.ts';
-import type { AxisScale, Box, GroupNow } from './types.ts';
+import type { Box, GroupNow } from './types.ts';
 
 /** How far a value stands from its bar. */
 const APART = 2.5;
@@ -17,12 +17,12 @@ export function drawBars(
   canvas: Canvas,
   plot: Plot,
   group: GroupNow,
-  scale: AxisScale,
+  ground: Ground,
   number: number,
   alone: boolean,
 ): void {
   const { model, context, onSide } = plot;
-  const boxOf = boxesOf(plot, group, scale);
+  const boxOf = boxesOf(plot, group, ground);
   for (const [j, one] of group.series.entries()) {
     const pen = { stroke: lineColour(one), sw: lineWidth(one, 0.75) };
     const usual = one.fill === 'none' ? null : one.colour;
@@ -40,9 +40,9 @@ export function drawBars(
 
 /** Where each bar lies. The series are asked for in their order, since stacked ones lie on those before. */
 function boxesOf(
-  { inner, onSide, slots, slot, up, category: { axis } }: Plot,
+  { inner, onSide, slots, slot, up }: Plot,
   group: GroupNow,
-  scale: AxisScale,
+  { value: on, category: axis }: Ground,
 ): (series: number, i: number, value: number) => Box {
   const stacked = isStacked(group);
   const wholes = group.grouping === 'percentStacked' ? wholesOf(group) : null;
@@ -50,6 +50,7 @@ function boxesOf(
   const gap = within(group.gapWidth, 0, 500);
   const { length } = group.series;
   const width = slot / ((stacked ? 1 : length - ((length - 1) * overlap) / 100) + gap / 100);
+  const { scale } = on;
   const crossing = crossingOn(axis, scale);
   /** How far each point is piled up, and down. */
   const piles: { readonly above: number[]; readonly below: number[] } = { above: [], below: [] };
@@ -68,7 +69,7 @@ function boxesOf(
   return (series, i, value) => {
     const [from, to] = ends(i, value);
     const start = startOf(slots.slotOf(i), (width * gap) / 200 + series * width * (1 - overlap / 100));
-    const [a, b] = [up(scale, within(from, scale.min, scale.max)), up(scale, within(to, scale.min, scale.max))];
+    const [a, b] = [up(on, within(from, scale.min, scale.max)), up(on, within(to, scale.min, scale.max))];
     const [low, size] = [Math.min(a, b), Math.abs(a - b)];
     return onSide ? { x: low, y: start, w: size, h: width } : { x: start, y: low, w: width, h: size };
   };

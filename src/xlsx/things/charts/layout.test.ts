@@ -1,29 +1,21 @@
 /** Charts laid out: places are told from the chart area's corner, which lies 4 points inside the frame. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { AXIS_IDS, chartXml, seriesXml } from '../../../../test/charts.ts';
-import { EN_US, makeLocale } from '../../numbers/numfmt.ts';
+import {
+  AXIS_IDS,
+  CHART_CONTEXT,
+  chartXml,
+  drawnXml as drawn,
+  seriesXml,
+  textsOf as texts,
+} from '../../../../test/charts.ts';
+import { makeLocale } from '../../numbers/numfmt.ts';
 import { cycled } from './colours.ts';
 import { chartDrawing } from './layout.ts';
 import { readChart } from './read.ts';
 import { readable } from './readable.ts';
 import { autoScale, ticksOf } from './scale.ts';
-import type { ChartItem, DrawContext, DrawnChart } from './types.ts';
-
-const CONTEXT: DrawContext = {
-  theme: null,
-  locale: EN_US,
-  date1904: false,
-  values: () => null,
-  width: 400,
-  height: 250,
-};
-
-function drawn(text: string, context: Partial<DrawContext> = {}): DrawnChart {
-  const drawing = chartDrawing(readChart(text), { ...CONTEXT, ...context });
-  if (!drawing.ok) throw new Error(drawing.why);
-  return drawing;
-}
+import type { ChartItem, DrawnChart } from './types.ts';
 
 const MODERN = { last: '<c:spPr/>', before: '<c:autoTitleDeleted val="1"/>' };
 const plotted = (kind: string, series: readonly string[], { head = '', tail = '', axes = '' } = {}) =>
@@ -32,7 +24,6 @@ const of = (...lists: readonly (readonly (number | null)[])[]) => lists.map((val
 
 const near = (actual: number, expected: number, what?: string): void =>
   assert.ok(Math.abs(actual - expected) < 0.01, `${what ?? ''} ${actual}, not ${expected}`);
-const texts = (items: readonly ChartItem[]) => items.flatMap(item => (item.t === 'text' ? [item] : []));
 const words = (drawing: DrawnChart) => texts(drawing.items).map(({ s }) => s);
 const paths = ({ items }: DrawnChart) => items.flatMap(item => (item.t === 'path' ? [item.d] : []));
 
@@ -308,7 +299,7 @@ test('a damaged part ends in a chart or a sentence, wherever it is cut off', () 
     },
   );
   for (let end = whole.length; end > 0; end -= 3) {
-    const drawing = chartDrawing(readChart(whole.slice(0, end)), CONTEXT);
+    const drawing = chartDrawing(readChart(whole.slice(0, end)), CHART_CONTEXT);
     if (!drawing.ok) assert.match(drawing.why, /^This chart .*\.$/);
     else assert.ok(!/null,"y|NaN|Infinity/.test(JSON.stringify(drawing.items)), `cut at ${end}`);
   }

@@ -1,11 +1,12 @@
 /** Lines, areas and scattered points. */
+import { acrossAt } from './axes.ts';
 import { wholesOf } from './bars.ts';
 import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { cutArea, cutLine, isInside } from './cut.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { drawMarkers, markerOf } from './markers.ts';
-import { crossingOn, type Plot, valueLabels, xOf } from './plot.ts';
-import type { AxisScale, Box, GroupNow, SeriesNow } from './types.ts';
+import { crossingOn, type Ground, type Plot, valueLabels, xOf } from './plot.ts';
+import type { Box, GroupNow, SeriesNow } from './types.ts';
 
 /** How far right of its point a value stands. */
 const APART = 3;
@@ -13,14 +14,14 @@ const APART = 3;
 /** A point, null at a gap; `foot` is the lower edge of what it stands on. */
 type Standing = { readonly i: number; readonly value: number; readonly at: Place; readonly foot: Place };
 
-export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, scale: AxisScale, number: number): void {
+export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, ground: Ground, number: number): void {
   const { inner, model, ink, format, labels, points } = plot;
   const isArea = group.kind === 'area';
   const totals: number[] = [];
   const wholes = group.grouping === 'percentStacked' ? wholesOf(group) : null;
 
   for (const [j, series] of group.series.entries()) {
-    const standing = standingOf(plot, group, series, scale, { totals, wholes, isFirst: j === 0 });
+    const standing = standingOf(plot, group, series, ground, { totals, wholes, isFirst: j === 0 });
     const fill = isArea ? series.colour : (lineColour(series) ?? series.colour);
     const places = standing.filter(point => point !== null);
     points.push(() => places.map(({ i, at, foot }) => ({ series: number + j, i, box: boxOf(at, foot), fill, at })));
@@ -73,15 +74,16 @@ type Piled = {
 };
 
 function standingOf(
-  { slots, centre, across, category, inner, up, place, model }: Plot,
+  plot: Plot,
   group: GroupNow,
   series: SeriesNow,
-  scale: AxisScale,
+  { value: on, category }: Ground,
   { totals, wholes, isFirst }: Piled,
 ): readonly (Standing | null)[] {
+  const { slots, centre, across, up, place, model } = plot;
   const isArea = group.kind === 'area';
   const stacked = wholes !== null || group.grouping === 'stacked';
-  const base = up(scale, crossingOn(category.axis, scale));
+  const base = up(on, crossingOn(category, on.scale));
   const count =
     isArea || model.blanks === 'zero' ? Math.max(series.nums.length, series.cats.length) : series.nums.length;
   return Array.from({ length: count }, (_, i) => {
@@ -90,12 +92,9 @@ function standingOf(
     const share = wholes === null ? value : wholes[i] ? value / wholes[i]! : 0;
     const before = totals[i] ?? 0;
     if (stacked) totals[i] = before + share;
-    const along =
-      across === null
-        ? centre(slots.slotOf(i))
-        : inner.x + ((xOf(series, i) - across.scale.min) / (across.scale.max - across.scale.min || 1)) * inner.w;
-    const at = place(along, up(scale, stacked ? before + share : share));
-    const foot = !isArea ? at : place(along, stacked && !isFirst ? up(scale, before) : base);
+    const along = across === null ? centre(slots.slotOf(i), category) : acrossAt(plot, across, xOf(series, i));
+    const at = place(along, up(on, stacked ? before + share : share));
+    const foot = !isArea ? at : place(along, stacked && !isFirst ? up(on, before) : base);
     return { i, value, at, foot };
   });
 }

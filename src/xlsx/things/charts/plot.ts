@@ -1,6 +1,7 @@
 /** What the bars, lines and axes of a plot know of it, and what they ask of a series or an axis alike. */
 import type { Canvas, Place } from './canvas.ts';
-import { within } from './scale.ts';
+import { shareOf, within } from './scale.ts';
+import type { Side } from './sides.ts';
 import type { Slots } from './slots.ts';
 import type {
   AxisScale,
@@ -28,6 +29,9 @@ export type Laid = {
 /** A value axis with its scale. */
 export type Valued = Laid & { readonly scale: AxisScale; readonly ticks: readonly number[] };
 
+/** What a group's series stand on: its value axis, and its own category axis, which need not be the one that shows. */
+export type Ground = { readonly value: Valued; readonly category: ChartAxis };
+
 export type Plot = PlotTools & {
   readonly inner: Box;
   readonly onSide: boolean;
@@ -41,11 +45,10 @@ export type Plot = PlotTools & {
   readonly onTicks: boolean;
   readonly slot: number;
   readonly turned: boolean;
-  /** Category labels stand at the crossing line inside the plot. */
-  readonly inside: boolean;
-  /** The middle of a slot. */
-  readonly centre: (slot: number) => number;
-  readonly up: (scale: AxisScale, value: number) => number;
+  readonly sides: { readonly category: Side; readonly value: Side; readonly second: Side | null };
+  /** The middle of a slot on a category axis. */
+  readonly centre: (slot: number, axis: ChartAxis) => number;
+  readonly up: (on: Valued, value: number) => number;
   readonly place: (along: number, up: number) => Place;
   /** Each group's, series after series. */
   readonly points: (() => readonly PointBox[])[];
@@ -65,6 +68,10 @@ export function xOf({ cats }: SeriesNow, i: number): number {
   const x = cats[i];
   return typeof x === 'number' && Number.isFinite(x) ? x : i + 1;
 }
+
+/** How far a value lies from the left or the bottom of the plot, as a share of it. */
+export const shareOn = ({ axis, scale }: Pick<Valued, 'axis' | 'scale'>, value: number): number =>
+  axis.reversed ? 1 - shareOf(scale, value) : shareOf(scale, value);
 
 /** The value at which an axis crosses another's scale. */
 export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: AxisScale): number {

@@ -275,6 +275,9 @@ const headOf = (text: string, { start, end }: Region): Pick<Region, 'start' | 'e
   end: findTag(text, 'pt', start, end)?.start ?? end,
 });
 
+/** The bases that the format knows. */
+const logBaseOf = (base: number | null): number | null => (base !== null && base >= 2 && base <= 1000 ? base : null);
+
 // ---- Axes, title, legend --------------------------------------------------------------------------------------------
 
 function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<string, ChartAxis> {
@@ -292,6 +295,7 @@ function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<str
         kind,
         deleted: said.flag('delete', false),
         reversed: scaling.value('orientation') === 'maxMin',
+        logBase: logBaseOf(scaling.number('logBase')),
         min: scaling.number('min'),
         max: scaling.number('max'),
         majorUnit: said.number('majorUnit'),

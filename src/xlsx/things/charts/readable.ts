@@ -6,13 +6,13 @@ import type { ChartItem, ChartText } from './types.ts';
 const AIR = { turned: 0.999, level: 0.75 };
 
 /**
- * The same drawing with as many of the labels along its axes as can be read: of the turned ones under the plot, and of
- * those listed beside it, which all end at the same place.
+ * The same drawing with as many of the labels along its axes as can be read: of the turned ones, and of those listed beside
+ * the plot, which all end at the same place.
  */
 export function readable(items: readonly ChartItem[]): readonly ChartItem[] {
   let last: ChartText | null = null;
   return items.filter(item => {
-    if (item.t !== 'text' || item.anchor !== 'end') return true;
+    if (item.t !== 'text' || (item.anchor !== 'end' && item.rot === undefined)) return true;
     const [along, air] = item.rot === undefined ? ([item.y, AIR.level] as const) : [item.x * Math.SQRT1_2, AIR.turned];
     const before =
       last === null || last.rot !== item.rot ? null : last.rot === undefined ? last.y : last.x * Math.SQRT1_2;

@@ -64,9 +64,37 @@ function unitFor(raw: number): number {
   return unit * power;
 }
 
+/**
+ * The scale of a logarithmic axis: from power to power of its base, from 1 on where no value is less. `lowest` is the least
+ * value above nought.
+ */
+export function logScale(
+  lowest: number,
+  highest: number,
+  outer: number,
+  label: Pick<ChartTextLook, 'size' | 'font'>,
+  across: boolean,
+  given: Fixed,
+  base: number,
+): AxisScale {
+  const powerOf = (value: number): number => Math.log(within(value, SMALLEST, LARGEST)) / Math.log(base);
+  const below = (value: number): number => Math.floor(powerOf(value) + CLOSE);
+  const fixed = (end: number | null): number | null =>
+    end !== null && end > 0 ? within(end, SMALLEST, LARGEST) : null;
+
+  const min = fixed(given.min) ?? base ** Math.min(0, Number.isFinite(lowest) ? below(lowest) : 0);
+  const top = fixed(given.max) ?? base ** Math.ceil(powerOf(Number.isFinite(highest) ? highest : base) - CLOSE);
+  const max = top > min * (1 + CLOSE) ? top : base ** (below(min) + 1);
+  const room = Math.max(1, Math.floor(outer / (across ? 3.8 * label.size : lineOf(label))) || 0);
+  const own = given.major !== null && given.major > 1 ? Math.round(powerOf(given.major)) : 1;
+  const powers = Math.max(1, own, Math.ceil((powerOf(max) - powerOf(min)) / room - CLOSE));
+  return { min: tidy(min), max: tidy(max), major: tidy(base ** powers), base };
+}
+
 /** The values at which an axis has its ticks. */
-export function ticksOf({ min, max, major }: AxisScale): readonly number[] {
+export function ticksOf({ min, max, major, base }: AxisScale): readonly number[] {
   if (!(major > 0)) return [];
+  if (base !== undefined) return powersWithin(min, max, base, major);
   const ticks: number[] = [];
   for (let at = 0; ticks.length < MOST_TICKS; at++) {
     const value = min + at * major;
@@ -76,8 +104,19 @@ export function ticksOf({ min, max, major }: AxisScale): readonly number[] {
   return ticks;
 }
 
-/** How far along its scale a value lies, from 0 to 1 for one within it. */
-export const shareOf = ({ min, max }: AxisScale, value: number): number =>
-  max === min ? 0.5 : (value - min) / (max - min);
+function powersWithin(min: number, max: number, base: number, major: number): readonly number[] {
+  const powerOf = (value: number): number => Math.log(value) / Math.log(base);
+  const each = Math.max(1, Math.round(powerOf(major)));
+  const first = Math.ceil(powerOf(min) - CLOSE);
+  const count = Math.floor((powerOf(max) - first + CLOSE) / each) + 1;
+  return Array.from({ length: within(count, 0, MOST_TICKS) }, (_, at) => tidy(base ** (first + at * each)));
+}
+
+/** How far along its scale a value lies, from 0 to 1 for one within it; what has no logarithm lies at its beginning. */
+export function shareOf({ min, max, base }: AxisScale, value: number): number {
+  if (max === min) return 0.5;
+  if (base === undefined) return (value - min) / (max - min);
+  return value > 0 ? Math.log(value / min) / Math.log(max / min) : 0;
+}
 
 export const within = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));

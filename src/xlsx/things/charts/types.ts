@@ -85,6 +85,8 @@ export type ChartAxis = ChartLook & {
   readonly kind: 'cat' | 'val' | 'date' | 'ser';
   readonly deleted: boolean;
   readonly reversed: boolean;
+  /** Of a logarithmic axis. */
+  readonly logBase: number | null;
   readonly min: number | null;
   readonly max: number | null;
   readonly majorUnit: number | null;
@@ -210,7 +212,14 @@ export type DrawContext = {
   readonly height: number;
 };
 
-export type AxisScale = { readonly min: number; readonly max: number; readonly major: number };
+export type AxisScale = {
+  readonly min: number;
+  readonly max: number;
+  /** From one tick to the next: added, or multiplied by where the scale is logarithmic. */
+  readonly major: number;
+  /** The base of a logarithmic scale. */
+  readonly base?: number;
+};
 
 /** Where a point is drawn, in points from the chart area's corner. */
 export type PointBox = {

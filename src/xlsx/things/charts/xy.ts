@@ -4,12 +4,14 @@
  */
 import { drawAxes, drawGridlines } from './axes.ts';
 import { drawBars } from './bars.ts';
-import { type Canvas, canvasOn, shareOfArea } from './canvas.ts';
+import { type Canvas, canvasOn } from './canvas.ts';
+import { innerBox } from './inner.ts';
 import { drawLines } from './lines.ts';
-import { BELOW, BESIDE, crossingOn, isStacked, type Laid, type Plot, type Valued, xOf } from './plot.ts';
-import { autoScale, shareOf, ticksOf, within } from './scale.ts';
-import { type Slots, slotsOf } from './slots.ts';
-import { lineOf, widthOf } from './text.ts';
+import { isStacked, type Plot, shareOn, type Valued, xOf } from './plot.ts';
+import { autoScale, logScale, ticksOf, within } from './scale.ts';
+import { sidesOf } from './sides.ts';
+import { slotsOf } from './slots.ts';
+import { widthOf } from './text.ts';
 import type {
   AxisScale,
   Box,
@@ -22,9 +24,6 @@ import type {
   PlotTools,
 } from './types.ts';
 
-const BAND = { beside: 4.57, below: 4.527 };
-const SLANT = Math.SQRT1_2;
-
 export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, tools: PlotTools): PlotDrawn {
   const { model } = tools;
   const first = groups[0]!;
@@ -33,21 +32,25 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   const all = groups.flatMap(({ series }) => series);
   const count = all.reduce((most, { nums, cats }) => Math.max(most, nums.length, isScatter ? 0 : cats.length), 1);
 
-  const [categoryId, valueId] = first.axIds;
-  const others = groups.filter(({ axIds }) => axIds[1] !== valueId);
+  const main = mainOf(groups, model);
+  const [categoryId, valueId] = main.axIds;
+  const isMain = ({ axIds }: GroupNow): boolean => axIds[1] === valueId;
+  const [own, others] = [groups.filter(isMain), groups.filter(group => !isMain(group))];
   const categoryAxis = axisOf(model, categoryId, isScatter ? 'val' : 'cat');
   const length = onSide ? outer.w : outer.h;
-  const valued = (some: readonly GroupNow[], id: string | undefined, isFirst: boolean): Valued =>
-    valuedAxis(some, axisOf(model, id, 'val'), count, { length, onSide, isFirst }, tools);
-  const value = valued(
-    groups.filter(({ axIds }) => axIds[1] === valueId),
-    valueId,
-    true,
-  );
-  const second = others.length === 0 ? null : valued(others, others[0]!.axIds[1], false);
+  const valued = (some: readonly GroupNow[], isFirst: boolean): Valued =>
+    valuedAxis(
+      some,
+      axisOf(model, some[0]?.axIds[1], isFirst ? 'val' : 'second'),
+      count,
+      { length, onSide, isFirst },
+      tools,
+    );
+  const value = valued(own, true);
+  const second = others.length === 0 ? null : valued(others, false);
 
-  const across = isScatter ? acrossAxis(first, categoryAxis, count, outer.w, tools) : null;
-  const slots = slotsOf(categoryAxis, all[0], count, tools);
+  const across = isScatter ? acrossAxis(main, categoryAxis, count, outer.w, tools) : null;
+  const slots = slotsOf(categoryAxis, main.series[0] ?? all[0], count, tools);
   const shown = isScatter || !showsLabels(categoryAxis) ? [] : slots.labels;
   const category = across ?? {
     axis: categoryAxis,
@@ -58,22 +61,25 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   const hasBars = groups.some(({ kind }) => kind === 'bar');
   const midway = categoryAxis.between === 'midCat' || value.axis.between === 'midCat';
   const onTicks = !onSide && !isScatter && (first.kind === 'area' || (midway && !hasBars));
-  const inside =
-    !isScatter && crossingOn(categoryAxis, value.scale) > value.scale.min && categoryAxis.labelsAt !== 'low';
 
-  const axes = { value, second, category, inside, onSide, isScatter, onTicks };
+  const grounds = {
+    main: { value, category: categoryAxis },
+    second: second && { value: second, category: axisOf(model, others[0]!.axIds[0], 'cat') },
+  };
+  const sides = sidesOf(grounds.main, grounds.second, { slots, onTicks, across });
+  const axes = { value, second, category, sides, onSide, isScatter, onTicks };
   const { inner, turned } = innerBox(outer, axes, slots, tools);
   const [from, extent] = onSide ? [inner.y, inner.h] : [inner.x, inner.w];
   const slot = extent / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
-  const centre = (at: number): number => {
-    if (onSide) return categoryAxis.reversed ? from + (at + 0.5) * slot : from + extent - (at + 0.5) * slot;
-    const place = categoryAxis.reversed ? slots.count - 1 - at : at;
+  const centre = (at: number, { reversed }: ChartAxis): number => {
+    if (onSide) return reversed ? from + (at + 0.5) * slot : from + extent - (at + 0.5) * slot;
+    const place = reversed ? slots.count - 1 - at : at;
     if (onTicks) return slots.count === 1 ? from + extent / 2 : from + place * slot;
     return from + (place + 0.5) * slot;
   };
-  const up = (scale: AxisScale, at: number): number => {
+  const up = (on: Valued, at: number): number => {
     // What lies far outside is cut; it only has to stay a number.
-    const share = within(shareOf(scale, at), -FAR, FAR);
+    const share = within(shareOn(on, at), -FAR, FAR);
     return onSide ? inner.x + share * inner.w : inner.y + inner.h - share * inner.h;
   };
 
@@ -91,7 +97,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     onTicks,
     slot,
     turned,
-    inside,
+    sides,
     centre,
     up,
     place: (along, height) => (onSide ? [height, along] : [along, height]),
@@ -99,12 +105,17 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     labels: canvasOn(labels),
   };
   drawGridlines(canvas, plot);
+  const numbers = new Map<GroupNow, number>();
   let number = 0;
   for (const group of groups) {
-    const scale = second !== null && others.includes(group) ? second.scale : value.scale;
-    if (group.kind === 'bar') drawBars(canvas, plot, group, scale, number, all.length === 1);
-    else drawLines(canvas, plot, group, scale, number);
+    numbers.set(group, number);
     number += group.series.length;
+  }
+  // What stands on the second axis lies over the rest.
+  for (const group of [...own, ...others]) {
+    const ground = isMain(group) ? grounds.main : grounds.second!;
+    if (group.kind === 'bar') drawBars(canvas, plot, group, ground, numbers.get(group)!, all.length === 1);
+    else drawLines(canvas, plot, group, ground, numbers.get(group)!);
   }
   drawAxes(canvas, plot);
   const each = Math.ceil(labels.length / MOST_LABELS);
@@ -115,7 +126,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     inner,
     scale: value.scale,
     x,
-    points: () => points.flatMap(made => made()),
+    points: () => points.flatMap(made => made()).sort((a, b) => a.series - b.series),
   };
 }
 
@@ -125,14 +136,30 @@ const MOST_LABELS = 2000;
 
 // ---- Axes -----------------------------------------------------------------------------------------------------------
 
+/** The group whose categories show; of several, and where none do, the one whose axes the file has first. */
+function mainOf(groups: readonly GroupNow[], { axes }: ChartModel): GroupNow {
+  const first = groups[0]!;
+  const places = new Map([...axes.keys()].map((id, place) => [id, place]));
+  const placeOf = ({ axIds }: GroupNow): number => places.get(axIds[1] ?? '') ?? places.size;
+  const shows = ({ axIds }: GroupNow): boolean => {
+    const axis = axes.get(axIds[0] ?? '');
+    return axis === undefined || showsLabels(axis);
+  };
+  const inFile = groups
+    .filter(({ kind }) => (kind === 'scatter') === (first.kind === 'scatter'))
+    .sort((a, b) => placeOf(a) - placeOf(b));
+  return inFile.find(shows) ?? inFile[0]!;
+}
+
 /** Stands in for an axis that the chart names and does not hold. */
-function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val'): ChartAxis {
+function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val' | 'second'): ChartAxis {
   const known = id === undefined ? undefined : model.axes.get(id);
   return (
     known ?? {
-      kind,
+      kind: kind === 'cat' ? 'cat' : 'val',
       deleted: false,
       reversed: false,
+      logBase: null,
       min: null,
       max: null,
       majorUnit: null,
@@ -140,7 +167,7 @@ function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val'):
       gridlines: kind === 'val' ? { fill: null, line: null } : null,
       tick: model.modern ? 'none' : 'out',
       labelsAt: 'nextTo',
-      crosses: 'autoZero',
+      crosses: kind === 'second' ? 'max' : 'autoZero',
       crossesAt: null,
       between: 'between',
       baseUnit: 'days',
@@ -165,14 +192,13 @@ function valuedAxis(
   { length, onSide, isFirst }: Along,
   { format }: PlotTools,
 ): Valued {
-  const [low, high] = rangeOf(groups, count);
+  const [low, high] = rangeOf(groups, count, axis.logBase !== null);
   const group = groups[0];
   const isShare = group?.grouping === 'percentStacked';
   const whole = isShare && isFirst;
-  const scale = autoScale(low, high, length, axis.text, onSide, {
+  const scale = scaleOf(axis, [low, high], length, onSide, {
     min: axis.min ?? (whole ? (low < 0 ? -1 : 0) : null),
     max: axis.max ?? (whole ? (high > 0 ? 1 : 0) : null),
-    major: axis.majorUnit,
   });
   const ticks = ticksOf(scale);
   const code = axis.format.linked ? (isShare ? '0%' : (group?.series[0]?.val?.format ?? null)) : axis.format.code;
@@ -180,10 +206,23 @@ function valuedAxis(
   return { axis, look: axis.text, labels, widest: widestOf(labels, axis.text), scale, ticks };
 }
 
-/** The lowest and highest value of groups on one axis. */
-function rangeOf(groups: readonly GroupNow[], count: number): readonly [number, number] {
+function scaleOf(
+  { logBase, text, majorUnit: major }: ChartAxis,
+  [low, high]: readonly [number, number],
+  length: number,
+  across: boolean,
+  ends: { readonly min: number | null; readonly max: number | null },
+): AxisScale {
+  return logBase === null
+    ? autoScale(low, high, length, text, across, { ...ends, major })
+    : logScale(low, high, length, text, across, { ...ends, major }, logBase);
+}
+
+/** The lowest and highest value of groups on one axis; a logarithmic one has none that are not above nought. */
+function rangeOf(groups: readonly GroupNow[], count: number, isLog: boolean): readonly [number, number] {
   let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   const take = (value: number): void => {
+    if (isLog && value <= 0) return;
     low = Math.min(low, value);
     high = Math.max(high, value);
   };
@@ -213,66 +252,14 @@ function acrossAxis(group: GroupNow, axis: ChartAxis, count: number, length: num
   for (const series of group.series) {
     for (let i = 0; i < series.nums.length; i++) {
       const x = xOf(series, i);
+      if (axis.logBase !== null && x <= 0) continue;
       low = Math.min(low, x);
       high = Math.max(high, x);
     }
   }
-  const { min, max, majorUnit: major } = axis;
-  const ends = low > high ? ([1, count] as const) : ([low, high] as const);
-  const scale = autoScale(...ends, length, axis.text, true, { min, max, major });
+  const scale = scaleOf(axis, low > high ? [1, count] : [low, high], length, true, axis);
   const ticks = ticksOf(scale);
   const code = axis.format.linked ? (group.series[0]?.cat?.format ?? null) : axis.format.code;
   const labels = showsLabels(axis) ? ticks.map(tick => format(tick, code)) : [];
   return { axis, look: axis.text, labels, widest: widestOf(labels, axis.text), scale, ticks };
-}
-
-// ---- Room for labels ------------------------------------------------------------------------------------------------
-
-type Axes = Pick<Plot, 'value' | 'second' | 'category' | 'inside' | 'onSide' | 'onTicks'> & {
-  readonly isScatter: boolean;
-};
-
-function innerBox(
-  outer: Box,
-  { value, second, category, inside, onSide, isScatter, onTicks }: Axes,
-  slots: Slots,
-  { model, area }: PlotTools,
-): { readonly inner: Box; readonly turned: boolean } {
-  const beside = ({ labels, widest, look }: Laid): number =>
-    labels.length === 0 ? 0 : Math.max(0, widest + BESIDE * look.size - BAND.beside);
-  const [side, under] = onSide ? [category, value] : [value, category];
-  const left = onSide && inside ? 0 : beside(side);
-  let right = second === null || onSide ? 0 : beside(second);
-  const last = under.labels.at(-1);
-  if (last !== undefined && (onSide || isScatter || onTicks)) right = Math.max(right, widthOf(last, under.look) / 2);
-  const w = Math.max(4, outer.w - left - right);
-
-  const upright = !onSide && !isScatter;
-  const turned = upright && isCrowded(category, w / (onTicks ? Math.max(1, slots.count - 1) : slots.count));
-  const line = lineOf(under.look);
-  const below = (height: number, look: ChartTextLook): number => Math.max(0, height + BELOW * look.size - BAND.below);
-  const thin = model.modern || onSide ? 0 : 0.1;
-  const bottom =
-    under.labels.length === 0 || (upright && inside)
-      ? thin
-      : below(turned ? (under.widest + line) * SLANT : line, under.look);
-  const top = second !== null && onSide && second.labels.length > 0 ? below(lineOf(second.look), second.look) : thin;
-  const h = Math.max(4, outer.h - top - bottom);
-
-  if (model.plotLayout?.inner) return { inner: shareOfArea(model.plotLayout, area), turned };
-  // Labels longer than the plot's room leave it the last of it.
-  const x = Math.min(outer.x + left, outer.x + outer.w - w);
-  const y = Math.min(outer.y + top, outer.y + outer.h - h);
-  return { inner: { x, y, w, h }, turned };
-}
-
-/** Two neighbours would touch: all labels are turned. */
-function isCrowded({ labels, look }: Laid, slot: number): boolean {
-  let before: number | null = null;
-  for (const label of labels) {
-    const width = widthOf(label, look);
-    if (before !== null && (before + width) / 2 + 0.5 * look.size > slot) return true;
-    before = width;
-  }
-  return false;
 }

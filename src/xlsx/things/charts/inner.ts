@@ -1,0 +1,82 @@
+/** What the labels of a plot's axes leave of its room. */
+import { shareOfArea } from './canvas.ts';
+import { BELOW, BESIDE, type Laid, type Plot } from './plot.ts';
+import type { Side } from './sides.ts';
+import type { Slots } from './slots.ts';
+import { lineOf, widthOf } from './text.ts';
+import type { Box, PlotTools } from './types.ts';
+
+const BAND = { beside: 4.57, below: 4.527 };
+const SLANT = Math.SQRT1_2;
+
+type Axes = Pick<Plot, 'value' | 'second' | 'category' | 'sides' | 'onSide' | 'onTicks'> & {
+  readonly isScatter: boolean;
+};
+
+/** The room that an axis' labels need on one side of the plot, beyond what the plot itself leaves them there. */
+function bandOf(
+  way: Side['out'],
+  needs: readonly (readonly [need: number, side: Side | null])[],
+  length: number,
+): number {
+  return needs.reduce((most, [need, side]) => {
+    if (side === null || side.labels.way !== way) return most;
+    const inside = way === -1 ? side.labels.from : 1 - side.labels.from;
+    return inside >= 1 ? most : Math.max(most, (need - inside * length) / (1 - inside));
+  }, 0);
+}
+
+export function innerBox(
+  outer: Box,
+  { value, second, category, sides, onSide, isScatter, onTicks }: Axes,
+  slots: Slots,
+  { model, area }: PlotTools,
+): { readonly inner: Box; readonly turned: boolean } {
+  const given = model.plotLayout?.inner ? shareOfArea(model.plotLayout, area) : null;
+  const ofCategory = [category, sides.category] as const;
+  const ofValues = [[value, sides.value] as const, ...(second === null ? [] : [[second, sides.second] as const])];
+
+  const beside = (onSide ? [ofCategory] : ofValues).map(([{ labels, widest, look }, side]) => {
+    const need = labels.length === 0 ? 0 : widest + BESIDE * look.size - BAND.beside;
+    return [need, side] as const;
+  });
+  const left = bandOf(-1, beside, outer.w);
+  let right = bandOf(1, beside, outer.w);
+  const under = onSide ? value : category;
+  const last = under.axis.reversed ? under.labels[0] : under.labels.at(-1);
+  if (last !== undefined && (onSide || isScatter || onTicks)) right = Math.max(right, widthOf(last, under.look) / 2);
+  const w = Math.max(4, outer.w - left - right);
+
+  const below = ({ labels, widest, look }: Laid, isTurned: boolean): number => {
+    const line = lineOf(look);
+    const height = isTurned ? (widest + line) * SLANT : line;
+    return labels.length === 0 ? 0 : height + BELOW * look.size - BAND.below;
+  };
+  const slot = (given?.w ?? w) / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
+  const isUnder = sides.category.labels.way === -1;
+  // A place that the file gives the plot may have no room for turned labels.
+  const free = given === null ? Number.POSITIVE_INFINITY : isUnder ? area.h - given.y - given.h : given.y;
+  const turned = !onSide && !isScatter && isCrowded(category, slot) && below(category, true) <= free;
+  const needs = (onSide ? ofValues : [ofCategory]).map(([laid, side]) => [below(laid, turned), side] as const);
+  const thin = model.modern || onSide ? 0 : 0.1;
+  const bottom = bandOf(-1, needs, outer.h) || thin;
+  const top = bandOf(1, needs, outer.h) || thin;
+  const h = Math.max(4, outer.h - top - bottom);
+
+  if (given !== null) return { inner: given, turned };
+  // Labels longer than the plot's room leave it the last of it.
+  const x = Math.min(outer.x + left, outer.x + outer.w - w);
+  const y = Math.min(outer.y + top, outer.y + outer.h - h);
+  return { inner: { x, y, w, h }, turned };
+}
+
+/** Two neighbours would touch: all labels are turned. */
+function isCrowded({ labels, look }: Laid, slot: number): boolean {
+  let before: number | null = null;
+  for (const label of labels) {
+    const width = widthOf(label, look);
+    if (before !== null && (before + width) / 2 + 0.5 * look.size > slot) return true;
+    before = width;
+  }
+  return false;
+}
