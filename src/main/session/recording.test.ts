@@ -61,7 +61,7 @@ const ENDS: readonly (readonly [change: (session: Session) => unknown, why: RegE
 ];
 
 const LINKED =
-  '<worksheet><sheetData><row r="1"><c r="E1"><v>1</v></c></row></sheetData><hyperlinks><hyperlink ref="E1" location="Two!A1" display="Two"/></hyperlinks></worksheet>';
+  '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheetData><row r="1"><c r="E1"><v>1</v></c></row></sheetData><hyperlinks><hyperlink ref="E1" location="Two!A1" display="Two"/></hyperlinks></worksheet>';
 
 test('a change that is not recorded stands, and ends the recording before it', t => {
   for (const [change, why] of ENDS) {
