@@ -269,14 +269,14 @@ const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TABLE = 'xl/tables/table1.xml';
 
 /** A table of one column, "Name", in A1 and down, and a sheet beside it. */
-const tabled = (rows: MadeSheet, beside: MadeSheet, attributes: string, filter: string) =>
+const tabled = (rows: MadeSheet, beside: MadeSheet, attributes: string, filter: string, total = '') =>
   madeRail(
     { A: rows, B: beside },
     {
       parts: {
         '[Content_Types].xml': `<Types><Override PartName="/xl/workbook.xml" ContentType="${SHEETML}.sheet.main+xml"/><Override PartName="/${TABLE}" ContentType="${SHEETML}.table+xml"/></Types>`,
         'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'table', '../tables/table1.xml']]),
-        [TABLE]: `<table id="1" name="T" displayName="T" ${attributes}><autoFilter ref="${filter}"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>`,
+        [TABLE]: `<table id="1" name="T" displayName="T" ${attributes}><autoFilter ref="${filter}"/><tableColumns count="1"><tableColumn id="1" name="Name">${total}</tableColumn></tableColumns></table>`,
       },
     },
   );
@@ -294,6 +294,14 @@ test('a table is known where rows and columns have moved it', () => {
   assert.equal(why(one.shiftLines(0, { ...rows(7, 1), insert: false })), null);
   assert.match(total() ?? '', /<v>4301<\/v>/);
   assert.deepEqual(one.siftNow(part, TABLE)?.area, { top: 4, left: 1, bottom: 7, right: 1 });
+});
+
+test('rows are hidden beside a table whose total has a formula of its own: that is a pattern, and its cell counts', () => {
+  const cells = { A1: 'Name', A2: 1, A3: 20, A4: ['=SUBTOTAL(109,T[Name])', 21] as const };
+  const own = '<totalsRowFormula>SUBTOTAL(109,T[Name])</totalsRowFormula>';
+  const one = tabled(cells, {}, 'ref="A1:A4" totalsRowCount="1"', 'A1:A3', own);
+  assert.equal(said(one.rowsChange(0, 2, 2, { hidden: true })), 'done');
+  assert.match(cellsOfPart(one) ?? '', /<v>20<\/v><\/c><\/row>$/);
 });
 
 test('rows put in right above a table’s totals are its own, unless something reads its cells by their addresses', () => {

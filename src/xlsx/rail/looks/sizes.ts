@@ -69,7 +69,9 @@ const LEAVES_OUT = new RegExp(`(?<![\\p{L}\\p{N}_.])(${SUBTOTALS.join('|')})\\s*
 /** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
 export function hiddenReader(rail: RailState): string | null {
   for (const formula of allFormulas(rail)) {
-    if (formula.where.kind === 'sheet' && formula.where.ref !== null) continue;
+    const { where } = formula;
+    // A table's formulas are patterns for cells that have their own.
+    if (where.kind === 'table' || (where.kind === 'sheet' && where.ref !== null)) continue;
     const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
     if (name === undefined) continue;
     return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
