@@ -50,12 +50,6 @@ export function notesCopied(
       `${first.ref} has a note. Pasting cells with notes more than once over is not built yet: paste them once.`,
     );
   }
-  const rich = copied.find(({ note }) => note.rich);
-  if (rich) {
-    return refused(
-      `${rich.note.ref}'s note has words in more than one look (a bold name, say). Copying it is not built yet.`,
-    );
-  }
   for (const { row, col } of copied) {
     const talked = rail.otherOn(to.key, cellRef(row, col), 'note');
     if (talked) return refused(talked);
@@ -68,7 +62,7 @@ export function notesCopied(
     if (box === null) {
       return refused("Where a copied note's box would go could not be worked out, so nothing is pasted.");
     }
-    plan.push({ row, col, now: { words: note.words, author: note.author, shown: note.shown, box } });
+    plan.push({ row, col, now: { ...rail.noteToCarry(from.key, note), box } });
   }
   return {
     ok: true,

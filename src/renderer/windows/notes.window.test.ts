@@ -1,11 +1,16 @@
 /** The Note and Comment windows in the whole program: what can only be read, what stays after a refusal, a long conversation. */
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { bookBytes, relsXml } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { boxOf, shapeXml, vmlPart } from '../../xlsx/tools/noteboxes.ts';
 import { commentsPart } from '../../xlsx/tools/noteswritten.ts';
 
+const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const sheet = (after: string) =>
   `<worksheet xmlns:r="${RELATED}"><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${after}</worksheet>`;
@@ -24,6 +29,7 @@ const BOOK = bookBytes({
     Talk: sheet(''),
   },
   parts: {
+    '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Default Extension="vml" ContentType="application/vnd.openxmlformats-officedocument.vmlDrawing"/><Override PartName="/xl/workbook.xml" ContentType="${SHEETML}.sheet.main+xml"/><Override PartName="/xl/comments1.xml" ContentType="${SHEETML}.comments+xml"/></Types>`,
     'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
       ['rId1', 'vmlDrawing', '../drawings/vmlDrawing1.vml'],
       ['rId2', 'comments', '../comments1.xml'],
@@ -33,7 +39,7 @@ const BOOK = bookBytes({
   },
 });
 
-const { hands, open, leave, program } = await startAtWork();
+const { hands, open, leave, program, documents } = await startAtWork();
 after(leave);
 const { run, until, press, pressCell, shown, write, key } = hands;
 
@@ -56,6 +62,24 @@ test('words in several looks can be read and copied, and their box shown, but no
   const [x, y] = await hands.cellAt(2, 2);
   const { left, top } = await run<DOMRect>(`document.querySelector('.g-note-box').getBoundingClientRect().toJSON()`);
   assert.ok(left > x && left < x + 100 && Math.abs(top - y) < 40, `${left}, ${top} beside ${x}, ${y}`);
+});
+
+test('a note copied with its cell keeps the looks of its words', async () => {
+  await pressCell(2, 2);
+  await key('c', { ctrl: true });
+  await pressCell(4, 3);
+  await key('v', { ctrl: true });
+  await until('__calvora.changes.length === 2');
+  await key('s', { ctrl: true });
+  await until('!__calvora.dirty');
+  const saved = openWorkbook(readFileSync(join(documents, 'Notes.xlsx')));
+  assert.ok(saved.ok);
+  const texts = [...partText(saved.pkg, 'xl/comments1.xml').matchAll(/ref="(\w+)".*?<text>(.*?)<\/text>/gs)];
+  assert.deepEqual(
+    texts.map(([, ref]) => ref),
+    ['B2', 'C4'],
+  );
+  assert.equal(texts[0]![2], texts[1]![2]);
 });
 
 test('what was typed stays after a refusal, and Close closes the window alone', async () => {

@@ -165,7 +165,12 @@ export function setNote(
     ref,
     row,
     col,
-    now: now && { ...now, words: plainLines(now.words), box, text: now.text ?? textAfter(under, now) },
+    now: now && {
+      ...now,
+      words: plainLines(now.words),
+      box,
+      text: now.text ?? (now.box ? undefined : textAfter(under, now)),
+    },
     serial,
     block,
     ...(group === undefined ? {} : { group }),
@@ -200,7 +205,8 @@ export function noteToCarry(
   const known = sheetInfo(rail, sheet)?.part;
   if (entry?.now?.box || !known) return { words, author, shown, text: entry?.now?.text };
   const text = fileTexts(rail, known).get(ref);
-  return { words, author, shown, text: text !== undefined && entry?.now ? reworded(text, words) : text };
+  const isChanged = entry?.now && fileNotes(rail, known).get(ref)?.words !== words;
+  return { words, author, shown, text: text !== undefined && isChanged ? reworded(text, words) : text };
 }
 
 // ---- Writing them ---------------------------------------------------------------------------------------------------
@@ -299,6 +305,7 @@ export const notesMembers = (rail: RailState) => ({
   noteNow: (sheet: SheetKey, ref: string) => noteNow(rail, sheet, ref),
   fileNotes: (part: string) => fileNotes(rail, part),
   notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
+  noteToCarry: (sheet: SheetKey, note: NoteNow) => noteToCarry(rail, sheet, note),
   setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>
     setNote(rail, sheet, row, col, now, group),
 });
