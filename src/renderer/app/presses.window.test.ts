@@ -314,6 +314,8 @@ describe('every press does its work or says why not', { concurrency: 3, timeout:
       const inMenu = menuActions().filter(action => !onButtons.has(action));
       const list: Press[] = [...inMenu.map(action => [null, action]), ...buttons];
       while (list.length > 0) {
+        // The page presses its buttons itself; what asks for a person's own press finds some waiting.
+        for (let own = 0; own < 5; own++) await window.driver.press({ key: 'Shift' });
         const came = await hands.run<Pressed>(`pressed(${label}, ${JSON.stringify(list)})`);
         list.splice(0, came.count);
         list.push(...came.more);
