@@ -3,6 +3,7 @@
  * stands as it is, and the looks they come to.
  */
 import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
+import { pivotLooks } from '../../xlsx/display/pivotlook.ts';
 import { CONSTANT, listRules, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
@@ -74,17 +75,23 @@ function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): Colo
   return makeRules(sheet.around, prep.lookTexts.styles, context, rulesRead(prep, index));
 }
 
-/** The sheet's tables that have a style to draw. */
+/** The sheet's tables that have a style to draw, PivotTables among them. */
 export const tablesOf: (prep: PreparedView, index: number) => readonly DrawnTable[] = keptFor(
   prep => [objectsNow(prep)],
-  (prep, index) =>
-    objectsNow(prep).tables.flatMap(table => {
+  (prep, index) => {
+    const { tables, pivots } = objectsNow(prep);
+    const styled = tables.flatMap(table => {
       if (table.sheet !== index) return [];
       const settings = tableSettings(partText(prep.book.pkg, table.part));
       if (settings.style === null) return [];
       const engine = tableLooks({ ...table, ...settings }, { ...coloursOf(prep), custom: customStylesOf(prep) });
       return engine === null ? [] : [{ area: table.area, engine }];
-    }),
+    });
+    const summed = pivots.flatMap(({ sheet, part }) =>
+      sheet === index ? (pivotLooks(partText(prep.book.pkg, part), coloursOf(prep)) ?? []) : [],
+    );
+    return [...styled, ...summed];
+  },
 );
 
 /** The stylesheet's own table styles. */
