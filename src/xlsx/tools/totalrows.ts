@@ -22,15 +22,25 @@ const mayTotal = (text: string): boolean => /[+-]|SUBTOTAL/i.test(text) || hasTa
 
 export type FormulaAt = CellPlace & { readonly text: string };
 
+const isIn = (one: FormulaNode, block: Area, sheet: string): one is RefNode =>
+  one.t === 'ref' &&
+  (one.sheet === null || (one.sheet.to === null && sameName(one.sheet.from, sheet))) &&
+  !one.external &&
+  meets(one, block);
+
+/** The cells that a formula reads of a block, each reference as it is written. */
+function readOf({ text }: FormulaAt, block: Area, sheet: string): readonly Area[] {
+  const read = parse(text);
+  const found: Area[] = [];
+  if (read.ok) walk(read.ast, node => void (isIn(node, block, sheet) && found.push(node)));
+  return found;
+}
+
 /** Whether a formula totals rows of a block, and its own row is not among them. */
 function totalsRows({ row, col, text }: FormulaAt, block: Area, sheet: string): boolean {
   const read = parse(text);
   if (!read.ok) return false;
-  const isHere = (one: FormulaNode): one is RefNode =>
-    one.t === 'ref' &&
-    (one.sheet === null || (one.sheet.to === null && sameName(one.sheet.from, sheet))) &&
-    !one.external &&
-    meets(one, block);
+  const isHere = (one: FormulaNode): one is RefNode => isIn(one, block, sheet);
   let found = false;
   /** The rows of its own column whose cells it reads one by one, and whether it adds them up. */
   const rows = new Set<number>();
@@ -64,4 +74,33 @@ export function totalsAmong(formulas: Iterable<FormulaAt>, block: Area, sheet: s
     const beside = [row - 1, row + 1].flatMap(line => candidates.get(`${line}:${col}`) ?? []);
     return !beside.some(other => saysSo(formula, other)) && totalsRows(formula, block, sheet);
   });
+}
+
+/** Whether formulas under a list read a column of it from the second row on: then its first row is headings. */
+export const leavesFirstOut = (under: Iterable<FormulaAt>, list: Area, sheet: string): boolean =>
+  [...under].some(formula => {
+    const tall = readOf(formula, list, sheet).filter(one => one.bottom > one.top);
+    return tall.length > 0 && tall.every(one => one.top === list.top + 1 && one.bottom >= list.bottom);
+  });
+
+/**
+ * The row in which a list ends with its total, where more follows from that: a tax on it, what was paid, what is left. Each
+ * row under the total reads another of these rows, or is read by one. `last` are the formulas of the block's last rows.
+ */
+export function closingRow(last: readonly FormulaAt[], block: Area, sheet: string): number | null {
+  const [total] = totalsAmong(last, block, sheet).toSorted((one, other) => one.row - other.row);
+  if (!total || !readOf(total, block, sheet).some(one => one.top <= block.top + 1)) return null;
+  const closing = { ...block, top: total.row };
+  const tied = new Set<number>();
+  for (const formula of last) {
+    if (formula.row <= total.row) continue;
+    for (const { top, bottom } of readOf(formula, closing, sheet)) {
+      const isOwn = top <= formula.row && bottom >= formula.row;
+      if (isOwn || (top !== bottom && top !== total.row)) continue;
+      for (let row = top; row <= bottom; row++) tied.add(row);
+      tied.add(formula.row);
+    }
+  }
+  for (let row = total.row + 1; row <= block.bottom; row++) if (!tied.has(row)) return null;
+  return total.row;
 }

@@ -10,7 +10,7 @@ import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/a
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, colName, MAX_ROW } from '../../../xlsx/read/view.ts';
-import { totalsAmong } from '../../../xlsx/tools/totalrows.ts';
+import { closingRow, leavesFirstOut, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
   blockCells,
@@ -100,6 +100,9 @@ function listRound(session: SessionState, index: number, { row, col }: CellPlace
   return { area: filledRound(session, index, cell, others), table: null };
 }
 
+/** The rows that a total and what follows from it may take under a list. */
+const MOST_CLOSING = 12;
+
 /** A block without the rows over and under it that total the others. */
 function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
   let { top, bottom } = area;
@@ -109,6 +112,8 @@ function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
     return totalsAmong(formulasOf(prep, index, rows), { ...area, top, bottom }, name).filter(one => one.row === row)
       .length;
   };
+  const last = formulasOf(prep, index, { ...area, top: Math.max(top + 1, bottom - MOST_CLOSING + 1) });
+  bottom = (closingRow([...last], area, name) ?? bottom + 1) - 1;
   while (bottom > top && totalsIn(bottom, bottom - 1) > 0) bottom--;
   // A total may stand among the headings too.
   const isOver = (row: number): boolean => {
@@ -228,7 +233,7 @@ export function totalsBetween(session: SessionState, key: SheetKey, area: Area):
 // ---- Headings -------------------------------------------------------------------------------------------------------------------
 
 const kindOf = (cell: BlockCell | undefined): string =>
-  !cell || cell.value.kind === 'blank' || cell.value.v === '' ? 'blank' : cell.value.kind;
+  !cell || cell.value.kind === 'blank' || cell.value.v === '' ? 'blank' : cell.date ? 'date' : cell.value.kind;
 
 /** A font colour that says black is one that says nothing. */
 const lookOf = (cell: BlockCell | undefined): string => cell?.look.replaceAll('"#000000"', 'null') ?? '';
@@ -238,7 +243,17 @@ function allCapitals(cells: readonly (BlockCell | undefined)[]): boolean {
   return texts.length > 0 && texts.every(text => text === text.toUpperCase() && text !== text.toLowerCase());
 }
 
-/** Whether a block's first row is headings. */
+/** Whether all numbers of a row are years that follow each other. */
+function areYears(cells: readonly (BlockCell | undefined)[]): boolean {
+  const years = cells.flatMap(cell => (kindOf(cell) === 'n' ? Number(cell?.value.v) : []));
+  const follows = (year: number, at: number): boolean => at === 0 || Math.abs(year - years[at - 1]!) === 1;
+  return years.length > 1 && years.every((year, at) => year >= 1900 && year <= 2100 && follows(year, at));
+}
+
+/**
+ * Whether a block's first row is headings. Excel goes by what they are and how they look; dates and years over amounts, and a
+ * first row that the total under the list leaves out, tell it too.
+ */
 function guessHeadings({ prep }: SessionState, index: number, area: Area): boolean {
   const { top, left, right, bottom } = area;
   if (top === bottom) return false;
@@ -251,7 +266,9 @@ function guessHeadings({ prep }: SessionState, index: number, area: Area): boole
     const [kind, under] = [kindOf(cell), kindOf(below)];
     return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
   });
-  return differs || (allCapitals(first) && !allCapitals(second));
+  if (differs || [allCapitals, areYears].some(tells => tells(first) && !tells(second))) return true;
+  const under = formulasOf(prep, index, { ...area, top: bottom + 1, bottom: bottom + 2 });
+  return leavesFirstOut(under, area, prep.book.sheets[index]?.name ?? '');
 }
 
 /** Whether the block's first row stays at the top: a table's heading row and one with sift buttons do whatever the guess says. */

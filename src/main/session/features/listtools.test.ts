@@ -79,7 +79,10 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
       'A rule of its own is a formula, beginning with =, that comes to TRUE for what the cell takes.',
     ],
     [{ type: 'list', value1: 'x'.repeat(256) }, 'Excel keeps a list typed into a rule to 255 characters.'],
-    [{ type: 'custom', value1: '=countif(F:F;F8)=' }, 'This app cannot read ";F8)=" in a formula.'],
+    [
+      { type: 'custom', value1: '=countif(F:F;F8)=' },
+      'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).',
+    ],
     [{ value1: '=1+' }, 'This formula cannot be read: the formula ends where a value was expected at character 3.'],
     [
       { type: 'list', value1: '=A1:' },

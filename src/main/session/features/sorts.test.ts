@@ -119,10 +119,15 @@ test('headings are guessed as Excel guesses them', t => {
     [{ A1: 'NAME', A2: 'ANN' }, false],
     [{ A1: 1, B1: 2, A2: 3, B2: 4 }, false],
     [{ A1: 'a', A2: 'b', B2: 'c' }, true],
+    [{ A1: 2026, B1: 2027, A2: 3, B2: 4 }, true],
+    [{ A1: 2026, B1: 2027, A2: 2028, B2: 2029 }, false],
+    // The total under a list leaves its headings out.
+    [{ A1: 'Town', B1: 10, A2: 'Rome', B2: 4, B3: ['=SUM(B1:B2)', 14] }, false],
+    [{ A1: 'Town', B1: 10, A2: 'Rome', B2: 4, A3: 'Oslo', B3: 5, B4: ['=SUM(B2:B3)', 9] }, true],
   ];
   for (const [cells, headings] of cases) {
     const session = madeSession(t, { List: cells });
-    assert.partialDeepStrictEqual(session.blockInfo(0, 'A1:B2'), { headings }, JSON.stringify(cells));
+    assert.partialDeepStrictEqual(session.blockInfo(0, 'A1'), { headings }, JSON.stringify(cells));
   }
 });
 
@@ -216,6 +221,15 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   const session = madeSession(t, { List: more });
   assert.partialDeepStrictEqual(session.quickSort(0, 'A4', 'A4', false), { ok: true, sorted: 'A2:B4' });
   assert.equal(column(session, 'A', [1, 2, 3, 4, 5, 6]), 'All,Name,Al,Cy,Total,Most');
+  // What follows from the total stays with it.
+  const bill: MadeSheet = {
+    ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Total', A5: 'Tax', A6: 'Paid', A7: 'Left' },
+    ...{ B1: 'Sum', B2: 3, B3: 1, B4: ['=SUM(B2:B3)', 4], B5: ['=B4*0.5', 2], B6: 5 },
+  };
+  for (const left of ['=B4+B5-B6', '=SUM(B4:B5)-B6']) {
+    const one = madeSession(t, { List: { ...bill, B7: [left, 1] } });
+    assert.partialDeepStrictEqual(one.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B3' });
+  }
 });
 
 test('a column that adds up rows in every row is no total', t => {
@@ -282,9 +296,9 @@ test('totals between the rows of a list have to go before it is sorted', t => {
   assert.partialDeepStrictEqual(single.subtotals(0, 'A1:B3', totals), { ok: true, groups: 2 });
   assert.match(why(single.quickSort(0, 'A2', 'A2', false)) ?? '', /^Row 3 is a total of rows/, 'groups of one row');
 
-  const typed = { ...WITH_TOTAL, A6: 'Di', B6: 5, A7: 'All', B7: ['=B5+B6', 11] } as const;
+  const typed = { ...WITH_TOTAL, A6: 'Di', B6: 5, A7: 'Ed', B7: 6, A8: 'All', B8: ['=SUM(B6:B7)', 11] } as const;
   const other = madeSession(t, { List: typed });
-  assert.match(why(other.quickSort(0, 'B3', 'B3', false)) ?? '', /^Row 5 is a total of other rows in A1:B6/);
+  assert.match(why(other.quickSort(0, 'B3', 'B3', false)) ?? '', /^Row 5 is a total of other rows in A1:B7/);
   assert.equal(why(other.quickSort(0, 'A2:B4', 'B3', false)), null);
 });
 
