@@ -261,8 +261,14 @@ export const OPERATIONS = {
   redo: asks<[id: BookId], Changed>('redo', id),
   blockInfo: asks<OnBlock, BlockInfo | Refusal>('block-info', id, index, text),
   rowsInfo: asks<OnBlock, RowsInfo | Refusal | Declined>('rows-info', id, index, text),
-  sort: asks<[...OnBlock, opts: SortOptions], Changed | Declined>('sort', id, index, text, flat),
-  quickSort: asks<[...OnBlock, active: string, descending: boolean], Changed | Declined>(
+  sort: asks<[...OnBlock, opts: SortOptions], Changed<{ said: string | null }> | Declined>(
+    'sort',
+    id,
+    index,
+    text,
+    flat,
+  ),
+  quickSort: asks<[...OnBlock, active: string, descending: boolean], Changed<{ said: string | null }> | Declined>(
     'quick-sort',
     id,
     index,

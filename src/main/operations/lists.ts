@@ -89,6 +89,11 @@ export function listHandlers(shell: Shell) {
     return result === null ? CANCELLED : afterChange(book, result);
   };
 
+  const sorted = async (book: Session, call: (answers: Answers) => ReturnType<Session['quickSort']>) => {
+    const result = await settled(call);
+    return result === null ? CANCELLED : { ...afterChange(book, result), said: result.ok ? result.said : null };
+  };
+
   return {
     sort: async (id, index, range, sent) =>
       onBlock(id, index, range, (book, i, block) => {
@@ -103,13 +108,13 @@ export function listHandlers(shell: Shell) {
           across: across === true,
           ...(alone === true ? { alone } : {}),
         };
-        return changed(book, answers => book.sort(i, block, { ...options, ...answers }));
+        return sorted(book, answers => book.sort(i, block, { ...options, ...answers }));
       }),
     quickSort: async (id, index, range, active, descending) =>
       onBlock(id, index, range, (book, i, block) => {
         const cell = cellIn(active);
         if (cell === null) return NOT_A_BLOCK;
-        return changed(book, answers => book.quickSort(i, block, cell, descending === true, answers));
+        return sorted(book, answers => book.quickSort(i, block, cell, descending === true, answers));
       }),
     blockInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.blockInfo(i, block)),
     rowsInfo: async (id, index, range) =>

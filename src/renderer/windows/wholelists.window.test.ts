@@ -151,7 +151,7 @@ test('an entry rule that Excel could not read is refused, and what was typed sta
   await until(`document.getElementById('tidy-said').textContent !== ''`);
   assert.deepEqual(
     await run(`[document.getElementById('tidy-said').textContent, document.getElementById('rule-value1').value]`),
-    ['This app cannot read ";F8)=" in a formula.', '=countif(F:F;F8)='],
+    ['Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).', '=countif(F:F;F8)='],
   );
   await keys('Escape');
   await changes(0);

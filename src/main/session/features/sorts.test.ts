@@ -49,6 +49,23 @@ test('rows go whole to their new places, and formulas elsewhere read the same ce
   assert.equal(session.rail?.parts().size, 0);
 });
 
+test('a sort says whose formulas read rows that are others now', t => {
+  const cells = { A1: 'Day', A2: 3, A3: 1, A4: 2, B1: 'Left' };
+  for (const [formulas, says] of [
+    [['=A2+D$1', '=A3+D$1', '=A4+D$1'], null],
+    [['=SUM(A:A)', '=A3', '=A4'], null],
+    [['=A2', '=B2+A3', '=B3+A4'], /^Formulas in column B read other rows/],
+    [['=A2', '=A3+Rates!A3', '=A4'], /^Formulas in column B read other rows/],
+  ] as const) {
+    const session = madeSession(t, { List: cells, Rates: { A3: 0 } });
+    for (const [at, text] of formulas.entries()) session.type(0, `B${at + 2}`, text);
+    const answer = session.quickSort(0, 'A2', 'A2', false);
+    assert.ok(answer.ok);
+    if (says === null) assert.equal(answer.said, null, formulas[0]);
+    else assert.match(answer.said ?? '', says);
+  }
+});
+
 test('hidden rows stay where they are, and a sort through a sift is noted in the sift', t => {
   const session = madeSession(t, { List: LIST });
   session.siftButtons(0, 'A1:C5');

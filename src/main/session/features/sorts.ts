@@ -4,6 +4,7 @@ import type { TypedValue } from '../../../xlsx/numbers/types.ts';
 import { interpret } from '../../../xlsx/numbers/typing.ts';
 import { areaText, covers } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
+import { colName } from '../../../xlsx/read/view.ts';
 import { textsIn } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
@@ -15,7 +16,8 @@ type Answered = Alone & {
   readonly textAsNumbers?: boolean;
 };
 
-type SortAnswer = SessionAnswer<{ readonly sorted: string; readonly recalculated: number }> | Question;
+type SortAnswer =
+  SessionAnswer<{ readonly sorted: string; readonly recalculated: number; readonly said: string | null }> | Question;
 
 const TEXT_NUMBERS: Question = {
   ok: false,
@@ -83,8 +85,12 @@ function sorted(
   });
   if (!answer.ok) return refused(answer.why);
   const relayout = moveWithRows(session, key, area, answer.moved, answer.entry.id);
-  const made = { sorted: areaText(area), recalculated: answer.recalculated };
-  return done(session, relayout ? { ...made, relayout } : made);
+  const { recalculated, reading } = answer;
+  const said =
+    reading === null
+      ? null
+      : `Formulas in column ${colName(reading)} read other rows. Those are different rows now, so look at what they come to.`;
+  return done(session, { sorted: areaText(area), recalculated, said, ...(relayout ? { relayout } : {}) });
 }
 
 function quickSort(

@@ -278,7 +278,9 @@ async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: Acti
   focusGrid();
   if (kind === 'sort') {
     const descending = data['descending'] === '1';
-    await applied(() => qor.quickSort(book.bookId, sheet, ref, ref, descending), 'That could not be sorted.');
+    sayOfSort(
+      await applied(() => qor.quickSort(book.bookId, sheet, ref, ref, descending), 'That could not be sorted.'),
+    );
     return;
   }
   const colour = { kind: 'colour', rgb: String(data['rgb']), font: data['font'] === '1' } as const;
@@ -312,10 +314,14 @@ function menuKeys(event: KeyboardEvent): void {
   }
 }
 
-const quickSort = (descending: boolean) => () =>
-  change(
-    ({ book, sheet, block, active }) => qor.quickSort(book, sheet, block.ref, active, descending),
-    'That could not be sorted.',
+const sayOfSort = (made: { readonly said?: string | null } | null): void => void (made?.said && note(made.said));
+
+const quickSort = (descending: boolean) => async () =>
+  sayOfSort(
+    await change(
+      ({ book, sheet, block, active }) => qor.quickSort(book, sheet, block.ref, active, descending),
+      'That could not be sorted.',
+    ),
   );
 
 // ---- The tab's buttons --------------------------------------------------------------------------------------------------------------

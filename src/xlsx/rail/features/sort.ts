@@ -2,6 +2,9 @@
  * A block's rows, or its columns, put in the order of Excel's Sort, as one paste: each line that shows goes whole to its new
  * place, its formulas as a copy takes them. Formulas elsewhere read the same cells as before.
  */
+import { saysTheSame } from '../../formula/plain.ts';
+import { parseFormula } from '../../formula/references.ts';
+import type { ScannedRef } from '../../formula/types.ts';
 import { Unsupported } from '../../formula/unsupported.ts';
 import type { Today } from '../../numbers/types.ts';
 import { interpret } from '../../numbers/typing.ts';
@@ -108,8 +111,14 @@ const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind &&
   (a.kind === 'f' && b.kind === 'f' ? a.text === b.text : a.kind === 'f' || b.kind === 'f' || a.v === b.v);
 
-/** `moved` says where each row went; empty where columns were sorted. */
-type Sorted = (Pasted & { readonly moved: ReadonlyMap<number, number> }) | Refusal;
+type Sorted =
+  | (Pasted & {
+      /** Where each row went; empty where columns were sorted. */
+      readonly moved: ReadonlyMap<number, number>;
+      /** The first column whose formulas went along and read other rows, which are different ones now. */
+      readonly reading: number | null;
+    })
+  | Refusal;
 
 function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
@@ -172,7 +181,9 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     if (!pasted.ok) return pasted;
     const moved = new Map(order.flatMap((from, to) => (from === to ? [] : [[lines[from]!, lines[to]!]])));
     carry(rail, sheet, { block: data, across, to: moved }, pasted.entry.id);
-    return { ...pasted, moved: across ? new Map() : moved };
+    if (across) return { ...pasted, moved: new Map(), reading: null };
+    const reading = held[0]!.findIndex((_, at) => readsOthers(held, data.left + at, at, lines, moved));
+    return { ...pasted, moved, reading: reading < 0 ? null : data.left + reading };
   } catch (fault) {
     if (fault instanceof Stays) return refuse(fault.message);
     if (fault instanceof Unsupported) {
@@ -180,6 +191,28 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     }
     throw fault;
   }
+}
+
+/** Whether any formula of a column that went elsewhere reads more than its own row and cells that stay. */
+function readsOthers(
+  held: readonly (readonly Held[])[],
+  col: number,
+  at: number,
+  lines: readonly number[],
+  moved: ReadonlyMap<number, number>,
+): boolean {
+  let last: { readonly row: number; readonly text: string } | null = null;
+  for (const [line, row] of lines.entries()) {
+    const { content } = held[line]![at]!;
+    if (!moved.has(row) || content.why !== undefined || content.value.kind !== 'f') continue;
+    const { text } = content.value;
+    if (last && saysTheSame(text, { row, col }, last.text, { row: last.row, col })) continue;
+    last = { row, text };
+    const isOther = ({ sheet, kind, top, bottom, abs }: ScannedRef): boolean =>
+      kind !== 'cols' && !(abs.top && abs.bottom) && (sheet !== null || top !== row || bottom !== row);
+    if (parseFormula(text).refs.some(isOther)) return true;
+  }
+  return false;
 }
 
 /** The first row that a folded group hides. One that a sift hides stays where it is, as in Excel. */
