@@ -1,5 +1,5 @@
 /** What the labels of a plot's axes leave of its room. */
-import { shareOfArea } from './canvas.ts';
+import { INSET, LEAST, shareOfArea } from './canvas.ts';
 import { BELOW, BESIDE, type Laid, type Plot } from './plot.ts';
 import type { Side } from './sides.ts';
 import type { Slots } from './slots.ts';
@@ -40,34 +40,49 @@ export function innerBox(
     const need = labels.length === 0 ? 0 : widest + BESIDE * look.size - BAND.beside;
     return [need, side] as const;
   });
-  const left = bandOf(-1, beside, outer.w);
+  let left = bandOf(-1, beside, outer.w);
   let right = bandOf(1, beside, outer.w);
   const under = onSide ? value : category;
   const last = under.axis.reversed ? under.labels[0] : under.labels.at(-1);
   if (last !== undefined && (onSide || isScatter || onTicks)) right = Math.max(right, widthOf(last, under.look) / 2);
-  const w = Math.max(4, outer.w - left - right);
+  let w = Math.max(LEAST, outer.w - left - right);
 
   const below = ({ labels, widest, look }: Laid, isTurned: boolean): number => {
     const line = lineOf(look);
     const height = isTurned ? (widest + line) * SLANT : line;
     return labels.length === 0 ? 0 : height + BELOW * look.size - BAND.below;
   };
-  const slot = (given?.w ?? w) / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
+  const slotIn = (width: number): number => width / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
   const isUnder = sides.category.labels.way === -1;
   // A place that the file gives the plot may have no room for turned labels.
   const free = given === null ? Number.POSITIVE_INFINITY : isUnder ? area.h - given.y - given.h : given.y;
-  const turned = !onSide && !isScatter && isCrowded(category, slot) && below(category, true) <= free;
+  const turned = !onSide && !isScatter && isCrowded(category, slotIn(given?.w ?? w)) && below(category, true) <= free;
   const needs = (onSide ? ofValues : [ofCategory]).map(([laid, side]) => [below(laid, turned), side] as const);
+  if (turned && given === null) {
+    const beyond = INSET + (isUnder ? outer.x + left : area.w - outer.x - left - w);
+    const lack = Math.min(w - LEAST, Math.max(0, overhang(category, slotIn(w), onTicks, isUnder) - beyond));
+    if (isUnder) left += lack;
+    w -= lack;
+  }
   const thin = model.modern || onSide ? 0 : 0.1;
   const bottom = bandOf(-1, needs, outer.h) || thin;
   const top = bandOf(1, needs, outer.h) || thin;
-  const h = Math.max(4, outer.h - top - bottom);
+  const h = Math.max(LEAST, outer.h - top - bottom);
 
   if (given !== null) return { inner: given, turned };
   // Labels longer than the plot's room leave it the last of it.
   const x = Math.min(outer.x + left, outer.x + outer.w - w);
   const y = Math.min(outer.y + top, outer.y + outer.h - h);
   return { inner: { x, y, w, h }, turned };
+}
+
+/** How far turned labels reach past the plot: to the left of it, or to the right where they stand above. */
+function overhang({ axis, labels, look }: Laid, slot: number, onTicks: boolean, toLeft: boolean): number {
+  const thick = ((toLeft ? -1 : 1) * lineOf(look)) / 2;
+  return labels.reduce((most, label, i) => {
+    const before = axis.reversed === toLeft ? labels.length - 1 - i : i;
+    return Math.max(most, (widthOf(label, look) + thick) * SLANT - (before + (onTicks ? 0 : 0.5)) * slot);
+  }, 0);
 }
 
 /** Two neighbours would touch: all labels are turned. */

@@ -251,6 +251,15 @@ test('names, titles and legends', () => {
   assert.deepEqual(named(taken([0, 1], group('barChart', 0, 1, 2, 3), 'l')), ['Series4', 'Series3']);
   assert.deepEqual(taken([1], `<c:pieChart>${seriesXml(0, { values: [1, 2, 3] })}</c:pieChart>`), ['1', '3']);
 
+  const titled = (width: number) => {
+    const before =
+      '<c:title><c:tx><c:rich><a:p><a:r><a:t>Sales of all shops by region</a:t></a:r></a:p></c:rich></c:tx></c:title>';
+    const text = chartXml(`<c:barChart>${seriesXml(0, { values: [1] })}</c:barChart>`, { before, last: '<c:spPr/>' });
+    return words(drawn(text, { width })).filter(word => /[a-z]{3}/.test(word));
+  };
+  assert.deepEqual(titled(400), ['Sales of all shops by region']);
+  assert.deepEqual(titled(160), ['Sales of all shops by', 'region'], 'a title too long for its chart takes two lines');
+
   const three = chart(3, 'b');
   const box = three.layout.legend!;
   const keys = three.items.flatMap(item => (item.t === 'rect' && item.h === 5.5 ? [item.x] : []));

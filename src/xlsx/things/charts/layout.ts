@@ -8,7 +8,7 @@ import { cycled, ownColours } from './colours.ts';
 import { EDGE, GAP, legendOf, type Room } from './legend.ts';
 import { fillColour, lineColour } from './looks.ts';
 import { drawPie } from './pie.ts';
-import { lineOf, widthOf } from './text.ts';
+import { lineOf, widthOf, wrapped } from './text.ts';
 import type {
   Box,
   CellsAsked,
@@ -49,7 +49,7 @@ export function chartDrawing(model: ChartModel | ChartRefusal | null, context: D
   const items: ChartItem[] = [areaItem(model, width, height, grey)];
   const canvas = canvasOn(items);
   let room: Room = { top: PLOT_EDGE, right: area.w - PLOT_EDGE, bottom: area.h - PLOT_EDGE, left: PLOT_EDGE };
-  const title = model.title === null ? null : titleBox(model.title, groups, area.w);
+  const title = model.title === null ? null : titleBox(model.title, groups, area);
   if (title !== null && !model.title?.overlay) room = { ...room, top: title.box.y + title.box.h + GAP };
   const format = formatIn(context);
   const legend = model.legend === null ? null : legendOf(model.legend, room, { groups, theme, modern, area, format });
@@ -86,11 +86,17 @@ function areaItem({ area }: ChartModel, width: number, height: number, grey: str
   return { t: 'rect', x: half, y: half, w: width - 2 * half, h: height - 2 * half, fill, stroke, sw: 0.75 };
 }
 
-function titleBox({ text, style }: ChartTitle, groups: readonly GroupNow[], across: number) {
+const TITLE_EDGE = 6;
+
+function titleBox({ text, style }: ChartTitle, groups: readonly GroupNow[], area: PlotTools['area']) {
   const [only, ...others] = groups.flatMap(({ series }) => series);
-  const lines = (text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title')).split('\n');
-  const w = lines.reduce((most, line) => Math.max(most, widthOf(line, style)), 0) + 6;
-  return { lines, box: { x: (across - w) / 2, y: EDGE, w, h: lines.length * lineOf(style) + 3 } };
+  const words = text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title');
+  const written = words.split('\n');
+  const fitting = written.flatMap(line => wrapped(line, style, area.w - 2 * EDGE - TITLE_EDGE));
+  // In a chart too small for it the title is rather cut than the plot gone.
+  const lines = fitting.length * lineOf(style) > area.h / 2 ? written : fitting;
+  const w = lines.reduce((most, line) => Math.max(most, widthOf(line, style)), 0) + TITLE_EDGE;
+  return { lines, box: { x: (area.w - w) / 2, y: EDGE, w, h: lines.length * lineOf(style) + 3 } };
 }
 
 function outerBox({ plotLayout }: ChartModel, { top, right, bottom, left }: Room, area: PlotTools['area']): Box {

@@ -17,10 +17,11 @@ export type Side = {
 };
 
 /** `begins` is the end of the plot at which the axis that it crosses has its beginning. */
-function sideOf({ crosses, labelsAt }: ChartAxis, line: number, begins: 0 | 1, atEdges: boolean): Side {
+function sideOf({ labelsAt }: ChartAxis, line: number, begins: 0 | 1, atEdges: boolean): Side {
   const toBegin = begins === 0 ? -1 : 1;
   const away = toBegin === 1 ? -1 : 1;
-  const out = crosses === 'max' ? away : toBegin;
+  // At the far end, where one stands that all values lie below, it turns away from them.
+  const out = line === 1 - begins ? away : toBegin;
   const end = labelsAt === 'low' || labelsAt === 'high' ? labelsAt : out === toBegin ? 'low' : 'high';
   if (!atEdges && end !== labelsAt) return { line, out, labels: { from: line, way: out } };
   return { line, out, labels: end === 'low' ? { from: begins, way: toBegin } : { from: 1 - begins, way: away } };

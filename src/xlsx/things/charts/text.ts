@@ -16,6 +16,21 @@ export function widthOf(text: string, { size, font, bold }: Measured): number {
 
 export const lineOf = ({ size }: Pick<ChartTextLook, 'size'>): number => LINE * size;
 
+/** A line of text on as many lines as it needs, cut between words. */
+export function wrapped(text: string, look: Measured, room: number): readonly string[] {
+  const lines: string[][] = [];
+  let left = 0;
+  for (const word of text.split(' ')) {
+    left -= widthOf(` ${word}`, look);
+    if (lines.length > 0 && left >= 0) lines.at(-1)!.push(word);
+    else {
+      lines.push([word]);
+      left = room - widthOf(word, look);
+    }
+  }
+  return lines.map(words => words.join(' '));
+}
+
 /** As much of a text as there is room for. */
 export function shortened(text: string, look: Measured, room: number): string {
   let left = room - widthOf('…', look);
