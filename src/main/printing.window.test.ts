@@ -45,10 +45,15 @@ test('pages go to the printer that is chosen, and the sheet is worked on meanwhi
   await hands.write('after');
   await hands.keys('Enter');
   await hands.until(`__calvora.dirty`);
-  await hands.until(noted('Drawing the pages for the printer…'));
+  // On a busy computer it says how far it is by then.
+  await hands.until(
+    `document.getElementById('edit-note-text').textContent.startsWith('Drawing the pages for the printer…')`,
+  );
   await hands.key('p', { ctrl: true });
   await hands.until(noted('The page went to the printer.'));
-  const [page] = readPdf(readFileSync(join(tools, 'paper.pdf')));
+  const pdf = readFileSync(join(tools, 'paper.pdf'));
+  assert.ok(pdf.includes('/Title (Costs.xlsx - Costs)'), 'a reader calls it by its workbook and sheet');
+  const [page] = readPdf(pdf);
   assert.deepEqual(page?.text.split('\n').filter(Boolean), ['before', '7']);
   assert.deepEqual([readdirSync(temporary), enginesOn(temporary)], [[], []]);
 });

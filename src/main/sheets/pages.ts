@@ -2,7 +2,7 @@
 import { rowPx } from '../../xlsx/read/geometry.ts';
 import { lastWhere } from '../../xlsx/read/ordered.ts';
 import { lineStarts, type Starts } from '../../xlsx/read/starts.ts';
-import type { Area, ReaderSheet, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
+import type { Area, LayoutFacts, ReaderSheet, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import {
   heightsOf,
@@ -13,6 +13,7 @@ import {
   type ShapePaper,
   shapeOf,
 } from '../../xlsx/tools/pages.ts';
+import { printedStarts } from '../../xlsx/tools/printedlines.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
 import { geometryOf, heldOn, linesOn, scaleOf } from './layout.ts';
@@ -25,12 +26,12 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
   const things = heldOn(prep, sheet).things.filter(({ hidden }) => !hidden);
-  let known: Starts | undefined;
-  const starts = (): Starts => (known ??= lineStarts(linesOn(prep, index, scaleOf(prep, sheet))!));
-  const { extent, reach } = reachOn(prep, index, cellsUnder(things, starts), starts);
+  const under = cellsUnder(things, () => linesOn(prep, index, scaleOf(prep, sheet)));
+  const font = standardFont(prep);
+  const { extent, reach } = reachOn(prep, index, under, printedStarts(sheet, font));
   const areas = paper.areas?.map(area => usedOf(area, extent ?? { maxRow: 1, maxCol: 1 })) ?? null;
   const heights = heightsOn(prep, index, sheet, fittedOn(prep, index, sheet));
-  const shape = shapeOf(sheet, { ...paper, areas }, { extent, reach, font: standardFont(prep), heights });
+  const shape = shapeOf(sheet, { ...paper, areas }, { extent, reach, font, heights });
   if (!shape.ok) return shape;
   const plan = layOut(shape.sheet);
   return plan.ok ? { ok: true, sheet: shape.sheet, plan } : plan;
@@ -64,8 +65,9 @@ function heightsOn(
   return made;
 }
 
-/** The cells that lie under things. `starts` is asked only where it has to be. */
-function cellsUnder(things: readonly SheetThing[], starts: () => Starts): readonly Area[] {
+/** The cells that lie under things. `lines` is asked only where it has to be. */
+function cellsUnder(things: readonly SheetThing[], lines: () => LayoutFacts | null): readonly Area[] {
+  let starts: Starts | null = null;
   const found: Area[] = [];
   for (const { from, to, at, size } of things) {
     if (to) {
@@ -73,7 +75,10 @@ function cellsUnder(things: readonly SheetThing[], starts: () => Starts): readon
       const [bottom, right] = [to.row + (to.rowOff > 0 ? 1 : 0), to.col + (to.colOff > 0 ? 1 : 0)];
       found.push({ top: (from?.row ?? 0) + 1, left: (from?.col ?? 0) + 1, bottom, right });
     } else if (size) {
-      const { row, col } = starts();
+      const layout: LayoutFacts | null = starts ? null : lines();
+      starts ??= layout && lineStarts(layout);
+      if (starts === null) continue;
+      const { row, col } = starts;
       const x = at?.x ?? col((from?.col ?? 0) + 1) + (from?.colOff ?? 0);
       const y = at?.y ?? row((from?.row ?? 0) + 1) + (from?.rowOff ?? 0);
       found.push({

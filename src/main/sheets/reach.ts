@@ -3,9 +3,8 @@
  * blank pages past that, whatever formats the cells there have. What stands in hidden rows and columns does not count.
  */
 import { advancesIn } from '../../xlsx/display/advances.ts';
-import { firstNot } from '../../xlsx/read/ordered.ts';
+import { firstNot, firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { Starts } from '../../xlsx/read/starts.ts';
 import type { Area, CellRecord, Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
 import { colNumber, MAX_COL } from '../../xlsx/read/view.ts';
 import type { PrintSheet } from '../../xlsx/tools/pages.ts';
@@ -13,16 +12,19 @@ import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { rulesOf, sparksOf, tablesOf } from './overlays.ts';
 import type { PreparedView } from './types.ts';
 
+/** Where columns start on paper at 100%, in CSS pixels from the first. */
+type Starts = (col: number) => number;
+
 type Reach = {
   /** Null where nothing shows. */
   readonly extent: PrintSheet['extent'] | null;
   readonly reach: NonNullable<PrintSheet['reach']>;
 };
 
-/** `things` are the cells that lie under what is drawn on the sheet; `starts` is asked only where it has to be. */
-export function reachOn(prep: PreparedView, index: number, things: readonly Area[], starts: () => Starts): Reach {
+/** `things` are the cells that lie under what is drawn on the sheet. */
+export function reachOn(prep: PreparedView, index: number, things: readonly Area[], starts: Starts): Reach {
   const cells = cellsAt(prep, index);
-  if (cells === null) return { extent: null, reach: rows => rows.map(() => 0) };
+  if (cells === null) return { extent: null, reach: () => 0 };
   const { rows } = cells.sheet;
   const { last, lastRow, lastCol } = rowsReach(prep, cells, starts);
   const areas = [
@@ -35,22 +37,13 @@ export function reachOn(prep: PreparedView, index: number, things: readonly Area
   const maxCol = areas.reduce((most, { right }) => Math.max(most, right), lastCol);
   return {
     extent: maxRow === 0 || maxCol === 0 ? null : { maxRow, maxCol },
-    reach: bands => {
-      const found = bands.map(() => 0);
-      const raise = (band: number, col: number): void => {
-        found[band] = Math.max(found[band]!, col);
-      };
-      let band = 0;
-      for (const [at, { r }] of rows.entries()) {
-        while (band < bands.length && bands[band]![1] < r) band++;
-        if (band === bands.length) break;
-        if (bands[band]![0] <= r) raise(band, last[at]!);
+    reach: ([top, bottom]) => {
+      let reach = 0;
+      for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) {
+        if (last[at]! > reach) reach = last[at]!;
       }
-      for (const { top, bottom, right } of areas) {
-        const first = firstNot(bands.length, at => bands[at]![1] < top);
-        for (let at = first; at < bands.length && bands[at]![0] <= bottom; at++) raise(at, right);
-      }
-      return found;
+      for (const area of areas) if (area.top <= bottom && area.bottom >= top) reach = Math.max(reach, area.right);
+      return reach;
     },
   };
 }
@@ -71,7 +64,7 @@ type RowsReach = {
 const known = new WeakMap<SheetCells, RowsReach>();
 
 /** Rows that are the very same need no second look. */
-function rowsReach(prep: PreparedView, cells: SheetCells, starts: () => Starts): RowsReach {
+function rowsReach(prep: PreparedView, cells: SheetCells, starts: Starts): RowsReach {
   const { looks } = prep;
   const { rows, text, cols, merges, format } = cells.sheet;
   const from = [looks, text, cols, merges, format];
@@ -84,14 +77,16 @@ function rowsReach(prep: PreparedView, cells: SheetCells, starts: () => Starts):
     end: cell => (joined.has(`${cell.row}:${cell.col}`) ? cell.col : textEnd(prep, cells, cell, cell.col, starts)),
   };
   const last = new Uint16Array(rows.length);
+  if (had) last.set(had.last.subarray(0, rows.length));
   let [lastRow, lastCol] = [0, 0];
-  for (const [at, row] of rows.entries()) {
-    const col = had?.rows[at] === row ? had.last[at]! : rowReach(cells, row, seen);
-    if (col === 0) continue;
-    last[at] = col;
-    lastRow = row.r;
-    if (col > lastCol) lastCol = col;
+  for (let at = 0; at < rows.length; at++) {
+    const row = rows[at]!;
+    if (had?.rows[at] !== row) last[at] = rowReach(cells, row, seen);
+    if (last[at] === 0) continue;
+    lastRow = at;
+    if (last[at]! > lastCol) lastCol = last[at]!;
   }
+  if (lastCol > 0) lastRow = rows[lastRow]!.r;
   const made = { rows, from, last, lastRow, lastCol };
   known.set(cells, made);
   return made;
@@ -186,10 +181,12 @@ function ruledOn(prep: PreparedView, index: number, { sheet }: SheetCells, last:
 }
 
 /** The joined cells that their first one fills, as far as its text goes. */
-function joinsFilled(prep: PreparedView, cells: SheetCells, last: Uint16Array, starts: () => Starts): readonly Area[] {
+function joinsFilled(prep: PreparedView, cells: SheetCells, last: Uint16Array, starts: Starts): readonly Area[] {
   const { merges, rowIndex } = cells.sheet;
   return merges.flatMap(area => {
-    if ((last[rowIndex.get(area.top) ?? -1] ?? 0) < area.left) return [];
+    const reach = last[rowIndex.get(area.top) ?? -1] ?? 0;
+    // Empty, or nothing to add to what its row shows.
+    if (reach < area.left || (reach >= area.right && area.top === area.bottom)) return [];
     const first = cellIn(cells.row(area.top), area.left);
     if (first === null || !isFilled(first)) return [];
     return { ...area, right: textEnd(prep, cells, first, area.right, starts) };
@@ -211,7 +208,7 @@ function textEnd(
   { sheet }: SheetCells,
   cell: CellRecord,
   right: number,
-  starts: () => Starts,
+  starts: Starts,
 ): number {
   const { align, font } = looks[cell.s] ?? looks[0]!;
   const shown = reader.display(sheet, cell);
@@ -220,13 +217,13 @@ function textEnd(
   if (shown === null || (isHeld && !isJoined)) return right;
   const side = align.horizontal === 'general' ? (shown.kind === 'text' ? 'left' : 'right') : align.horizontal;
   if (side !== 'left' && side !== 'center' && side !== 'centerContinuous') return right;
-  const { col } = starts();
-  const [from, to] = [col(cell.col), col(right + 1)];
+  const [from, to] = [starts(cell.col), starts(right + 1)];
   const advance = advancesIn(font);
   const em = (font.size * 96) / 72;
   let width = 0;
   for (const char of shown.text) width += advance(char) * em;
   const end = side === 'center' ? (from + to + width) / 2 : from + PAD + align.indent * INDENT + width;
-  const last = Math.min(end - PAD, isHeld ? to : col(MAX_COL + 1));
-  return cell.col + firstNot(MAX_COL - cell.col, at => col(cell.col + at + 1) < last);
+  // No page is printed for half a letter: the page before has room for that beside its last column.
+  const last = Math.min(end - em / 2, isHeld ? to : starts(MAX_COL + 1));
+  return cell.col + firstNot(MAX_COL - cell.col, at => starts(cell.col + at + 1) < last);
 }

@@ -20,7 +20,8 @@ const formatted = (col: number, style = 0): Cell => [col, style, '', 'blank', nu
 
 /** Columns of 50 pixels, letters of 10, ten columns on the sheet. */
 function spansOf(cells: readonly Cell[], c0 = 1, c1 = 10, merged: readonly number[] = []) {
-  const measure = (text: string): number => text.length * 10;
+  // Of several lines the first is measured.
+  const measure = (text: string): number => text.split('\n', 1)[0]!.length * 10;
   const { spans, inside } = overflowSpans(1, cells, c0, c1, {
     lookFor: style => looks[style as number]!,
     measureText: measure,
@@ -46,6 +47,7 @@ test('a text runs over empty neighbours, as its placing says', () => {
     ['both ways from its own middle', [words(5, 14, 2)], '5:4-6'],
     ['on one side where the other is full', [words(5, 14, 2), words(6, 1)], '5:4-5'],
     ['as far as its indent moves it', [words(1, 7, 5)], '1:1-3'],
+    ['in one line, whatever breaks it has', [[1, 0, 'xxx\nxxxxxxxx', 'text', null, -1, '', false]], '1:1-3'],
     ['not when it is a number', [words(1, 12, 0, 'number')], '1:1-1'],
     ['not when it wraps', [words(1, 12, 3)], '1:1-1'],
     ['over the cells it is centred across', [words(2, 2, 4), formatted(3, 4), formatted(4, 4), formatted(5)], '2:2-4'],

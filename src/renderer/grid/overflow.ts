@@ -22,6 +22,9 @@ type OverflowTools = {
 
 const SLACK = 0.06;
 
+/** A text that does not wrap, as it is drawn. */
+export const inOneLine = (text: string): string => (text.includes('\n') ? text.replace(/\r?\n/g, ' ') : text);
+
 const shows = (cell: Cell): boolean => cell[2] !== '' || cell[7];
 
 /**
@@ -76,13 +79,14 @@ export function overflowSpans(
       if (to > col) return { ...still, to };
     }
     if (cell[3] !== 'text' || look.align.wrap || look.align.rotation) return still;
-    const rough = roughWidth(cell[2], look);
+    const text = inOneLine(cell[2]);
+    const rough = roughWidth(text, look);
     const beside = padding + indent * look.align.indent;
     if (rough + beside <= widthOf(col)) return still;
     const run = (width: number): Span => ({ ...still, ...runOf(cell, h, width + beside) });
     const most = run(rough);
     const least = run(rough * (1 - SLACK));
-    return most.from === least.from && most.to === least.to ? most : run(measureText(cell[2], look));
+    return most.from === least.from && most.to === least.to ? most : run(measureText(text, look));
   }
 
   function runOf(cell: Cell, h: string, wanted: number): Pick<Span, 'from' | 'to'> {

@@ -3,7 +3,7 @@ import type { CellBlocks } from './cellblocks.ts';
 import { el, place, px } from './elements.ts';
 import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { mixWhite, showsTick } from './marks.ts';
-import type { Span } from './overflow.ts';
+import { inOneLine, type Span } from './overflow.ts';
 import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from './reuse.ts';
 import { boxLook, drawStrokes, pieceNodes, piecesOf, piecesWithin } from './richtext.ts';
 import type { Texts } from './text.ts';
@@ -205,7 +205,7 @@ export function makeTextBoxes(
     const room = width - 2 * pad - indent - iconRoom;
     const toRight = h === 'right';
 
-    const words = wraps || !value.includes('\n') ? value : value.replace(/\r?\n/g, ' ');
+    const words = wraps ? value : inOneLine(value);
     const rough = wraps || hashes || fillAt >= 0 ? Number.POSITIVE_INFINITY : roughWidth(words, look);
     const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
     const slants = turns && !UPRIGHT.has(align.rotation);

@@ -104,7 +104,7 @@ test('breaks by hand do not count along a side that is fitted', () => {
 
 test('blank pages at the end are left out, those between others are not', () => {
   // A long list in the first columns, and something beside its hundredth row.
-  const reach: PrintSheet['reach'] = bands => bands.map(([first, last]) => (first <= 100 && last >= 100 ? 12 : 2));
+  const reach: PrintSheet['reach'] = ([first, last]) => (first <= 100 && last >= 100 ? 12 : 2);
   const cuts = (change: Change): string =>
     laid(sheet(300, 20, { reach, ...change }))
       .pages.map(({ rows, cols }) => `${rows[0]}/${cols[0]}`)
@@ -169,7 +169,7 @@ test('what was not measured takes its likely size, and the layout says where its
 
 test('what cannot be laid out is refused', () => {
   for (const [one, why] of [
-    [sheet(99, 9, { page: { paperSize: 66 } }), /paper size/],
+    [sheet(99, 9, { page: { paperSize: 118 } }), /paper size/],
     [sheet(1_048_576, 16_384), /32,767 pages/],
   ] as const) {
     const plan = layOut(one);

@@ -12,7 +12,7 @@ import { firstNot } from '../read/ordered.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
 import { headings, MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
-import { colDots, halfUp, type Printer, printersFor, rowDots, scaled, USUAL_DIGITS } from './printer.ts';
+import { colDots, halfUp, ownDigits, type Printer, printersFor, rowDots, scaled } from './printer.ts';
 import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts';
 
 export type Refused = { readonly ok: false; readonly why: string };
@@ -45,10 +45,10 @@ export type PrintSheet = {
   /** How many digits a usual column holds, where it is not as many as on most sheets. */
   readonly digits?: number;
   /**
-   * By each of these stretches of rows the last column in which anything shows, 0 for none: where no area was chosen, Excel
-   * leaves out the pages at the end that would be blank.
+   * The last column in which any of these rows shows something, 0 for none: where no area was chosen, Excel leaves out the
+   * pages at the end that would be blank.
    */
-  readonly reach?: (rows: readonly Span[]) => readonly number[];
+  readonly reach?: (rows: Span) => number;
 };
 
 export type Span = readonly [first: number, last: number];
@@ -259,10 +259,14 @@ function layOutOn(printer: Printer, sheet: PrintSheet): PagePlan | Refused {
     else for (const one of run.cols) for (const own of run.rows) add(own, one);
   }
   if (sheet.areas === null && sheet.reach) {
-    const { rows: bands = [] } = runs[0] ?? {};
-    const reach = new Map(sheet.reach(bands).map((last, at) => [bands[at]![0], last]));
-    // Whatever comes later is gone already, so nothing of a band shows past the page.
-    while (pages.length > 1 && reach.get(pages.at(-1)!.rows[0])! < pages.at(-1)!.cols[0]) pages.pop();
+    const known = new Map<Span, number>();
+    const isBlank = ({ rows: own, cols: across }: PagePlan['pages'][number]): boolean => {
+      const reach = known.get(own) ?? sheet.reach!(own);
+      known.set(own, reach);
+      // Whatever comes later is gone already, so nothing in these rows shows past the page.
+      return reach < across[0];
+    };
+    while (pages.length > 1 && isBlank(pages.at(-1)!)) pages.pop();
   }
   return { ok: true, scale, paper, room, headings: headingsAt(scale), printer, likely: false, manual, pages, runs };
 }
@@ -350,10 +354,10 @@ export function shapeOf(
       return { first: min, last: Math.min(max, MAX_COL), size: hidden ? 0 : (width ?? format.defaultColWidth) };
     })
     .sort((a, b) => a.first - b.first);
-  const isOwn = format.defaultColWidth === null && format.baseColWidth !== USUAL_DIGITS;
+  const digits = ownDigits(format);
   const sheet: PrintSheet = {
     ...paper,
-    ...(isOwn ? { digits: format.baseColWidth } : {}),
+    ...(digits === undefined ? {} : { digits }),
     rows: heights ?? heightsOf(scan, fitted),
     cols: { usual: format.defaultColWidth, own: widths },
     extent: extent ?? { maxRow: 1, maxCol: 1 },

@@ -42,11 +42,75 @@ export const PAPERS: readonly Paper[] = [
   paper(28, 'Envelope C5', 162, 229),
 ];
 
+type Size = Pick<Paper, 'width' | 'height'>;
+
+const inInches = (width: number, height: number): Size => ({ width: width * 25.4, height: height * 25.4 });
+const inMillimetres = (width: number, height: number): Size => ({ width, height });
+
+/** Further papers that a file may name, by Excel's numbers. */
+const OTHER_PAPERS: ReadonlyMap<number, Size> = new Map([
+  [2, inInches(8.5, 11)],
+  [4, inInches(17, 11)],
+  [6, inInches(5.5, 8.5)],
+  [10, inMillimetres(210, 297)],
+  [14, inInches(8.5, 13)],
+  [15, inMillimetres(215, 275)],
+  [16, inInches(10, 14)],
+  [17, inInches(11, 17)],
+  [18, inInches(8.5, 11)],
+  [19, inInches(3.875, 8.875)],
+  [21, inInches(4.5, 10.375)],
+  [22, inInches(4.75, 11)],
+  [23, inInches(5, 11.5)],
+  [24, inInches(17, 22)],
+  [25, inInches(22, 34)],
+  [26, inInches(34, 44)],
+  [29, inMillimetres(324, 458)],
+  [30, inMillimetres(229, 324)],
+  [31, inMillimetres(114, 162)],
+  [32, inMillimetres(114, 229)],
+  [33, inMillimetres(250, 353)],
+  [34, inMillimetres(176, 250)],
+  [35, inMillimetres(176, 125)],
+  [36, inMillimetres(110, 230)],
+  [37, inInches(3.875, 7.5)],
+  [38, inInches(3.625, 6.5)],
+  [39, inInches(14.875, 11)],
+  [40, inInches(8.5, 12)],
+  [41, inInches(8.5, 13)],
+  [42, inMillimetres(250, 353)],
+  [43, inMillimetres(200, 148)],
+  [44, inInches(9, 11)],
+  [45, inInches(10, 11)],
+  [46, inInches(15, 11)],
+  [47, inMillimetres(220, 220)],
+  [50, inInches(9.275, 12)],
+  [51, inInches(9.275, 15)],
+  [52, inInches(11.69, 18)],
+  [53, inMillimetres(236, 322)],
+  [54, inInches(8.275, 11)],
+  [55, inMillimetres(210, 297)],
+  [56, inInches(9.275, 12)],
+  [57, inMillimetres(227, 356)],
+  [58, inMillimetres(305, 487)],
+  [59, inInches(8.5, 12.69)],
+  [60, inMillimetres(210, 330)],
+  [61, inMillimetres(148, 210)],
+  [62, inMillimetres(182, 257)],
+  [63, inMillimetres(322, 445)],
+  [64, inMillimetres(174, 235)],
+  [65, inMillimetres(201, 276)],
+  [66, inMillimetres(420, 594)],
+  [67, inMillimetres(297, 420)],
+  [68, inMillimetres(322, 445)],
+]);
+
 /** The paper a page is set to as it lies before the reader; null for a size that is not known. */
-export function paperOn({ paperSize, orientation }: Pick<PageSetting, 'paperSize' | 'orientation'>): Paper | null {
-  const found = PAPERS.find(({ id }) => id === paperSize);
+export function paperOn({ paperSize, orientation }: Pick<PageSetting, 'paperSize' | 'orientation'>): Size | null {
+  const found = PAPERS.find(({ id }) => id === paperSize) ?? OTHER_PAPERS.get(paperSize);
   if (!found) return null;
-  return orientation === 'landscape' ? { ...found, width: found.height, height: found.width } : found;
+  const { width, height } = found;
+  return orientation === 'landscape' ? { width: height, height: width } : { width, height };
 }
 
 /** This computer's printer: its paper, and how that stands. */

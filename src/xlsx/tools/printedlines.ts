@@ -1,7 +1,24 @@
 /** A sheet's lines at the sizes they print, in CSS pixels: what its pages are drawn with. */
-import type { LayoutFacts } from '../read/types.ts';
+import { sumBefore } from '../read/ordered.ts';
+import type { LayoutFacts, ScannedSheet, StandardFont } from '../read/types.ts';
 import { dotsOf, type Lines, type PagePlan, type PrintSheet, type Run, type Span } from './pages.ts';
-import { colDots, rowDots, scaled } from './printer.ts';
+import { colDots, ownDigits, printersFor, rowDots, scaled } from './printer.ts';
+
+/** Where columns start on paper at 100%, in CSS pixels from the first. */
+export function printedStarts(
+  { cols, format }: Pick<ScannedSheet, 'cols' | 'format'>,
+  font: StandardFont,
+): (col: number) => number {
+  const [printer] = printersFor({ font, digits: ownDigits(format), headings: false });
+  const px = (width: number | null): number => (colDots(width, printer) * 96) / printer.dpi;
+  const usual = px(format.defaultColWidth);
+  const before = sumBefore(
+    cols.map(({ min, max, width, hidden }) => {
+      return { min, max, value: (hidden ? 0 : px(width ?? format.defaultColWidth)) - usual };
+    }),
+  );
+  return col => (col - 1) * usual + before(col);
+}
 
 /** What lines measure on paper at a scale, in CSS pixels. */
 export function printedSizes({ rows, cols }: PrintSheet, { printer, scale }: Pick<PagePlan, 'printer' | 'scale'>) {

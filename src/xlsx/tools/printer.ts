@@ -3,7 +3,7 @@
  * are in its dots.
  */
 import { digitWidth, hasDigits } from '../read/digits.ts';
-import type { StandardFont } from '../read/types.ts';
+import type { SheetFormat, StandardFont } from '../read/types.ts';
 
 export type Printer = {
   /** Dots to the inch. */
@@ -76,7 +76,11 @@ function printersAround(font: StandardFont): readonly [likely: Printer, least: P
 }
 
 /** What a usual column holds where the sheet does not say. */
-export const USUAL_DIGITS = 8;
+const USUAL_DIGITS = 8;
+
+/** How many digits a sheet's usual columns hold, where it is not as many as on most sheets. */
+export const ownDigits = ({ defaultColWidth, baseColWidth }: SheetFormat): number | undefined =>
+  defaultColWidth === null && baseColWidth !== USUAL_DIGITS ? baseColWidth : undefined;
 
 export const halfUp = (value: number): number => Math.floor(value + 0.5);
 

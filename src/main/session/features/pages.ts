@@ -8,12 +8,13 @@ import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import type { PaperNow } from '../../../xlsx/rail/features/paper.ts';
 import { type HeaderValues, headerRuns, partsOf } from '../../../xlsx/tools/headers.ts';
 import { breaksOf, type ShapePaper, type Span } from '../../../xlsx/tools/pages.ts';
-import { sortedBreaks } from '../../../xlsx/tools/paper.ts';
+import { paperOn, sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
 import { calcOf, everyThing, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
 import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
+import { railOf } from '../steps.ts';
 import type { Refusal, SessionState } from '../types.ts';
 import { paperAt } from './paper.ts';
 
@@ -24,8 +25,10 @@ function laidOut(session: SessionState, index: number): Laid | Refusal {
   if (!at.ok) return at;
   const { now } = at;
   const { page, margins, options, area, titles } = now;
+  // Where the printer has no such paper, Excel takes what that has.
+  const isKnown = paperOn(page) !== null;
   const paper: ShapePaper = {
-    page,
+    page: isKnown ? page : { ...page, paperSize: railOf(session).printer().paperSize },
     margins,
     options,
     areas: area ?? areasWorked(session, index, now),
@@ -33,7 +36,9 @@ function laidOut(session: SessionState, index: number): Laid | Refusal {
     manual: { rows: startsOf(now, 'rows'), cols: startsOf(now, 'cols') },
   };
   const laid = pagesOn(session.prep, index, paper);
-  return laid.ok ? { ...laid, now } : laid;
+  if (!laid.ok) return laid;
+  const { plan } = laid;
+  return { ...laid, plan: { ...plan, likely: plan.likely || !isKnown }, now };
 }
 
 /** What a formula says is printed. Where it comes to no cells of the sheet, Excel prints all of it. */

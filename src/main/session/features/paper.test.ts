@@ -207,6 +207,21 @@ test('what is drawn past the last cell prints too', t => {
   assert.equal(empty.pagesOf(0).ok, true);
 });
 
+test('the preview says where Excel may end pages elsewhere', t => {
+  const fonts = '<fonts count="1"><font><sz val="12"/><name val="Calibri"/></font></fonts>';
+  const parts = { 'xl/styles.xml': `<styleSheet>${fonts}</styleSheet>` };
+  const noted = (rows: number, page = '', made = {}): string | null => {
+    const sheet = rowsOf(rows).replace('</worksheet>', `${page}</worksheet>`);
+    const job = madeSession(t, { A: sheet }, { options: LETTER, ...made }).printJob(0);
+    assert.ok(job.ok, job.ok ? '' : job.why);
+    assert.equal(job.paper.width, 816);
+    return job.note;
+  };
+  const elsewhere = 'Excel may end these pages elsewhere.';
+  assert.deepEqual([noted(100), noted(9, '', { parts }), noted(100, '', { parts })], [null, null, elsewhere]);
+  assert.equal(noted(9, '<pageSetup paperSize="118"/>'), elsewhere, 'on the paper that the printer has');
+});
+
 test('a print job has everything but the cells', t => {
   const session = madeSession(t, { Sales: rowsOf(100) }, { options: LETTER });
   session.setPaper(0, {
