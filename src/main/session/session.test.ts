@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import type { MadeCell } from '../../../test/book.ts';
 import { relsXml } from '../../../test/package.ts';
 import { readThrough } from '../../../test/reading.ts';
 import { madeSession, sessionOver, shown } from '../../../test/session.ts';
@@ -518,4 +519,22 @@ test('formulas with TODAY are brought up to the day as one change, which is save
   assert.deepEqual([shows(), session.rail?.parts().size], [['2025', '45999'], 0]);
   assert.equal(why(session.redo()), null);
   assert.deepEqual(shows(), now);
+});
+
+test('counts and totals beside a long list follow it, whichever of their cells change', t => {
+  const cells: { [ref: string]: MadeCell } = {};
+  for (let row = 1; row <= 90; row++) {
+    cells[`A${row}`] = row % 3;
+    cells[`B${row}`] = row;
+    cells[`C${row}`] = [`=COUNTIF(A$1:A$90,A${row})`, 30];
+    cells[`D${row}`] = [`=SUMIF(A:A,A${row},B:B)`, [1395, 1335, 1365][row % 3]!];
+  }
+  const session = madeSession(t, { One: cells });
+  const shows = () => ['C1', 'D1', 'C2', 'D2', 'C3', 'D3'].map(ref => shown(session, ref)).join();
+  session.type(0, 'B4', '1004');
+  assert.equal(shows(), '30,2335,30,1365,30,1395');
+  session.type(0, 'A4', '2');
+  assert.equal(shows(), '29,1331,31,2369,30,1395');
+  session.undoAll();
+  assert.equal(shows(), '30,1335,30,1365,30,1395');
 });

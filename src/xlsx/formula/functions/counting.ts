@@ -12,7 +12,7 @@ import type {
 } from '../types.ts';
 import { isArray, isBlank, isError, isRef, MISSING, Unsupported, VALUE } from '../values.ts';
 import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum } from './common.ts';
-import { type AskedPair, askedPair, askedPairs, criterionOf, hitsOf, sameShape } from './criteria.ts';
+import { type AskedPair, askedPair, askedPairs, criterionOf, type Hit, hitsOf, sameShape } from './criteria.ts';
 import { type ListAnswer, plainMean, some } from './stats.ts';
 
 const largest = (list: readonly number[]): number => list.reduce((a, b) => Math.max(a, b));
@@ -172,15 +172,47 @@ const countIfs: WorksheetFunction = (args, h) => {
   if (!Array.isArray(pairs)) return pairs;
   return forCriteria(pairs, h, list => {
     const hits = hitsOf(list, h);
-    return Array.isArray(hits) ? hits.length : hits;
+    return 'kind' in hits ? hits : hits.length;
   });
 };
 
-/** The numbers of a block at the places where the criteria hold. */
-function numbersAt(target: SheetArea, pairs: Parameters<typeof hitsOf>[0], h: FunctionHelper): number[] | ErrorValue {
+/** What functions made of a column's numbers at the places of some hits, for as long as the column reads the same. */
+type AnswersAt = { readonly stamp: number; readonly answers: Map<ListAnswer, ReturnType<ListAnswer>> };
+const answersAt = new WeakMap<readonly Hit[], Map<string, AnswersAt>>();
+
+/** What a function makes of the numbers of a block at the places where the criteria hold. */
+function answerAt(
+  target: SheetArea,
+  pairs: Parameters<typeof hitsOf>[0],
+  f: ListAnswer,
+  h: FunctionHelper,
+): ReturnType<ListAnswer> | ErrorValue {
   const hits = hitsOf(pairs, h);
-  if (!Array.isArray(hits)) return hits;
+  if ('kind' in hits) return hits;
   if (!sameShape(target, pairs[0]!.area)) return VALUE;
+  const { sheet, top, left } = target;
+  const stamp = pairs.length === 1 && hits.length > FEW ? h.ctx.model.stamp?.(sheet, left) : undefined;
+  const isKept = stamp !== undefined && left === target.right;
+  const key = `${sheet}:${left}:${top}`;
+  const known = isKept ? answersAt.get(hits)?.get(key) : undefined;
+  const answer = known?.stamp === stamp ? known?.answers.get(f) : undefined;
+  if (answer !== undefined) return answer;
+  const numbers = numbersAt(target, hits, h);
+  if (!Array.isArray(numbers)) return numbers;
+  const made = f(numbers);
+  if (isKept) {
+    const columns = answersAt.get(hits) ?? new Map<string, AnswersAt>();
+    answersAt.set(hits, columns);
+    const answers = known?.stamp === stamp && known ? known.answers : new Map<ListAnswer, ReturnType<ListAnswer>>();
+    columns.set(key, { stamp, answers: answers.set(f, made) });
+  }
+  return made;
+}
+
+/** So few are added up as quickly as they are found. */
+const FEW = 16;
+
+function numbersAt(target: SheetArea, hits: readonly Hit[], h: FunctionHelper): number[] | ErrorValue {
   const list: number[] = [];
   for (const { down, across } of hits) {
     const value = h.ctx.model.cell(target.sheet, target.top + down, target.left + across);
@@ -211,8 +243,8 @@ function overOneCriterion(f: ListAnswer): WorksheetFunction {
         throw new Unsupported("a range to add up that runs past the sheet's last row or column");
     }
     return forCriteria([askedPair(area, criterion!, h)], h, pairs => {
-      const list = numbersAt(target, pairs, h);
-      return Array.isArray(list) ? finished(f(list)) : list;
+      const answer = answerAt(target, pairs, f, h);
+      return isError(answer) ? answer : finished(answer);
     });
   };
 }
@@ -225,8 +257,8 @@ function overCriteria(f: ListAnswer): WorksheetFunction {
     const pairs = askedPairs(args.slice(1), h);
     if (!Array.isArray(pairs)) return pairs;
     return forCriteria(pairs, h, list => {
-      const numbers = numbersAt(target, list, h);
-      return Array.isArray(numbers) ? finished(f(numbers)) : numbers;
+      const answer = answerAt(target, list, f, h);
+      return isError(answer) ? answer : finished(answer);
     });
   };
 }

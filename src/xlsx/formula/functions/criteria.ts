@@ -152,8 +152,31 @@ export function sameShape(a: SheetArea, b: SheetArea): boolean {
   return heightOf(a) === heightOf(b) && widthOf(a) === widthOf(b);
 }
 
-/** Where every criterion holds, row by row; #VALUE! for areas of different shapes. */
-export function hitsOf(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValue {
+/** Where the cells of a long column are that equal something, by what they equal and how many cells were asked. */
+type Met = Map<number | string, { readonly count: number; readonly hits: readonly Hit[] }>;
+
+/**
+ * Where every criterion holds, row by row; #VALUE! for areas of different shapes. Thousands of formulas beside a list each
+ * count what equals their own row's cell, most of them the same few values: for these the very same answer comes again.
+ */
+export function hitsOf(pairs: readonly Pair[], h: FunctionHelper): readonly Hit[] | ErrorValue {
+  const [{ area, criterion }] = pairs as readonly [Pair];
+  const part = pairs.length === 1 && criterion.equals !== null ? keptColumn(h.ctx.model, area) : null;
+  if (part === null || criterion.equals === null) return hitsAmong(pairs, h);
+  const { column, count } = part;
+  const met = (column.kept.get('criteria: met') as Met | undefined) ?? (new Map() as Met);
+  const known = met.get(criterion.equals);
+  h.spend(1);
+  if (known?.count === count) return known.hits;
+  const hits = hitsAmong(pairs, h);
+  if (Array.isArray(hits)) {
+    met.set(criterion.equals, { count, hits });
+    column.kept.set('criteria: met', met);
+  }
+  return hits;
+}
+
+function hitsAmong(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValue {
   const first = pairs[0]!.area;
   if (!pairs.every(({ area }) => sameShape(area, first))) return VALUE;
   const { model } = h.ctx;
