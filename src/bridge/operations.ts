@@ -418,6 +418,12 @@ export const OPERATIONS = {
     number,
   ),
   recordStop: asks<[id: BookId], Changed<{ recorded: string | null; says: string | null }>>('record-stop', id),
+  /** Asks the person first, where they did not let this code run yet. */
+  mayRunMacros: asks<[id: BookId, label: string], { ok: true } | Refusal | { ok: false; declined: true; why: null }>(
+    'may-run-macros',
+    id,
+    textKept0,
+  ),
   runMacro: asks<
     [id: BookId, label: string, start: MacroPlace],
     | Changed<{

@@ -10,6 +10,7 @@ import type { SaveAnswer } from '../bridge/types.ts';
 import type { DesktopWindow, MessageBox, SavePicker } from '../desktop/types.ts';
 import { KINDS } from '../xlsx/tools/textfile.ts';
 import { TITLE } from './assets.ts';
+import type { MacroTrust } from './macrotrust.ts';
 import type { Queue } from './operations/queue.ts';
 import type { RefusedPlace, Shell } from './operations/types.ts';
 import type { SaveFormat, Session, TextSaved } from './session/index.ts';
@@ -204,15 +205,19 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     });
   };
 
-  const confirmMacros = (session: Session, macro: string): Promise<boolean> =>
-    agrees({
+  const confirmMacros = (session: Session, macro: string, trust: MacroTrust): Promise<boolean> => {
+    const [before, from] =
+      trust === 'changed'
+        ? ['Its code has changed since you let its macros run here.', 'the change']
+        : ['Its macros have not been run here before.', 'this workbook'];
+    return agrees({
       kind: 'question',
       careful: true,
       buttons: ['Run its macros', 'Cancel'],
       message: `Run ${macro}, a macro of ${session.label}?`,
-      detail:
-        'Its macros have not been run here before. A macro run here changes only this workbook — what would reach anything else on this computer is refused before it starts — and Undo takes each run back. Run them only if you trust where this workbook came from.',
+      detail: `${before} A macro run here changes only this workbook — what would reach anything else on this computer is refused before it starts — and Undo takes each run back. Run them only if you trust where ${from} came from.`,
     });
+  };
 
   /** The usual printer comes first. */
   async function choosePrinter(pages: number, printers: readonly [string, ...string[]]): Promise<string | null> {

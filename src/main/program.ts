@@ -22,7 +22,7 @@ import { createDoor, freeName, type Settings } from './door.ts';
 import { Handles } from './handles.ts';
 import { type Installation, thisInstallation } from './installation.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
-import { isTrusted, trust, trustedOf } from './macrotrust.ts';
+import { createTrust, trustedOf } from './macrotrust.ts';
 import { installMenu } from './menu.ts';
 import { operationsOf, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
@@ -117,6 +117,10 @@ export function createProgram({ places, version, launch, installation, report }:
   const instead: Instead = {};
   const dialogs = createDialogs(() => window, queue, instead);
 
+  const trusting = createTrust(store);
+  const saveSession: Shell['saveSession'] = (session, sheet) =>
+    trusting.savingTrust(session, () => dialogs.saveSession(session, sheet));
+
   /** Unsaved work is never dropped in silence, and a save that does not happen leaves it on the screen. */
   async function mayLeave(): Promise<boolean> {
     for (const session of books.values()) {
@@ -131,7 +135,7 @@ export function createProgram({ places, version, launch, installation, report }:
         window?.send('qor:notice', { says: kept.why });
         return false;
       }
-      const { saved, saveAs, says, offerCopy = false } = await dialogs.saveSession(session);
+      const { saved, saveAs, says, offerCopy = false } = await saveSession(session);
       // A save with nothing left to write has settled it too.
       if (saved || !session.dirty()) continue;
       const notice = saveAs ? 'Nothing was saved, so nothing was closed. Use Save as to keep it as a workbook.' : says;
@@ -254,8 +258,8 @@ export function createProgram({ places, version, launch, installation, report }:
     workWaiting,
     putBack: putBackWork,
     letGo: id => data !== null && isWaiting(data, id) && forgetJournal(data, id),
-    isTrusted: (path, project) => isTrusted(store, path, project),
-    trust: (path, project) => trust(store, path, project),
+    saveSession,
+    ...trusting,
     askFile: picker =>
       queue.meanwhile(async () => {
         const asked = { ...picker, buttonLabel: 'Open', folder: door.folderForNew() };

@@ -133,7 +133,9 @@ export function fileHandlers(shell: Shell) {
     const stop = await oneSheetAsked(book, format);
     if (stop !== null) return stop;
 
-    const answer = await shell.withLetters(letters => book.saveAs(target, format.kind, book.shownTab(), letters));
+    const answer = await shell.savingTrust(book, () =>
+      shell.withLetters(letters => book.saveAs(target, format.kind, book.shownTab(), letters)),
+    );
     if (!answer.saved) return { ...answer, dirty: book.dirty() };
     if (!answer.reopen) {
       shell.remember(target);

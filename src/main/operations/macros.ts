@@ -1,12 +1,29 @@
 /** The workbook's macros: listed, recorded and run. The first run of a project that is not known asks the person. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { Refusal } from '../../bridge/types.ts';
+import type { Session } from '../session/index.ts';
 import { bookIn, NOT_OPEN, numberIn, recordIn, refusal, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Shell } from './types.ts';
 
 const MOST_LABEL = 300;
 
+type Declined = { readonly ok: false; readonly declined: true; readonly why: null };
+
 export function macroHandlers(shell: Shell) {
+  /** Asks the person before code runs that they did not let run yet. */
+  async function mayRun(book: Session | null, label: string): Promise<{ readonly ok: true } | Refusal | Declined> {
+    if (book === null) return NOT_OPEN;
+    if (book.macroMarks().length === 0) return refusal('This workbook has no macros.');
+    const trust = shell.macroTrust(book);
+    if (trust === 'known') return { ok: true };
+    if (!(await shell.confirmMacros(book, label.slice(0, MOST_LABEL), trust))) {
+      return { ok: false, declined: true, why: null };
+    }
+    shell.trustMacros(book);
+    return { ok: true };
+  }
+
   return {
     macros: id => bookIn(shell, id)?.macros() ?? NOT_OPEN,
     recordStart: (id, sheet) => {
@@ -16,25 +33,16 @@ export function macroHandlers(shell: Shell) {
     recordStop: id => {
       const book = bookIn(shell, id);
       if (book === null) return NOT_OPEN;
-      const before = book.macroProjectId();
-      const isTrusted = before !== null && shell.isTrusted(book.path, before);
       const answer = book.stopRecording();
-      // The code a person lets run, and what they did themselves: there is nothing new to ask about.
-      const project = book.macroProjectId();
-      if (isTrusted && project !== null && project !== before) shell.trust(book.path, project);
       const { recorded = null, says = null } = answer.ok ? answer : {};
       return { ...afterChange(book, answer), recorded, says };
     },
+    mayRunMacros: (id, label) => mayRun(bookIn(shell, id), textIn(label)),
     runMacro: async (id, sentLabel, sentStart) => {
       const book = bookIn(shell, id);
-      if (book === null) return NOT_OPEN;
       const label = textIn(sentLabel).slice(0, MOST_LABEL);
-      const project = book.macroProjectId();
-      if (project === null) return refusal('This workbook has no macros.');
-      if (!shell.isTrusted(book.path, project)) {
-        if (!(await shell.confirmMacros(book, label))) return { ok: false, declined: true, why: null };
-        shell.trust(book.path, project);
-      }
+      const may = await mayRun(book, label);
+      if (!may.ok || book === null) return may.ok ? NOT_OPEN : may;
       const { sheet, ref, active } = recordIn(sentStart);
       const answer = book.runMacro(label, {
         sheet: Number.isInteger(sheet) ? sheet : 0,

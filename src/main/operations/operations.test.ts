@@ -9,9 +9,11 @@ import { answersOf } from '../../bridge/handlers.ts';
 import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import { createTrust } from '../macrotrust.ts';
 import type { Session } from '../session/index.ts';
 import { keepJournal } from '../session/putback.ts';
 import { createSlices } from '../slices.ts';
+import { openStore } from '../store.ts';
 import { plain } from './checks.ts';
 import { createQueue, operationsOf, type Shell, viewOf } from './index.ts';
 
@@ -33,6 +35,7 @@ function shellOf(
     saveSession: async (book, sheet) => book.save({ sheet: sheet ?? 0 }),
     withLetters: async save => save(null),
     remember: () => {},
+    ...createTrust(openStore(null)),
     ...createSlices(createQueue()),
     ...answers,
   };
@@ -435,21 +438,49 @@ test('one thing at a time, but for those who wait for a picker', async () => {
   assert.equal(await queue.run(() => 'free again'), 'free again');
 });
 
-test('a macro recorded into a project that may run runs without a question; into another it asks', async t => {
-  for (const isKnown of [true, false]) {
-    const session = macroSession(t, 'Sub Go()\n Range("A1").Value = 1\nEnd Sub');
-    const trusted = new Set<string>();
-    const ask = asking(session, {
-      isTrusted: (_, project) => trusted.has(project),
-      trust: (_, project) => void trusted.add(project),
-      confirmMacros: async () => true,
-    });
-    if (isKnown) await ask('runMacro', 1, 'Go', {});
+test('macros are asked about once, then only when their code changed elsewhere', async t => {
+  const trusting = createTrust(openStore(null));
+  const asked: string[] = [];
+  const confirmMacros: Shell['confirmMacros'] = async (_, label, trust) => asked.push(`${label} ${trust}`) > 0;
+  const code = 'Sub Go()\n Range("A1").Value = 1\nEnd Sub';
+  const first = macroSession(t, code);
+  const { path } = first;
+  const saveSession: Shell['saveSession'] = (book, sheet = 0) =>
+    trusting.savingTrust(book, async () => book.save({ sheet }));
+  const over = (session: Session) => asking(session, { ...trusting, confirmMacros, saveSession });
+  const runs = async (ask: Ask, label = 'Go'): Promise<readonly string[]> => {
+    assert.partialDeepStrictEqual(await ask('runMacro', 1, label, {}), { ok: true, ran: label });
+    return asked.splice(0);
+  };
+  const records = async (ask: Ask): Promise<void> => {
     await ask('recordStart', 1, 0);
     await ask('type', 1, 0, 'B1', '2');
-    assert.partialDeepStrictEqual(await ask('recordStop', 1), { ok: true, recorded: 'Macro1' });
-    assert.equal(trusted.size, isKnown ? 2 : 0);
-    assert.partialDeepStrictEqual(await ask('runMacro', 1, 'Macro1', {}), { ok: true, ran: 'Macro1' });
-    assert.equal(ask.asked.filter(name => name === 'confirmMacros').length, 1);
-  }
+    assert.partialDeepStrictEqual(await ask('recordStop', 1), { ok: true });
+  };
+  const ask = over(first);
+  assert.deepEqual([await runs(ask), await runs(ask)], [['Go new'], []]);
+
+  // Recorded and taken back, recorded and left unsaved, recorded and saved: it is the person's own.
+  await records(ask);
+  assert.deepEqual(await runs(ask, 'Macro1'), []);
+  for (const { id, what } of first.changes()) if (what?.startsWith('Recorded')) first.undo(id);
+  assert.deepEqual(await runs(ask), []);
+  await records(ask);
+  const unsaved = over(sessionOver(path, readFileSync(path)));
+  assert.deepEqual(await runs(unsaved), []);
+  assert.partialDeepStrictEqual(await ask('save', 1, 0), { saved: true });
+  const saved = over(sessionOver(path, readFileSync(path)));
+  assert.deepEqual(await runs(saved, 'Macro1'), []);
+
+  const other = macroSession(t, code.replace('= 1', '= 2'));
+  assert.deepEqual(await runs(over(sessionOver(path, readFileSync(other.path)))), ['Go changed']);
+});
+
+test('recording does not make macros trusted that nobody let run', async t => {
+  const ask = asking(macroSession(t, 'Sub Go()\nEnd Sub'), { confirmMacros: async () => false });
+  await ask('recordStart', 1, 0);
+  await ask('type', 1, 0, 'B1', '2');
+  await ask('recordStop', 1);
+  assert.deepEqual(await ask('mayRunMacros', 1, 'Macro1'), { ok: false, declined: true, why: null });
+  assert.deepEqual(await ask('runMacro', 1, 'Macro1', {}), { ok: false, declined: true, why: null });
 });

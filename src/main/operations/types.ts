@@ -2,6 +2,7 @@
  * What the operations of the bridge ask of the program around them. The program hands one `Shell` to `operationsOf`; an
  * operation that needs a group which is not there yet does not exist for the page either.
  */
+
 import type {
   BookId,
   JournalId,
@@ -16,6 +17,7 @@ import type { Printers } from '../../desktop/printers.ts';
 import type { ClipboardContents, EditCommand, OpenPicker } from '../../desktop/types.ts';
 import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
 import type { Defaults } from '../defaults.ts';
+import type { createTrust, MacroTrust } from '../macrotrust.ts';
 import type { Press } from '../press.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
 import type { Pictures } from '../sheets/pictures.ts';
@@ -44,107 +46,105 @@ export type Outlets = {
   printers: Printers;
 };
 
-export type Shell = Slices & {
-  /** The open workbooks: none or one. */
-  readonly books: ReadonlyMap<BookId, Session>;
-  readonly pictures: Pictures;
-  readonly locale: Locale;
-  readonly codeFor: MoneyCodes;
-  /** What this computer measures paper in. */
-  readonly units: 'in' | 'cm';
+export type Shell = Slices &
+  ReturnType<typeof createTrust> & {
+    /** The open workbooks: none or one. */
+    readonly books: ReadonlyMap<BookId, Session>;
+    readonly pictures: Pictures;
+    readonly locale: Locale;
+    readonly codeFor: MoneyCodes;
+    /** What this computer measures paper in. */
+    readonly units: 'in' | 'cm';
 
-  // Files. Each is the operation of that name in the one door, its questions included.
-  readonly openPath: (
-    path: string,
-    options?: { readonly asked?: boolean; readonly password?: string | null },
-  ) => Promise<OpenAnswer>;
-  /** Whether a path is the file of the workbook that the start screen was laid over with changes unsaved. */
-  readonly isLeftOpen: (path: string) => boolean;
-  readonly openListed: (path: string) => Promise<OpenAnswer>;
-  readonly closeBook: (id: BookId) => Promise<{ readonly closed: boolean }>;
-  /** A text file of several sheets asks first which to write. */
-  readonly saveSession: (session: Session, sheet?: number) => Promise<SaveAnswer>;
-  /** Saves as text, and asks what becomes of letters that its kind lacks. */
-  readonly withLetters: (save: (letters: 'utf8' | 'lose' | null) => TextSaved) => Promise<SaveAnswer>;
-  /** Asks about unsaved work; false when the person stays. */
-  readonly mayLeave: () => Promise<boolean>;
-  readonly createWorkbookAt: (target: string, bytes?: Uint8Array | null) => Promise<OpenAnswer>;
-  readonly folderForNew: () => string;
-  readonly freeName: (folder: string, stem: string, ext: string) => string;
-  readonly refusedPlace: (target: string, options?: { readonly kind?: 'new' | 'copy' }) => RefusedPlace | null;
-  readonly sameFile: (a: string, b: string) => boolean;
-  /** Moves a file to the Recycle Bin; false when it could not be. */
-  readonly recycle: (path: string) => Promise<boolean>;
-  /** A file that became the open one without the door: it joins the recent ones, and the menu follows. Never fails. */
-  readonly remember: (path: string) => void;
+    // Files. Each is the operation of that name in the one door, its questions included.
+    readonly openPath: (
+      path: string,
+      options?: { readonly asked?: boolean; readonly password?: string | null },
+    ) => Promise<OpenAnswer>;
+    /** Whether a path is the file of the workbook that the start screen was laid over with changes unsaved. */
+    readonly isLeftOpen: (path: string) => boolean;
+    readonly openListed: (path: string) => Promise<OpenAnswer>;
+    readonly closeBook: (id: BookId) => Promise<{ readonly closed: boolean }>;
+    /** A text file of several sheets asks first which to write. */
+    readonly saveSession: (session: Session, sheet?: number) => Promise<SaveAnswer>;
+    /** Saves as text, and asks what becomes of letters that its kind lacks. */
+    readonly withLetters: (save: (letters: 'utf8' | 'lose' | null) => TextSaved) => Promise<SaveAnswer>;
+    /** Asks about unsaved work; false when the person stays. */
+    readonly mayLeave: () => Promise<boolean>;
+    readonly createWorkbookAt: (target: string, bytes?: Uint8Array | null) => Promise<OpenAnswer>;
+    readonly folderForNew: () => string;
+    readonly freeName: (folder: string, stem: string, ext: string) => string;
+    readonly refusedPlace: (target: string, options?: { readonly kind?: 'new' | 'copy' }) => RefusedPlace | null;
+    readonly sameFile: (a: string, b: string) => boolean;
+    /** Moves a file to the Recycle Bin; false when it could not be. */
+    readonly recycle: (path: string) => Promise<boolean>;
+    /** A file that became the open one without the door: it joins the recent ones, and the menu follows. Never fails. */
+    readonly remember: (path: string) => void;
 
-  // The start screen.
-  readonly startScreen: () => readonly StartRow[];
-  readonly pathOf: (handle: Token) => string | null;
-  readonly pin: (handle: Token, pinned: boolean) => boolean;
-  readonly forget: (handle: Token) => boolean;
-  readonly workWaiting: () => readonly WaitingRow[];
-  readonly putBack: (id: JournalId) => Promise<OpenAnswer>;
-  readonly letGo: (id: JournalId) => boolean;
+    // The start screen.
+    readonly startScreen: () => readonly StartRow[];
+    readonly pathOf: (handle: Token) => string | null;
+    readonly pin: (handle: Token, pinned: boolean) => boolean;
+    readonly forget: (handle: Token) => boolean;
+    readonly workWaiting: () => readonly WaitingRow[];
+    readonly putBack: (id: JournalId) => Promise<OpenAnswer>;
+    readonly letGo: (id: JournalId) => boolean;
 
-  // Pickers. Each answers null when the person stops.
-  readonly askFile: (picker: Omit<OpenPicker, 'folder' | 'buttonLabel'>) => Promise<string | null>;
-  readonly askWhere: (
-    options: WhereOptions & {
-      readonly extension: string;
-      readonly typeName: string;
-      /** The template that the new workbook is made from. */
-      readonly template?: string;
-    },
-  ) => Promise<string | null>;
-  readonly askWhereAs: (
-    options: Omit<WhereOptions, 'nextFree'> & {
-      readonly formats: readonly SaveFormat[];
-      readonly nextFree: (target: string, format: SaveFormat) => string;
-    },
-  ) => Promise<{ readonly target: string; readonly format: SaveFormat } | null>;
+    // Pickers. Each answers null when the person stops.
+    readonly askFile: (picker: Omit<OpenPicker, 'folder' | 'buttonLabel'>) => Promise<string | null>;
+    readonly askWhere: (
+      options: WhereOptions & {
+        readonly extension: string;
+        readonly typeName: string;
+        /** The template that the new workbook is made from. */
+        readonly template?: string;
+      },
+    ) => Promise<string | null>;
+    readonly askWhereAs: (
+      options: Omit<WhereOptions, 'nextFree'> & {
+        readonly formats: readonly SaveFormat[];
+        readonly nextFree: (target: string, format: SaveFormat) => string;
+      },
+    ) => Promise<{ readonly target: string; readonly format: SaveFormat } | null>;
 
-  // Questions.
-  readonly confirmList: (kind: string, sentence: string, title: string | null) => Promise<boolean>;
-  readonly confirmJoin: (count: number, keep: string) => Promise<boolean>;
-  readonly confirmAlone: (sentence: string) => Promise<boolean | null>;
-  readonly confirmTextNumbers: (sentence: string) => Promise<boolean | null>;
-  readonly confirmReplace: (sentence: string) => Promise<boolean>;
-  /** The name is that of the one sheet a text file would keep. */
-  readonly confirmTextSave: (session: Session, sheet: string) => Promise<'sheet' | 'workbook' | 'cancel'>;
-  readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
-  readonly confirmMacros: (session: Session, label: string) => Promise<boolean>;
-  /** Whether the person has let macros of this project run before, in the workbook at a path. */
-  readonly isTrusted: (path: string, project: string) => boolean;
-  readonly trust: (path: string, project: string) => void;
-  /** The password of a locked workbook; null when the person stops. `problem` says why the last one did not do. */
-  readonly askPassword: (label: string, problem: string | null) => Promise<string | null>;
-  /** What a workbook's password is to be, null for none; answers null when the person stops. */
-  readonly askNewPassword: (isLocked: boolean, problem: string | null) => Promise<{ to: string | null } | null>;
+    // Questions.
+    readonly confirmList: (kind: string, sentence: string, title: string | null) => Promise<boolean>;
+    readonly confirmJoin: (count: number, keep: string) => Promise<boolean>;
+    readonly confirmAlone: (sentence: string) => Promise<boolean | null>;
+    readonly confirmTextNumbers: (sentence: string) => Promise<boolean | null>;
+    readonly confirmReplace: (sentence: string) => Promise<boolean>;
+    /** The name is that of the one sheet a text file would keep. */
+    readonly confirmTextSave: (session: Session, sheet: string) => Promise<'sheet' | 'workbook' | 'cancel'>;
+    readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
+    readonly confirmMacros: (session: Session, label: string, trust: MacroTrust) => Promise<boolean>;
+    /** The password of a locked workbook; null when the person stops. `problem` says why the last one did not do. */
+    readonly askPassword: (label: string, problem: string | null) => Promise<string | null>;
+    /** What a workbook's password is to be, null for none; answers null when the person stops. */
+    readonly askNewPassword: (isLocked: boolean, problem: string | null) => Promise<{ to: string | null } | null>;
 
-  // Pages handed on.
-  readonly press: Press;
-  readonly outlets: Outlets;
-  readonly apart: Queue['apart'];
-  /** Which printer so many pages go to; null when the person stops. */
-  readonly choosePrinter: (pages: number, printers: readonly [string, ...string[]]) => Promise<string | null>;
+    // Pages handed on.
+    readonly press: Press;
+    readonly outlets: Outlets;
+    readonly apart: Queue['apart'];
+    /** Which printer so many pages go to; null when the person stops. */
+    readonly choosePrinter: (pages: number, printers: readonly [string, ...string[]]) => Promise<string | null>;
 
-  // The computer and the window.
-  /** Whether a person pressed something for this: what reaches other files or the clipboard is no script's to ask for. `keeps`: what comes of it asks for the same press. */
-  readonly pressed: (options?: { readonly keeps?: boolean }) => Promise<boolean>;
-  readonly readClipboard: () => Promise<ClipboardContents>;
-  readonly writeClipboard: (contents: ClipboardContents) => Promise<boolean>;
-  /** The page's own Cut, Copy or Paste. */
-  readonly edit: (command: EditCommand) => Promise<void>;
-  /** Changes over when `on` is null; answers whether the window is full screen now. */
-  readonly fullScreen: (on: boolean | null) => Promise<boolean>;
-  /** Opens a web or mail address with the person's own program; false for another kind, and when nobody pressed anything. */
-  readonly openExternally: (address: string) => Promise<boolean>;
-  readonly about: () => { readonly version: string; readonly shell: string; readonly engine: string };
+    // The computer and the window.
+    /** Whether a person pressed something for this: what reaches other files or the clipboard is no script's to ask for. `keeps`: what comes of it asks for the same press. */
+    readonly pressed: (options?: { readonly keeps?: boolean }) => Promise<boolean>;
+    readonly readClipboard: () => Promise<ClipboardContents>;
+    readonly writeClipboard: (contents: ClipboardContents) => Promise<boolean>;
+    /** The page's own Cut, Copy or Paste. */
+    readonly edit: (command: EditCommand) => Promise<void>;
+    /** Changes over when `on` is null; answers whether the window is full screen now. */
+    readonly fullScreen: (on: boolean | null) => Promise<boolean>;
+    /** Opens a web or mail address with the person's own program; false for another kind, and when nobody pressed anything. */
+    readonly openExternally: (address: string) => Promise<boolean>;
+    readonly about: () => { readonly version: string; readonly shell: string; readonly engine: string };
 
-  readonly updates: Pick<Updates, 'state' | 'check' | 'setOnClose' | 'get' | 'run'>;
-  /** Whether Windows should open spreadsheets with this program. */
-  readonly defaults: Pick<Defaults, 'shouldAsk' | 'answer'>;
+    readonly updates: Pick<Updates, 'state' | 'check' | 'setOnClose' | 'get' | 'run'>;
+    /** Whether Windows should open spreadsheets with this program. */
+    readonly defaults: Pick<Defaults, 'shouldAsk' | 'answer'>;
 
-  readonly templates: Pick<Templates, 'catalogue' | 'titleOf' | 'bytesOf'>;
-};
+    readonly templates: Pick<Templates, 'catalogue' | 'titleOf' | 'bytesOf'>;
+  };

@@ -223,10 +223,13 @@ async function run(): Promise<void> {
   held.runs = true;
   held.stopped = null;
   macros.redraw();
-  macros.say(`${macro.label} is running…`);
   let stopped: Line | null = null;
   let declined = false;
   const made = await macros.change(async () => {
+    const may = await qor.mayRunMacros(held.book, macro.label);
+    declined = 'declined' in may;
+    if (!may.ok) return may;
+    if (macros.held() === held) macros.say(`${macro.label} is running…`);
     const answer = await qor.runMacro(held.book, macro.label, start);
     declined = 'declined' in answer;
     stopped = ('at' in answer ? answer.at : null) ?? null;

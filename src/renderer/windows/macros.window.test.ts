@@ -21,11 +21,14 @@ const view: MacrosView = {
 
 /** What the main process answers is said while the page waits. */
 let answer: (given: object) => void = () => {};
+/** The same of whether its macros may run. */
+let allow: (given: object) => void = () => {};
 
 const page = await openPage({
   bytes: pageBook({ Sheet1: { A1: 1 } }),
   answers: {
     macros: () => view,
+    mayRunMacros: () => new Promise<never>(resolve => (allow = resolve as typeof allow)),
     runMacro: () => new Promise<never>(resolve => (answer = resolve as typeof answer)),
     recordStart: () => ({ ok: true, recording: { name: 'Macro1' } }),
     recordStop: () => ({ ok: false, why: 'It could not be kept.' }),
@@ -47,6 +50,11 @@ test('a run can be pressed once, says that it runs, and its refusal stays with i
   assert.equal(await run(`document.activeElement.textContent`), 'First');
 
   await run(`document.getElementById('macros-run').click()`);
+  await until(`document.getElementById('macros-run').disabled`);
+  // Nothing runs while the person is asked.
+  assert.equal(await run(`document.getElementById('macros-said').hidden`), true);
+  assert.equal(asked.filter(([name]) => name === 'runMacro').length, 0);
+  allow({ ok: true });
   await until(`document.getElementById('macros-said').textContent === 'First is running…'`);
   await run(`document.getElementById('macros-run').click()`);
   await key('ArrowDown');
@@ -70,9 +78,10 @@ test('a module is told from a macro of its name, and a No says nothing', async (
   await run(`document.querySelector('#macros-list [data-macro="${LONG}"]').click()`);
   assert.deepEqual(await texts('.cv-macro-line[data-mark]'), [`Sub ${LONG}()`, 'End Sub']);
   await run(`document.getElementById('macros-run').click()`);
-  await until(`document.getElementById('macros-said').textContent.endsWith('is running…')`);
-  answer({ ok: false, declined: true, why: null });
-  await until(`document.getElementById('macros-said').hidden`);
+  await until(`document.getElementById('macros-run').disabled`);
+  allow({ ok: false, declined: true, why: null });
+  await until(`!document.getElementById('macros-run').disabled`);
+  assert.equal(await run(`document.getElementById('macros-said').hidden`), true);
   assert.equal(await run(`document.getElementById('macros').hidden`), false);
   await key('Escape');
   await until(`document.getElementById('macros').hidden`);

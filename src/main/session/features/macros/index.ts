@@ -21,8 +21,11 @@ import { SessionHost } from './host.ts';
 const MOST_KEPT = 1_000_000;
 
 /** The macro project as it stands: none, one that the file lacks, or its bytes. */
-export function projectIn({ prep }: Pick<SessionState, 'prep'>): Uint8Array | 'none' | 'missing' {
-  const { pkg, workbookPart } = prep.book;
+export const projectIn = ({ prep }: Pick<SessionState, 'prep'>): Project => projectOf(prep.book);
+
+type Project = Uint8Array | 'none' | 'missing';
+
+function projectOf({ pkg, workbookPart }: Pick<SessionState['book'], 'pkg' | 'workbookPart'>): Project {
   const named = [...readRels(pkg, workbookPart).values()].find(
     ({ type, external }) => type.endsWith('/vbaProject') && !external,
   );
@@ -49,10 +52,12 @@ function macros(session: SessionState): MacrosView | Refusal {
   };
 }
 
-/** The mark that trust is kept by: another for every change of the code. */
-function macroProjectId(session: Pick<SessionState, 'prep'>): string | null {
-  const bytes = projectIn(session);
-  return typeof bytes === 'string' ? null : fingerprintOf(bytes);
+/** The marks that trust is kept by, of the code as it is now and as it was opened; none without macros. */
+function macroMarks({ prep, book }: SessionState): readonly string[] {
+  const marks = [prep.book, book]
+    .map(projectOf)
+    .flatMap(bytes => (typeof bytes === 'string' ? [] : fingerprintOf(bytes)));
+  return [...new Set(marks)];
 }
 
 // ---- Code ---------------------------------------------------------------------------------------------------------------
@@ -141,7 +146,7 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
 
 export const macroMembers = (session: SessionState) => ({
   macros: () => macros(session),
-  macroProjectId: () => macroProjectId(session),
+  macroMarks: () => macroMarks(session),
   changeCode: (module: unknown, words?: unknown) => changeCode(session, module, words),
   runMacro: (label: unknown, start: unknown) => run(session, label, start),
 });
