@@ -107,8 +107,10 @@ test('the cells of a reference as Excel reads them for a chart', t => {
   assert.deepEqual(values('Costs!$A$1:$B$3', { as: 'numbers' }), [2025, 0, 0, 0, null, 0]);
   assert.deepEqual(values('Costs!$A$1:$B$3', { as: 'words' }), ['2025', 'Q1', 'Q2', 'TRUE', null, null]);
   assert.deepEqual(values('(Costs!$A$1,Costs!$D$3)', { as: 'points' }), [2025, 3]);
-  assert.deepEqual(values('Costs!$A$1:$B$2', { as: 'levels', beside: 'Costs!$D$1:$D$2' }), ['Q1', 'TRUE']);
-  assert.deepEqual(values('Costs!$A$1:$B$2', { as: 'levels', beside: 'Costs!$D$1:$E$1' }), ['Q2', 'TRUE']);
+  const levels = (beside: string, level: number) => values('Costs!$A$1:$B$2', { as: 'levels', beside, level });
+  assert.deepEqual(levels('Costs!$D$1:$D$2', 0), ['Q1', 'TRUE']);
+  assert.deepEqual(levels('Costs!$D$1:$D$2', 1), ['2025', 'Q2']);
+  assert.deepEqual(levels('Costs!$D$1:$E$1', 0), ['Q2', 'TRUE']);
   assert.deepEqual(values('Costs!$D:$D', { as: 'numbers' }), [1, null, 3], 'as far as the sheet is used');
   assert.equal(values('Costs!$A$1:$Z$9', { as: 'numbers' }), null, 'more cells than one chart may read');
   assert.ok(MOST_CELLS >= 1_000_000);

@@ -31,7 +31,7 @@ export function chartValues(
   if (areas === null) return null;
   const runsAcross =
     asked.as === 'levels' && goesAcross(asked.beside === null ? null : areasNamed(prep, index, asked.beside));
-  const read = areas.map(area => (asked.as === 'levels' ? innermost(area, runsAcross) : area));
+  const read = areas.map(area => (asked.as === 'levels' ? levelOf(area, runsAcross, asked.level) : area));
   const count = read.reduce((sum, { top, left, bottom, right }) => sum + (bottom - top + 1) * (right - left + 1), 0);
   if (count > budget.left) return null;
   budget.left -= count;
@@ -58,8 +58,11 @@ const goesAcross = (areas: readonly Area[] | null): boolean =>
   areas?.every(({ top, bottom, left, right }) => top === bottom && right > left) ?? false;
 
 /** Labels of several levels have one line of cells for each; the innermost stands next to the values. */
-const innermost = (area: SheetArea, across: boolean): SheetArea =>
-  across ? { ...area, top: area.bottom } : { ...area, left: area.right };
+function levelOf(area: SheetArea, across: boolean, level: number): SheetArea {
+  const row = Math.max(area.top, area.bottom - level);
+  const col = Math.max(area.left, area.right - level);
+  return across ? { ...area, top: row, bottom: row } : { ...area, left: col, right: col };
+}
 
 function valuesIn(prep: PreparedView, area: SheetArea, as: CellsAsked['as'], visibleOnly: boolean): PointValue[] {
   const { model } = calcOf(prep);

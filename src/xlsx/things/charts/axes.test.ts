@@ -117,3 +117,18 @@ test('labels inside the plot have the room that they lack there', () => {
     assert.ok(label.x > widthOf(label.s, label), `${values}: cut off`);
   }
 });
+
+test('categories of several levels are grouped under their own names', () => {
+  const points = (words: readonly (string | null)[]) =>
+    words.map((word, i) => (word === null ? '' : `<c:pt idx="${i}"><c:v>${word}</c:v></c:pt>`)).join('');
+  const quarters = ['Q1', 'Q2', 'Q3', 'Q4', 'Q1', 'Q2'];
+  const years = ['2025', null, null, null, '2026', null];
+  const cats = `<c:cat><c:multiLvlStrRef><c:multiLvlStrCache><c:lvl>${points(quarters)}</c:lvl><c:lvl>${points(years)}</c:lvl></c:multiLvlStrCache></c:multiLvlStrRef></c:cat><c:val>`;
+  const { items, layout } = drawn(group('lineChart', 0, [1, 2, 3, 4, 5, 6]).replace('<c:val>', cats));
+  const texts = textsOf(items);
+  const [first, second] = ['2025', '2026'].map(year => texts.find(({ s }) => s === year)!);
+  const slot = layout.inner.w / 6;
+  assert.equal(Math.round(first!.x - 4), Math.round(layout.inner.x + 2 * slot));
+  assert.equal(Math.round(second!.x - 4), Math.round(layout.inner.x + 5 * slot));
+  assert.ok(first!.y > texts.find(({ s }) => s === 'Q1')!.y + 8 && first!.y < 246);
+});

@@ -1,10 +1,11 @@
 /** The gridlines, axes, ticks and labels of a plot. */
 import { type Canvas, INSET } from './canvas.ts';
+import { heightOf } from './inner.ts';
 import { lineColour } from './looks.ts';
 import { BELOW, BESIDE, type Laid, type Plot, shareOn, type Valued } from './plot.ts';
 import { within } from './scale.ts';
 import type { Side } from './sides.ts';
-import { lineOf } from './text.ts';
+import { lineOf, shortened, widthOf } from './text.ts';
 import type { ChartAxis } from './types.ts';
 
 const TICK = 3;
@@ -82,8 +83,8 @@ function drawAxis(canvas: Canvas, plot: Plot, laid: Laid, side: Side, marks: Mar
   const down = upright ? 1 : -1;
   const across = (share: number): number => (upright ? inner.x + share * inner.w : inner.y + inner.h - share * inner.h);
   const place = (at: number, beside: number): readonly [number, number] => (upright ? [beside, at] : [at, beside]);
-  const colour = lineColour(axis) ?? marks.line;
-  if (!axis.deleted && axis.line !== 'none' && colour !== null) {
+  const colour = axis.deleted || axis.line === 'none' ? null : (lineColour(axis) ?? marks.line);
+  if (colour !== null) {
     const at = across(side.line);
     const [from, to] = upright ? [inner.y, inner.y + inner.h] : [inner.x, inner.x + inner.w];
     canvas.line(place(from, at), place(to, at), colour);
@@ -93,7 +94,42 @@ function drawAxis(canvas: Canvas, plot: Plot, laid: Laid, side: Side, marks: Mar
   }
   const { from, way } = side.labels;
   if (upright) labelsBeside(canvas, plot, laid, marks.labels, across(from), way);
-  else labelsUnder(canvas, plot, laid, marks.labels, across(from), way);
+  else {
+    labelsUnder(canvas, plot, laid, marks.labels, across(from), way);
+    if (laid === plot.category && laid.labels.length > 0) levelsUnder(canvas, plot, across(from), way, colour);
+  }
+}
+
+/** What groups the categories, a line for each level, with strokes between the groups. */
+function levelsUnder(
+  canvas: Canvas,
+  { inner, area, category, slots, slot, onTicks, turned, ink }: Plot,
+  from: number,
+  way: Side['out'],
+  stroke: string | null,
+): void {
+  const { axis, look } = category;
+  const line = lineOf(look);
+  const edgeAt = (at: number): number => {
+    const along = within((onTicks ? at - 0.5 : at) * slot, 0, inner.w);
+    return axis.reversed ? inner.x + inner.w - along : inner.x + along;
+  };
+  let at = from - way * (BELOW * look.size + heightOf(category, turned));
+  for (const level of slots.levels) {
+    const next = at - way * line;
+    // A place that the file gives the plot may leave no room for them.
+    if (next < 0 || next > area.h) return;
+    for (const { label, from: first, to } of level) {
+      const [left, right] = [edgeAt(first), edgeAt(to)].sort((a, b) => a - b) as [number, number];
+      if (stroke !== null && right - left > CLOSEST) {
+        for (const edge of [left, right]) canvas.line([edge, turned ? at : from], [edge, next], stroke);
+      }
+      if (right - left < look.size) continue;
+      const words = widthOf(label, look) > right - left ? shortened(label, look, right - left) : label;
+      canvas.words([(left + right) / 2, (at + next) / 2], words, look, look.color ?? ink, { anchor: 'middle' });
+    }
+    at = next;
+  }
 }
 
 /** The least room between an axis and what is written beside it, where there is hardly any. */

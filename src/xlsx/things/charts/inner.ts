@@ -47,10 +47,9 @@ export function innerBox(
   if (last !== undefined && (onSide || isScatter || onTicks)) right = Math.max(right, widthOf(last, under.look) / 2);
   let w = Math.max(LEAST, outer.w - left - right);
 
-  const below = ({ labels, widest, look }: Laid, isTurned: boolean): number => {
-    const line = lineOf(look);
-    const height = isTurned ? (widest + line) * SLANT : line;
-    return labels.length === 0 ? 0 : height + BELOW * look.size - BAND.below;
+  const below = (laid: Laid, isTurned: boolean): number => {
+    const levels = laid === category ? slots.levels.length * lineOf(laid.look) : 0;
+    return laid.labels.length === 0 ? 0 : heightOf(laid, isTurned) + levels + BELOW * laid.look.size - BAND.below;
   };
   const slotIn = (width: number): number => width / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
   const isUnder = sides.category.labels.way === -1;
@@ -74,6 +73,12 @@ export function innerBox(
   const x = Math.min(outer.x + left, outer.x + outer.w - w);
   const y = Math.min(outer.y + top, outer.y + outer.h - h);
   return { inner: { x, y, w, h }, turned };
+}
+
+/** How high the labels under an axis are. */
+export function heightOf({ widest, look }: Laid, isTurned: boolean): number {
+  const line = lineOf(look);
+  return isTurned ? (widest + line) * SLANT : line;
 }
 
 /** How far turned labels reach past the plot: to the left of it, or to the right where they stand above. */

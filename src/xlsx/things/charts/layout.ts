@@ -122,6 +122,14 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
     ...series,
     label: label || `Series${idx + 1}`,
     cats: now(cat, categoriesAsked(cat, val)),
+    /** Asked of the one series whose categories are written. */
+    get outer() {
+      if (cat === null) return [];
+      return cat.outer.map((stored, i) => {
+        const asked = { as: 'levels', beside: val?.ref ?? null, level: i + 1 } as const;
+        return (cat.ref === null ? null : values(cat.ref, asked)) ?? stored;
+      });
+    },
     nums: now(val, { as: 'numbers' }).map(value =>
       typeof value === 'number' && Number.isFinite(value) ? value : null,
     ),
@@ -132,7 +140,7 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
 
 /** What a series' categories are asked of their cells as. */
 export function categoriesAsked(cat: SeriesSource | null, val: SeriesSource | null): CellsAsked {
-  if (cat?.levels) return { as: 'levels', beside: val?.ref ?? null };
+  if (cat?.levels) return { as: 'levels', beside: val?.ref ?? null, level: 0 };
   return { as: cat?.numeric ? 'points' : 'words' };
 }
 

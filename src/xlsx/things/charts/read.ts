@@ -235,10 +235,15 @@ function sourceIn(text: string, region: Region | null): SeriesSource | null {
     /** Read when asked for: a chart that is drawn from its cells never needs them. */
     get values() {
       if (values === null) {
-        if (cache !== null) values = storedIn(text, cache, numeric, levels);
+        if (cache !== null) values = storedIn(text, cache, numeric, levels ? childOf(text, cache, 'lvl') : cache);
         else values = ref === '' && first.tag.local === 'v' ? [textOf(text, first)] : [];
       }
       return values;
+    },
+    get outer() {
+      if (!levels || cache === null) return [];
+      const others = familyOf(text, cache).all('lvl').slice(1, MOST_LEVELS);
+      return others.map(level => storedIn(text, cache, numeric, level));
     },
   };
 }
@@ -251,13 +256,16 @@ const MOST_POINTS = 1_048_576;
 /** Empty points after the last one that is stored are believed up to here. */
 const MOST_EMPTY = 4000;
 
-function storedIn(text: string, cache: Region, numeric: boolean, levels: boolean): readonly PointValue[] {
+/** More levels than that nobody could read. */
+const MOST_LEVELS = 8;
+
+/** `among` holds the points: the copy itself, or one of its levels. */
+function storedIn(text: string, cache: Region, numeric: boolean, among: Region | null): readonly PointValue[] {
   const count = familyOf(text, headOf(text, cache)).number('ptCount') ?? 0;
   const values: PointValue[] = [];
   const put = (to: number): void => {
     while (values.length < to) values.push(null);
   };
-  const among = levels ? childOf(text, cache, 'lvl') : cache;
   for (const point of among === null ? [] : elements(text, 'pt', among.start, among.end)) {
     const idx = numberIn(point.tag.attrs.get('idx'));
     if (point.tag.empty || idx === null || !Number.isInteger(idx) || idx < 0 || idx >= MOST_POINTS) continue;

@@ -2,11 +2,16 @@
 import { within } from './scale.ts';
 import type { AxisScale, ChartAxis, DrawContext, Format, PointValue, SeriesNow } from './types.ts';
 
+/** Slots that have a label together: from one up to the next that begins another. */
+export type Span = { readonly label: string; readonly from: number; readonly to: number };
+
 export type Slots = {
   readonly count: number;
   readonly slotOf: (point: number) => number;
   /** One for each slot, empty where nothing is written. */
   readonly labels: readonly string[];
+  /** What stands under several of them together, the next level first. */
+  readonly levels: readonly (readonly Span[])[];
   /** The first day, the last and the step between labels, where the axis is one of dates. */
   readonly dates: AxisScale | null;
 };
@@ -32,7 +37,17 @@ export function slotsOf(
   const labels = Array.from({ length: points }, (_, i) =>
     i % each > 0 ? '' : numbered ? String(i + 1) : written(cats[i] ?? null),
   );
-  return { count: points, slotOf: point => point, labels, dates: null };
+  // Points that have numbers both ways stand in no slots.
+  const levels = axis.kind === 'val' ? [] : (first?.outer ?? []).map(level => spansOf(level, points));
+  return { count: points, slotOf: point => point, labels, levels, dates: null };
+}
+
+/** A level names what begins, and leaves the rest of it empty. */
+function spansOf(level: readonly PointValue[], count: number): readonly Span[] {
+  const starts = level.flatMap((label, from) =>
+    label === null || label === '' ? [] : [{ label: String(label), from }],
+  );
+  return starts.map((start, i) => ({ ...start, to: starts[i + 1]?.from ?? count }));
 }
 
 /** A unit of a date axis: how many lie between two days, and the day so many after another. */
@@ -96,6 +111,7 @@ function datedSlots(
       return typeof cat === 'number' ? unit.between(from, dateOf(cat)) : Math.min(point, count - 1);
     },
     labels,
+    levels: [],
     dates: { min, max, major },
   };
 }

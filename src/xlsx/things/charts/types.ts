@@ -34,6 +34,8 @@ export type SeriesSource = {
   readonly numeric: boolean;
   /** The cells hold labels of several levels; `values` are the innermost. */
   readonly levels: boolean;
+  /** The other levels, the one next to the innermost first. */
+  readonly outer: readonly (readonly PointValue[])[];
   readonly format: string | null;
 };
 
@@ -199,8 +201,8 @@ export type CellsAsked =
   | { readonly as: 'words' }
   /** Categories kept as numbers; words among them stay. */
   | { readonly as: 'points' }
-  /** The innermost of several levels; the series' values tell which way they run. */
-  | { readonly as: 'levels'; readonly beside: string | null };
+  /** One of several levels, counted from the innermost; the series' values tell which way they run. */
+  | { readonly as: 'levels'; readonly beside: string | null; readonly level: number };
 
 export type DrawContext = {
   readonly theme: ThemeFacts | null;
@@ -264,6 +266,8 @@ export type DrawnChart = {
 export type SeriesNow = ChartSeries & {
   readonly label: string;
   readonly cats: readonly PointValue[];
+  /** What groups the categories, the next level first. */
+  readonly outer: readonly (readonly PointValue[])[];
   readonly nums: readonly (number | null)[];
   readonly colour: string;
   /** The colours that single points have of their own. */
