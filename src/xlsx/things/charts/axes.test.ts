@@ -132,3 +132,20 @@ test('categories of several levels are grouped under their own names', () => {
   assert.equal(Math.round(second!.x - 4), Math.round(layout.inner.x + 5 * slot));
   assert.ok(first!.y > texts.find(({ s }) => s === 'Q1')!.y + 8 && first!.y < 246);
 });
+
+test('points among columns stand by their own numbers', () => {
+  const xs =
+    '<c:xVal><c:numLit><c:pt idx="0"><c:v>1</c:v></c:pt><c:pt idx="1"><c:v>2.5</c:v></c:pt></c:numLit></c:xVal><c:val>';
+  const scattered = group('scatterChart', 1, [2, 2], '<c:axId val="3"/><c:axId val="4"/>').replace('<c:val>', xs);
+  const placed = (hidden: string) => {
+    const axes =
+      axis('catAx', 1) +
+      axis('valAx', 2) +
+      axis('valAx', 4, FAR) +
+      axis('valAx', 3, hidden, '<c:min val="0"/><c:max val="10"/>');
+    const { layout } = drawn(group('barChart', 0, [1, 2, 3, 4]) + scattered + axes);
+    return layout.points.slice(4).map(({ at }) => Math.round((1000 * (at![0] - layout.inner.x)) / layout.inner.w));
+  };
+  assert.deepEqual(placed('<c:delete val="1"/>'), [125, 500], 'the first column is 1');
+  assert.deepEqual(placed(''), [100, 250], 'on an axis of their own');
+});

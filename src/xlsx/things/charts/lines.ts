@@ -77,22 +77,27 @@ function standingOf(
   plot: Plot,
   group: GroupNow,
   series: SeriesNow,
-  { value: on, category }: Ground,
+  { value: on, category, across }: Ground,
   { totals, wholes, isFirst }: Piled,
 ): readonly (Standing | null)[] {
-  const { slots, centre, across, up, place, model } = plot;
+  const { slots, centre, up, place, model } = plot;
   const isArea = group.kind === 'area';
   const stacked = wholes !== null || group.grouping === 'stacked';
   const base = up(on, crossingOn(category, on.scale));
   const count =
     isArea || model.blanks === 'zero' ? Math.max(series.nums.length, series.cats.length) : series.nums.length;
+  const alongOf = (i: number): number => {
+    if (group.kind !== 'scatter' || plot.onSide) return centre(slots.slotOf(i), category);
+    // Among columns the first of them is 1.
+    return across === null ? centre(xOf(series, i) - 1, plot.category.axis) : acrossAt(plot, across, xOf(series, i));
+  };
   return Array.from({ length: count }, (_, i) => {
     const value = series.nums[i] ?? (isArea || model.blanks === 'zero' ? 0 : null);
     if (value === null) return null;
     const share = wholes === null ? value : wholes[i] ? value / wholes[i]! : 0;
     const before = totals[i] ?? 0;
     if (stacked) totals[i] = before + share;
-    const along = across === null ? centre(slots.slotOf(i), category) : acrossAt(plot, across, xOf(series, i));
+    const along = alongOf(i);
     const at = place(along, up(on, stacked ? before + share : share));
     const foot = !isArea ? at : place(along, stacked && !isFirst ? up(on, before) : base);
     return { i, value, at, foot };

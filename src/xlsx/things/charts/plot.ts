@@ -30,7 +30,12 @@ export type Laid = {
 export type Valued = Laid & { readonly scale: AxisScale; readonly ticks: readonly number[] };
 
 /** What a group's series stand on: its value axis, and its own category axis, which need not be the one that shows. */
-export type Ground = { readonly value: Valued; readonly category: ChartAxis };
+export type Ground = {
+  readonly value: Valued;
+  readonly category: ChartAxis;
+  /** The horizontal axis of points that have numbers both ways; among columns they may stand by the columns' numbers. */
+  readonly across: Valued | null;
+};
 
 export type Plot = PlotTools & {
   readonly inner: Box;

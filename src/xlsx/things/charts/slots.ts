@@ -3,7 +3,7 @@ import { within } from './scale.ts';
 import type { AxisScale, ChartAxis, DrawContext, Format, PointValue, SeriesNow } from './types.ts';
 
 /** Slots that have a label together: from one up to the next that begins another. */
-export type Span = { readonly label: string; readonly from: number; readonly to: number };
+type Span = { readonly label: string; readonly from: number; readonly to: number };
 
 export type Slots = {
   readonly count: number;

@@ -49,7 +49,11 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   const value = valued(own, true);
   const second = others.length === 0 ? null : valued(others, false);
 
-  const across = isScatter ? acrossAxis(main, categoryAxis, count, outer.w, tools) : null;
+  // A group whose own horizontal axis does not show goes by the one that does.
+  const ownAcross = ({ kind, axIds }: GroupNow): boolean =>
+    kind === 'scatter' && model.axes.get(axIds[0] ?? '')?.deleted === false;
+  const goingBy = groups.filter(group => group.axIds[0] === categoryId || !ownAcross(group));
+  const across = isScatter ? acrossAxis(goingBy, categoryAxis, count, outer.w, tools) : null;
   const slots = slotsOf(categoryAxis, main.series[0] ?? all[0], count, tools);
   const shown = isScatter || !showsLabels(categoryAxis) ? [] : slots.labels;
   const category = across ?? {
@@ -62,9 +66,11 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   const midway = categoryAxis.between === 'midCat' || value.axis.between === 'midCat';
   const onTicks = !onSide && !isScatter && (first.kind === 'area' || (midway && !hasBars));
 
+  const otherAxis = axisOf(model, others[0]?.axIds[0], 'cat');
+  const otherAcross = !onSide && others.some(ownAcross) ? acrossAxis(others, otherAxis, count, outer.w, tools) : across;
   const grounds = {
-    main: { value, category: categoryAxis },
-    second: second && { value: second, category: axisOf(model, others[0]!.axIds[0], 'cat') },
+    main: { value, category: categoryAxis, across },
+    second: second && { value: second, category: otherAxis, across: otherAcross },
   };
   const sides = sidesOf(grounds.main, grounds.second, { slots, onTicks, across });
   const axes = { value, second, category, sides, onSide, isScatter, onTicks };
@@ -247,9 +253,15 @@ function rangeOf(groups: readonly GroupNow[], count: number, isLog: boolean): re
 }
 
 /** The horizontal axis of a scatter chart. */
-function acrossAxis(group: GroupNow, axis: ChartAxis, count: number, length: number, { format }: PlotTools): Valued {
+function acrossAxis(
+  groups: readonly GroupNow[],
+  axis: ChartAxis,
+  count: number,
+  length: number,
+  { format }: PlotTools,
+): Valued {
   let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
-  for (const series of group.series) {
+  for (const series of groups.flatMap(group => group.series)) {
     for (let i = 0; i < series.nums.length; i++) {
       const x = xOf(series, i);
       if (axis.logBase !== null && x <= 0) continue;
@@ -259,7 +271,7 @@ function acrossAxis(group: GroupNow, axis: ChartAxis, count: number, length: num
   }
   const scale = scaleOf(axis, low > high ? [1, count] : [low, high], length, true, axis);
   const ticks = ticksOf(scale);
-  const code = axis.format.linked ? (group.series[0]?.cat?.format ?? null) : axis.format.code;
+  const code = axis.format.linked ? (groups[0]?.series[0]?.cat?.format ?? null) : axis.format.code;
   const labels = showsLabels(axis) ? ticks.map(tick => format(tick, code)) : [];
   return { axis, look: axis.text, labels, widest: widestOf(labels, axis.text), scale, ticks };
 }
