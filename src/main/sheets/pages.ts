@@ -22,6 +22,10 @@ import type { PreparedView } from './types.ts';
 
 export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
 
+/** Documents set into a sheet, and its buttons and boxes. */
+const UNDRAWN = /<(?:\w+:)?(?:oleObjects|controls)\b/;
+const NOT_DRAWN = 'What stands on this sheet is not drawn here yet, so there is nothing of it to print.';
+
 export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refused {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
@@ -32,7 +36,7 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
   const areas = paper.areas?.map(area => usedOf(area, extent ?? { maxRow: 1, maxCol: 1 })) ?? null;
   const heights = heightsOn(prep, index, sheet, fittedOn(prep, index, sheet));
   const shape = shapeOf(sheet, { ...paper, areas }, { extent, reach, font, heights });
-  if (!shape.ok) return shape;
+  if (!shape.ok) return UNDRAWN.test(sheet.around) ? { ok: false, why: NOT_DRAWN } : shape;
   const plan = layOut(shape.sheet);
   return plan.ok ? { ok: true, sheet: shape.sheet, plan } : plan;
 }

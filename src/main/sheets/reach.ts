@@ -153,31 +153,37 @@ function laidOn(prep: PreparedView, index: number): readonly Area[] {
   return [...tablesOf(prep, index).map(({ area }) => area), ...sparks];
 }
 
-/** So many rows are looked at for what colour rules shade past their last cell. */
-const MOST_RULED = 2000;
+/** So many cells are looked at for what colour rules shade past the last that is filled. */
+const MOST_RULED = 50_000;
 
 /** Empty cells that colour rules shade or line, within the cells that the file has. */
 function ruledOn(prep: PreparedView, index: number, { sheet }: SheetCells, last: Uint16Array): readonly Area[] {
   const rules = rulesOf(prep, index);
-  const used = parseRange(sheet.dimension);
-  if (rules === null || used === null) return [];
+  if (rules === null) return [];
   const ruled = rules.rules.flatMap(({ areas }) => areas);
   const right = Math.min(
-    used.right,
+    parseRange(sheet.dimension)?.right ?? MAX_COL,
     ruled.reduce((most, area) => Math.max(most, area.right), 0),
   );
-  const found: Area[] = [];
+  /** Stretches of rows to which the rules could add something. */
+  const asked: [first: number, last: number][] = [];
   let left = MOST_RULED;
   for (const [at, { r, hidden }] of sheet.rows.entries()) {
     if (hidden || last[at]! >= right || !ruled.some(({ top, bottom }) => top <= r && r <= bottom)) continue;
-    if (left-- === 0) break;
-    for (const [key, { fill, border }] of rules.forRows(r, r, right)) {
-      const col = Number(key.slice(key.indexOf(':') + 1));
-      const shows = (fill !== undefined && fill !== 'none' && !WHITE.test(fill)) || Object.values(border).some(Boolean);
-      if (shows && col > last[at]!) found.push({ top: r, left: col, bottom: r, right: col });
-    }
+    left -= right;
+    if (left < 0) break;
+    const before = asked.at(-1);
+    if (before?.[1] === r - 1) before[1] = r;
+    else asked.push([r, r]);
   }
-  return found;
+  return asked.flatMap(rows =>
+    Array.from(rules.forRows(...rows, right)).flatMap(([key, { fill, border }]) => {
+      const [row = 1, col = 1] = key.split(':').map(Number);
+      const shows = (fill !== undefined && fill !== 'none' && !WHITE.test(fill)) || Object.values(border).some(Boolean);
+      const isPast = shows && col > last[sheet.rowIndex.get(row)!]!;
+      return isPast ? { top: row, left: col, bottom: row, right: col } : [];
+    }),
+  );
 }
 
 /** The joined cells that their first one fills, as far as its text goes. */

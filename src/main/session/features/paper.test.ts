@@ -153,12 +153,13 @@ test('cells that show nothing print no pages, whatever their formats', t => {
     'xl/styles.xml':
       `<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2">${fills}</fills>` +
       '<borders count="2"><border/><border><left/><right/><top/><bottom style="thin"/></border></borders>' +
-      `<cellXfs count="4">${xf(0, 0, 0)}${xf(14, 0, 0)}${xf(0, 1, 0)}${xf(0, 0, 1)}</cellXfs></styleSheet>`,
+      `<cellXfs count="4">${xf(0, 0, 0)}${xf(14, 0, 0)}${xf(0, 1, 0)}${xf(0, 0, 1)}</cellXfs>` +
+      '<dxfs count="1"><dxf><fill><patternFill><bgColor rgb="FF00FF00"/></patternFill></fill></dxf></dxfs></styleSheet>',
   };
   /** The last row and column that print, where T90 holds this and U900 a format alone. */
-  const last = (cell: string, cols = ''): string => {
+  const last = (cell: string, cols = '', after = ''): string => {
     const cells = `<row r="1"><c r="A1"><v>1</v></c></row><row r="90">${cell}</row><row r="900"><c r="U900" s="1"/></row>`;
-    const sheet = `<worksheet ${RELS}><sheetFormatPr defaultRowHeight="15"/>${cols}<sheetData>${cells}</sheetData></worksheet>`;
+    const sheet = `<worksheet ${RELS}><sheetFormatPr defaultRowHeight="15"/>${cols}<sheetData>${cells}</sheetData>${after}</worksheet>`;
     const pages = madeSession(t, { A: sheet }, { options: LETTER, parts }).pagesOf(0);
     assert.ok(pages.ok, pages.ok ? '' : pages.why);
     const { rows, cols: across } = pages.pages.at(-1)!;
@@ -178,6 +179,9 @@ test('cells that show nothing print no pages, whatever their formats', t => {
     assert.equal(last(cell), end, cell);
   }
   assert.equal(last(filled, '<cols><col min="20" max="20" width="9" hidden="1"/></cols>'), '1/1');
+  const rule =
+    '<conditionalFormatting sqref="T90"><cfRule type="containsBlanks" dxfId="0" priority="1"><formula>LEN(TRIM(T90))=0</formula></cfRule></conditionalFormatting>';
+  assert.equal(last('<c r="T90" s="1"/>', '', rule), '90/20', 'a colour rule shades it');
   const empty = madeSession(
     t,
     { A: `<worksheet><sheetData><row r="9"><c r="B9" s="1"/></row></sheetData></worksheet>` },
