@@ -85,13 +85,19 @@ export const leavesFirstOut = (under: Iterable<FormulaAt>, list: Area, sheet: st
 
 /**
  * The row in which a list ends with its total, where more follows from that: a tax on it, what was paid, what is left. Each
- * row under the total reads another of these rows, or is read by one. `last` are the formulas of the block's last rows.
+ * row under the total reads another of these rows, or is read by one, or is one of `remarks`. `last` are the formulas of the
+ * block's last rows.
  */
-export function closingRow(last: readonly FormulaAt[], block: Area, sheet: string): number | null {
+export function closingRow(
+  last: readonly FormulaAt[],
+  remarks: ReadonlySet<number>,
+  block: Area,
+  sheet: string,
+): number | null {
   const [total] = totalsAmong(last, block, sheet).toSorted((one, other) => one.row - other.row);
   if (!total || !readOf(total, block, sheet).some(one => one.top <= block.top + 1)) return null;
   const closing = { ...block, top: total.row };
-  const tied = new Set<number>();
+  const tied = new Set(remarks);
   for (const formula of last) {
     if (formula.row <= total.row) continue;
     for (const { top, bottom } of readOf(formula, closing, sheet)) {

@@ -103,6 +103,20 @@ function listRound(session: SessionState, index: number, { row, col }: CellPlace
 /** The rows that a total and what follows from it may take under a list. */
 const MOST_CLOSING = 12;
 
+/** The rows of a block in which nothing but one text stands. */
+function remarksIn(prep: SessionState['prep'], index: number, block: Area): ReadonlySet<number> {
+  const remarks = new Set<number>();
+  if (block.left === block.right) return remarks;
+  const kinds = new Map<number, string[]>();
+  for (const [place, cell] of blockCells(prep, index, block)) {
+    const kind = kindOf(cell);
+    const row = Number.parseInt(place, 10);
+    if (kind !== 'blank') kinds.set(row, [...(kinds.get(row) ?? []), kind]);
+  }
+  for (const [row, [first, second]] of kinds) if (first === 's' && second === undefined) remarks.add(row);
+  return remarks;
+}
+
 /** A block without the rows over and under it that total the others. */
 function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
   let { top, bottom } = area;
@@ -112,8 +126,9 @@ function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
     return totalsAmong(formulasOf(prep, index, rows), { ...area, top, bottom }, name).filter(one => one.row === row)
       .length;
   };
-  const last = formulasOf(prep, index, { ...area, top: Math.max(top + 1, bottom - MOST_CLOSING + 1) });
-  bottom = (closingRow([...last], area, name) ?? bottom + 1) - 1;
+  const last = { ...area, top: Math.max(top + 1, bottom - MOST_CLOSING + 1) };
+  const formulas = [...formulasOf(prep, index, last)];
+  if (formulas.length > 0) bottom = (closingRow(formulas, remarksIn(prep, index, last), area, name) ?? bottom + 1) - 1;
   while (bottom > top && totalsIn(bottom, bottom - 1) > 0) bottom--;
   // A total may stand among the headings too.
   const isOver = (row: number): boolean => {

@@ -240,7 +240,7 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   assert.equal(column(session, 'A', [1, 2, 3, 4, 5, 6]), 'All,Name,Al,Cy,Total,Most');
   // What follows from the total stays with it.
   const bill: MadeSheet = {
-    ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Total', A5: 'Tax', A6: 'Paid', A7: 'Left' },
+    ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Total', A5: 'Tax', A6: 'Paid', A7: 'Left', A8: 'Due in May' },
     ...{ B1: 'Sum', B2: 3, B3: 1, B4: ['=SUM(B2:B3)', 4], B5: ['=B4*0.5', 2], B6: 5 },
   };
   for (const left of ['=B4+B5-B6', '=SUM(B4:B5)-B6']) {
