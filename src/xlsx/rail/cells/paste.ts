@@ -83,6 +83,25 @@ export function sheetOfCellsProblem(rail: RailState, sheet: SheetKey, done: stri
   return part === null ? why : sheetFacts(rail, part).problem;
 }
 
+/** What is done with the cells, where a person did not paste them. */
+const DONE: ReadonlyMap<PasteHow, string> = new Map([
+  ['fill', 'filled'],
+  ['fill-down', 'filled'],
+  ['fill-right', 'filled'],
+  ['move', 'moved'],
+  ['sort', 'sorted'],
+  ['repeats', 'removed'],
+  ['split', 'split'],
+  ['books', 'put in'],
+  ['case', 'put in'],
+  ['summary', 'put in'],
+  ['looks', 'changed'],
+  ['clear-looks', 'changed'],
+  ['link', 'linked'],
+  ['unlink', 'changed'],
+  ['ticks', 'changed'],
+]);
+
 const lines = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;
 
 /** Why a block of this size cannot be pasted at a cell. Whoever builds the cells asks it first, by their number alone. */
@@ -242,7 +261,7 @@ export function paste(
       for (const line of sizes.sized) putSize(rail, leader, line);
       for (const [col, px] of wider) widen(rail, sheet, col, px, group);
     },
-    { heights: true, left: 'So nothing is pasted.' },
+    { heights: true, left: `So nothing is ${DONE.get(how) ?? 'pasted'}.` },
   );
 }
 
