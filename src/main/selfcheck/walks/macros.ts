@@ -256,6 +256,30 @@ export async function macrosLive(kit: FamilyKit): Promise<void> {
       ([first]) => first === '',
     );
     say(same(left, ['', '']), '⭐ Undo takes each run back whole', left.join());
+
+    await press('#rb-record');
+    await record(([, pressed]) => pressed === 'true');
+    for (const [cell, words] of [
+      ['F1', 'hello'],
+      ['F2', '=A1:A2*2'],
+    ] as const) {
+      await choose(cell);
+      for (const letter of words) await key(letter);
+      await key('Enter');
+    }
+    const stopped = await note(words => words.includes('stopped before it'));
+    say(
+      stopped.startsWith('The formula for F2 works on many cells at once.'),
+      '⛔ a recording ends before what the new macro could not do again',
+      stopped,
+    );
+    await press('#rb-record');
+    await changes(([first]) => first === 'Recorded the macro Macro1');
+    await menu('undo');
+    await changes(list => list.length === 2);
+    await run('TypedIn');
+    const again = await changes(([first]) => first === 'Ran the macro TypedIn');
+    say(asked.length === 2 && again.length === 3, '⭐ a recording taken back leaves its macros trusted', again.join());
   });
   await step(9, async () => {
     await open('refused.xlsm', 'Refused macro test.xlsm');

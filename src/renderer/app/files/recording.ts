@@ -3,12 +3,23 @@ import { qor } from '../bridge.ts';
 import { applied, readBook } from '../command.ts';
 import { $ } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
-import { note } from '../note.ts';
+import { note, noteGoingOn } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 
+/** Whether it is said that the recording writes nothing any more. */
+let ended = false;
+
+/** Said until the recording is stopped: whoever types on would not see a sentence that goes with the next cell. */
+function sayEnded(says: string | null): void {
+  if (says === null && !ended) return;
+  ended = says !== null;
+  noteGoingOn(says);
+}
+
 /** Shows whether a macro is being recorded. */
 function showRecording(name: string | null): void {
+  if (name === null) sayEnded(null);
   const press = $('rb-record');
   press.ariaPressed = String(name !== null);
   press.textContent = name === null ? 'Record what I do' : 'Stop recording';
@@ -48,11 +59,12 @@ export const recordingFeature: Feature = {
   actions: { 'record-toggle': toggle },
   follows: {
     bookShown: ({ recording = null }) => showRecording(recording),
+    bookLeft: () => sayEnded(null),
     answered: ({ recording }) => {
       if (recording !== undefined) showRecording(recording);
     },
     changed: ({ recordingStopped }) => {
-      if (recordingStopped) note(recordingStopped);
+      if (recordingStopped) sayEnded(recordingStopped);
     },
   },
 };
