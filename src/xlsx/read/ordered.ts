@@ -29,6 +29,21 @@ export function firstRowFrom(rows: readonly RowEntry[], least: number): number {
   return low;
 }
 
+/** The place of the first cell of a row that stands in this column or further right. */
+export function firstColumnFrom(cells: readonly { readonly col: number }[], least: number): number {
+  // Most rows leave no column out.
+  const guess = least - (cells[0]?.col ?? 0);
+  if (cells[guess]?.col === least) return guess;
+  let low = 0;
+  let high = cells.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (cells[middle]!.col < least) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
 /**
  * By place, up to the last one, the first run that holds it. A file can lay a hundred thousand runs over the same places:
  * each place is settled once.

@@ -4,10 +4,10 @@
  */
 
 import { areaText, blockAround } from '../read/areas.ts';
-import { firstRowFrom } from '../read/ordered.ts';
+import { columnAt, firstColumnFrom, firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, parseRange } from '../read/sheet.ts';
 import { findTag } from '../read/tags.ts';
-import type { Area, CellRecord, ColumnEntry, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
 import { innerOf } from './elements.ts';
 import { afterName, attrValueSpan, escapeText, tagWithAttr, tagWithNew } from './splice.ts';
 import type { CellFinding, Splice } from './types.ts';
@@ -70,7 +70,7 @@ const ROWS_KEPT = 1000;
 /** What the file has at a place, and the format that a value typed there starts from. */
 export function cellAt(text: string, scan: ScannedSheet, row: number, col: number, memo?: RowMemo | null): CellFinding {
   const found = rowAt(scan, row).row;
-  const column = columnStyle(scan.cols, col);
+  const column = columnAt(scan.cols, col)?.style ?? 0;
   if (found === null) return { exists: false, cell: null, styleFrom: column, row: null, problem: null };
 
   let cells = memo?.get(row);
@@ -80,25 +80,29 @@ export function cellAt(text: string, scan: ScannedSheet, row: number, col: numbe
     if (memo && memo.size >= ROWS_KEPT) memo.clear();
     memo?.set(row, cells);
   }
-  let cell: CellRecord | null = null;
-  let problem: string | null = null;
-  let last = 0;
-  for (const one of cells) {
-    if (one.col <= last) {
-      return { exists: false, cell: null, styleFrom: 0, row: found, problem: misplacedCells('This row') };
-    }
-    // Where such a cell stands is known all the same: a formula's answer may go there.
-    if (!one.explicit) problem = UNNAMED_CELLS;
-    if (one.col === col) cell = one;
-    last = one.col;
-  }
+  const { isOrdered, problem } = orderOf(cells);
+  if (!isOrdered) return { exists: false, cell: null, styleFrom: 0, row: found, problem };
+  const place = firstColumnFrom(cells, col);
+  const cell = cells[place]?.col === col ? cells[place]! : null;
   const styleFrom = cell !== null ? cell.s : (found.style ?? column);
   return { exists: cell !== null, cell, styleFrom, row: found, problem };
 }
 
-function columnStyle(cols: readonly ColumnEntry[], col: number): number {
-  for (const { min, max, style } of cols) if (min <= col && col <= max) return style;
-  return 0;
+type CellsOrder = { readonly isOrdered: boolean; readonly problem: string | null };
+
+/** Whether a row's cells stand in their order, looked at once: a row may have sixteen thousand, each asked about. */
+const orders = new WeakMap<readonly CellRecord[], CellsOrder>();
+
+function orderOf(cells: readonly CellRecord[]): CellsOrder {
+  let order = orders.get(cells);
+  if (order === undefined) {
+    const isOrdered = cells.every(({ col }, at) => at === 0 || col > cells[at - 1]!.col);
+    // Where an unnamed cell stands is known all the same: a formula's answer may go there.
+    const unnamed = cells.some(({ explicit }) => !explicit) ? UNNAMED_CELLS : null;
+    order = { isOrdered, problem: isOrdered ? unnamed : misplacedCells('This row') };
+    orders.set(cells, order);
+  }
+  return order;
 }
 
 // ---- The dimension and the row hints ----
