@@ -208,7 +208,7 @@ export const carriedProblem = (
   source: { readonly key: SheetKey; readonly area: Area },
   target: { readonly key: SheetKey; readonly area: Area },
   words: string,
-): string | null => threadsInTheWay(session, source, target, words);
+): string | null => threadsInTheWay(session, source, target, words, ': paste the values only');
 
 /**
  * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or

@@ -258,17 +258,18 @@ function linesOf(
 /** Where something would be met: in the block copied, if one is, then in the block gone over. */
 type Way = { readonly key: SheetKey; readonly area: Area };
 
+/** What is met first, and whether it goes along or lies where the cells would go in. */
 function firstIn(
   session: SessionState,
-  places: readonly (Way | null)[],
+  places: readonly [source: Way | null, target: Way],
   areasOn: (index: number, part: string) => readonly Area[],
-): Area | null {
+): { readonly ref: string; readonly goesAlong: boolean } | null {
   for (const place of places) {
     const index = place === null ? -1 : positionOf(session, place.key);
     const part = session.prep.book.sheets[index]?.part ?? null;
     if (place === null || part === null) continue;
     const found = areasOn(index, part).find(area => meets(area, place.area));
-    if (found) return found;
+    if (found) return { ref: areaRef(found), goesAlong: place === places[0] };
   }
   return null;
 }
@@ -283,20 +284,31 @@ function linksInTheWay(session: SessionState, source: Way | null, target: Way, w
     (reader.sheet(index)?.hyperlinks ?? []).flatMap(({ ref }) => areasNamed(ref)),
   );
   return found
-    ? `${areaRef(found)} has a link. ${words} with links is not built yet: paste the cells whole, or take the link away first.`
+    ? `${found.ref} has a link. ${words} ${found.goesAlong ? 'with links' : 'over one'} is not built yet: paste the cells whole, or take the link away first.`
     : null;
 }
 
 export function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
   const { pkg } = session.prep.book;
   const found = firstIn(session, [source, target], (_, part) => asCells(notesOf(pkg, part)));
-  return found ? `${areaRef(found)} has a note. ${words} with notes is not built yet.` : null;
+  return found
+    ? `${found.ref} has a note. ${words} ${found.goesAlong ? 'with notes' : 'over one'} is not built yet.`
+    : null;
 }
 
-export function threadsInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+/** `instead` is what can be done, to end the sentence with. */
+export function threadsInTheWay(
+  session: SessionState,
+  source: Way | null,
+  target: Way,
+  words: string,
+  instead = '',
+): string | null {
   const { pkg } = session.prep.book;
   const found = firstIn(session, [source, target], (_, part) => asCells(threadsOf(pkg, part)));
-  return found ? `${areaRef(found)} has a comment. ${words} with comments is not built yet.` : null;
+  return found
+    ? `${found.ref} has a comment. ${words} ${found.goesAlong ? 'with comments' : 'over one'} is not built yet${instead}.`
+    : null;
 }
 
 /** The first link, note or comment met. */

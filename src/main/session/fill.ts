@@ -40,7 +40,7 @@ function fillProblem(session: SessionState, key: SheetKey, source: Area, area: A
     { key, area: source },
     { key, area },
   ];
-  return notesInTheWay(session, null, to, 'Filling over cells') ?? threadsInTheWay(session, from, to, 'Filling cells');
+  return notesInTheWay(session, null, to, 'Filling cells') ?? threadsInTheWay(session, from, to, 'Filling cells');
 }
 
 // ---- Ctrl+D and Ctrl+R --------------------------------------------------------------------------------------------------------

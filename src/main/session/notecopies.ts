@@ -45,7 +45,8 @@ export function notesCopied(
   if (!first) return NOTHING;
   const problem = rail.notesProblem(to.key);
   if (problem) return refused(problem);
-  if (top - 1 !== to.area.bottom || widthOf(from.pieces[0]!) !== widthOf(to.area)) {
+  const isOnce = top - 1 === to.area.bottom && widthOf(from.pieces[0]!) === widthOf(to.area);
+  if (copied.length > 0 && !isOnce) {
     return refused(
       `${first.ref} has a note. Pasting cells with notes more than once over is not built yet: paste them once.`,
     );

@@ -12,9 +12,8 @@ import { codeNameOf } from './codenames.ts';
 import { done, type Ending, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
-const MACRO_SHEET = refused(
-  "This sheet has macro code of its own in this workbook, which Excel takes out with the sheet. This app does not take a sheet's own code out yet, so this sheet cannot be deleted here.",
-);
+const MACRO_SHEET =
+  "This sheet has a place of its own among this workbook's macros, which Excel takes out with the sheet. This app does not do that yet, so this sheet cannot be deleted here.";
 
 type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refused;
 
@@ -90,7 +89,10 @@ export function sheetMembers(session: SessionState) {
       ),
 
     deleteSheet: (index: number) =>
-      onSheet(index, (rail, key) => (hasCode(session, index) ? MACRO_SHEET : showing(rail.deleteSheet(key), null))),
+      onSheet(index, (rail, key) => {
+        if (!hasCode(session, index)) return showing(rail.deleteSheet(key), null);
+        return refused(besides(session, index) === null ? MACRO_SHEET : `${MACRO_SHEET} Hide it instead.`);
+      }),
 
     sheetState: (index: number, state: string) =>
       onSheet(index, (rail, key) => {

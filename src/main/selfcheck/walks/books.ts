@@ -61,8 +61,7 @@ export async function booksLive(kit: FamilyKit): Promise<void> {
     await fill({ 'books-vat-rate': '20' }, true);
     const now = await reads(reading => reading.note !== '');
     say(
-      now.note.includes('has something in it, and nothing is written over what a cell holds') &&
-        now.changes.length === changes.length,
+      now.note.includes('and nothing is written over what a cell holds') && now.changes.length === changes.length,
       '⛔ nothing is written over, and the sentence says which cells are in the way',
       now.note,
     );

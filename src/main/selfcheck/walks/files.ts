@@ -318,11 +318,11 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
     await press('#sheet-tabs [data-index="0"]');
     await reads(({ drawn }) => drawn['A10'] === '42');
     await menu('sheet-delete');
-    const { note } = await reads(now => now.note.includes('macro code of its own'));
+    const { note } = await reads(now => now.note.includes("among this workbook's macros"));
     const { tabs } = await book(() => true);
     say(
-      note.includes('macro code of its own') && tabs.length === 2,
-      '⛔ a sheet with macro code of its own is not deleted — said in a sentence',
+      note.includes("among this workbook's macros") && tabs.length === 2,
+      '⛔ a sheet with a place among the macros is not deleted — said in a sentence',
       note,
     );
   });

@@ -141,7 +141,15 @@ test('a note goes along with its cell, in a box beside the new one, and back wit
     session.rail!.notesNow(0).map(({ ref, words }) => `${ref} ${words}`),
     ['B2 Check', 'D8 Check'],
   );
-  assert.match(said(session.fill(0, 'C8:D8', 'right')), /^D8 has a note\. Filling over cells with notes/);
+  assert.match(said(session.fill(0, 'C8:D8', 'right')), /^D8 has a note\. Filling cells over one is not built yet\.$/);
+  const plain = session.copy(0, 'A1');
+  assert.ok(plain.ok);
+  assert.equal(said(session.paste(0, 'D7:D9', { text: plain.text })), 'done', 'nothing copied has a note');
+  assert.deepEqual(
+    session.rail!.notesNow(0).map(({ ref }) => ref),
+    ['B2'],
+  );
+  session.undo(session.changes()[0]!.id);
   session.undo(session.changes()[0]!.id);
   assert.equal(session.rail!.notesNow(0).length, 3);
 });

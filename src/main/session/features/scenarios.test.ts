@@ -101,6 +101,7 @@ test('a case that Excel would not keep is refused in a sentence', context => {
     [{ name: 'B', cells: 'B1:B2:B3' }, 'B1:B2:B3 is not a cell or a block of cells.'],
     [{ name: 'B', cells: 'A1:XFD1048576', figures: more! }, 'A case changes at most 32 cells, as in Excel.'],
     [{ name: 'B', figures: ['1'] }, 'Give a figure for each of the 2 cells.'],
+    [{ name: 'B', cells: 'B2', figures: ['1', '2'] }, 'Give one figure, for B2.'],
     [{ name: 'B', figures: ['1', ' '] }, 'Give a figure for B2.'],
     [{ name: 'B', figures: ['1', 'TRUE'] }, 'TRUE, for B2: a case keeps a number or words.'],
     [

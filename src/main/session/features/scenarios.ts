@@ -114,7 +114,13 @@ function caseCells(
   const { cells } = read;
   if (cells.length === 0) return refused('Choose the cells the case changes.');
   if (cells.length > MOST_CELLS) return refused('A case changes at most 32 cells, as in Excel.');
-  if (figures.length !== cells.length) return refused(`Give a figure for each of the ${cells.length} cells.`);
+  if (figures.length !== cells.length) {
+    return refused(
+      cells.length === 1
+        ? `Give one figure, for ${cells[0]!.ref}.`
+        : `Give a figure for each of the ${cells.length} cells.`,
+    );
+  }
   const rail = railOf(session);
   const kept: { ref: string; val: string }[] = [];
   for (const [at, { row, col, ref }] of cells.entries()) {

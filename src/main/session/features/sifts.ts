@@ -138,7 +138,7 @@ function buttons(
     return answer.ok ? done(session, { buttons: !off, relayout: true, ...extra }) : refused(answer.why);
   };
   const table = tableAt(session.prep, index, chosen.top, chosen.left);
-  if (table?.header === false) return refused(NO_HEADINGS);
+  if (table?.header === false) return refused('This table shows no heading row, and sift buttons stand in one.');
   if (table) {
     const now = rail.siftNow(part, table.part);
     return now && !now.off ? put(table.part, now.area, true) : put(table.part, listOf(table), false);

@@ -60,6 +60,22 @@ test('a conversation goes its way, each refusal in its sentence', context => {
   assert.deepEqual(messages(session), []);
 });
 
+test('cells are not copied with a comment or over one, and the refusal names a way that is open', context => {
+  const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: 'Ada' });
+  session.comment(0, 'B2', 'Hello');
+  for (const [from, to, why] of [
+    ['B2', 'C5', 'B2 has a comment. Copying cells with comments is not built yet: paste the values only.'],
+    ['A1', 'B2', 'B2 has a comment. Copying cells over one is not built yet: paste the values only.'],
+  ] as const) {
+    session.type(0, from, '7');
+    const copy = session.copy(0, from);
+    assert.ok(copy.ok);
+    assert.equal(said(session.paste(0, to, { text: copy.text })), why);
+    assert.equal(said(session.paste(0, to, { how: 'values', text: copy.text })), 'done');
+  }
+  assert.equal(messages(session).length, 1);
+});
+
 test('replies go back one at a time, and come again as they were', context => {
   const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: 'Ada' });
   for (const words of ['Hello', 'One', 'Two', 'Three']) session.comment(0, 'B2', words);

@@ -87,7 +87,7 @@ export const balance: Tool = job => {
   }
   const under = { ...area, top: area.bottom + 1, bottom: area.bottom + 2 };
   if (!liesOnSheet(under)) return refused('There are no rows under these to write in.');
-  const full = taken(job, under, 'The two rows under them', 'under and beside');
+  const full = taken(job, under, 'the two rows under them,', 'under and beside');
   if (full) return full;
 
   const { names, left, right } = pair;
@@ -120,7 +120,7 @@ export const budget: Tool = job => {
   const under = { ...area, top: total, bottom: total };
   const full =
     taken(job, beside, `${colName(less)} and ${colName(share)}, beside them,`, 'under and beside') ??
-    taken(job, under, 'The row under them', 'under and beside');
+    taken(job, under, 'the row under them,', 'under and beside');
   if (full) return full;
 
   const draft = new Draft(job, { ...area, bottom: total, right: share });
@@ -169,8 +169,8 @@ export const cross: Tool = job => {
   const whole = { ...area, bottom: check, right: total };
   if (!liesOnSheet(whole)) return refused('There is no room beside and under these to write in.');
   const full =
-    taken(job, { ...whole, left: total }, `Column ${colName(total)}, beside the figures,`, 'under and beside') ??
-    taken(job, { ...whole, top: sums }, 'The two rows under them', 'under and beside');
+    taken(job, { ...whole, left: total }, `column ${colName(total)}, beside the figures,`, 'under and beside') ??
+    taken(job, { ...whole, top: sums }, 'the two rows under them,', 'under and beside');
   if (full) return full;
 
   const draft = new Draft(job, whole);

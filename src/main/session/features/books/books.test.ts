@@ -376,25 +376,25 @@ test('nothing is written over, and a refusal names what is in the way', context 
     const answer = session.books(0, range, tool, given);
     return answer.ok ? 'done' : answer.why;
   };
-  const over = 'has something in it, and nothing is written over what a cell holds.';
+  const over = 'and nothing is written over what a cell holds.';
   const cases: readonly (readonly [range: string, tool: string, given: ToolFigures, sentence: string])[] = [
     [
       'A1:A3',
       'vat',
       { rate: 20 },
-      `B or C, beside the amounts, ${over} Empty B1:C3 first, or choose cells with room beside them.`,
+      `There is something in B or C, beside the amounts, ${over} Empty B1:C3 first, or choose cells with room beside them.`,
     ],
     [
       'E1:F3',
       'cross',
       {},
-      `The two rows under them ${over} Empty E4:G5 first, or choose cells with room under and beside them.`,
+      `There is something in the two rows under them, ${over} Empty E4:G5 first, or choose cells with room under and beside them.`,
     ],
     [
       'E4',
       'breakeven',
       { fixed: 1, price: 1, each: 0 },
-      `E4:H16, where it goes, ${over} Empty E4:H16 first, or choose cells with room beside them.`,
+      `There is something in E4:H16, where it goes, ${over} Empty E4:H16 first, or choose another cell.`,
     ],
     ['XFC1:XFC3', 'vat', { rate: 20 }, 'There are no columns beside these to write in.'],
     ['A1:A3', 'vat', { rate: '' }, 'A VAT rate is more than 0% and at most 100%.'],

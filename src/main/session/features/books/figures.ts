@@ -48,7 +48,7 @@ export const cases: Tool = job => {
   if (!liesOnSheet(whole)) return refused('There is no room beside and under these to write in.');
   const full =
     taken(job, { ...whole, left: low }, `${colName(low)} and ${colName(high)}, beside them,`, 'under and beside') ??
-    taken(job, { ...whole, top: total, right: col }, 'The two rows under them', 'under and beside');
+    taken(job, { ...whole, top: total, right: col }, 'the two rows under them,', 'under and beside');
   if (full) return full;
 
   const draft = new Draft(job, whole);

@@ -151,16 +151,17 @@ function isEmpty({ session: { prep }, index }: Job, area: Area): boolean {
   return true;
 }
 
-/** Refuses where a block holds something; `where` begins the sentence, and `room` says where there has to be some. */
+/** Refuses where a block holds something; `where` stands in the sentence, and `room` where there has to be some, or null for a table of its own. */
 export function taken(
   job: Job,
   area: Area,
   where: string,
-  room: 'beside' | 'under and beside' = 'beside',
+  room: 'beside' | 'under and beside' | null = 'beside',
 ): Refusal | null {
   if (isEmpty(job, area)) return null;
+  const elsewhere = room === null ? 'another cell' : `cells with room ${room} them`;
   return refused(
-    `${where} has something in it, and nothing is written over what a cell holds. Empty ${areaText(area)} first, or choose cells with room ${room} them.`,
+    `There is something in ${where} and nothing is written over what a cell holds. Empty ${areaText(area)} first, or choose ${elsewhere}.`,
   );
 }
 

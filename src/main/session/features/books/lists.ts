@@ -53,7 +53,7 @@ function saidBeside(job: Job, { heading, test, formula, alike, what, none, words
   const col = area.left;
   const beside = { ...area, left: col + 1, right: col + 1 };
   if (!liesOnSheet(beside)) return refused('There is no column beside these to write in.');
-  const full = taken(job, beside, `Column ${colName(col + 1)}, beside ${what},`);
+  const full = taken(job, beside, `column ${colName(col + 1)}, beside ${what},`);
   if (full) return full;
   const rows = rowsWith(job, col, test);
   if (rows.length === 0) return refused(none);

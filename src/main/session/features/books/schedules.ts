@@ -27,7 +27,7 @@ function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   if (!liesOnSheet(block)) {
     return refused('That would go past the edge of the sheet. Choose a cell further up or to the left.');
   }
-  const full = taken(job, block, `${areaText(block)}, where it goes,`);
+  const full = taken(job, block, `${areaText(block)}, where it goes,`, null);
   if (full) return full;
   const draft = new Draft(job, block);
   for (const [down, row] of rows.entries()) {
