@@ -387,7 +387,7 @@ export type Totals = { readonly count: number; readonly sum: string | null; read
 /** Where a typed or linked place lies: its tab position and its cells. */
 export type NamedPlace =
   | { readonly ok: true; readonly sheet: number; readonly area: Area }
-  | (Refusal & { /** There is such a place, on a hidden sheet. */ readonly hidden?: true });
+  | (Refusal & { /** It is a name or a place all the same. */ readonly known?: true });
 
 export type FindHit = Place & {
   readonly sheet: number;

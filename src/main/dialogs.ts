@@ -100,11 +100,11 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return (['save', 'discard'] as const)[chosen] ?? 'cancel';
   }
 
-  const confirmJoin = (count: number, keep: string): Promise<boolean> =>
+  const confirmJoin = (count: number, keep: string, across = false): Promise<boolean> =>
     agrees({
       kind: 'warning',
       buttons: ['Join', 'Cancel'],
-      message: 'Joining keeps only the top-left value.',
+      message: across ? 'Joining keeps only the first value of each row.' : 'Joining keeps only the top-left value.',
       detail:
         count === 1
           ? `${keep} keeps what it holds. The 1 other cell that holds something is emptied.`
@@ -387,7 +387,7 @@ function unsavedWords(count: number): string {
 }
 
 const notWritten = (ext: string, formats: readonly SaveFormat[]): RefusedPlace => ({
-  message: `This app does not write “${ext || 'no extension'}” files here.`,
+  message: `This app does not write “${ext}” files here.`,
   detail: `Choose one of the kinds in the list: ${formats.map(({ label }) => label).join(', ')}.`,
 });
 

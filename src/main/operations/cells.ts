@@ -137,7 +137,7 @@ export function cellHandlers(shell: Shell) {
         }
         const across = how === 'across';
         const { count, keep } = book.joinLoses(i, block, { across });
-        if (count > 0 && !(await shell.confirmJoin(count, keep))) {
+        if (count > 0 && !(await shell.confirmJoin(count, keep, across))) {
           return { ...afterChange(book, { ok: true }), cancelled: true };
         }
         return afterChange(book, book.join(i, block, { across, centre: centre === true }));

@@ -21,6 +21,9 @@ const STOPPED: SaveAnswer = { saved: false, says: null, canceled: true };
 const NOTHING_OPENED: OpenAnswer = { opened: false, canceled: true };
 const NOT_LISTED: OpenAnswer = { opened: false, reason: 'That workbook is no longer in the list.' };
 
+/** As the system calls it. */
+const BIN = process.platform === 'win32' ? 'Recycle Bin' : 'Trash';
+
 const WRONG_PASSWORD = 'That is not the password for this workbook. Nothing has been opened.';
 
 /** The kinds of copy that the page may ask for besides the workbook itself. */
@@ -83,10 +86,10 @@ export function fileHandlers(shell: Shell) {
       return {
         opened: false,
         label: name,
-        reason: `“${name}” could not be moved to the Recycle Bin — it may be open in another program — so it was not replaced. Choose another name.`,
+        reason: `“${name}” could not be moved to the ${BIN} — it may be open in another program — so it was not replaced. Choose another name.`,
       };
     }
-    const old = `The old “${name}” is in the Recycle Bin, in case you need it.`;
+    const old = `The old “${name}” is in the ${BIN}, in case you need it.`;
     // The Recycle Bin can take its time, and a person types on meanwhile.
     if (standing() !== before && !(await shell.mayLeave())) {
       return { opened: false, label: name, reason: `The new workbook was not made. ${old}` };
@@ -289,7 +292,10 @@ export function fileHandlers(shell: Shell) {
           reason: `The template “${title}” is missing from this copy of the program, so no workbook was made.`,
         };
       }
-      return made(`Save the new ${title.toLowerCase()}`, title, { template, bytes });
+      return made(`Save the new ${title.replace(/^[A-Z](?=[a-z])/, first => first.toLowerCase())}`, title, {
+        template,
+        bytes,
+      });
     },
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -307,7 +307,7 @@ test('a file that was replaced is named, even where the new one fails', async t 
   const folder = folderFor(t);
   const target = join(folder, 'Plan.xlsx');
   writeFileSync(target, 'old');
-  const old = 'The old “Plan.xlsx” is in the Recycle Bin, in case you need it.';
+  const old = `The old “Plan.xlsx” is in the ${process.platform === 'win32' ? 'Recycle Bin' : 'Trash'}, in case you need it.`;
   const around = (answer: OpenAnswer): Partial<Shell> => ({
     folderForNew: () => folder,
     askWhere: async () => target,

@@ -51,7 +51,7 @@ test('the picker is answered with nothing, with a film, with no file, and with a
     [false, true],
     'it is on the sheet that was shown',
   );
-  const gone = 'That picture or shape is not there any more.';
+  const gone = 'That is not on the sheet any more.';
   for (const answer of [thingAt(1, 1, 1.5), thingWords(1, 1, 3, { words: 1 }), thingFill(1, 1, 3, 'red')]) {
     assert.deepEqual([answer.ok, 'why' in answer && answer.why], [false, gone]);
   }

@@ -21,7 +21,7 @@ import {
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
-const NOT_A_THING = refusal('That picture or shape is not there any more.');
+const NOT_A_THING = refusal('That is not on the sheet any more.');
 const TOO_LARGE = refusal('That picture is larger than 15 MB, so it is not put in.');
 const UNREAD = refusal('That file could not be read.');
 

@@ -78,7 +78,7 @@ type ThingState = {
 export function thingWords({ now, under, made }: EntryOf<'thing'>, inFile: string | null): string {
   const is = now as ThingState | null;
   const was = under?.kind === 'thing' ? (under.now as ThingState | null) : null;
-  const name = is?.name || was?.name || inFile || 'A picture or shape';
+  const name = is?.name || was?.name || inFile || 'A chart, picture or shape';
   if (is === null) return `${name} taken away`;
   if (made && was === null) return `${name} put on`;
   if (is.title && is.title !== was?.title) return `${name}: its title changed`;
@@ -168,7 +168,8 @@ export function paperWords(entry: EntryOf<'paper'>): string {
       const { paperSize, orientation, scale, fitToPage, fitToWidth, fitToHeight } = entry.value;
       const paper = PAPERS.find(({ id }) => id === paperSize)?.words ?? `paper ${paperSize}`;
       const across = fitToWidth > 0 ? `${counted(fitToWidth, 'page')} across` : '';
-      const fitted = bothWords(across, fitToHeight > 0 ? `${fitToHeight} down` : '');
+      const down = across ? String(fitToHeight) : counted(fitToHeight, 'page');
+      const fitted = bothWords(across, fitToHeight > 0 ? `${down} down` : '');
       const sized = fitToPage ? `fitted to ${fitted}` : `${scale}%`;
       return `Page: ${paper}, ${orientation === 'landscape' ? 'on its side' : 'upright'}, ${sized}`;
     }

@@ -1,5 +1,6 @@
 /** Where a place lies that a person types or a link names: an address, a block, whole lines, a defined name or a table. */
 import type { NamedPlace } from '../../bridge/types.ts';
+import { namesOf } from '../../xlsx/formula/reads.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { areasOf } from '../../xlsx/write/shiftrules.ts';
@@ -18,11 +19,16 @@ export function placeNamed(prep: PreparedView, index: number, words: string): Na
   const [area] = own === undefined ? (calcOf(prep).cellsNamed(index, inFile) ?? []) : [{ ...own, sheet: index }];
   const sheet = typeof area?.sheet === 'number' ? prep.book.sheets[area.sheet] : undefined;
   if (area === undefined || sheet === undefined) {
-    return { ok: false, why: `There is no cell, block or name called "${name}" in this workbook.` };
+    const named = namesOf(prep.book).get(inFile.toLowerCase()) ?? [];
+    const isName = named.some(({ scope }) => scope === -1 || scope === index);
+    return isName
+      ? { ok: false, why: `"${name}" is a name, and this app finds no cells that it stands for.`, known: true }
+      : { ok: false, why: `There is no cell, block or name called "${name}" in this workbook.` };
   }
   if (sheet.state !== 'visible') {
-    const why = `"${name}" lies on the sheet "${sheet.name}", which is hidden. Show that sheet first.`;
-    return { ok: false, why, hidden: true };
+    const way = sheet.state === 'hidden' ? '. Show that sheet first.' : " so that only Excel's own code can show it.";
+    const why = `"${name}" lies on the sheet "${sheet.name}", which is hidden${way}`;
+    return { ok: false, why, known: true };
   }
   const { top, left, bottom, right } = area;
   return { ok: true, sheet: sheet.index, area: { top, left, bottom, right } };

@@ -18,6 +18,7 @@ import {
   lastCellOf,
   linkAt,
   type PreparedView,
+  placeNamed,
   prepare,
   resolveFonts,
   sheetRows,
@@ -372,4 +373,24 @@ test('a formula saved without its result is not taken for an empty cell', () => 
   const book = openWorkbook(bookBytes({ sheets: { A: `<worksheet><sheetData>${row}</sheetData></worksheet>` } }));
   assert.ok(book.ok);
   assert.equal(stepsFor(prepare(book), 0, 'B1').ok, false);
+});
+
+test('a name without cells, and a sheet that cannot be shown, are told from what is not there', () => {
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { Data: '<worksheet><sheetData/></worksheet>', Kept: '<worksheet><sheetData/></worksheet>' },
+      names: '<definedName name="Rate">0.2</definedName><definedName name="Away">Kept!$A$1</definedName>',
+    }),
+  );
+  assert.ok(book.ok);
+  const there = (state: 'visible' | 'hidden' | 'veryHidden', words: string): string => {
+    const sheets = book.sheets.map(sheet => (sheet.name === 'Kept' ? { ...sheet, state } : sheet));
+    const place = placeNamed(prepare({ ...book, sheets }), 0, words);
+    return place.ok ? `${place.sheet}` : place.why;
+  };
+  assert.equal(there('visible', 'away'), '1');
+  assert.equal(there('hidden', 'Away'), '"Away" lies on the sheet "Kept", which is hidden. Show that sheet first.');
+  assert.match(there('veryHidden', 'Away'), /which is hidden so that only Excel's own code can show it\.$/);
+  assert.equal(there('visible', 'rate'), '"rate" is a name, and this app finds no cells that it stands for.');
+  assert.equal(there('visible', 'Rat'), 'There is no cell, block or name called "Rat" in this workbook.');
 });

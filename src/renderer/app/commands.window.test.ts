@@ -157,7 +157,7 @@ test('a command that finds everything as it wants it says so', async () => {
     ['fmt-separate', 'No cells are joined here.'],
     ['rows-show', 'No rows are hidden here.'],
     ['cols-show', 'No columns are hidden here.'],
-    ['rows-fit', 'The rows fit their text already.'],
+    ['rows-fit', 'The text fits here already.'],
     ['fmt-places-more', 'There are no decimal places to change here.'],
     ['fmt-indent-less', 'There is no indent to make less.'],
     ['fmt-turn-none', 'The text is not turned.'],

@@ -83,8 +83,9 @@ test('what a sheet keeps and nobody draws is counted in one sentence', () => {
   assert.equal(keptWords({ colourRules: 0, controls: 0, objects: 3 }), '');
   assert.match(
     keptWords({ colourRules: 1, controls: 2, objects: 0 }),
-    /^This sheet also has 1 colour rule of a kind this version does not know, 2 form controls\. They are kept/,
+    /^This sheet also has 1 colour rule of a kind this version does not know and 2 form controls\. They are kept/,
   );
+  assert.match(keptWords({ colourRules: 0, controls: 1, objects: 0 }), /has 1 form control\. It is kept .* draw it\.$/);
 });
 
 test('after the sheets changed, the sheet a person was on stays, or the one in its place', () => {

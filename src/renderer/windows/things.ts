@@ -93,7 +93,7 @@ function asked(request: ThingRequest): void {
       break;
     case 'nudge':
       refuse(
-        'Moving a picture or shape with the arrow keys is not built yet: drag it, or press Escape to choose the cell again.',
+        `Moving ${state.thing?.name || 'this'} with the arrow keys is not built yet: drag it, or press Escape to choose the cell again.`,
       );
       break;
     case 'menu':

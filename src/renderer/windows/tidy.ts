@@ -32,7 +32,7 @@ const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
   sort: block => `Puts the rows of ${block} in order. Rows that are hidden stay where they are.`,
   repeats: block =>
     `Removes the rows of ${block} that repeat an earlier one in the columns ticked. The rows left move up; nothing outside the block moves.`,
-  split: block => `Splits the text of ${block} into the columns beside it.`,
+  split: block => `Splits the text of ${block} into pieces, each in a column of its own.`,
   totals: block =>
     `Puts a total under each group of ${block}, and one for them all. A group is each run of rows that show the same in the column chosen. The first row is the headings.`,
   rules: block => `What the cells ${block} take. Cells already filled in are not checked.`,

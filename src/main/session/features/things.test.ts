@@ -63,7 +63,7 @@ test('things go on, change and go, one change each and in words', context => {
     [() => said(session.picture(0, 'B2', { name: 'a.png' })), 'That file is empty.'],
     [() => said(session.thingWords(0, 4, 'x')), 'A picture holds no words.'],
     [() => said(session.thingRemove(0, 4)), 'done', 'Picture 3 taken away'],
-    [() => said(session.thingRemove(0, 4)), 'That picture or shape is not there any more.'],
+    [() => said(session.thingRemove(0, 4)), 'That is not on the sheet any more.'],
   ];
   for (const [answer, says, change] of steps) {
     assert.equal(answer(), says);

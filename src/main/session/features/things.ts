@@ -32,7 +32,7 @@ const BOX = { cx: 144 * EMU_PER_PT, cy: 36 * EMU_PER_PT };
 /** As many letters as a cell holds. */
 const MOST_WORDS = 32_767;
 
-const GONE = refused('That picture or shape is not there any more.');
+const GONE = refused('That is not on the sheet any more.');
 const NO_PLACE = refused('That is not a place on the sheet.');
 
 // ---- Where things go ------------------------------------------------------------------------------------------------

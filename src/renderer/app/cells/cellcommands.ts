@@ -29,10 +29,8 @@ const copyCells = (cut: boolean) => async () => {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
   if (state.thing !== null) {
-    note(
-      `${cut ? 'Cutting' : 'Copying'} a picture or shape is not built yet: press Escape to choose the cells again.`,
-      { tone: 'refused' },
-    );
+    const what = `${cut ? 'Cutting' : 'Copying'} ${state.thing.name || 'this'}`;
+    note(`${what} is not built yet: press Escape to choose the cells again.`, { tone: 'refused' });
     return;
   }
   const still = shownNow('book');
@@ -146,7 +144,7 @@ const hideCols = (hidden: boolean) => async () => {
   const made = await change(
     ({ book, sheet, block }) => qor.cols(book, sheet, block.ref, hidden),
     'That could not be changed.',
-    { already: hidden ? 'Those columns are hidden already.' : 'No columns are hidden here.' },
+    { already: hidden ? 'That is hidden already.' : 'No columns are hidden here.' },
   );
   if (made) closeMenu();
 };
@@ -170,7 +168,7 @@ async function fitColumns(ref?: string): Promise<void> {
   const made = await change(
     ({ book, sheet, block }) => qor.fitCols(book, sheet, ref ?? block.ref),
     'That column could not be fitted.',
-    { already: 'The columns fit their text already.' },
+    { already: 'The text fits here already.' },
   );
   const shown = state.book?.bookId ?? null;
   if (!made?.likely || likelySaid === shown) return;
@@ -260,8 +258,8 @@ export const cellsFeature: Feature = {
     'fmt-join': joinCells('join'),
     'fmt-join-across': joinCells('across'),
     'fmt-separate': joinCells('separate'),
-    'rows-fit': () => changeRows({ fit: true }, 'The rows fit their text already.'),
-    'rows-hide': () => changeRows({ hidden: true }, 'Those rows are hidden already.'),
+    'rows-fit': () => changeRows({ fit: true }, 'The text fits here already.'),
+    'rows-hide': () => changeRows({ hidden: true }, 'That is hidden already.'),
     'rows-show': () => changeRows({ hidden: false }, 'No rows are hidden here.'),
     'rows-height-apply': setRowHeight,
     'cols-fit': () => fitColumns(),

@@ -31,7 +31,7 @@ async function goToPlace(book: ShownBook, linked: string): Promise<void> {
   if (!still()) return;
   const sheet = sheetIn(linked)?.toLowerCase();
   if (place.ok) await showPlace(place);
-  else if (place.hidden) refuse(place.why);
+  else if (place.known) refuse(place.why);
   else if (sheet !== undefined && !book.sheets.some(({ name }) => name.toLowerCase() === sheet)) {
     refuse(
       `This link goes to a sheet called "${sheetIn(linked)}", and there is no sheet of that name in this workbook now.`,

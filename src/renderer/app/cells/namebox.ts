@@ -62,7 +62,7 @@ async function goThere(): Promise<void> {
     await showPlace(place);
   } else if (gridOf().chooseThingNamed(wanted)) {
     focusGrid();
-  } else if (place.hidden || !(await nameThem(book, wanted))) {
+  } else if (place.known || !(await nameThem(book, wanted))) {
     note(place.why, { tone: 'refused' });
     nameBox().select();
   }

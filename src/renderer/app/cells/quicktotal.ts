@@ -126,9 +126,12 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
   }
   const taken = totals.find(({ row, col }) => kindAt(row, col) !== 'blank');
   if (taken) {
-    refuse(
-      `Quick total puts its totals where ${refText({ top: taken.row, left: taken.col })} is, and that cell is not empty. Choose the block with an empty row under it (or the empty row itself).`,
-    );
+    const ref = refText({ top: taken.row, left: taken.col });
+    const way =
+      block.top === block.bottom
+        ? 'Empty it first.'
+        : 'Choose the block with an empty row under it (or the empty row itself).';
+    refuse(`Quick total puts its totals where ${ref} is, and that cell is not empty. ${way}`);
     return;
   }
   const done = (ask: () => ReturnType<typeof qor.type | typeof qor.fill>) =>

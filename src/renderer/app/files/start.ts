@@ -105,7 +105,7 @@ function renderRecents(rows: readonly StartRow[]): void {
   none.hidden = rows.length > 0;
   none.replaceChildren();
   if (rows.length === 0) {
-    const words = 'Nothing opened yet. Open a workbook and it will be here next time — the file stays where it is.';
+    const words = 'This list is empty. Open a workbook and it will be here next time — the file stays where it is.';
     none.append(icon('gridSheet', 'ico ico-large'), el('p', null, words));
   }
   redraw('recent', rows.map(recentRow));
@@ -284,7 +284,13 @@ export const startFeature: Feature = {
     'sheet-unhide': () => {
       if (state.book === null) return;
       if (state.book.sheets.some(sheet => sheet.state === 'hidden')) openMenu('unhide');
-      else note('No sheet of this workbook is hidden.', { tone: 'refused' });
+      else {
+        const isKept = state.book.sheets.some(sheet => sheet.state === 'veryHidden');
+        const says = isKept
+          ? "What is hidden here is hidden so that only Excel's own code can show it."
+          : 'No sheet of this workbook is hidden.';
+        note(says, { tone: 'refused' });
+      }
     },
   },
   // The cells have the keyboard a moment later.

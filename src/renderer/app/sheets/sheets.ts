@@ -46,9 +46,12 @@ export function keptWords({ colourRules, controls }: SheetLayout['holds']): stri
     colourRules > 0 ? plural(colourRules, `colour rule ${kind}`, `colour rules ${kind}`) : '',
     controls > 0 ? plural(controls, 'form control') : '',
   ].filter(Boolean);
-  return phrases.length === 0
-    ? ''
-    : `This sheet also has ${phrases.join(', ')}. They are kept exactly as they are in the file; this version does not draw them.`;
+  if (phrases.length === 0) return '';
+  const rest =
+    colourRules + controls === 1
+      ? 'It is kept exactly as it is in the file; this version does not draw it.'
+      : 'They are kept exactly as they are in the file; this version does not draw them.';
+  return `This sheet also has ${phrases.join(' and ')}. ${rest}`;
 }
 
 /** A line under the sheet that may be too long for its place: its tip holds it whole. */
