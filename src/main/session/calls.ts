@@ -99,7 +99,7 @@ export const CALLS: { readonly [Name in CallName]: Name extends ChangeName ? Cha
   sort: { makes: 'change', names: SHEET, cells: true, scatters: 'A sort', macro: false },
   quickSort: { makes: 'change', names: SHEET, cells: true, scatters: 'A sort', macro: false },
   removeRepeats: { makes: 'change', names: SHEET, cells: true, scatters: 'Removing repeats', macro: false },
-  subtotals: { makes: 'change', names: SHEET, cells: true, scatters: 'Totals for each group', macro: false },
+  subtotals: { makes: 'change', names: SHEET, cells: true, scatters: 'Putting in totals', macro: false },
   removeSubtotals: { makes: 'change', names: SHEET, cells: true, scatters: 'Taking totals away', macro: false },
   siftButtons: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
   siftColumn: { makes: 'change', names: SHEET, cells: true, scatters: null, macro: false },
