@@ -182,7 +182,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     const moved = new Map(order.flatMap((from, to) => (from === to ? [] : [[lines[from]!, lines[to]!]])));
     carry(rail, sheet, { block: data, across, to: moved }, pasted.entry.id);
     if (across) return { ...pasted, moved: new Map(), reading: null };
-    const reading = held[0]!.findIndex((_, at) => readsOthers(held, data.left + at, at, lines, moved));
+    const reading = (held[0] ?? []).findIndex((_, at) => readsOthers(held, data.left + at, at, lines, moved));
     return { ...pasted, moved, reading: reading < 0 ? null : data.left + reading };
   } catch (fault) {
     if (fault instanceof Stays) return refuse(fault.message);
