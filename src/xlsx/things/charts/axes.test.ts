@@ -133,6 +133,27 @@ test('categories of several levels are grouped under their own names', () => {
   assert.ok(first!.y > texts.find(({ s }) => s === 'Q1')!.y + 8 && first!.y < 246);
 });
 
+test('where the file leaves no room to turn labels their words stand under one another', () => {
+  const names = ['Quarter 1', 'Quarter 2', 'Quarter 3'];
+  const points = names.map((name, i) => `<c:pt idx="${i}"><c:v>${name}</c:v></c:pt>`).join('');
+  const columns = group('barChart', 0, [1, 2, 3]).replace(
+    '<c:val>',
+    `<c:cat><c:strLit>${points}</c:strLit></c:cat><c:val>`,
+  );
+  const placed = (height: number) => {
+    const place = `<c:x val="0.3"/><c:y val="0.1"/><c:w val="0.3"/><c:h val="${height}"/>`;
+    const layout = `<c:layout><c:manualLayout><c:layoutTarget val="inner"/>${place}</c:manualLayout></c:layout>`;
+    return textsOf(drawn(layout + columns).items).flatMap(({ s, rot }) =>
+      /[a-z]/.test(s) ? [`${s} ${rot ?? 0}`] : [],
+    );
+  };
+  assert.deepEqual(
+    placed(0.5),
+    names.map(name => `${name} -45`),
+  );
+  assert.deepEqual(placed(0.77), ['Quarter 0', 'Quarter 0', 'Quarter 0']);
+});
+
 test('points among columns stand by their own numbers', () => {
   const xs =
     '<c:xVal><c:numLit><c:pt idx="0"><c:v>1</c:v></c:pt><c:pt idx="1"><c:v>2.5</c:v></c:pt></c:numLit></c:xVal><c:val>';

@@ -5,7 +5,7 @@ import { lineColour } from './looks.ts';
 import { BELOW, BESIDE, type Laid, type Plot, shareOn, type Valued } from './plot.ts';
 import { within } from './scale.ts';
 import type { Side } from './sides.ts';
-import { lineOf, shortened, widthOf } from './text.ts';
+import { lineOf, shortened, widthOf, wrapped } from './text.ts';
 import type { ChartAxis } from './types.ts';
 
 const TICK = 3;
@@ -154,7 +154,7 @@ function labelsBeside(
 
 function labelsUnder(
   canvas: Canvas,
-  { category, turned, ink }: Plot,
+  { category, turned, folded, slot, ink }: Plot,
   laid: Laid,
   places: readonly number[],
   from: number,
@@ -167,12 +167,16 @@ function labelsUnder(
   for (const [i, label] of labels.entries()) {
     const x = places[i]!;
     if (label === '') continue;
-    if (!turned || laid !== category)
-      canvas.words([x, at - (way * line) / 2], label, look, colour, { anchor: 'middle' });
-    // Its last letter ends under its own slot; above the plot the first begins over it.
-    else if (way === -1) {
-      const end = x + (line * Math.SQRT1_2) / 2;
-      canvas.words([end, at], label, look, colour, { anchor: 'end', base: 'hanging', rot: -45 });
-    } else canvas.words([x, at - (line * Math.SQRT1_2) / 2], label, look, colour, { anchor: 'start', rot: -45 });
+    if (turned && laid === category) {
+      // Its last letter ends under its own slot; above the plot the first begins over it.
+      const half = (line * Math.SQRT1_2) / 2;
+      if (way === -1) canvas.words([x + half, at], label, look, colour, { anchor: 'end', base: 'hanging', rot: -45 });
+      else canvas.words([x, at - half], label, look, colour, { anchor: 'start', rot: -45 });
+      continue;
+    }
+    const lines = folded && laid === category ? wrapped(label, look, slot) : [label];
+    for (const [n, piece] of (way === -1 ? lines : lines.toReversed()).entries()) {
+      canvas.words([x, at - way * (n + 0.5) * line], piece, look, colour, { anchor: 'middle' });
+    }
   }
 }

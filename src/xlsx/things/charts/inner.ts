@@ -3,7 +3,7 @@ import { INSET, LEAST, shareOfArea } from './canvas.ts';
 import { BELOW, BESIDE, type Laid, type Plot } from './plot.ts';
 import type { Side } from './sides.ts';
 import type { Slots } from './slots.ts';
-import { lineOf, widthOf } from './text.ts';
+import { lineOf, widthOf, wrapped } from './text.ts';
 import type { Box, PlotTools } from './types.ts';
 
 const BAND = { beside: 4.57, below: 4.527 };
@@ -31,7 +31,7 @@ export function innerBox(
   { value, second, category, sides, onSide, isScatter, onTicks }: Axes,
   slots: Slots,
   { model, area }: PlotTools,
-): { readonly inner: Box; readonly turned: boolean } {
+): Pick<Plot, 'inner' | 'turned' | 'folded'> {
   const given = model.plotLayout?.inner ? shareOfArea(model.plotLayout, area) : null;
   const ofCategory = [category, sides.category] as const;
   const ofValues = [[value, sides.value] as const, ...(second === null ? [] : [[second, sides.second] as const])];
@@ -53,9 +53,11 @@ export function innerBox(
   };
   const slotIn = (width: number): number => width / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
   const isUnder = sides.category.labels.way === -1;
-  // A place that the file gives the plot may have no room for turned labels.
+  // A place that the file gives the plot may have no room for turned labels, and some for several lines.
   const free = given === null ? Number.POSITIVE_INFINITY : isUnder ? area.h - given.y - given.h : given.y;
-  const turned = !onSide && !isScatter && isCrowded(category, slotIn(given?.w ?? w)) && below(category, true) <= free;
+  const crowded = !onSide && !isScatter && isCrowded(category, slotIn(given?.w ?? w));
+  const folded = crowded && below(category, true) > free && canFold(category, slotIn(given!.w), free);
+  const turned = crowded && !folded;
   const needs = (onSide ? ofValues : [ofCategory]).map(([laid, side]) => [below(laid, turned), side] as const);
   if (turned && given === null) {
     const beyond = INSET + (isUnder ? outer.x + left : area.w - outer.x - left - w);
@@ -68,12 +70,20 @@ export function innerBox(
   const top = bandOf(1, needs, outer.h) || thin;
   const h = Math.max(LEAST, outer.h - top - bottom);
 
-  if (given !== null) return { inner: given, turned };
+  if (given !== null) return { inner: given, turned, folded };
   // Labels longer than the plot's room leave it the last of it.
   const x = Math.min(outer.x + left, outer.x + outer.w - w);
   const y = Math.min(outer.y + top, outer.y + outer.h - h);
-  return { inner: { x, y, w, h }, turned };
+  return { inner: { x, y, w, h }, turned, folded: false };
 }
+
+/** Whether the words of every label have room in its slot, one under another. */
+const canFold = ({ labels, look }: Laid, slot: number, free: number): boolean =>
+  labels.every(label => {
+    const lines = wrapped(label, look, slot);
+    const height = BELOW * look.size + lines.length * lineOf(look);
+    return height <= free + INSET && lines.every(line => widthOf(line, look) <= slot);
+  });
 
 /** How high the labels under an axis are. */
 export function heightOf({ widest, look }: Laid, isTurned: boolean): number {

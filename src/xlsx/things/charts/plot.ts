@@ -50,6 +50,8 @@ export type Plot = PlotTools & {
   readonly onTicks: boolean;
   readonly slot: number;
   readonly turned: boolean;
+  /** The labels of categories take several lines, since there is no room to turn them. */
+  readonly folded: boolean;
   readonly sides: { readonly category: Side; readonly value: Side; readonly second: Side | null };
   /** The middle of a slot on a category axis. */
   readonly centre: (slot: number, axis: ChartAxis) => number;

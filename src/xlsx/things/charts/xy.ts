@@ -74,7 +74,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   };
   const sides = sidesOf(grounds.main, grounds.second, { slots, onTicks, across });
   const axes = { value, second, category, sides, onSide, isScatter, onTicks };
-  const { inner, turned } = innerBox(outer, axes, slots, tools);
+  const { inner, turned, folded } = innerBox(outer, axes, slots, tools);
   const [from, extent] = onSide ? [inner.y, inner.h] : [inner.x, inner.w];
   const slot = extent / (onTicks ? Math.max(1, slots.count - 1) : slots.count);
   const centre = (at: number, { reversed }: ChartAxis): number => {
@@ -103,6 +103,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     onTicks,
     slot,
     turned,
+    folded,
     sides,
     centre,
     up,
