@@ -601,7 +601,7 @@ const pages: Workbook = {
     },
     {
       name: 'fit-2x3',
-      cells: counted(5, 2),
+      cells: counted(180, 30),
       paper: { fitted: true, page: '<pageSetup fitToWidth="2" fitToHeight="3" orientation="portrait"/>' },
     },
   ],

@@ -22,6 +22,9 @@ export type PagesReading = {
     /** Its width over its height, to three places. */
     readonly shape: number | null;
     readonly before: boolean;
+    /** The row numbers and column letters printed. */
+    readonly headings: readonly string[];
+    readonly said: string;
   } | null;
   /** How much the preview's stage holds. */
   readonly staged: number;
@@ -59,6 +62,8 @@ export const READ_PAGES = probe(`
       inside: on !== null && on.left > room.left && on.top > room.top && on.right < room.right && on.bottom < room.bottom,
       shape: on && Math.round(on.width / on.height * 1000) / 1000,
       before: !$('preview-back').disabled,
+      headings: all('.g-head', stage).map(head => head.textContent),
+      said: text('preview-note'),
     } : null,
     staged: stage.childElementCount,
   };

@@ -1,6 +1,6 @@
 /**
  * A sheet's pages as Excel lays them out: drawn over the sheet, saved with it, and seen one at a time, with what repeats on
- * each of them; as a PDF and on their way to the printer; and the sheets whose pages are not laid out here.
+ * each of them; as a PDF and on their way to the printer; and the sheets whose pages Excel may end elsewhere.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -171,21 +171,25 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
     ctx.setPdfTarget(null);
   });
   await step(10, async () => {
+    const elsewhere = 'Excel may end these pages elsewhere.';
     await toSheet('headings');
     await menu('preview-open');
-    now = await reads(({ note }) => note.includes('row numbers and column letters'));
+    now = await reads(({ preview }) => preview?.headings.includes('A') === true);
     say(
-      now.note.includes('row numbers and column letters') && now.preview === null,
-      '⛔ a sheet that prints its row numbers is not laid out, and nothing opens',
-      now.note,
+      now.preview?.headings.includes('1') === true,
+      'row numbers and column letters are printed',
+      now.preview?.headings,
     );
+    await press('#preview-close');
+    await reads(({ preview }) => preview === null);
     await toSheet('fit-2x3');
-    await menu('save-pdf');
-    now = await reads(({ note }) => note.includes('more than one page across or down'));
+    await menu('preview-open');
+    now = await reads(({ preview }) => preview?.said.includes('elsewhere') === true);
     say(
-      now.note.includes('more than one page across or down'),
-      '⛔ a sheet fitted to several pages is refused before a place for its PDF is asked for',
-      now.note,
+      now.preview?.count === 'Page 1 of 6' && now.preview.said === elsewhere,
+      '⭐ a sheet fitted to several pages is laid out, with a word that Excel may do it otherwise',
+      { count: now.preview?.count, said: now.preview?.said },
     );
+    await press('#preview-close');
   });
 }
