@@ -29,8 +29,8 @@ const isQuestion = (answer: object): answer is Question => 'ask' in answer && 'w
 /** What the person said so far to the questions of one call. */
 type Answers = { readonly alone?: boolean; readonly textAsNumbers?: boolean; readonly replace?: boolean };
 
-/** A filter may pick any of its column's values, and each whole: they are taken one by one, not through the usual bounds. */
-const MOST_VALUES = 10_000;
+/** A filter may pick any of its column's values, one a row, and each whole: they are taken one by one, not through the usual bounds. */
+const MOST_VALUES = 1_048_576;
 
 function siftIn(sent: unknown): SiftChoice {
   const { values, dates, ...rest } = (typeof sent === 'object' && sent !== null ? sent : {}) as Record<string, unknown>;

@@ -78,6 +78,19 @@ test('a print area of many blocks is read whole, and margins are in the units of
   assert.deepEqual([paper.area, paper.units], [blocks.join(', '), 'in']);
 });
 
+test('a column sifted by very many values keeps every row that has one of them', async t => {
+  const rows = Array.from({ length: 12_000 }, (_, at) => at + 2);
+  const session = madeSession(t, { List: { A1: 'No', ...Object.fromEntries(rows.map(row => [`A${row}`, row])) } });
+  const ask = asking(session);
+  await ask('siftButtons', 1, 0, 'A1');
+  const values = rows.slice(1).map(String);
+  assert.equal((await ask('siftColumn', 1, 0, 'A1', { kind: 'values', values, dates: [], blank: false })).ok, true);
+  assert.deepEqual(
+    session.prep.reader.sheet(0)?.rows.flatMap(row => (row.hidden ? row.r : [])),
+    [2],
+  );
+});
+
 test('what the page sends is looked at again before anything is read or changed', async t => {
   const session = small(t);
   const ask = asking(session);
