@@ -244,6 +244,13 @@ const setCalcMode: Make = session => {
   return turned.ok ? looked(session.setCalcMode(byHand), () => session.calcMode().byHand === byHand) : turned;
 };
 
+/** Brought up to this day, nothing is left to bring up. */
+const toToday: Make = session =>
+  looked(session.toToday(), () => {
+    const listed = session.changes().length;
+    return session.toToday().ok && session.changes().length === listed;
+  });
+
 export const BESIDE_KINDS: readonly Change[] = [
   { what: 'note', places: headings, make: note },
   { what: 'unnote', places: below, make: after(note, unnote) },
@@ -283,6 +290,7 @@ export const BESIDE_KINDS: readonly Change[] = [
   { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, refOf(at), 'put') },
   { what: 'setDetails', places: session => headings(session).slice(0, 1), make: s => s.setDetails({ title: WORDS }) },
   { what: 'setCalcMode', places: session => headings(session).slice(0, 1), make: setCalcMode },
+  { what: 'toToday', places: session => headings(session).slice(0, 1), make: toToday },
   { what: 'makeSummary', places: beginnings, make: summarise },
   { what: 'changeCode', places: hasMacros, make: changeCode },
   { what: 'runMacro', places: hasMacros, make: after(changeCode, s => s.runMacro('Checked', { sheet: 0 })) },
