@@ -1,10 +1,11 @@
 /** What several changes say in one sheet's properties: each is held to its own, and what none of them claims is named. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { madeRail } from '../../../test/rail.ts';
+import { madeRail, typeInto } from '../../../test/rail.ts';
 import { newArchive } from '../../hearthkit/package.ts';
 import type { Rail } from '../rail/index.ts';
 import { textPart } from '../read/parts.ts';
+import { withSheetPr } from '../write/sheetxml.ts';
 import { buildFile } from './build.ts';
 import { READ_BACKS } from './readbacks.ts';
 import type { ReadBack } from './types.ts';
@@ -39,6 +40,17 @@ test("a tab's colour stands beside whatever else is claimed of the sheet's prope
     const turn = (text: string): string => text.replace(from, to);
     assert.deepEqual(problemsOf(rail, turn, [...READ_BACKS, claimed]), []);
     assert.deepEqual(problemsOf(rail, turn), ["One: its tab's colour is not the one given it here"]);
+  }
+});
+
+test('properties that say nothing but what a change put there are as good as none', () => {
+  const strip = (text: string): string => withSheetPr(text, 'published', null);
+  for (const properties of ['', '<sheetPr/>', '<sheetPr></sheetPr>']) {
+    const rail = railWith(properties);
+    assert.ok(typeInto(rail, 'A1', '5').ok);
+    const turn = (text: string): string => withSheetPr(text, 'published', '0');
+    assert.deepEqual(problemsOf(rail, turn, [...READ_BACKS, { kinds: [], sheet: () => ({ strip }) }]), []);
+    assert.deepEqual(problemsOf(rail, turn), ['One: something besides its cells and columns changed']);
   }
 });
 

@@ -103,10 +103,11 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
 function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readonly [number, number])[] {
   const end = endOf(text, tag);
   const whole = [tag.start, end] as const;
-  if (cuts.properties) return [whole];
+  const inner = innerOf(text, tag);
+  // What a change put there may have been all that it said.
+  if (cuts.properties || (tag.attrs.size === 0 && inner.trim() === '')) return [whole];
   if (!cuts.papered && !cuts.sifted?.filterMode) return [];
   const setUp = cuts.papered ? findTag(text, 'pageSetUpPr', tag.end, end) : null;
-  const inner = innerOf(text, tag);
   const left = setUp === null ? inner : inner.replace(text.slice(setUp.start, endOf(text, setUp)), '');
   const mark = cuts.sifted?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
   const says = tag.attrs.size > (mark === null ? 0 : 1);
