@@ -381,6 +381,7 @@ const MIX_STEPS: readonly MixStep[] = [
     weight: 1,
     make: (rail, random) => rail.workOutFor({ y: 2027, m: 1 + random.below(12), d: 1 + random.below(28) }),
   },
+  { name: 'by hand or not', weight: 1, make: (rail, random) => rail.setCalcMode(random.below(2) === 0) },
   {
     name: 'type',
     weight: 10,

@@ -1,5 +1,5 @@
 /**
- * The 37 kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
+ * The kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
  * and what becomes of it with its cells. A new kind that leaves one of these out does not compile.
  */
 import type { NamePlace } from '../tools/types.ts';

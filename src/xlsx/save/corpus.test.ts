@@ -20,7 +20,6 @@ import type { CellRecord } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
 import { renamedFormula } from './cells.ts';
-import { READ_BACKS } from './readbacks.ts';
 import { verify } from './verify.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
@@ -60,7 +59,6 @@ function assertOpens(bytes: Uint8Array, rail: Rail, name: string): void {
 }
 
 corpusTest('what any mix of changes writes into real workbooks passes the check', files => {
-  const known = new Set(READ_BACKS.flatMap(one => one.kinds));
   const checker = packageChecker();
   const folder = mkdtempSync(join(tmpdir(), 'calvora-mixed-'));
   let steps = 0;
@@ -76,10 +74,8 @@ corpusTest('what any mix of changes writes into real workbooks passes the check'
       assert.ok(book.ok, where);
       const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
       for (const { make } of mixSteps(random, STEPS)) {
-        const before = rail.keep();
         const answer = make(rail, random);
-        if (rail.list().some(entry => !known.has(entry.kind))) rail.putBack(before);
-        else if (answer?.ok && answer.entry) steps++;
+        if (answer?.ok && answer.entry) steps++;
       }
       const parts = rail.parts();
       const saved = buildFile(bytes, parts, book.pkg);

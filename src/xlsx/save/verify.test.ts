@@ -7,11 +7,13 @@ import { test } from 'node:test';
 import { assertNamed, type Fault } from '../../../test/faults.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { openRail, type Rail } from '../rail/index.ts';
+import { KINDS } from '../rail/kinds.ts';
 import { put } from '../rail/state.ts';
 import { bytesPart, textOf, textPart } from '../read/parts.ts';
 import type { OpenedBook, PartsMap } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
+import { READ_BACKS } from './readbacks.ts';
 import { verify } from './verify.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
@@ -387,6 +389,7 @@ test('a change that nothing reads back is refused', () => {
   const { original, rail, book, parts } = changed;
   const { problems } = verify(original, buildFile(original, parts, book.pkg), rail, parts, []);
   assert.deepEqual(problems, ['a change of the kind "value" stands, and nothing reads it back']);
+  assert.deepEqual(new Set(READ_BACKS.flatMap(({ kinds }) => kinds)), new Set(Object.keys(KINDS)));
 });
 
 test('a row that only its text made high may go with it', () => {
