@@ -7,6 +7,7 @@
  * among a hundred thousand pasted cells does not write them all out.
  */
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
+import { KINDS } from '../../xlsx/rail/kinds.ts';
 import { standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SessionState, Standing } from './types.ts';
@@ -58,21 +59,17 @@ const cellsStanding = ({ rail }: SessionState): readonly number[] =>
 const itemsOf = (entries: readonly RailEntry[]): readonly string[] =>
   entries.flatMap(entry => itemOf(entry) ?? []).sort();
 
-const IN_ORDER: ReadonlySet<string> = new Set([
-  ...['format', 'shift', 'clear', 'merge', 'unmerge', 'rows', 'cols', 'outline', 'subtotals', 'calcmode', 'vba'],
-]);
-const inOrderOfMaking = ({ kind }: RailEntry): boolean => IN_ORDER.has(kind);
+const inOrderOfMaking = ({ kind }: RailEntry): boolean => KINDS[kind].ordered;
 
 const orderOf = (entries: KeptEntries): string =>
   [...entries.values()]
     .filter(inOrderOfMaking)
     .sort((a, b) => a.id - b.id)
-    .map(itemOf)
+    .flatMap(entry => itemOf(entry) ?? [])
     .join('\n');
 
-const SHEETS: ReadonlySet<string> = new Set(['sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state']);
 const touchesSheets = (added: readonly RailEntry[], gone: readonly RailEntry[]): boolean =>
-  [...added, ...gone].some(({ kind }) => SHEETS.has(kind));
+  [...added, ...gone].some(({ kind }) => KINDS[kind].feeds.includes('sheets'));
 
 // ---- What an entry says ---------------------------------------------------------------------------------------------------------
 

@@ -71,13 +71,15 @@ type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Placed<E> & Partia
 const fixed = <K extends RailKind>(facts: Given<EntryOf<K>>): KindFacts<EntryOf<K>> => ({
   undo: 'under',
   feeds: ['rest'],
+  ordered: false,
   ...facts,
 });
 
-const byId =
-  (prefix: string) =>
-  (entry: { readonly id: number }): EntryKey =>
-    `${prefix}:${entry.id}`;
+/** Of kinds that lie over each other on the same cells. */
+const byId = (prefix: string) => ({
+  key: (entry: { readonly id: number }): EntryKey => `${prefix}:${entry.id}`,
+  ordered: true,
+});
 const bySheet =
   (prefix: string) =>
   (entry: { readonly sheet: SheetKey }): EntryKey =>
@@ -99,19 +101,19 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
     refuses: () => null,
     copied: () => null,
   }),
-  format: fixed<'format'>({ key: byId('f'), feeds: ['looks'], ...cells.format }),
+  format: fixed<'format'>({ ...byId('f'), feeds: ['looks'], ...cells.format }),
   width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, ...cells.width }),
-  clear: fixed<'clear'>({ key: byId('c'), undo: 'members', feeds: ['values', 'looks'], ...cells.clear }),
-  paste: fixed<'paste'>({ key: byId('p'), undo: 'members', ...cells.paste }),
-  merge: fixed<'merge'>({ key: byId('m'), feeds: ['values', 'looks', 'rest'], ...cells.merge }),
-  unmerge: fixed<'unmerge'>({ key: byId('u'), feeds: ['values', 'looks', 'rest'], ...cells.unmerge }),
-  rows: fixed<'rows'>({ key: byId('r'), feeds: ['values', 'rest'], ...cells.heights }),
-  cols: fixed<'cols'>({ key: byId('k'), ...cells.cols }),
-  outline: fixed<'outline'>({ key: byId('o'), feeds: ['values', 'rest'], ...cells.outline }),
+  clear: fixed<'clear'>({ ...byId('c'), undo: 'members', feeds: ['values', 'looks'], ...cells.clear }),
+  paste: fixed<'paste'>({ ...byId('p'), undo: 'members', ...cells.paste }),
+  merge: fixed<'merge'>({ ...byId('m'), feeds: ['values', 'looks', 'rest'], ...cells.merge }),
+  unmerge: fixed<'unmerge'>({ ...byId('u'), feeds: ['values', 'looks', 'rest'], ...cells.unmerge }),
+  rows: fixed<'rows'>({ ...byId('r'), feeds: ['values', 'rest'], ...cells.heights }),
+  cols: fixed<'cols'>({ ...byId('k'), ...cells.cols }),
+  outline: fixed<'outline'>({ ...byId('o'), feeds: ['values', 'rest'], ...cells.outline }),
   sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'], ...beside.sift }),
   rules: fixed<'rules'>({ key: e => `ru:${e.part}`, ...beside.rules }),
-  subtotals: fixed<'subtotals'>({ key: byId('st'), undo: 'own', ...beside.subtotals }),
-  shift: fixed<'shift'>({ key: byId('sh'), undo: 'own', feeds: EVERYTHING, ...cells.shift }),
+  subtotals: fixed<'subtotals'>({ ...byId('st'), undo: 'own', ...beside.subtotals }),
+  shift: fixed<'shift'>({ ...byId('sh'), undo: 'own', feeds: EVERYTHING, ...cells.shift }),
   'sheet-order': fixed<'sheet-order'>({ key: () => 'so', feeds: ['sheets'], ...apart }),
   'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), feeds: ['sheets'], ...apart }),
   'sheet-add': fixed<'sheet-add'>({
@@ -127,8 +129,8 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
     ...apart,
   }),
   'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), feeds: ['sheets'], ...apart }),
-  together: fixed<'together'>({ key: byId('tg'), undo: 'own', ...apart }),
-  vba: fixed<'vba'>({ key: byId('vba'), ...apart }),
+  together: fixed<'together'>({ ...byId('tg'), undo: 'own', ...apart }),
+  vba: fixed<'vba'>({ ...byId('vba'), ...apart }),
   details: fixed<'details'>({ key: e => `dt:${e.field}`, ...apart }),
   name: fixed<'name'>({ key: e => e.key, feeds: ['values', 'frame', 'rest'], ...beside.name }),
   calcmode: fixed<'calcmode'>({ key: () => 'cm', ...apart }),

@@ -664,6 +664,8 @@ export type KindFacts<E extends RailEntry> = {
    */
   readonly undo: 'under' | 'goes' | 'members' | 'own';
   readonly feeds: readonly Feed[];
+  /** Each is kept under its own id, and the order they were made in is part of what they say together. */
+  readonly ordered: boolean;
 } & Placed<E>;
 
 /** Where entries of a kind stand, and what becomes of one when its cells move or its sheet is copied. */
