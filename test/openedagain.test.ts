@@ -11,6 +11,7 @@ import type { Place } from '../scripts/corpus/places.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { type PreparedView, sheetRows } from '../src/main/sheets/index.ts';
 import { newWorkbook } from '../src/xlsx/files/blank.ts';
+import { KINDS as ENTRIES } from '../src/xlsx/rail/kinds.ts';
 import { folderFor, sessionOver } from './session.ts';
 
 const options = { userName: 'Ada' };
@@ -72,6 +73,12 @@ function makeAll(session: Session): void {
   );
 }
 
+/** The kinds of entry that leave nothing which a later change could meet, or would refuse them all. */
+const NOT_MADE = [
+  ...['back', 'clear', 'unmerge', 'sheet-order', 'sheet-name', 'sheet-delete', 'sheet-state', 'together', 'vba'],
+  ...['details', 'calcmode', 'day', 'scenarios-shown', 'lock', 'book-lock'],
+];
+
 /** What every cell shows, and in which look: the numbers of looks differ between the two. */
 function cellsOf(prep: PreparedView): readonly string[] {
   const plain = JSON.stringify(prep.looks[0]);
@@ -124,6 +131,11 @@ test('a workbook with one of each feature takes every change after it was saved 
   const folder = folderFor(t);
   const made = sessionOver(join(folder, 'Made.xlsx'), newWorkbook(), options);
   makeAll(made);
+  const kinds = new Set<string>(made.rail!.list().map(({ kind }) => kind));
+  assert.deepEqual(
+    Object.keys(ENTRIES).filter(kind => !kinds.has(kind)),
+    NOT_MADE,
+  );
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
   const again = sessionOver(join(folder, 'Again.xlsx'), file, options);
