@@ -32,8 +32,7 @@ export const checkRun = (
 ): Problem | null => new StrictWalk(project, scope, host).run(proc);
 
 /** A statement that changes what other lines of its module mean. */
-const CHANGES_MODULE =
-  /^(?:a date or file number written with # |def(?:bool|byte|int|lng|lnglng|lngptr|cur|sng|dbl|dec|date|str|obj|var) )/i;
+const CHANGES_MODULE = /^(?:# |def(?:bool|byte|int|lng|lnglng|lngptr|cur|sng|dbl|dec|date|str|obj|var) )/i;
 
 const DEEPEST_CONSTANTS = 50;
 

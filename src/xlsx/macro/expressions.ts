@@ -119,7 +119,7 @@ export class Cursor {
     const words: string[] = [];
     for (const token of this.tokens.slice(from, to)) {
       if (token.t === 'str') words.push(`"${token.v}"`);
-      else if (token.t !== 'nl') words.push(String(token.v));
+      else if (token.t !== 'nl') words.push(token.t === 'bad' ? token.text : String(token.v));
     }
     return words.join(' ');
   }

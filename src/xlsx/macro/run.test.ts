@@ -498,6 +498,8 @@ test('what is not run is refused before anything happens', () => {
     ['x = F()\n---\nSub F()\nEnd Sub', /uses F as a value, though it is a Sub/],
     ['Dim x\nDim X', /declares X twice/],
     ['F\n---\nSub F()\nEnd Sub\nSub F()\nEnd Sub', /^F is the name of more than one procedure/],
+    ['x = #1/1/2020#', /^Line 3 of Module1 \(x = # 1 .*\) is not run by this app yet: a date or file number written/],
+    ['Dim b%', /^Line 3 of Module1 \(Dim b %\) is not run by this app yet: the character "%"\.$/],
     ['10 Range("A2") = 1', /^Line 3 of Module1 \(10 Range .*\) is not run by this app yet: it has a line number\.$/],
     ['x = 1\n20: For i = 1 To 2\nNext', /^Line 4 of Module1 \(20 : For i .*: it has a line number/],
     ['x = 1\n---\nSub F()\ny = 1', /^Line 5 of Module1 begins what has no End Sub, so VBA refuses to run anything/],

@@ -77,7 +77,8 @@ export class StatementReader extends Cursor {
   }
 
   protected expectEnd(): void {
-    if (!this.ends()) this.fail('the end of the statement was expected');
+    const { t, v } = this.peek();
+    if (!this.ends()) this.fail(t === 'bad' ? String(v) : 'the end of the statement was expected');
   }
 
   // ---- Blocks ---------------------------------------------------------------------------------------------------------

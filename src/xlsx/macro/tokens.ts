@@ -5,8 +5,8 @@ export type Token =
   | { readonly t: 'id' | 'str' | 'op'; readonly v: string; readonly line: number }
   | { readonly t: 'num'; readonly v: number; readonly vt: NumberKind | 'bad'; readonly line: number }
   | { readonly t: 'nl'; readonly v: ''; readonly line: number }
-  /** `v` says what it is. */
-  | { readonly t: 'bad'; readonly v: string; readonly line: number };
+  /** `v` says what it is, `text` what stands there. */
+  | { readonly t: 'bad'; readonly v: string; readonly text: string; readonly line: number };
 
 const BLANKS = /[ \t]*/y;
 /** An underscore that carries its line on. */
@@ -35,7 +35,7 @@ export function tokenize(code: string): Token[] {
   let line = 1;
   let at = 0;
   const take = (t: 'id' | 'str' | 'op' | 'bad', v: string, length: number): void => {
-    tokens.push({ t, v, line });
+    tokens.push(t === 'bad' ? { t, v, text: code.slice(at, at + length), line } : { t, v, line });
     at += length;
   };
   const isBreak = (place: number): boolean => code[place] === '\n' || code[place] === '\r';
@@ -104,8 +104,7 @@ export function tokenize(code: string): Token[] {
       while (end < code.length && code[end] !== '"' && !isBreak(end)) end++;
       text += code.slice(from, end);
       if (code[end] !== '"') {
-        tokens.push({ t: 'bad', v: 'a string with no end', line });
-        at = end;
+        take('bad', 'a string with no end', end - at);
         return;
       }
       if (code[end + 1] !== '"') {
