@@ -84,6 +84,8 @@ function textsFor(
 
 const ERRORS = { displayed: null, blank: '', dash: '--', NA: '#N/A' } as const;
 
+const cutOff = (page: number): string =>
+  `Page ${page} holds more than fits on the paper, and the rest is cut off. Choose a smaller scale under Paper.`;
 const ELSEWHERE = 'Excel may end these pages elsewhere.';
 const PICTURE_LEFT = "A picture in this sheet's header or footer is not drawn here yet.";
 const NOTES_LEFT = "This sheet's notes are to be printed too, which is not built yet.";
@@ -145,6 +147,9 @@ function printJob(
     };
   });
 
+  // A page takes at least one line, however large, and what repeats.
+  const room = { across: inPx(plan.room.cols), down: inPx(plan.room.rows) };
+  const over = pages.findIndex(({ width, height }) => width > room.across + 1 || height > room.down + 1);
   const notes = setting.cellComments !== 'none' && view.notes.length + view.threads.length > 0;
   const px = (inches: number): number => inches * 96;
   const inPoints = (dots: number): number => (dots * 72) / printer.dpi;
@@ -175,7 +180,10 @@ function printJob(
     blackAndWhite: setting.blackAndWhite,
     errors: ERRORS[setting.errors],
     pages,
-    note: [plan.likely && ELSEWHERE, pictures && PICTURE_LEFT, notes && NOTES_LEFT].filter(Boolean).join(' ') || null,
+    note:
+      [over >= 0 && cutOff(over + 1), plan.likely && ELSEWHERE, pictures && PICTURE_LEFT, notes && NOTES_LEFT]
+        .filter(Boolean)
+        .join(' ') || null,
   };
 }
 

@@ -214,8 +214,10 @@ test('what is drawn past the last cell prints too', t => {
 test('the preview says where Excel may end pages elsewhere', t => {
   const fonts = '<fonts count="1"><font><sz val="12"/><name val="Calibri"/></font></fonts>';
   const parts = { 'xl/styles.xml': `<styleSheet>${fonts}</styleSheet>` };
-  const noted = (rows: number, page = '', made = {}): string | null => {
-    const sheet = rowsOf(rows).replace('</worksheet>', `${page}</worksheet>`);
+  const noted = (rows: number, page = '', made = {}, cols = ''): string | null => {
+    const sheet = rowsOf(rows)
+      .replace('<sheetData>', `${cols}<sheetData>`)
+      .replace('</worksheet>', `${page}</worksheet>`);
     const job = madeSession(t, { A: sheet }, { options: LETTER, ...made }).printJob(0);
     assert.ok(job.ok, job.ok ? '' : job.why);
     assert.equal(job.paper.width, 816);
@@ -224,6 +226,10 @@ test('the preview says where Excel may end pages elsewhere', t => {
   const elsewhere = 'Excel may end these pages elsewhere.';
   assert.deepEqual([noted(100), noted(9, '', { parts }), noted(100, '', { parts })], [null, null, elsewhere]);
   assert.equal(noted(9, '<pageSetup paperSize="118"/>'), elsewhere, 'on the paper that the printer has');
+  assert.match(
+    noted(9, '<pageSetup scale="400"/>', {}, '<cols><col min="1" max="1" width="60"/></cols>') ?? '',
+    /^Page 1 holds more than fits on the paper,/,
+  );
 });
 
 test('a print job has everything but the cells', t => {
