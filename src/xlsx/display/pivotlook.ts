@@ -4,7 +4,7 @@
  */
 import { resolveColor } from '../read/looks.ts';
 import { parseRange } from '../read/sheet.ts';
-import { attr, children, findTag, flagAttr, numberAttr, region } from '../read/tags.ts';
+import { attr, children, findTag, findTagsAmong, flagAttr, numberAttr, region } from '../read/tags.ts';
 import type { Area } from '../read/types.ts';
 import type { Colours } from './rules/dxfs.ts';
 import type { TableLook, TableLooks } from './types.ts';
@@ -55,16 +55,22 @@ export function pivotLooks(
 
 type RowKind = 'plain' | 'outer' | 'total' | 'grand';
 
+const ITEMS: ReadonlySet<string> = new Set(['i', 'x']);
+
 /** Of each row under the headings. A row of an outer field names fewer items than there are fields. */
 function rowKinds(text: string): readonly RowKind[] {
   const [fields, rows] = [region(text, 'rowFields'), region(text, 'rowItems')];
   if (rows === null) return [];
   const depth = fields === null ? 0 : children(text, fields.start, fields.end).length;
-  return children(text, rows.start, rows.end).map(({ tag, start, end }) => {
-    const type = attr(tag, 't') ?? 'data';
+  // Read in one pass: there may be hundreds of thousands.
+  const listed: { readonly type: string; named: number }[] = [];
+  for (const tag of findTagsAmong(text, ITEMS, rows.start, rows.end)) {
+    if (tag.local === 'i') listed.push({ type: attr(tag, 't') ?? 'data', named: numberAttr(tag, 'r') ?? 0 });
+    else if (listed.length > 0) listed.at(-1)!.named++;
+  }
+  return listed.map(({ type, named }) => {
     if (type === 'grand') return 'grand';
-    if (type === 'blank') return 'plain';
-    if (type !== 'data') return 'total';
-    return (numberAttr(tag, 'r') ?? 0) + children(text, start, end).length < depth ? 'outer' : 'plain';
+    if (type !== 'data') return type === 'blank' ? 'plain' : 'total';
+    return named < depth ? 'outer' : 'plain';
   });
 }
