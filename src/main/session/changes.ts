@@ -178,7 +178,10 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       return itself('Case shown');
 
     case 'sheet-add': {
-      const { copyOf, name } = entry;
+      const { copyOf, name, under } = entry;
+      // The change that brought the sheet has its own place on the list.
+      if (under?.kind === 'sheet-add' && under.group !== undefined)
+        return itself(`Renamed — it was "${under.name}"`, name);
       return itself(copyOf === undefined ? 'New, empty sheet' : `Copied from "${copyOf.name}"`, name);
     }
     case 'sheet-name':

@@ -102,7 +102,11 @@ export function settleOrder(rail: RailState): void {
 // ---- Groups -------------------------------------------------------------------------------------------------------------------
 
 export const membersOf = (rail: RailState, gid: number): RailEntry[] =>
-  [...rail.entries.values()].filter(entry => entry.group === gid).sort((a, b) => b.id - a.id);
+  [...rail.entries.values()].filter(entry => asAdded(entry).group === gid).sort((a, b) => b.id - a.id);
+
+/** A sheet added here is the change's that brought it, however it was renamed since. */
+const asAdded = (entry: RailEntry): RailEntry =>
+  entry.kind === 'sheet-add' && entry.under ? asAdded(entry.under) : entry;
 
 /** Whether a change may have members: most have none, and need not be asked for them. */
 const leads = (entry: RailEntry): boolean => ['members', 'own'].includes(factsOf(entry).undo);
@@ -110,7 +114,7 @@ const leads = (entry: RailEntry): boolean => ['members', 'own'].includes(factsOf
 /** What an entry lies on shows again, and what it took away comes back. */
 export function takeBackMember(rail: RailState, member: RailEntry): void {
   const under = stillStanding(rail, member.under);
-  if (member.kind === 'sheet-add' && under === null) takeAwayAdded(rail, member);
+  if (member.kind === 'sheet-add' && stillStanding(rail, asAdded(member)) === null) takeAwayAdded(rail, member);
   else restore(rail, keyOfEntry(member), under);
   if (member.gone) putBackGone(rail, member.gone);
 }
@@ -194,7 +198,8 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
   const group = [entry, ...(leads(entry) ? membersOf(rail, id) : [])];
   // A change may have brought a sheet, which others read by now, or taken a note away, whose cell has a comment now.
   for (const one of group) {
-    const own = one === entry || ['sheet-add', 'note', 'thread'].includes(one.kind) ? ownProblem(rail, one) : null;
+    const asked = one === entry ? one : asAdded(one);
+    const own = asked === entry || ['sheet-add', 'note', 'thread'].includes(one.kind) ? ownProblem(rail, asked) : null;
     if (own) return own;
   }
   const order = rowOrderProblem(rail, group);

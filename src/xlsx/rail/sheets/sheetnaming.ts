@@ -32,7 +32,8 @@ export function renameSheet(rail: RailState, key: SheetKey, name: string): RailR
   const added = addedEntry(rail, key);
   if (added) {
     // Taking the new name back gives the former one; the sheet and what was typed on it stay.
-    const entry = { ...added, id: nextId(rail), name, ref: name, under: added };
+    const { group: _, ...alone } = added;
+    const entry = { ...alone, id: nextId(rail), name, ref: name, under: added };
     put(rail, entry);
     return accepted(entry);
   }
