@@ -1,6 +1,6 @@
 /**
- * What a workbook took before it was saved, it takes after it was opened again, with the same result: one of each feature is
- * made in a workbook, and every kind of change is tried on it and on the file that it was saved as.
+ * What a workbook takes before it is saved, it takes after it was opened again, with the same result, and no more: one of
+ * each feature is made in a workbook, and every kind of change is tried on it and on the file that it was saved as.
  */
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
@@ -27,7 +27,7 @@ const RULE = {
 
 type Made = { readonly ok: boolean; readonly why?: string | null };
 
-/** On the first sheet a list with everything beside it, on the second one with totals, on the third a PivotTable. */
+/** On the first sheet a list with everything beside it, on the second a PivotTable, on the third a list with totals. */
 function makeAll(session: Session): void {
   const made = (...answers: readonly Made[]): void => {
     for (const answer of answers) assert.ok(answer.ok, answer.why ?? '');
@@ -107,7 +107,7 @@ function takenBack(session: Session, stood: ReadonlySet<number>, names: readonly
   }
 }
 
-/** On the headings, in the list and under it, in the what-if table, at the note and below everything; and beside totals. */
+/** On the headings, in the list and under it, in the what-if table, at the note and below everything; in the PivotTable and the totals, and below. */
 const PLACES: readonly Place[] = [
   ...(
     [
@@ -124,7 +124,7 @@ const PLACES: readonly Place[] = [
       [3, 2],
       [30, 1],
     ] as const
-  ).map(([row, col]) => ({ sheet: 1, row, col })),
+  ).flatMap(([row, col]) => [1, 2].map(sheet => ({ sheet, row, col }))),
 ];
 
 test('a workbook with one of each feature takes every change after it was saved and opened again', t => {
@@ -152,7 +152,7 @@ test('a workbook with one of each feature takes every change after it was saved 
         assert.equal(after.stands, before.stands, where);
         assert.deepEqual(cellsOf(again.prep), cellsOf(made.prep), where);
         taken++;
-      }
+      } else assert.ok(!after?.ok, `${where}: only once it was opened again. ${before?.why ?? ''}`);
       takenBack(made, stood, names);
       assert.ok(again.changes().length === 0 || again.undoAll().ok, where);
     }

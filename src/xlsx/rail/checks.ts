@@ -8,13 +8,13 @@ import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/types.ts';
 import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellPlace, CellRecord } from '../read/types.ts';
+import { areaOfTable } from '../things/summary.ts';
 import { editable } from '../write/place.ts';
 import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell } from './areas.ts';
 import { asInFile, cellsSaying, textStays } from './formularuns.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
-import { areaOfTable } from './laidsheets.ts';
 import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
 import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
@@ -39,8 +39,6 @@ export type CellQuestion = {
 };
 
 export const NO_SUCH_SHEET = 'That sheet is not in this workbook.';
-const SUMMARY_HELD =
-  'This sheet holds a summary table made since the workbook was opened, which lays out its own cells. Close the workbook and open it again to change what is on it.';
 export const NOT_WRITTEN_BACK =
   'This sheet is stored in a way this app cannot write back exactly as it was, so it is shown but not changed.';
 
@@ -87,7 +85,7 @@ export function cellProblem(
   if (!info) return NO_SUCH_SHEET;
   const { part } = info;
   const table = part === null ? null : rail.ask.summaryOn(rail, part);
-  if (table && inArea({ row, col }, areaOfTable(table))) return SUMMARY_HELD;
+  if (table && inArea({ row, col }, areaOfTable(table))) return pivotHolds(cellRef(row, col), table.table.name);
   if (part === null || info.type !== 'worksheet') {
     return `"${info.name}" is not a sheet of cells, so nothing can be typed into it.`;
   }
@@ -304,11 +302,11 @@ export function isAnswer(rail: RailState, sheet: SheetKey, part: string, row: nu
 
 // ---- What stands over the cell, and who reads it ------------------------------------------------------------------------------
 
+const pivotHolds = (ref: string, name: string): string =>
+  `${ref} is part of the PivotTable${name && ` "${name}"`}, which Excel builds from other cells. It cannot be changed here.`;
+
 function objectProblem(ref: string, { pivot, table }: ReadsAnswer): string | null {
-  if (pivot) {
-    const name = pivot.name ? ` "${pivot.name}"` : '';
-    return `${ref} is part of the PivotTable${name}, which Excel builds from other cells. It cannot be changed here.`;
-  }
+  if (pivot) return pivotHolds(ref, pivot.name ?? '');
   if (table?.header) {
     return `${ref} is a heading of the table "${table.displayName}". Changing a table's headings is not built yet.`;
   }

@@ -31,6 +31,9 @@ import type {
 export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>
   places ?? [{ axis, at, count, insert }];
 
+/** The sheet of a summary table made here begins with formats whose numbers hang on which tables stand. */
+const tablesStanding = (rail: RailState): readonly number[] => standing(rail, 'summary').map(({ id }) => id);
+
 type MadeFrame = Omit<ShiftedFrame, 'steps'>;
 
 /**
@@ -51,7 +54,8 @@ export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFram
   });
   // A copy begins as its sheet was opened, so every change holds for what it reads, also one made before it.
   const made = copies(rail).map(({ sheet }) => sheet);
-  const keyOf = (some: readonly ShiftEntry[]): string => `${made.join()}:${some.map(({ id }) => id).join()}`;
+  const keyOf = (some: readonly ShiftEntry[]): string =>
+    [made, tablesStanding(rail), some.map(({ id }) => id)].join(':');
   const holder = frames(rail);
   const madeFor = (some: readonly ShiftEntry[]): MadeFrame | undefined => {
     const texts = holder.known.get(keyOf(some))?.deref();
@@ -103,7 +107,8 @@ function sheetNow(
   const names = moves.reachesOthers && mayNameSheets(original(rail, part).text);
   const reaching = entries.filter(entry => entry.part === part || (names && targetOf(rail, entry.sheet).orig !== null));
   if (reaching.length === 0) return null;
-  const key = reaching.map(({ id }) => id).join();
+  const laid = rail.ask.summaryOn(rail, part) ? tablesStanding(rail) : [];
+  const key = [laid, reaching.map(({ id }) => id)].join(':');
   const known = sheetsMoved(rail).get(part) ?? new Map<string, WeakRef<MovedSheet>>();
   const now = known.get(key)?.deref() ?? movedSheet(opened.sheet(part), moves);
   for (const [old, one] of known) if (!one.deref()) known.delete(old);

@@ -64,7 +64,12 @@ const casesOf = (cell: string, results: string) =>
   });
 const cases = casesOf('B3', 'E9');
 const summary = {
-  ...on('summary', { list: { sheet: 0, ref: 'B2:D9' }, table: { name: 'PivotTable1' }, laid: { height: 3, width: 2 } }),
+  ...on('summary', {
+    list: { sheet: 0, ref: 'B2:D9' },
+    table: { name: 'PivotTable1' },
+    laid: { height: 3, width: 2 },
+    corner: { row: 3, col: 1 },
+  }),
   ...{ sheet: 1, ref: 'B2:D9' },
 };
 const sorted = block('paste', {
@@ -124,6 +129,7 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   [whatif, gone(rows(4, 2)), null],
   [cases, rows(3, 1), { now: casesOf('B4', 'E10').now }],
   [summary, rows(4, 2), { ref: 'B2:D11', list: { sheet: 0, ref: 'B2:D11' } }],
+  [{ ...summary, sheet: 0 }, cols(1, 2), { corner: { row: 3, col: 3 } }],
   [block('format'), rows(4, 2), { area: area(2, 2, 5, 3), ref: 'B2:C5' }],
   [block('format'), gone(cols(1, 2)), { area: area(2, 1, 3, 1), ref: 'A2:A3' }],
   [block('format'), gone(rows(2, 2)), null],
@@ -315,8 +321,8 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
   [summary, gone(rows(2, 8)), 'The summary table on "Other" is made of these cells. Take the table back first.'],
   [
     { ...summary, sheet: 0 },
-    rows(30, 1),
-    '"A" holds a summary table, which lays out its own cells. Its rows and columns stay as they are.',
+    rows(4, 1),
+    'Row 4 cannot be inserted: the PivotTable "PivotTable1" is in the way (A3:B5), and lays out its own cells. Choose rows above or below it.',
   ],
   [pins, gone(rows(2, 1)), 'Row 2 is part of what is frozen on "A". Unfreeze the panes first.'],
   [

@@ -6,7 +6,8 @@
  * on which tables stand, and the sheet's text is worked out from that whenever it is asked for.
  */
 import { attr, findTag } from '../read/tags.ts';
-import type { Area, ScannedSheet } from '../read/types.ts';
+import type { ScannedSheet } from '../read/types.ts';
+import { areaOfTable } from '../things/summary.ts';
 import type { RowMemo } from '../write/place.ts';
 import { prefixOf, spliced, withColon } from '../write/splice.ts';
 import { cellXfsOf, listSplices, xfTexts } from '../write/stylelists.ts';
@@ -16,7 +17,7 @@ import { areaRef, cellRef } from './areas.ts';
 import { kept, keptFor, original, standing } from './state.ts';
 import type { OpenedPart, RailState, StyleNeed, SummaryEntry } from './types.ts';
 
-/** Where every table's first cell stands. */
+/** Where every table is laid out; rows and columns move it from there. */
 export const CORNER = { row: 3, col: 1 };
 
 /** The table standing on a sheet's part. */
@@ -26,14 +27,6 @@ const byPart = kept<ReadonlyMap<string, SummaryEntry>>(
   ['sheets'],
   rail => new Map(standing(rail, 'summary').map(entry => [entry.part, entry])),
 );
-
-/** The cells that a table fills. */
-export const areaOfTable = ({ laid }: SummaryEntry): Area => ({
-  top: CORNER.row,
-  left: CORNER.col,
-  bottom: CORNER.row + laid.height - 1,
-  right: CORNER.col + laid.width - 1,
-});
 
 // ---- The formats of its cells ---------------------------------------------------------------------------------------------
 
@@ -163,7 +156,7 @@ const laidText: (rail: RailState, part: string) => string | null = keptFor(['she
     });
   }
   const cols = widths.map(({ col, width }) => ({ col: col + 1, width }));
-  return summarySheet(blank, { ref: areaRef(areaOfTable(entry)), cols, rows: [...rows.values()] });
+  return summarySheet(blank, { ref: areaRef(areaOfTable({ corner: CORNER, laid })), cols, rows: [...rows.values()] });
 });
 
 /** The text descent that the sheet gives its rows, under the name that it has there. */

@@ -566,6 +566,8 @@ type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
 
 export type SummaryEntry = OnSheet<'summary'> & {
   readonly list: SummaryList;
+  /** Where its first cell stands now. */
+  readonly corner: CellPlace;
   readonly layout: SummaryRequest;
   readonly laid: SummaryTable;
   readonly widths: readonly { readonly col: number; readonly width: number }[];

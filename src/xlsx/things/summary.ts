@@ -5,9 +5,18 @@
  */
 import type { PlainCellValue } from '../numbers/types.ts';
 import { storedOf } from '../read/geometry.ts';
+import type { Area } from '../read/types.ts';
 import { listPlaces } from '../tools/fill.ts';
 import { numberText } from '../write/splice.ts';
-import type { SummaryCell, SummaryField, SummaryRequest, SummaryTable } from './types.ts';
+import type { PlacedSummary, SummaryCell, SummaryField, SummaryRequest, SummaryTable } from './types.ts';
+
+/** The cells that a table fills, from its first one on. */
+export const areaOfTable = ({ corner, laid }: PlacedSummary): Area => ({
+  top: corner.row,
+  left: corner.col,
+  bottom: corner.row + laid.height - 1,
+  right: corner.col + laid.width - 1,
+});
 
 // ---- The list -----------------------------------------------------------------------------------------------------------
 

@@ -9,6 +9,7 @@ import { closeOf } from '../write/elements.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
 import { escapeAttr, escapeTextAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
 import { pivotRecord } from '../write/summarysheet.ts';
+import { areaOfTable } from './summary.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from './types.ts';
 
 const OFFICE_RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -129,8 +130,7 @@ const GRAND = '<i t="grand"><x/></i>';
 
 export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: TableFacts): string {
   const { down, across, value } = layout;
-  const { order, rows, cols, width, height } = laid;
-  const place = { top: corner.row, left: corner.col, bottom: corner.row + height - 1, right: corner.col + width - 1 };
+  const { order, rows, cols } = laid;
   const pivotFields = fields.map(({ kind, format }, at) => {
     const items = order.get(at);
     if (items) {
@@ -150,7 +150,7 @@ export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: 
     ' applyAlignmentFormats="0" applyWidthHeightFormats="1" dataCaption="Values"',
     ` updatedVersion="${VERSION}" minRefreshableVersion="${OLDEST}" useAutoFormatting="1" itemPrintTitles="1"`,
     ` createdVersion="${VERSION}" indent="0" outline="1" outlineData="1" multipleFieldFilters="0">`,
-    `<location ref="${areaText(place)}" firstHeaderRow="1" firstDataRow="${across.length > 0 ? 2 : 1}" firstDataCol="1"/>`,
+    `<location ref="${areaText(areaOfTable({ corner, laid }))}" firstHeaderRow="1" firstDataRow="${across.length > 0 ? 2 : 1}" firstDataCol="1"/>`,
     `<pivotFields count="${fields.length}">${pivotFields.join('')}</pivotFields>`,
     `<rowFields count="${down.length}">${listOf(down)}</rowFields>`,
     `<rowItems count="${rows.length + 1}">${rowItems.join('')}${GRAND}</rowItems>`,

@@ -145,6 +145,9 @@ export type SummaryTable = {
   readonly top: number;
 };
 
+/** A table where its first cell stands. */
+export type PlacedSummary = { readonly corner: CellPlace; readonly laid: SummaryTable };
+
 /** The list a summary table is made from. */
 export type SummaryList = {
   readonly sheet: SheetKey;

@@ -47,7 +47,7 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
-import { movedSource, PIVOT_CACHE_TYPE, pivotTableIn } from './shiftpivots.ts';
+import { movedSource, PIVOT_CACHE_TYPE, pivotInWay, pivotTableIn } from './shiftpivots.ts';
 import { anchoredProblem } from './shiftrules.ts';
 import {
   arrayCut,
@@ -63,7 +63,6 @@ import {
   noteBoxPushed,
   notePushed,
   panesCut,
-  pivotCut,
   pivotLoses,
   readingPushed,
   ruleParts,
@@ -462,10 +461,8 @@ const pivotsStay: Step = ({ book, parts, change }) => {
   for (const part of parts.pivots) {
     const table = pivotTableIn(partText(book.pkg, part));
     if (!table) continue;
-    const { name, area } = table;
-    if (change.insert ? cutsThrough(area, change) : overlaps(area, change)) {
-      return pivotCut(name, areaText(area), change);
-    }
+    const problem = pivotInWay(table.name, table.area, change);
+    if (problem !== null) return problem;
   }
   return null;
 };

@@ -2,16 +2,19 @@
  * PivotTables when rows, columns and sheets change. A table lays out its own cells, so it moves as a whole or not at all. Its
  * cache names the list that it is made of, and a chart of it names the sheet that it stands on.
  */
+import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { attr, decodeEntities, findTag, findTagsAmong, numberAttr, prefixedAttr } from '../read/tags.ts';
 import type { Area, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, innerOf } from './elements.ts';
 import type { MovesRead, SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
+import { cutsThrough, overlaps } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { movedRefs, splice } from './shiftparts.ts';
+import { pivotCut } from './shiftwords.ts';
 import { attrValueSpan, valueAt } from './splice.ts';
-import type { FormulaRewrite, RenameMap } from './types.ts';
+import type { FormulaRewrite, LineChange, RenameMap } from './types.ts';
 
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 export const PIVOT_CACHE_TYPE = `${SHEETML}.pivotCacheDefinition+xml`;
@@ -33,6 +36,10 @@ export function pivotTableIn(text: string): { readonly name: string; readonly ar
   const right = Math.max(area.right, area.left + 3 * Math.max(1, across) - 2);
   return { name, area: { ...area, top: Math.max(1, area.top - down - 1), right } };
 }
+
+/** Lines go in and out beside a table, never through it. */
+export const pivotInWay = (name: string, area: Area, change: LineChange): string | null =>
+  (change.insert ? cutsThrough : overlaps)(area, change) ? pivotCut(name, areaText(area), change) : null;
 
 export function movedPivotTable(text: string, moves: SheetMoves): string {
   const now = movedRefs(text, LOCATION, area => moves.area(area));

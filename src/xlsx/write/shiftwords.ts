@@ -19,9 +19,6 @@ export function changeWords(change: LineChange): string {
 
 // ---- What does not move ----
 
-export const summaryStays = (S: string): string =>
-  `${S} holds a summary table, which lays out its own cells. Its rows and columns stay as they are.`;
-
 export const summaryLosesList = (S: string): string =>
   `The summary table on ${S} is made of these cells. Take the table back first.`;
 

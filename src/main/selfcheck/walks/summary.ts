@@ -102,11 +102,9 @@ export async function summaryLive(kit: FamilyKit): Promise<void> {
   await step(4, async () => {
     await choose('B4');
     await key('9');
-    now = await reads(({ note }) => note.includes('summary table'));
+    now = await reads(({ note }) => note.includes('PivotTable'));
     say(
-      now.note.includes('holds a summary table made since the workbook was opened') &&
-        now.cells.includes('East|28|') &&
-        !now.editor,
+      now.note.includes('is part of the PivotTable') && now.cells.includes('East|28|') && !now.editor,
       '⛔ its cells hold still: typing opens no editor and says why',
       now,
     );

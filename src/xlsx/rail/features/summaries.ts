@@ -5,7 +5,7 @@
 import { columnPx, type Screen } from '../../display/textwidth.ts';
 import { textPart } from '../../read/parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
-import type { Area, ChangedPart } from '../../read/types.ts';
+import type { Area, CellPlace, ChangedPart } from '../../read/types.ts';
 import { relsFor } from '../../read/workbook.ts';
 import { layoutOf, widthsOf } from '../../things/summary.ts';
 import {
@@ -128,6 +128,7 @@ function putSummary(
     list: { sheet, name: info.name, ref, fields },
     layout,
     laid,
+    corner: CORNER,
     widths,
     looks: [...new Set(laid.cells.flatMap(({ look }) => (look === null ? [] : look)))],
     cache: { id: Math.max(0, ...numbers.map(({ id }) => id)) + 1, uid: cacheUid },
@@ -183,21 +184,20 @@ const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
   });
 });
 
-type Texts = { readonly records: ChangedPart; readonly table: ChangedPart };
+type Texts = { readonly corner: CellPlace; readonly records: ChangedPart; readonly table: ChangedPart };
 
-/** A list may be long, and a table never changes, wherever its list goes: its parts are written once. */
+/** A list may be long, and its records never change, wherever it goes: they are written once, the table where it stands. */
 const written = new WeakMap<SummaryTable, Texts>();
 
 function textsOf(entry: SummaryEntry): Texts {
-  const { list, laid, layout, table, cache } = entry;
+  const { list, laid, corner, layout, table, cache } = entry;
   const known = written.get(laid);
-  if (known) return known;
+  if (known?.corner === corner) return known;
   const { fields } = list;
   const made = {
-    records: textPart(recordsPart(fields, laid.shared)),
-    table: textPart(
-      tablePart({ name: table.name, uid: table.uid, cacheId: cache.id, fields, layout, laid, corner: CORNER }),
-    ),
+    corner,
+    records: known?.records ?? textPart(recordsPart(fields, laid.shared)),
+    table: textPart(tablePart({ name: table.name, uid: table.uid, cacheId: cache.id, fields, layout, laid, corner })),
   };
   written.set(laid, made);
   return made;
@@ -245,7 +245,9 @@ function writeSummaries(rail: RailState, replay: Replay): void {
 
 export const summariesFeature: RailFeature = {
   undoProblem: {
-    'sheet-add': (rail, { sheet }) => {
+    'sheet-add': (rail, { sheet, under }) => {
+      // Its former name comes back, and the sheet stays.
+      if (under) return null;
       const made = standing(rail, 'summary').find(entry => entry.list.sheet === sheet);
       if (!made) return null;
       const [on, own] = [sheetInfo(rail, made.sheet)?.name, sheetInfo(rail, sheet)?.name];

@@ -6,6 +6,7 @@ import { parseFormula } from '../../formula/references.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
+import { areaOfTable } from '../../things/summary.ts';
 import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import { titleAreas } from '../../tools/printnames.ts';
@@ -15,6 +16,7 @@ import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from 
 import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
 import { followed, movedSqref } from '../../write/shiftaround.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
+import { pivotInWay } from '../../write/shiftpivots.ts';
 import { movedItem, withFormulas } from '../../write/shiftrules.ts';
 import {
   chartLoses,
@@ -27,7 +29,6 @@ import {
   panesCut,
   ruleParts,
   summaryLosesList,
-  summaryStays,
   thingInWay,
 } from '../../write/shiftwords.ts';
 import { tagWithAttr } from '../../write/splice.ts';
@@ -395,19 +396,25 @@ function chartAfter(chart: ChartMade, change: LineChange): ChartMade {
   return { ...chart, layout: { ...chart.layout, series: moved } };
 }
 
-/** Follows the list that it is made of, as Excel's does, and keeps the lines of the sheet that it lays out. */
+/** Follows the list that it is made of, as Excel's does, and moves as a whole on its own sheet. */
 export const summary: Placed<EntryOf<'summary'>> = {
   ...apart,
-  areas: () => [WHOLE_SHEET],
-  moved: (entry, { sheet, change }) => {
+  areas: entry => [areaOfTable(entry)],
+  moved: (entry, { sheet, here, change }) => {
     const { list } = entry;
+    if (here) {
+      const corner = placeAfter(entry.corner, change);
+      return corner === null || samePlace(corner, entry.corner) ? entry : { ...entry, corner };
+    }
     const ref = list.sheet === sheet ? refMoved(list.ref, change) : list.ref;
     return ref === null || ref === list.ref ? entry : { ...entry, ref, list: { ...list, ref } };
   },
-  refuses: ({ sheet: own, list }, lines) => {
-    const S = `"${lines.nameOf(own)}"`;
-    if (lines.here) return summaryStays(S);
-    return list.sheet === lines.sheet && refMoved(list.ref, lines.change) === null ? summaryLosesList(S) : null;
+  refuses: (entry, { here, sheet, change, nameOf }) => {
+    const { list, table } = entry;
+    if (here) return pivotInWay(table.name, areaOfTable(entry), change);
+    return list.sheet === sheet && refMoved(list.ref, change) === null
+      ? summaryLosesList(`"${nameOf(entry.sheet)}"`)
+      : null;
   },
 };
 

@@ -70,7 +70,7 @@ test('round the table its sheet is a sheet as any other', () => {
   const typed = (row: number, col: number) => rail.type(key, row, col, 'Sales by region');
   assert.ok(typed(1, 1).ok && rail.width(key, 1, 40).ok && rail.viewChange(key, 'zoom', 150).ok);
   const inside = typed(4, 2);
-  assert.ok(!inside.ok && inside.why.startsWith('This sheet holds a summary table made since'));
+  assert.ok(!inside.ok && inside.why.startsWith('B4 is part of the PivotTable "PivotTable1"'));
   for (const block of [
     { top: 3, left: 1, bottom: 3, right: 1 },
     { top: 1, left: 2, bottom: 1_048_576, right: 2 },
@@ -86,6 +86,23 @@ test('round the table its sheet is a sheet as any other', () => {
   assert.match(rail.undoProblem(changes(rail).at(-1)!.id) ?? '', /^The formula typed in Sheet1!A1 reads "Sheet2"/);
 });
 
+test('a table moves with its rows and columns, also beside others that come and go', () => {
+  const rail = opened();
+  const key = summarise(rail);
+  const lines = (axis: string, at: number, insert = true) => rail.shiftLines(key, { axis, at, count: 1, insert });
+  assert.ok(lines('row', 2).ok && lines('col', 1).ok && lines('row', 1).ok && lines('row', 2, false).ok);
+  const through = lines('row', 5);
+  assert.match(through.ok ? '' : through.why, /^Row 5 cannot be inserted: the PivotTable "PivotTable1" is in the way/);
+  assert.match(rail.parts().get('xl/pivotTables/pivotTable1.xml')!.text(), /<location ref="B4:C7"/);
+  savedBook(rail, original, 'a moved table');
+  // The formats of its cells are numbered anew with each table that has others.
+  summarise(rail, BY_BOTH);
+  savedBook(rail, original, 'a moved table and another');
+  assert.equal(rail.undoOrWhy(changes(rail)[0]!.id), null);
+  savedBook(rail, original, 'a moved table alone again');
+  takenBack(rail, ([one]) => one!);
+});
+
 test("the list's sheet keeps its name in the cache, and does not go while the table stands", () => {
   const rail = opened();
   rail.renameSheet(0, 'Plan');
@@ -93,11 +110,32 @@ test("the list's sheet keeps its name in the cache, and does not go while the ta
   assert.ok(added.ok);
   summarise(rail);
   summarise(rail, BY_REGION, added.key);
+  assert.ok(rail.renameSheet(added.key, 'Sold').ok);
+  assert.equal(rail.undoOrWhy(changes(rail)[0]!.id), null);
   const [, , add, rename] = changes(rail);
   assert.match(rail.undoProblem(add!.id) ?? '', /^The summary table on "Sheet4" is made of a list on "Sheet2"/);
   assert.equal(rail.undoOrWhy(rename!.id), null);
   assert.match(rail.parts().get('xl/pivotCache/pivotCacheDefinition1.xml')!.text(), /sheet="Sheet1"/);
   savedBook(rail, original, 'the former name');
+});
+
+test("a table's sheet is renamed by a change of its own", () => {
+  const rail = opened();
+  const key = summarise(rail);
+  const rename = (name: string) => assert.ok(rail.renameSheet(key, name).ok);
+  rename('Report');
+  assert.equal(rail.undoOrWhy(changes(rail)[0]!.id), null);
+  assert.equal(names(rail), 'Sheet2 Sheet1');
+  rename('Report');
+  rename('By region');
+  savedBook(rail, original, 'renamed twice');
+  const [, table] = changes(rail);
+  assert.ok(rail.type(0, 1, 1, "='By region'!B4*2").ok);
+  assert.match(rail.undoProblem(table!.id) ?? '', /^The formula typed in Sheet1!A1 reads "By region"/);
+  assert.equal(rail.undoOrWhy(changes(rail)[0]!.id), null);
+  assert.equal(rail.undoOrWhy(table!.id), null);
+  assert.equal(names(rail), 'Sheet1');
+  assert.deepEqual(rail.list(), []);
 });
 
 test('each fault in what a table writes is named', () => {

@@ -3,13 +3,13 @@
  * of the workbook's own PivotTables as they were.
  */
 import { pivotCachesOfFile } from '../../rail/features/summaries.ts';
-import { areaOfTable } from '../../rail/laidsheets.ts';
 import { standing, standsOn } from '../../rail/state.ts';
 import type { SummaryEntry } from '../../rail/types.ts';
 import { cellsOf, scanSheet } from '../../read/sheet.ts';
 import { textIn } from '../../read/strings.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import { readRels, relatedPart, relsFor, resolveTarget } from '../../read/workbook.ts';
+import { areaOfTable } from '../../things/summary.ts';
 import { mentions } from '../claims.ts';
 import { looksOf } from '../looks.ts';
 import { cellRef, elementsOf, endOf, refOfArea, without } from '../text.ts';
