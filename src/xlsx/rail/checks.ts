@@ -110,8 +110,9 @@ export function cellProblem(
   if (extraData(rail, found.cell)) {
     return `${ref} holds something this app does not change yet (a value with extra data attached).`;
   }
+  if (asked.content === false) return null;
 
-  const block = asked.content === false ? null : olderBlockAt(rail, part, row, col);
+  const block = olderBlockAt(rail, part, row, col);
   const cut = block && !wholly(block, asked) ? cutsBlock(ref, block) : null;
   const said = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : null;
   const own = said ?? ownFormula(rail, part, row, col);
@@ -121,7 +122,9 @@ export function cellProblem(
       ? formulaProblem(rail, part, ref, own, found.cell)
       : tableProblem(rail, part, ref, filled, asked)) ??
     cut ??
-    (said && (objectProblem(ref, said) ?? (said.whole && readProblem(rail, { sheet, row, col }))));
+    (said?.pivot ? pivotHolds(ref, said.pivot.name ?? '') : null) ??
+    headingProblem(rail, part, ref, { row, col }) ??
+    (said?.whole ? readProblem(rail, { sheet, row, col }) : null);
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
   if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
@@ -305,15 +308,15 @@ export function isAnswer(rail: RailState, sheet: SheetKey, part: string, row: nu
 const pivotHolds = (ref: string, name: string): string =>
   `${ref} is part of the PivotTable${name && ` "${name}"`}, which Excel builds from other cells. It cannot be changed here.`;
 
-function objectProblem(ref: string, { pivot, table }: ReadsAnswer): string | null {
-  if (pivot) return pivotHolds(ref, pivot.name ?? '');
-  if (table?.header) {
-    return `${ref} is a heading of the table "${table.displayName}". Changing a table's headings is not built yet.`;
+/** A table's headings and totals are named in its part as well, on a copied sheet as on the file's own. */
+function headingProblem(rail: RailState, part: string, ref: string, cell: CellPlace): string | null {
+  const table = rail.ask.tablesOn(rail, part).find(({ area }) => inArea(cell, area));
+  if (table?.header && cell.row === table.area.top) {
+    return `${ref} is a heading of the table "${table.name}". Changing a table's headings is not built yet.`;
   }
-  if (table?.totals) {
-    return `${ref} is in the totals row of the table "${table.displayName}". It cannot be changed here yet.`;
-  }
-  return null;
+  return table && cell.row > table.area.bottom - table.totals
+    ? `${ref} is in the totals row of the table "${table.name}". It cannot be changed here yet.`
+    : null;
 }
 
 /** Why every cell of the sheet, or of the workbook, may be read by a formula that cannot be followed. */

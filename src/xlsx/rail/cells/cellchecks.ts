@@ -6,10 +6,11 @@ import { TOO_MUCH } from '../../calc/state.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
-import { cellRef, meets } from '../areas.ts';
+import { cellRef, meets, oneCell } from '../areas.ts';
 import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
+import { looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
 import type { EntryValue, RailState, Refusal, SheetKey } from '../types.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
 
@@ -57,12 +58,13 @@ export class CellChecks {
     return null;
   }
 
-  /** Why a cell cannot be given another look alone. */
+  /** Why a cell cannot be given another look alone: no answer hangs on that, unless a formula asks for looks. */
   look(row: number, col: number): Refusal | null {
     const asked = { ...this.#asked, lockedCell: false, content: false };
-    const problem = cellProblem(this.#rail, this.#sheet, row, col, asked);
+    const problem =
+      cellProblem(this.#rail, this.#sheet, row, col, asked) ?? pivotProblem(this.#rail, this.#sheet, oneCell(row, col));
     if (problem !== null) return this.#refused(problem);
-    this.#reach(row, col);
+    if (looksAreRead(this.#rail)) this.#reach(row, col);
     return null;
   }
 

@@ -130,20 +130,6 @@ test("another program's text is read as typing reads it, a copied look goes whol
   assert.match(cellsOfPart(rail) ?? '', /<f>A1\*2<\/f><v>1<\/v>/);
 });
 
-test('a cell that cannot be typed into for what it holds or reaches takes no copied look either', () => {
-  const rail = madeRail({
-    One: {
-      A2: 1,
-      B2: { xml: '<c r="B2" vm="1"><v>0</v></c>' },
-      C2: ['IRR(A2:A3)', 1],
-    },
-  });
-  const looksAt = (col: number) => why(rail.paste(0, 2, col, [[{ look: { base: 1 } }]], { how: 'formats' }));
-  assert.match(looksAt(1)!, /^One!C2 uses IRR, .*It depends on A2, so A2 is left as it is\.$/);
-  assert.match(looksAt(2)!, /^B2 holds something this app does not change yet/);
-  assert.equal(looksAt(5), null);
-});
-
 test('a block is pasted over some of the formulas that Excel keeps as one, and they come back', () => {
   const run = (ref: string, rest: string) => ({ xml: `<c r="${ref}"><f t="shared" si="0"${rest}</f><v>2</v></c>` });
   const rail = madeRail({

@@ -13,7 +13,7 @@ import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wh
 import { type CellQuestion, cellProblem, check } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, todayOf } from '../frame.ts';
-import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
+import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks/looks.ts';
 import { recalculation, spillsNow } from '../recalc.ts';
@@ -391,7 +391,7 @@ function arrayPlace(
   if (!inArea({ row, col }, chosen))
     return refuse(`${cellRef(row, col)} is not in ${areaRef(chosen)}, the block chosen.`);
   const info = sheetInfo(rail, sheet);
-  if (!info?.part || info.type !== 'worksheet' || isAdded(sheet)) return { ok: true, block: chosen };
+  if (!info?.part || info.type !== 'worksheet') return { ok: true, block: chosen };
   const { part } = info;
 
   // One cell chosen inside such a formula's block: that formula is being edited.

@@ -104,7 +104,10 @@ export const objectsNow = kept(['frame', 'sheets'], rail => {
   return { tables, pivots: [...pivots, ...made] };
 });
 
-function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
+/** Whether any formula could tell how a cell looks. */
+export const looksAreRead = (rail: RailState): boolean => looksReader(rail) !== null;
+
+export function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
   const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, area));
   if (!pivot) return null;
   const name = pivot.name ? ` "${pivot.name}"` : '';

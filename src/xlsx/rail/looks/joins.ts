@@ -6,7 +6,7 @@ import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, wholeKind } from
 import { typedEntry } from '../cells/typing.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { scanOf } from '../frame.ts';
-import { isAdded, sheetInfo } from '../identity.ts';
+import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { recalculation } from '../recalc.ts';
 import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.ts';
@@ -183,7 +183,6 @@ export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
 
 /** A file with cells joined in a table is one that Excel repairs. */
 export function tableProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
-  if (isAdded(sheet)) return null;
   const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
   return table ? `That takes in the table "${table.displayName}". Excel does not join cells in a table.` : null;
 }

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../../test/charts.ts';
 import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
+import { madeRail } from '../../../../test/rail.ts';
 import { spreadTest } from '../../../../test/shared.ts';
 import { openWorkbook, partsBehind } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
@@ -163,6 +164,23 @@ test('a name and a table are never called the same, whichever comes later', () =
   const removed = rail.removeName(rail.namesNow()[0]!.key);
   assert.equal(rail.undoOrWhy(idOf(deleted)), null);
   assert.match(String(rail.undoProblem(idOf(removed))), /^There is a table Sales again now/);
+});
+
+test('a table keeps its headings, and its cells apart, on a copied sheet too', () => {
+  const rail = madeRail({ One: sheet(), Two: sheet(number('A1', 1)) }, { parts: TABLED });
+  const copied = rail.copySheet(1, null);
+  assert.ok(copied.ok);
+  const block = { top: 2, left: 1, bottom: 3, right: 1 };
+  for (const [key, table] of [
+    [1, 'Sales'],
+    [copied.key, 'Sales3'],
+  ] as const) {
+    const heading = `A1 is a heading of the table "${table}". Changing a table's headings is not built yet.`;
+    assert.equal(why(rail.type(key, 1, 1, 'Who')), heading);
+    assert.match(String(why(rail.join(key, block))), new RegExp(`^That takes in the table "${table}"`));
+    const over = rail.type(key, 2, 1, '=D1:D2', { array: block });
+    assert.match(String(why(over)), new RegExp(`^A2:A3 meets the table "${table}"`));
+  }
 });
 
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
