@@ -84,16 +84,19 @@ test('what the file stores is drawn where the cells cannot say it', t => {
   assert.deepEqual(seen(pivot)[0], [1, 1, 1]);
 });
 
-test('rows that a chart draws are deleted once it is taken away', t => {
+test('rows that a chart draws are deleted once it is taken away, or its sheet', t => {
   const sheet = sheetXml({ ...CELLS, A40: 1 }, CHART_HERE).replace('<worksheet', `<worksheet xmlns:r="${RELS}"`);
-  const session = madeSession(t, { Costs: { A1: 5 }, Shown: sheet }, { parts: movedTo(2, chartParts(chartOf(SALES))) });
-  const deleted = () => {
-    const answer = session.shiftLines(0, 'row', 2, 3, false);
-    return answer.ok || answer.why;
-  };
-  assert.equal(deleted(), 'A chart in this workbook draws cells that would be deleted. Take the chart away first.');
-  assert.ok(session.thingRemove(1, 2).ok);
-  assert.equal(deleted(), true);
+  const parts = movedTo(2, chartParts(chartOf(SALES)));
+  for (const takeAway of [(made: Session) => made.thingRemove(1, 2), (made: Session) => made.deleteSheet(1)]) {
+    const session = madeSession(t, { Costs: { A1: 5 }, Shown: sheet }, { parts });
+    const deleted = () => {
+      const answer = session.shiftLines(0, 'row', 2, 3, false);
+      return answer.ok || answer.why;
+    };
+    assert.equal(deleted(), 'A chart in this workbook draws cells that would be deleted. Take the chart away first.');
+    assert.ok(takeAway(session).ok);
+    assert.equal(deleted(), true);
+  }
 });
 
 test('the cells of a reference as Excel reads them for a chart', t => {

@@ -535,7 +535,7 @@ const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
       for (const { text } of formulaElements(partText(book.pkg, name), CHART_FORMULAS)) {
         if (text.includes('!') && mentions(text, sheet.name)) return newerChartStays(S);
         const drawn = formulas.find(({ where }) => where.kind === 'name' && sameName(where.name, text));
-        if (drawn && shiftFormula(drawn.text, change, naming(sheet.name)).lost) return chartLoses(S, change);
+        if (drawn && shiftFormula(drawn.text, change, naming(sheet.name)).lost) return newerChartStays(S);
       }
     }
     if (typeOf(name) !== CHART_TYPE || chartsGone?.has(name)) continue;

@@ -8,7 +8,7 @@ import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/ta
 import type { ChangedPart } from '../../read/types.ts';
 import { RELS_NS, readRels } from '../../read/workbook.ts';
 import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
-import { cornersOf, highestId, thingsIn } from '../../things/drawing.ts';
+import { cornersOf, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
@@ -161,13 +161,22 @@ export const titledCharts = kept<ReadonlySet<string>>(['rest', 'sheets'], rail =
   return new Set(parts);
 });
 
-/** The parts of the file's charts that were taken away here. */
-export const chartsGone = (rail: RailState): ReadonlySet<string> =>
-  new Set(
-    thingsSet(rail).flatMap(({ made, now, sheet, oid }) =>
-      made || now !== null ? [] : (fileChartOf(rail, sheet, oid)?.part ?? []),
-    ),
+/** The parts of the file's charts that were taken away here: by themselves, in a group, or with their sheet. */
+export function chartsGone(rail: RailState): ReadonlySet<string> {
+  const things = thingsSet(rail).flatMap(({ made, now, part, oid }) => {
+    const file = thingsOfFile(rail, part);
+    const thing = made || now !== null ? undefined : file.things.find(({ id }) => id === oid);
+    return thing === undefined ? [] : chartsAmong(rail, file, thing);
+  });
+  const sheets = inOrder(rail, 'sheet-delete').flatMap(({ part }) =>
+    part === null ? [] : chartsAmong(rail, thingsOfFile(rail, part)),
   );
+  return new Set([...things, ...sheets]);
+}
+
+/** The parts of the charts of a drawing, or of one thing in it. */
+const chartsAmong = (rail: RailState, file: FileThings, { start, end }: Partial<Thing> = {}): readonly string[] =>
+  [...ridsIn(file.text, start, end)].flatMap(rid => chartPartOf(rail, file, rid) ?? []);
 
 /** The numbers of the file's things on a sheet that were taken away or put elsewhere here. */
 export const thingsAside = (rail: RailState, part: string): ReadonlySet<number> =>
