@@ -5,7 +5,7 @@
 import { advancesIn } from '../../xlsx/display/advances.ts';
 import { firstNot, firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { Area, CellRecord, Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellRecord, Look, ReaderSheet, RowEntry, ShownCell } from '../../xlsx/read/types.ts';
 import { colNumber, MAX_COL } from '../../xlsx/read/view.ts';
 import type { PrintSheet } from '../../xlsx/tools/pages.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
@@ -65,7 +65,7 @@ const known = new WeakMap<SheetCells, RowsReach>();
 
 /** Rows that are the very same need no second look. */
 function rowsReach(prep: PreparedView, cells: SheetCells, starts: Starts): RowsReach {
-  const { looks } = prep;
+  const { looks, reader } = prep;
   const { rows, text, cols, merges, format } = cells.sheet;
   const from = [looks, text, cols, merges, format];
   const before = known.get(cells);
@@ -74,7 +74,10 @@ function rowsReach(prep: PreparedView, cells: SheetCells, starts: Starts): RowsR
   const seen: Seen = {
     shows: looks.map(isSeen),
     hidden: hiddenColumns(cols),
-    end: cell => (joined.has(`${cell.row}:${cell.col}`) ? cell.col : textEnd(prep, cells, cell, cell.col, starts)),
+    shared: reader.strings.text,
+    words: cell => wordsIn(prep, cells, cell),
+    end: (row, words) =>
+      joined.size > 0 && joined.has(`${row}:${words.col}`) ? words.col : textEnd(looks, words, words.col, starts),
   };
   const last = new Uint16Array(rows.length);
   if (had) last.set(had.last.subarray(0, rows.length));
@@ -108,14 +111,16 @@ type Seen = {
   /** By format. */
   readonly shows: readonly boolean[];
   readonly hidden: Uint8Array;
+  readonly shared: (index: number) => string | undefined;
+  readonly words: (cell: CellRecord) => Words;
   /** The last column into which a text runs on. */
-  readonly end: (cell: CellRecord) => number;
+  readonly end: (row: number, words: Words) => number;
 };
 
 const CELL = /<c r="([A-Z]+)\d+"(?: s="(\d+)")?([^>]*)>(<\/c>|<v\/><\/c>|<v><\/v><\/c>)?/y;
 
 /** Cells stand in order, so they are read from the row's end, and mostly one is enough. */
-function rowReach(cells: SheetCells, row: RowEntry, { shows, hidden, end }: Seen): number {
+function rowReach(cells: SheetCells, row: RowEntry, { shows, hidden, shared, words, end }: Seen): number {
   if (row.empty || row.hidden) return 0;
   const source = (row.own ?? cells.sheet.text).slice(row.start, row.end);
   for (let until = source.length; until > 0; ) {
@@ -129,16 +134,21 @@ function rowReach(cells: SheetCells, row: RowEntry, { shows, hidden, end }: Seen
     const isEmpty = nothing !== undefined || more.endsWith('/');
     if (hidden[col] === 0 && (!isEmpty || shows[Number(format)])) {
       if (isEmpty || !TEXT.test(more)) return col;
-      break;
+      // Most texts are shared ones, and found without reading their cells.
+      const place = more.includes(' t="s"') ? SHARED.exec(source.slice(CELL.lastIndex, until)) : null;
+      const text = place === null ? undefined : shared(Number(place[1]));
+      if (text === undefined) break;
+      return end(row.r, { col, s: Number(format), text, kind: 'text' });
     }
     until = at;
     if (at === 0) return 0;
   }
   const last = cells.cellsIn(row).findLast(cell => hidden[cell.col] === 0 && (isFilled(cell) || shows[cell.s]));
-  return last === undefined ? 0 : isFilled(last) ? end(last) : last.col;
+  return last === undefined ? 0 : isFilled(last) ? end(row.r, words(last)) : last.col;
 }
 
 const TEXT = / t="(?:s|str|inlineStr)"/;
+const SHARED = /^<v>(\d+)<\/v><\/c>$/;
 
 const isFilled = ({ v, f, is }: CellRecord): boolean => Boolean(v) || f !== null || is !== null;
 
@@ -195,7 +205,7 @@ function joinsFilled(prep: PreparedView, cells: SheetCells, last: Uint16Array, s
     if (reach < area.left || (reach >= area.right && area.top === area.bottom)) return [];
     const first = cellIn(cells.row(area.top), area.left);
     if (first === null || !isFilled(first)) return [];
-    return { ...area, right: textEnd(prep, cells, first, area.right, starts) };
+    return { ...area, right: textEnd(prep.looks, wordsIn(prep, cells, first), area.right, starts) };
   });
 }
 
@@ -205,31 +215,50 @@ function joinsFilled(prep: PreparedView, cells: SheetCells, last: Uint16Array, s
 const PAD = 3;
 const INDENT = 9;
 
+/** What a cell shows. */
+type Words = Pick<CellRecord, 'col' | 's'> & Pick<ShownCell, 'text' | 'kind'>;
+
+function wordsIn({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord): Words {
+  const { text = '', kind = 'text' } = reader.display(sheet, cell) ?? {};
+  return { col: cell.col, s: cell.s, text, kind };
+}
+
+/** By font, the widths of the first letters as shares of the em; 0 for one not asked for yet. */
+const letters = new WeakMap<Look['font'], Float64Array>();
+const LETTERS = 0x250;
+
+/** A text's width as a share of the em. */
+function widthIn(font: Look['font'], text: string): number {
+  const known = letters.get(font) ?? new Float64Array(LETTERS);
+  letters.set(font, known);
+  let advance: ReturnType<typeof advancesIn> | null = null;
+  let width = 0;
+  for (const char of text) {
+    const code = char.codePointAt(0)!;
+    const own = known[code] || (advance ??= advancesIn(font))(char);
+    if (code < LETTERS) known[code] = own;
+    width += own;
+  }
+  return width;
+}
+
 /**
  * The last column in which a cell's text stands: a long one runs on over the empty cells after it, and is printed there.
  * `right` is where the cell ends, which differs from its own column in joined ones.
  */
-function textEnd(
-  { looks, reader }: PreparedView,
-  { sheet }: SheetCells,
-  cell: CellRecord,
-  right: number,
-  starts: Starts,
-): number {
-  const { align, font } = looks[cell.s] ?? looks[0]!;
-  const shown = reader.display(sheet, cell);
-  const isJoined = right > cell.col;
+function textEnd(looks: readonly Look[], { col, s, text, kind }: Words, right: number, starts: Starts): number {
+  const { align, font } = looks[s] ?? looks[0]!;
+  const isJoined = right > col;
   const isHeld = isJoined || align.wrap || align.shrink || align.rotation !== 0;
-  if (shown === null || (isHeld && !isJoined)) return right;
-  const side = align.horizontal === 'general' ? (shown.kind === 'text' ? 'left' : 'right') : align.horizontal;
+  if (isHeld && !isJoined) return right;
+  const side = align.horizontal === 'general' ? (kind === 'text' ? 'left' : 'right') : align.horizontal;
   if (side !== 'left' && side !== 'center' && side !== 'centerContinuous') return right;
-  const [from, to] = [starts(cell.col), starts(right + 1)];
-  const advance = advancesIn(font);
+  const [from, to] = [starts(col), starts(right + 1)];
   const em = (font.size * 96) / 72;
-  let width = 0;
-  for (const char of shown.text) width += advance(char) * em;
+  const width = widthIn(font, text) * em;
   const end = side === 'center' ? (from + to + width) / 2 : from + PAD + align.indent * INDENT + width;
   // No page is printed for half a letter: the page before has room for that beside its last column.
   const last = Math.min(end - em / 2, isHeld ? to : starts(MAX_COL + 1));
-  return cell.col + firstNot(MAX_COL - cell.col, at => starts(cell.col + at + 1) < last);
+  if (!isJoined && last <= to) return right;
+  return col + firstNot(MAX_COL - col, at => starts(col + at + 1) < last);
 }
