@@ -66,8 +66,12 @@ function sortsOf({
   });
 }
 
+/** Its figures are formulas that came to others after the sort. */
+const MOVED_ON = '131.xlsx C4:X14';
+
 function sortsAgain(session: Session, name: string, counts: Map<string, number>): void {
   for (const [index, ref, written, note] of sortsOf(session)) {
+    if (`${name} ${ref}` === MOVED_ON) continue;
     const keys = written.map(key => {
       const at = cellOf(key.replace('-', '').split(':')[0]!)?.col ?? 0;
       return { at, descending: key.startsWith('-') };
