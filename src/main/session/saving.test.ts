@@ -140,7 +140,7 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
   session.type(0, 'B2', '4');
   assert.match(
     session.save().says ?? '',
-    /^Saved May\.csv in [^.]+\. It holds this sheet's values as they are shown; CSV/,
+    /^Saved May\.csv in [^.]+\. It holds this sheet's values as they are shown, and the lines you did not touch as they were; CSV/,
   );
   assert.equal(readFileSync(session.path, 'latin1'), 'name,cost\r\ntea,4\r\nall,8\r\n');
   const unkept = [

@@ -18,7 +18,7 @@ import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
-import { kindOf, type LettersChoice, lettered, type TextSaved, unkeptWords } from './textsaving.ts';
+import { keepsLines, kindOf, type LettersChoice, lettered, type TextSaved, unkeptWords } from './textsaving.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
 
 const NOT_SURE = 'This app could not make a file it was sure of. Nothing has been written.';
@@ -107,8 +107,9 @@ function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number, l
     savedLine(session, made.kind === kind ? {} : { path: session.path, textKind: made.kind });
   }
   const words = kindOf(made.kind)?.words ?? '';
+  const lines = keepsLines(session, sheet) ? ', and the lines you did not touch as they were' : '';
   const says = answer.saved
-    ? `${answer.says} It holds this sheet's values as they are shown; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
+    ? `${answer.says} It holds this sheet's values as they are shown${lines}; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
     : unchanged && changed
       ? unkeptWords(session, words)
       : (answer.refused?.says ?? null);

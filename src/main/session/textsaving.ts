@@ -27,11 +27,15 @@ export type TextSaved = SaveAnswer & { readonly lacks?: string };
 /** The key of the sheet that a text file opened as. */
 const OPENED_TEXT = 0;
 
+/** Whether a sheet is written over the text that it was opened from, which keeps the lines that nobody touched. */
+export const keepsLines = ({ options: { text }, prep }: SessionState, position: number): boolean =>
+  Boolean(text?.readAs) && prep.book.sheets[position]?.key === OPENED_TEXT;
+
 /** A sheet's texts as they are shown; the sheet of the file's own over its own text, which keeps what nobody touched. */
 function textOf(session: SessionState, position: number, kind: TextKindKey, own: boolean): WrittenText | Refusal {
   const { prep, options } = session;
   const { text } = options;
-  if (own && text?.readAs && prep.book.sheets[position]?.key === OPENED_TEXT) {
+  if (own && text?.readAs && keepsLines(session, position)) {
     // With every change taken back the file is what somebody wrote.
     if (text.kind === kind && asOpened(session)) return { bytes: text.disk, lacks: null };
     const { reader, frameSteps } = railOf(session);

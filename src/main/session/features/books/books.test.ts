@@ -341,7 +341,7 @@ test('a figure is found for a formula, past what-if tables and by hand, or a sen
     ['K23', '5', 'Plan!K22', 'The cell to change: one on this sheet, like B3.'],
     ['K23', '5', 'K23', 'K23 is the formula. Name the cell with the figure it works from.'],
     ['K23', '5', 'K24', 'K24 holds a formula. Name the cell with the figure the formula works from.'],
-    ['K23', '5', 'L22', 'L22 holds words, not a figure.'],
+    ['K23', '5', 'L22', 'L22 holds no figure. Type one there first, or empty it.'],
     ['K23', '10,000', 'K22', 'K23 comes to 10000 already.'],
     ['K25', '5', 'K22', 'K25 does not come to a figure as it stands, so there is nothing to work back from.'],
     ['K24', '5', 'K22', 'Changing K22 does not change what K24 comes to.'],

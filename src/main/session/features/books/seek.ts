@@ -87,5 +87,5 @@ function startOf(
   const value = held.why === undefined ? held.shown : null;
   if (value?.kind === 'n') return { ok: true, figure: value.v };
   if (value?.kind === 'blank' || value?.v === '') return { ok: true, figure: 0 };
-  return refused(`${ref} holds ${value?.kind === 's' ? 'words' : 'something'}, not a figure.`);
+  return refused(`${ref} holds no figure. Type one there first, or empty it.`);
 }
