@@ -155,6 +155,7 @@ test('an entry rule that Excel could not read is refused, and what was typed sta
   );
   await keys('Escape');
   await changes(0);
+  assert.equal(await run(`document.getElementById('edit-note').hidden`), true, 'nor is it said without its window');
 });
 
 test('totals between the rows are to be taken away before a sort, and a link goes up with repeats removed', async () => {

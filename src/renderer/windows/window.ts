@@ -251,6 +251,8 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     const held = document.activeElement === document.body || frame().contains(document.activeElement);
     frame().hidden = true;
     made.closed?.();
+    // What the window refused is no longer asked for.
+    if (made.noted && $('edit-note').dataset['tone'] === 'refused') note(null);
     freeTheRest();
     if (!held) return;
     const goesBack = about === 'program' || state.sheetView === null;

@@ -219,6 +219,8 @@ function pageBreak(session: SessionState, index: number, ref: string, how: strin
     if (now.rows === rows && now.cols === cols) {
       return refused(`There is a page break before ${ref.toUpperCase()} already.`);
     }
+  } else if (['take', 'clear'].includes(how) && rows.length + cols.length === 0) {
+    return refused('This sheet has no page breaks to take away.');
   } else if (how === 'take') {
     now = { rows: rows.filter(line => line !== row), cols: cols.filter(line => line !== col) };
     if (now.rows.length + now.cols.length === rows.length + cols.length) {
@@ -227,7 +229,6 @@ function pageBreak(session: SessionState, index: number, ref: string, how: strin
       );
     }
   } else if (how === 'clear') {
-    if (rows.length + cols.length === 0) return refused('This sheet has no page breaks to take away.');
     now = { rows: [], cols: [] };
   } else return refused('That is not something to do with a page break.');
   const sorted = (lines: readonly number[]): readonly number[] => lines.toSorted((a, b) => a - b);

@@ -103,7 +103,8 @@ function showInBar(detail: CellDetail | null): void {
 /** The cells are drawn for the eye: a screen reader is told in words which is chosen. */
 function speak({ rangeRef, ref }: GridSelection, detail: CellDetail | null): void {
   const among = rangeRef && rangeRef !== ref ? `${rangeRef} chosen. ` : '';
-  $('cell-spoken').textContent = `${among}${ref}: ${detail?.shown || 'empty'}`;
+  const holds = Boolean(detail?.formula || detail?.typed);
+  $('cell-spoken').textContent = `${among}${ref}: ${detail?.shown || (holds ? 'shows nothing' : 'empty')}`;
 }
 
 /** False while a sheet is being shown: of the cells it announces until it stands only the last is anybody's choice. */

@@ -41,7 +41,10 @@ function rowOf({ sheet, sheetName, ref, shown, formula }: Cell, k: number): HTML
   const place = `${sheetRef(sheetName)}!${ref}`;
   const go = button('', 'watch-go', { sheet, ref }, 'cv-change-place cv-change-go');
   go.title = formula ?? shown;
-  go.append(el('span', 'cv-change-where', place), el('span', 'cv-watch-shown', shown || 'empty'));
+  go.append(
+    el('span', 'cv-change-where', place),
+    el('span', 'cv-watch-shown', shown || (formula === null ? 'empty' : 'shows nothing')),
+  );
   if (formula !== null) go.append(el('span', 'cv-change-what', formula));
   const stop = button('Stop', 'watch-stop', { k });
   stop.ariaLabel = `Stop watching ${place}`;
