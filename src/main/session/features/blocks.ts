@@ -1,7 +1,7 @@
 /**
  * The list that a tool works on, by one rule for all of them: a table, what lies under sift buttons, or the filled cells
- * round the chosen one, each without the totals that stand over or under it; and whether its first row is headings, as Excel
- * guesses it.
+ * round the chosen one, each without its title and the totals that stand over or under it; and whether its first row is
+ * headings, as Excel guesses it.
  */
 import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
@@ -117,8 +117,9 @@ function remarksIn(prep: SessionState['prep'], index: number, block: Area): Read
   return remarks;
 }
 
-/** A block without the rows over and under it that total the others. */
-function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
+/** A block without its title, and without the rows over and under it that total the others. */
+function lessTotals(session: SessionState, index: number, area: Area): Area {
+  const { prep } = session;
   let { top, bottom } = area;
   const name = prep.book.sheets[index]?.name ?? '';
   const totalsIn = (row: number, beside: number): number => {
@@ -138,7 +139,28 @@ function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
     return totals * 2 >= cells.filter(cell => kindOf(cell) !== 'blank').length;
   };
   while (top < bottom && isOver(top)) top++;
+  top = underTitle(session, index, { ...area, top, bottom });
   return top < bottom ? { ...area, top, bottom } : area;
+}
+
+/** What a list is called may take so many lines over its headings. */
+const MOST_TITLES = 4;
+
+/** The first row of a block under the title that touches its headings: lines of one text, or one joined across the columns. */
+function underTitle(session: SessionState, index: number, area: Area): number {
+  const { prep } = session;
+  const { top, bottom, left, right } = area;
+  if (left === right) return top;
+  const first = { ...area, bottom: Math.min(bottom, top + MOST_TITLES) };
+  const remarks = remarksIn(prep, index, first);
+  const joins = prep.reader.sheet(index)?.merges ?? [];
+  let row = top;
+  while (row < first.bottom && remarks.has(row)) row++;
+  if (row === top || row + 1 >= bottom) return top;
+  const isJoined = joins.some(one => one.top === row - 1 && one.right > one.left && meets(one, area));
+  const heads = [...blockCells(prep, index, { ...area, top: row, bottom: row }).values()];
+  const areWords = heads.every(cell => ['s', 'blank', 'date'].includes(kindOf(cell))) || areYears(heads);
+  return isJoined || (areWords && guessHeadings(session, index, { ...area, top: row })) ? row : top;
 }
 
 const withoutTotals = (session: SessionState, index: number, { area, table }: ListBlock): ListBlock => ({
@@ -148,9 +170,9 @@ const withoutTotals = (session: SessionState, index: number, { area, table }: Li
 
 /** The same with the totals over and under it, for the tool that puts totals in and takes them away. */
 export function totalledBlock(session: SessionState, index: number, chosen: Area): ListBlock {
-  return isOneCell(chosen)
-    ? listRound(session, index, { row: chosen.top, col: chosen.left })
-    : { area: usedBlock(session, index, chosen), table: null };
+  if (!isOneCell(chosen)) return { area: usedBlock(session, index, chosen), table: null };
+  const { area, table } = listRound(session, index, { row: chosen.top, col: chosen.left });
+  return { area: table ? area : { ...area, top: underTitle(session, index, area) }, table };
 }
 
 /** The block that a list tool works on: one cell stands for its list, and several for themselves. */

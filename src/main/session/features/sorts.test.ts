@@ -249,6 +249,28 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   }
 });
 
+test('a title that touches the headings stays over them', t => {
+  const cells: MadeSheet = {
+    ...{ A1: 'Members', A2: 'Name', A3: 'Cy', A4: 'Al', B2: 'Owes', B3: 3, B4: 1 },
+  };
+  const years: MadeSheet = { ...cells, A2: 'Year', B2: 2026, C2: 2027, C3: 4, C4: 5 };
+  const joined = '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>';
+  const cases: readonly (readonly [MadeSheet, string, string, string])[] = [
+    [cells, '', 'A2:B4', 'Members,Name,Al,Cy'],
+    [cells, joined, 'A2:B4', 'Members,Name,Al,Cy'],
+    [years, '', 'A2:C4', 'Members,Year,Al,Cy'],
+    // A column without a heading makes the other's no title.
+    [{ ...cells, A2: 'Di', B2: 7 }, '', 'A1:B4', 'Members,Al,Cy,Di'],
+  ];
+  for (const [made, after, block, names] of cases) {
+    const session = madeSession(t, { List: sheetXml(made, after) });
+    assert.partialDeepStrictEqual(session.blockInfo(0, 'A3'), { block });
+    assert.partialDeepStrictEqual(session.quickSort(0, 'B3', 'A3', false), { ok: true });
+    assert.equal(column(session, 'A', [1, 2, 3, 4]), names);
+    assert.partialDeepStrictEqual(session.listInfo(0, 'A3'), { block });
+  }
+});
+
 test('a column that adds up rows in every row is no total', t => {
   const cells: MadeSheet = {
     ...{ A1: 3, A2: 2, A3: 1, A4: 4 },
