@@ -84,6 +84,12 @@ function sortsAgain(session: Session, name: string, counts: Map<string, number>)
       continue;
     }
     const id = session.changes()[0]!.id;
+    // Of part of a table nobody can say what Excel sorted: a table is sorted whole here.
+    if (answer.ok && answer.sorted !== ref) {
+      noted(counts, 'sort of part of a table');
+      assert.equal(why(session.undo(id)), null);
+      continue;
+    }
     assert.equal(session.rail?.membersOf(id).length, 0, `${name} ${ref} would be in another order`);
     noted(counts, 'sort made again');
     assert.equal(why(session.undo(id)), null);

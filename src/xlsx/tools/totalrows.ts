@@ -76,12 +76,17 @@ export function totalsAmong(formulas: Iterable<FormulaAt>, block: Area, sheet: s
   });
 }
 
-/** Whether formulas under a list read a column of it from the second row on: then its first row is headings. */
-export const leavesFirstOut = (under: Iterable<FormulaAt>, list: Area, sheet: string): boolean =>
-  [...under].some(formula => {
-    const tall = readOf(formula, list, sheet).filter(one => one.bottom > one.top);
-    return tall.length > 0 && tall.every(one => one.top === list.top + 1 && one.bottom >= list.bottom);
-  });
+/** The row from which on the totals under a list count it, where all agree: what stands over that is headings. */
+export function totalledFrom(under: Iterable<FormulaAt>, list: Area, sheet: string): number | null {
+  const tops = new Set<number>();
+  for (const formula of under) {
+    for (const { top, bottom } of readOf(formula, list, sheet)) {
+      if (bottom > top) tops.add(bottom >= list.bottom ? top : 0);
+    }
+  }
+  const [top = 0] = tops;
+  return tops.size === 1 && top > 0 ? top : null;
+}
 
 /**
  * The row in which a list ends with its total, where more follows from that: a tax on it, what was paid, what is left. Each

@@ -10,7 +10,7 @@ import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/a
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, colName, MAX_ROW } from '../../../xlsx/read/view.ts';
-import { closingRow, leavesFirstOut, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
+import { closingRow, totalledFrom, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
   blockCells,
@@ -117,9 +117,8 @@ function remarksIn(prep: SessionState['prep'], index: number, block: Area): Read
   return remarks;
 }
 
-/** A block without its title, and without the rows over and under it that total the others. */
-function lessTotals(session: SessionState, index: number, area: Area): Area {
-  const { prep } = session;
+/** A block without the rows over and under it that total the others. */
+function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
   let { top, bottom } = area;
   const name = prep.book.sheets[index]?.name ?? '';
   const totalsIn = (row: number, beside: number): number => {
@@ -139,11 +138,18 @@ function lessTotals(session: SessionState, index: number, area: Area): Area {
     return totals * 2 >= cells.filter(cell => kindOf(cell) !== 'blank').length;
   };
   while (top < bottom && isOver(top)) top++;
-  top = underTitle(session, index, { ...area, top, bottom });
   return top < bottom ? { ...area, top, bottom } : area;
 }
 
-/** What a list is called may take so many lines over its headings. */
+/** The first row that the totals under a list count, where they tell. One empty row may part them from it. */
+const dataFrom = (prep: SessionState['prep'], index: number, list: Area): number | null =>
+  totalledFrom(
+    formulasOf(prep, index, { ...list, top: list.bottom + 1, bottom: list.bottom + 2 }),
+    list,
+    prep.book.sheets[index]?.name ?? '',
+  );
+
+/** What stands over a list's records may take so many lines. */
 const MOST_TITLES = 4;
 
 /** The first row of a block under the title that touches its headings: lines of one text, or one joined across the columns. */
@@ -163,8 +169,21 @@ function underTitle(session: SessionState, index: number, area: Area): number {
   return isJoined || (areWords && guessHeadings(session, index, { ...area, top: row })) ? row : top;
 }
 
+/** A list from the last line of its headings on. A record that the total under it forgets is none of these. */
+function lessTitles(session: SessionState, index: number, area: Area): Area {
+  const { prep } = session;
+  if (hasButtons(session, index, area)) return area;
+  const list = { ...area, top: underTitle(session, index, area) };
+  const heads = { ...list, bottom: (dataFrom(prep, index, list) ?? list.top) - 1 };
+  const areWords = (): boolean =>
+    [...blockCells(prep, index, heads).values()].every(cell => ['s', 'blank'].includes(kindOf(cell)));
+  const isHigh = heads.bottom > list.top && heads.bottom - list.top < MOST_TITLES;
+  return isHigh && areWords() ? { ...list, top: heads.bottom } : list;
+}
+
+/** What is sorted and sifted of the list round a cell. Of chosen cells the first row may be a record like any other. */
 const withoutTotals = (session: SessionState, index: number, { area, table }: ListBlock): ListBlock => ({
-  area: table ? listOf(table) : lessTotals(session, index, area),
+  area: table ? listOf(table) : lessTitles(session, index, lessTotals(session, index, area)),
   table,
 });
 
@@ -304,15 +323,17 @@ function guessHeadings({ prep }: SessionState, index: number, area: Area): boole
     return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
   });
   if (differs || [allCapitals, areYears].some(tells => tells(first) && !tells(second))) return true;
-  const under = formulasOf(prep, index, { ...area, top: bottom + 1, bottom: bottom + 2 });
-  return leavesFirstOut(under, area, prep.book.sheets[index]?.name ?? '');
+  return dataFrom(prep, index, area) === top + 1;
 }
+
+/** Whether sift buttons stand on a block's first row. */
+const hasButtons = ({ prep }: SessionState, index: number, area: Area): boolean =>
+  siftsOf(prep, index).some(sift => sift.area.top === area.top && meets({ ...sift.area, bottom: area.top }, area));
 
 /** Whether the block's first row stays at the top: a table's heading row and one with sift buttons do whatever the guess says. */
 export function hasHeadings(session: SessionState, index: number, { area, table }: ListBlock): boolean {
   if (table) return table.header && area.top === table.area.top;
-  const buttons = siftsOf(session.prep, index).map(sift => ({ ...sift.area, bottom: sift.area.top }));
-  return buttons.some(row => row.top === area.top && meets(row, area)) || guessHeadings(session, index, area);
+  return hasButtons(session, index, area) || guessHeadings(session, index, area);
 }
 
 // ---- What the windows are told ----------------------------------------------------------------------------------------------------

@@ -271,6 +271,17 @@ test('a title that touches the headings stays over them', t => {
   }
 });
 
+test('the total tells that a line of units is one of headings, and forgets no record', t => {
+  for (const [second, sorted] of [
+    [{ A2: 'full', B2: 'EUR' }, 'A2:B4'],
+    [{ A2: 'Di', B2: 9 }, 'A1:B4'],
+  ] as const) {
+    const rest = { A3: 'Cy', B3: 3, A4: 'Al', B4: 1, B5: ['=SUM(B3:B4)', 4] } as const;
+    const session = madeSession(t, { List: { A1: 'Name', B1: 'Owes', ...second, ...rest } });
+    assert.partialDeepStrictEqual(session.quickSort(0, 'A3', 'A3', false), { sorted });
+  }
+});
+
 test('a column that adds up rows in every row is no total', t => {
   const cells: MadeSheet = {
     ...{ A1: 3, A2: 2, A3: 1, A4: 4 },
