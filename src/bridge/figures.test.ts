@@ -25,6 +25,7 @@ test('a figure is read however it is written, and nothing else is one', () => {
 test('a figure with a decimal comma is told from thousands by the computer it is typed at', () => {
   assert.equal(decimalPoint('12,5'), 'Decimals take a point here: 12.5.');
   assert.equal(decimalPoint(' 1.234,56'), 'Decimals take a point here: 1234.56.');
+  assert.equal(decimalPoint('-0,5 %'), 'Decimals take a point here: -0.5 %.');
   assert.equal(decimalPoint('12,345', true), 'Decimals take a point here: 12.345.');
   for (const text of ['12,345', '12.5', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
 });

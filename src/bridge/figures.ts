@@ -16,7 +16,7 @@ export function figureTyped(text: string): number {
   return FIGURE.test(read) ? Number(read) : Number.NaN;
 }
 
-const DECIMAL_COMMA = /^[+-]?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+$/;
+const DECIMAL_COMMA = /^[+-]?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+ ?%?$/;
 
 /**
  * What a cell would have to be given for a figure typed with a decimal comma, as a sentence; null for any other text. Three

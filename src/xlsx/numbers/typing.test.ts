@@ -49,6 +49,8 @@ test('texts, truth values and errors', () => {
     ['+1+1', REFUSE_SIGN_FORMULA],
     ['@SUM(1)', REFUSE_SIGN_FORMULA],
     ['--5', REFUSE_SIGN_FORMULA],
+    ['-3,5', 'Decimals take a point here: -3.5.'],
+    ['+1.234,56', 'Decimals take a point here: +1234.56.'],
     ...['=', '+', '-', '@', ' true', '(-5)'].map(text),
     ['True', ['b', true]],
     ['#n/A', ['e', '#N/A']],

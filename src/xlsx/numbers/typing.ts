@@ -113,15 +113,19 @@ export function interpret(input: string, cell: TypedCellFormat, options: TypingO
   if (error !== undefined) return stored({ kind: 'e', v: error });
 
   const id = typeof cell.numFmtId === 'number' ? cell.numFmtId : 0;
-  return (/\d/.test(input) ? numberLike(input, id, category, options) : null) ?? signed(input) ?? asText;
+  return (/\d/.test(input) ? numberLike(input, id, category, options) : null) ?? signed(input, options) ?? asText;
 }
 
 function stored(value: PlainCellValue, numFmtId: number | null = null): TypedContent {
   return { ...value, numFmtId, quotePrefix: null };
 }
 
-function signed(input: string): TypedValue | null {
-  return input.length > 1 && /^[-+@]/.test(input) ? { refused: REFUSE_SIGN_FORMULA } : null;
+const SIGNED_COMMA = /^[-+](?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+ ?%?$/;
+
+function signed(input: string, { csv }: TypingOptions): TypedValue | null {
+  if (input.length < 2 || !/^[-+@]/.test(input)) return null;
+  if (csv || !SIGNED_COMMA.test(input)) return { refused: REFUSE_SIGN_FORMULA };
+  return { refused: `Decimals take a point here: ${input.replaceAll('.', '').replace(',', '.')}.` };
 }
 
 /** Numbers, fractions, times and dates, in the order Excel tries them; null for none of them. */

@@ -91,7 +91,7 @@ test('a saved table is worked out again when it is opened', context => {
 
 test('a table goes with all the cells that it fills, whether it was made here or is in the file, and comes back', context => {
   const made = madeSession(context, { Plan: CELLS });
-  made.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' });
+  made.whatIfTable(0, 'D1:F3', { rowInput: 'Plan!$B$2', colInput: 'B1' });
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
   const again = sessionOver(made.path, file);
@@ -161,7 +161,7 @@ test('what is no table is refused in a sentence that says what to choose', conte
     ['D1:F3', 'B1', '', 'E2 holds something. The cells a what-if table fills must be empty.'],
     [
       'J1:K2',
-      'Plan!B1',
+      'Nowhere!B1',
       '',
       'The figures along the top go into: a cell on this sheet. A what-if table fills cells on its own sheet only, as in Excel.',
     ],

@@ -11,10 +11,10 @@ type Input = { readonly ok: true; readonly cell: CellPlace | null } | ReturnType
 function inputOf({ prep }: SessionState, index: number, typed: string, label: string): Input {
   const ref = typed.trim().replaceAll('$', '');
   if (ref === '') return { ok: true, cell: null };
-  if (ref.includes('!')) {
+  const named = placeNamed(prep, index, ref);
+  if (ref.includes('!') && !(named.ok && named.sheet === index)) {
     return refused(`${label}: a cell on this sheet. A what-if table fills cells on its own sheet only, as in Excel.`);
   }
-  const named = placeNamed(prep, index, ref);
   if (!named.ok) return refused(`${label}: ${ref} is not a cell.`);
   const { top: row, left: col, bottom, right } = named.area;
   if (named.sheet !== index || row !== bottom || col !== right) {

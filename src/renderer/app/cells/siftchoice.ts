@@ -80,8 +80,11 @@ export function conditionsOf(current: SiftMenuView['current']): Conditions {
   }
 }
 
-/** What the conditions ask for, or the sentence that says what is missing. */
-export function choiceOf({ op, val, and, op2, val2 }: Conditions): SiftChoice | string {
+/** What the conditions ask of a column, or the sentence that says what is missing. */
+export function choiceOf(
+  { op, val, and, op2, val2 }: Conditions,
+  { kind }: Pick<SiftMenuView, 'kind'>,
+): SiftChoice | string {
   const sent = SIFT_CONDITIONS.find(([key]) => key === op)?.[2];
   const typed = val.trim();
   if (sent && 'kind' in sent) {
@@ -89,9 +92,10 @@ export function choiceOf({ op, val, and, op2, val2 }: Conditions): SiftChoice | 
     return { ...sent, val: figureTyped(typed) || sent.val };
   }
   if (typed === '') return 'Give what to compare with.';
-  // No cell is more or less than a figure that is none here: every row would go.
+  // No cell is more or less than a figure that is none here, and none of a column of figures is it: every row would go.
+  const compares = kind === 'numbers' ? /Than|^equal$|^notEqual$/ : /Than/;
   const unread = [[op, typed] as const, [op2, val2] as const].find(
-    ([one, text]) => /Than/.test(one) && decimalPoint(text),
+    ([one, text]) => compares.test(one) && decimalPoint(text),
   );
   if (unread) return decimalPoint(unread[1])!;
   const first = conditionOf(op, typed);

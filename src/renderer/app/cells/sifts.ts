@@ -249,13 +249,14 @@ function siftFromMenu(view: SiftMenuView): SiftChoice | string | null {
     $<HTMLInputElement>(id).value;
   const op = typed('sift-op');
   if (op === '') return valuesOf(view, ticked);
-  return choiceOf({
+  const conditions = {
     op,
     val: typed('sift-val'),
     and: typed('sift-join') !== 'or',
     op2: typed('sift-op2'),
     val2: typed('sift-val2'),
-  });
+  };
+  return choiceOf(conditions, view);
 }
 
 async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: ActionData = {}): Promise<void> {
@@ -274,9 +275,13 @@ async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: Acti
     refuse(wanted);
     return;
   }
-  closeSiftMenu();
-  focusGrid();
+  const close = (): void => {
+    if (state.siftMenu !== siftMenu) return;
+    closeSiftMenu();
+    focusGrid();
+  };
   if (kind === 'sort') {
+    close();
     const descending = data['descending'] === '1';
     sayOfSort(
       await applied(() => qor.quickSort(book.bookId, sheet, ref, ref, descending), 'That could not be sorted.'),
@@ -285,7 +290,8 @@ async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: Acti
   }
   const colour = { kind: 'colour', rgb: String(data['rgb']), font: data['font'] === '1' } as const;
   const choice = kind === 'colour' ? colour : wanted;
-  await applied(() => qor.siftColumn(book.bookId, sheet, ref, choice), 'That could not be sifted.');
+  // Refused, the menu stays with all that was typed and ticked.
+  if (await applied(() => qor.siftColumn(book.bookId, sheet, ref, choice), 'That could not be sifted.')) close();
 }
 
 /** Up and Down go through the whole menu, and through the values one by one; Enter anywhere but on a button is OK. */

@@ -106,6 +106,7 @@ function itemOf(item: RowItem): HTMLElement {
   select.id = item.select;
   select.title = item.tip;
   select.ariaLabel = item.tip;
+  select.setAttribute('aria-controls', 'fmt-menu');
   return select;
 }
 

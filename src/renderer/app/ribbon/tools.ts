@@ -34,6 +34,15 @@ const opens =
   () =>
     openMenu(which);
 
+/** The box of the open form that a refusal begins with the name of, as "Years: whole years, from 1 to 50." does; else the first. */
+function refusedBox(): HTMLElement | null {
+  const boxes = [...$('fmt-menu').querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
+  const [named, ...rest] = ($('edit-note-text').textContent ?? '').split(':');
+  const isNamed = ({ labels }: HTMLInputElement | HTMLSelectElement): boolean =>
+    rest.length > 0 && labels?.[0]?.textContent.startsWith(named!) === true;
+  return boxes.find(isNamed) ?? boxes[0] ?? null;
+}
+
 /** A form goes once its tool has done its work; refused, it stays, and comes back, with all that was typed. */
 async function answered(run: () => Promise<unknown>): Promise<void> {
   const { menu } = state;
@@ -41,7 +50,7 @@ async function answered(run: () => Promise<unknown>): Promise<void> {
   if (state.menu !== menu) return;
   keepTyped(!made);
   if (made) closeMenu();
-  else $('fmt-menu').querySelector<HTMLElement>('input, select')?.focus();
+  else refusedBox()?.focus();
 }
 
 /** Reads a form's boxes and runs its tool. */

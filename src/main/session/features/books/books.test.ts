@@ -449,6 +449,17 @@ test('answers have room, figures are read however they are written, and one cell
     assert.match(answer.ok ? 'done' : answer.why, says);
   }
 
+  const paid = opened(
+    context,
+    list('A', [
+      ['Name', 'Asked', 'Paid'],
+      ['Ann', 10, 5],
+    ]),
+  );
+  const beside = paid.books(0, 'B2', 'cases', { worst: -10, best: 10 });
+  assert.match(beside.ok ? 'done' : beside.why, /^There is something in C and D, beside them/);
+  assert.ok(paid.books(0, 'A2', 'cases', { worst: -10, best: 10 }).ok);
+
   const waiting = opened(context, { A1: 4, B1: 5, A2: 10, B2: ['=IF(A2>5,"",1)', ''] });
   assert.ok(waiting.books(0, 'A1:B2', 'budget', {}).ok);
   holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');

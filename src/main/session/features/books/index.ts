@@ -6,7 +6,7 @@ import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
-import type { CellPlace } from '../../../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { blockCells } from '../../../sheets/index.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
@@ -15,7 +15,7 @@ import { doneWithLabels } from '../../widening.ts';
 import { hasHeadings, listBlock, lockedFor } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
-import type { Job, Tool } from './job.ts';
+import { isAmount, type Job, rowsWith, type Tool } from './job.ts';
 import { groups, lookup, match, repeats, text } from './lists.ts';
 import { breakeven, depreciation, loan } from './schedules.ts';
 import { sought } from './seek.ts';
@@ -45,6 +45,9 @@ const ON_BLOCKS: ReadonlyMap<string, Tool> = new Map(
 /** Of these, those that work on one column: of a whole list that is the chosen cell's own. */
 const ON_COLUMNS: ReadonlySet<Tool> = new Set([vat, match, text, lookup, rank, repeats]);
 
+/** Those that work on the last column of a block, with names to its left: of a whole list, on the chosen cell's own. */
+const ON_LAST: ReadonlySet<Tool> = new Set([cases, dcf]);
+
 /** Those that write at the chosen cell. */
 const AT_CELL: ReadonlyMap<string, Tool> = new Map(Object.entries({ depreciation, loan, breakeven }));
 
@@ -55,6 +58,12 @@ type Worked = {
   /** How many formulas were worked out. */
   readonly recalculated: number;
 };
+
+/** What of a list a tool works on where one cell of it is chosen. */
+function aroundCell(tool: Tool, job: Job, col: number): Area {
+  if (ON_COLUMNS.has(tool)) return { ...job.area, left: col, right: col };
+  return ON_LAST.has(tool) && rowsWith(job, col, isAmount).length > 0 ? { ...job.area, right: col } : job.area;
+}
 
 function books(
   session: SessionState,
@@ -83,19 +92,18 @@ function books(
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
   const headings = hasHeadings(session, index, block);
-  const isOneCell = chosen.top === chosen.bottom && chosen.left === chosen.right;
-  const ownColumn = isOneCell && ON_COLUMNS.has(tool) ? { ...area, left: chosen.left, right: chosen.left } : area;
-  const job: Job = {
+  const whole: Job = {
     session,
     index,
     key,
-    area: ownColumn,
+    area,
     headings,
     first: area.top + (headings ? 1 : 0),
     cells: blockCells(session.prep, index, area),
     given,
   };
-  const made = tool(job);
+  const isOneCell = chosen.top === chosen.bottom && chosen.left === chosen.right;
+  const made = tool(isOneCell ? { ...whole, area: aroundCell(tool, whole, chosen.left) } : whole);
   if (!made.ok) return made;
   const { draft, words } = made;
   return put(session, key, { row: draft.area.top, col: draft.area.left }, draft.rows, words);
