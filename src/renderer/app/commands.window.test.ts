@@ -145,6 +145,16 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
   await key('&', { ctrl: true, shift: true });
   await changes(2);
   assert.match(await run('__calvora.changes[0].what'), /round the outside/);
+  for (const [pressed, shift, what] of [
+    ['2', false, 'Bold'],
+    ['6', true, 'Shown as scientific'],
+    ['~', true, 'Shown as general'],
+    ['0', false, 'Hidden'],
+    ['0', true, 'Shown again'],
+  ] as const) {
+    await key(pressed, { ctrl: true, shift });
+    await hands.until(`__calvora.changes.some(change => change.what === '${what}')`);
+  }
   await key('F1', { alt: true });
   await hands.until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
   program.window.send('qor:menu-action', { action: 'undo-all' });

@@ -158,6 +158,7 @@ test('formats follow the chosen cell, one after another, and a refusal leaves th
   await page.until(`document.activeElement.matches('#fmt-menu [aria-current]')`);
   await page.keys('ArrowDown', 'ArrowDown', 'Escape');
   assert.deepEqual([await page.run(menu), formats().length], [true, before]);
+  assert.equal(await page.run(`document.getElementById('fmt-number').ariaExpanded`), 'false');
   await page.run(`document.getElementById('fmt-font').focus()`);
   await page.keys('ArrowRight');
   assert.deepEqual([await page.run('document.activeElement.id'), formats().length], ['fmt-size', before]);

@@ -15,17 +15,26 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+g', goTo],
   ['Ctrl+&', () => act('fmt-border', { to: 'outline:thin:auto' })],
   ['Ctrl+*', () => gridOf().chooseRegion()],
+  ['Ctrl+~', numberFormat(0)],
+  ['Ctrl+2', () => act('fmt-bold')],
+  ['Ctrl+3', () => act('fmt-italic')],
+  ['Ctrl+4', () => act('fmt-underline')],
   ['Ctrl+9', () => act('rows-hide')],
+  ['Ctrl+0', () => act('cols-hide')],
   ['Alt+F1', () => act('chart-column')],
 ]);
 
 /** With Ctrl and Shift, by where they lie: Excel's people know them as the figures of that row. */
 const FIGURES: ReadonlyMap<string, () => unknown> = new Map([
   ['Digit1', numberFormat(4)],
+  ['Digit2', numberFormat(18)],
   ['Digit3', numberFormat(15)],
   ['Digit4', numberFormat(8)],
   ['Digit5', numberFormat(9)],
+  ['Digit6', numberFormat(11)],
   ['Digit8', () => gridOf().chooseRegion()],
+  ['Digit9', () => act('rows-show')],
+  ['Digit0', () => act('cols-show')],
 ]);
 
 export const usualKeysFeature: Feature = {
@@ -34,7 +43,7 @@ export const usualKeysFeature: Feature = {
     if (state.sheetView === null || state.editing !== null || event.defaultPrevented) return false;
     if ((target as Element).matches('input, textarea')) return false;
     const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
-    const sign = shiftKey && !/^[&*]$/.test(key) ? undefined : SIGNS;
+    const sign = shiftKey && !/^[&*~]$/.test(key) ? undefined : SIGNS;
     const does = figure ?? sign?.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${key}`);
     if (does === undefined) return false;
     event.preventDefault();

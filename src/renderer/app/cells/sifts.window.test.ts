@@ -1,4 +1,5 @@
 /** The sift buttons on a list's headings, in the whole program. */
+import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { sheetXml } from '../../../../test/book.ts';
 import { bookBytes } from '../../../../test/package.ts';
@@ -22,5 +23,28 @@ test('a heading has its sift button at every zoom', async () => {
     for (let step = 0; step < steps; step++) program.window.send('qor:menu-action', { action: way });
     await until(`document.querySelector('.g-cell[data-ref="A2"]')?.offsetHeight === ${height}`);
     await haveButtons();
+  }
+});
+
+test('a condition that cannot be is said, and the menu keeps what was typed', async () => {
+  const { keys, press, run, shown, until, write } = hands;
+  await open('Figures.xlsx', bookBytes({ sheets: { List: sheetXml({ A1: 'Sold', A2: 3, A3: 5.5, A4: 7 }) } }));
+  await hands.pressCell(1, 1);
+  await hands.key('l', { ctrl: true, shift: true });
+  for (const [condition, typed, says] of [
+    ['equal', '5,5', 'Decimals take a point here: 5.5.'],
+    ['top', '0.5', 'Keep between 1 and 500 of them.'],
+  ] as const) {
+    await until(`document.querySelector('#sift-arrows button')`);
+    await press('#sift-arrows button');
+    await until(`document.getElementById('sift-op')`);
+    await run(`document.getElementById('sift-op').value = '${condition}'`);
+    await press('#sift-val');
+    await write(typed);
+    await keys('Enter');
+    await until(`!document.getElementById('edit-note').hidden`);
+    assert.equal(await shown('edit-note-text'), says);
+    assert.equal(await run(`document.getElementById('sift-val').value`), typed);
+    await keys('Escape');
   }
 });
