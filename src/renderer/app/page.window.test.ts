@@ -266,6 +266,11 @@ test('the boxes of the tools send what was typed', async t => {
   assert.match(await page.text('#edit-note-text'), /^A column is from 1 to 255 characters wide/);
   assert.ok(!page.asked.some(([name]) => name === 'width'));
   await page.key('Escape');
+  await page.run(`__calvora.grid.chooseBlock({ top: 1, left: 1, bottom: 1, right: 2 }, { row: 1, col: 1 })`);
+  page.window.send('qor:menu-action', { action: 'fmt-width' });
+  await page.until(`document.activeElement.id === 'fmt-width-input'`);
+  assert.match(await page.run<string>(`document.activeElement.value`), /^\d+$/, 'what every column can be given');
+  await page.key('Escape');
   page.window.send('qor:menu-action', { action: 'rows-height' });
   await page.until(`document.activeElement.id === 'fmt-height-input'`);
   assert.equal(await page.run(`document.activeElement.value`), '15');

@@ -122,9 +122,12 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
   },
   width: () => {
     const { left, right } = gridOf().range();
+    const width = state.detail?.width ?? null;
+    // What stands is shown as it is; for several columns it is what all of them can be given.
+    const shown = width === null ? '' : String(left === right ? width : Math.max(1, Math.round(width)));
     return asked(
-      `Width of ${linesWords('col', left, right - left + 1)}, in characters (1 to 255)`,
-      numberBox('fmt-width-input', String(state.detail?.width ?? ''), { min: 1, max: 255, step: 1 }),
+      `Width of ${linesWords('col', left, right - left + 1)}, in whole characters (1 to 255)`,
+      numberBox('fmt-width-input', shown, { min: 1, max: 255, step: 1 }),
       answer('Set width', 'fmt-width-apply'),
     );
   },
