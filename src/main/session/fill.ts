@@ -60,7 +60,7 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   const pieces = piecesOf(session, key, area);
   const first = (right ? area.left : (pieces[0] as Area).top) - (one ? 1 : 0);
   const target = right ? { ...area, left: first + 1 } : { ...area, top: first + 1 };
-  const early = rail.pasteProblem(key, target.top, target.left, heightOf(target), widthOf(target));
+  const early = rail.pasteProblem(key, target.top, target.left, heightOf(target), widthOf(target), 'fills');
   if (early) return refused(early);
   const cameFrom = (row: number, col: number): CellPlace => (right ? { row, col: first } : { row: first, col });
   const cells: (readonly PasteItem[])[] = Array.from({ length: heightOf(target) }, () => []);
@@ -144,8 +144,8 @@ function autofill(session: SessionState, index: number, range: string, out: stri
     if (cols.every(isFormula)) return fill(session, index, areaText({ ...from, bottom: area.bottom }), 'down');
   }
   const early =
-    rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area)) ??
-    (cellsIn(from) > MAX_PASTE_CELLS ? rail.pasteProblem(key, 1, 1, heightOf(from), widthOf(from)) : null);
+    rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'fills') ??
+    (cellsIn(from) > MAX_PASTE_CELLS ? rail.pasteProblem(key, 1, 1, heightOf(from), widthOf(from), 'fills') : null);
   if (early) return refused(early);
   const cells = seriesCells(session, rail, key, from, dragged);
   if (!cells.ok) return cells;
@@ -317,7 +317,7 @@ function clearLooks(session: SessionState, index: number, range: string): Sessio
   const rail = railOf(session);
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
   const problem =
-    rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area)) ??
+    rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'clears') ??
     (whole === null ? null : wholeLooksProblem(rail, key, chosen, whole));
   if (problem) return refused(problem);
   const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });

@@ -75,7 +75,7 @@ function typeIntoAll(
   if (!block.ok) return block;
   const { key, area } = block;
   const rail = railOf(session);
-  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area));
+  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'fills');
   if (early) return refused(early);
   const part = rail.sheetInfo(key)?.part ?? null;
   const joined = part === null ? [] : rail.mergesOf(part).filter(one => meets(one, area));

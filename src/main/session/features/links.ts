@@ -87,7 +87,7 @@ function wantedProblem(rail: Rail, { address, place, words, tip }: WantedLink): 
 
 /** Why a link cannot go on a block. Its size comes first: whole columns have too many cells to be looked at. */
 function blockProblem(rail: Rail, key: SheetKey, area: Area): string | null {
-  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area));
+  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'links');
   if (early) return early;
   const met = rail.linksNow(key).find(link => link.area && meets(link.area, area) && !sameArea(link.area, area));
   if (met) return `Those cells meet the link on ${met.ref}. Take that link away first.`;
@@ -193,7 +193,7 @@ function unlink(session: SessionState, index: number, ref: string): SessionAnswe
   if (there === null) return refused(`${ref} holds no link.`);
   const { area } = there;
   // Asked for its size before a cell of it is made.
-  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area));
+  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'links');
   if (early) return refused(early);
   const line = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(line);

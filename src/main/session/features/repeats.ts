@@ -46,7 +46,7 @@ function removeRepeats(
   const totals = totalsBetween(session, key, area);
   if (totals) return refused(totals);
   const rail = railOf(session);
-  const many = rail.pasteProblem(key, top, left, bottom - top + 1, right - left + 1);
+  const many = rail.pasteProblem(key, top, left, bottom - top + 1, right - left + 1, 'compares');
   if (many) return refused(many);
   const part = rail.sheetInfo(key)?.part ?? '';
   for (let row = top; row <= bottom; row++) {

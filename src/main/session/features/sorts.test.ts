@@ -125,6 +125,8 @@ test('what cannot be put in order refuses a sort', t => {
   const large = madeSession(t, { Names: { A1: 'Ann', GR2002: 'Zoe' } });
   const size = 'That is 400,200 cells. This app sorts up to 400,000 at a time.';
   assert.equal(why(large.sort(0, 'A1:GR2002', by(1))), size);
+  assert.equal(why(large.fill(0, 'A1:GR2002', 'down')), size.replace('sorts', 'fills'));
+  assert.equal(why(large.clearLooks(0, 'A1:GR2001')), size.replace('sorts', 'clears'));
   assert.equal(why(session.quickSort(0, 'A1:C1', 'A1', false)), 'There is only one row here: nothing to put in order.');
 });
 

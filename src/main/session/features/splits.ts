@@ -172,7 +172,7 @@ function splitText(session: SessionState, index: number, range: string, options:
     return refused('Choose what the text is split at.');
   }
   const height = area.bottom - area.top + 1;
-  const many = railOf(session).pasteProblem(key, to.row, to.col, height, 1);
+  const many = railOf(session).pasteProblem(key, to.row, to.col, height, 1, 'splits');
   if (many) return refused(many);
   const lines = linesOf(session, index, area, options);
   if ('ok' in lines) return lines;

@@ -104,7 +104,7 @@ const DONE: ReadonlyMap<PasteHow, string> = new Map([
 
 const lines = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;
 
-/** Why a block of this size cannot be pasted at a cell. Whoever builds the cells asks it first, by their number alone. */
+/** Why a block of this size cannot be pasted at a cell, or have done to it what `does` says. Whoever builds the cells asks it first, by their number alone. */
 export function pasteProblem(
   rail: RailState,
   sheet: SheetKey,
@@ -412,6 +412,6 @@ export const pasteMembers = (rail: RailState) => ({
     cells: readonly (readonly (PasteItem | null)[])[],
     options?: PasteOptions,
   ) => paste(rail, sheet, top, left, cells, options),
-  pasteProblem: (sheet: SheetKey, top: number, left: number, height: number, width: number) =>
-    pasteProblem(rail, sheet, top, left, height, width),
+  pasteProblem: (sheet: SheetKey, top: number, left: number, height: number, width: number, does?: string) =>
+    pasteProblem(rail, sheet, top, left, height, width, does),
 });
