@@ -66,6 +66,23 @@ test('a sort says whose formulas read rows that are others now', t => {
   }
 });
 
+test('cells that one formula fills stay, made here or by Excel', t => {
+  const says =
+    'The formula in B2 fills B2:B4, so these cells cannot change places. Copy them elsewhere as values first.';
+  const made = madeSession(t, { List: { A1: 'No', A2: 3, A3: 1, A4: 2, B1: 'Fill' } });
+  made.type(0, 'B2', '=SEQUENCE(3)');
+  const filled = (ref: string, v: number) => ({ xml: `<c r="${ref}"><v>${v}</v></c>` });
+  const first = { xml: '<c r="B2"><f t="array" ref="B2:B4">_xlfn.SEQUENCE(3)</f><v>1</v></c>' };
+  const cells = { A1: 'No', A2: 3, A3: 1, A4: 2, B1: 'Fill', B2: first, B3: filled('B3', 2), B4: filled('B4', 3) };
+  const file = madeSession(t, { List: cells });
+  for (const session of [made, file]) {
+    // The first row would keep its place.
+    assert.equal(why(session.quickSort(0, 'A2', 'A2', true)), says);
+  }
+  made.type(0, 'B2', '7');
+  assert.equal(why(made.quickSort(0, 'A2', 'A2', true)), null);
+});
+
 test('hidden rows stay where they are, and a sort through a sift is noted in the sift', t => {
   const session = madeSession(t, { List: LIST });
   session.siftButtons(0, 'A1:C5');

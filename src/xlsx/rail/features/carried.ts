@@ -9,9 +9,12 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import type { LinkTarget, NoteBox } from '../../tools/types.ts';
-import { areaRef, cellRef, covers, inArea, meets } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, covers, inArea, meets } from '../areas.ts';
+import { contentAt } from '../contents.ts';
+import { formulasOf } from '../formularuns.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
+import { spillsNow } from '../recalc.ts';
 import { at } from '../replay/ground.ts';
 import { fileBoxes, manyNumbers, notePartsOf } from '../replay/noteparts.ts';
 import { entryAt, nextId, put } from '../state.ts';
@@ -31,6 +34,10 @@ type LinesWent = {
 
 /** Why what stands on a block's cells cannot go with them, or null: asked before they go. */
 export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): string | null {
+  const filled = filledIn(rail, sheet, block);
+  if (filled) {
+    return `The formula in ${filled.ref} fills ${areaRef(filled.area)}, so these cells cannot change places. Copy them elsewhere as values first.`;
+  }
   const inBlock = (cell: CellPlace): boolean => inArea(cell, block);
   const links = linksOn(rail, sheet).filter(({ area, ref }) =>
     area ? meets(area, block) : areasNamed(ref).some(one => meets(one, block)),
@@ -48,6 +55,24 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
     (threads.length > 0 ? threadsProblem(rail, sheet, true) : null) ??
     (boxless ? `The box of ${boxless.ref}'s note could not be read, so it cannot go with its cell.` : null)
   );
+}
+
+/** What one formula fills of several cells, some of the block's among them: its answers hold no place of their own. */
+function filledIn(rail: RailState, sheet: SheetKey, block: Area): { readonly ref: string; readonly area: Area } | null {
+  const meetsIt = (area: Area | null): area is Area => area !== null && cellsIn(area) > 1 && meets(area, block);
+  const spills = spillsNow(rail).filter(spill => spill.sheet === sheet);
+  const spill = spills.find(({ area }) => meetsIt(area));
+  if (spill) return spill;
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) return null;
+  for (const { t, area, row, col } of formulasOf(rail, part)) {
+    if (t !== 'array' || !meetsIt(area)) continue;
+    const ref = cellRef(row, col);
+    // Something else may stand there since, or its answers fill other cells now.
+    const isOver = contentAt(rail, sheet, row, col).why === undefined || spills.some(one => one.ref === ref);
+    if (!isOver) return { ref, area };
+  }
+  return null;
 }
 
 /** A note of the file, or one kept beside a conversation that is not there, of which nothing else tells. */
