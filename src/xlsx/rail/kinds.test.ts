@@ -280,7 +280,7 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
   ],
   [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the filter on "A". Remove it first.'],
   [sift, gone(cols(4, 1)), 'Column D is filtered on "A". Clear its filter first.'],
-  [sorted, gone(rows(2, 2)), 'Rows 2 to 3 would take away all of the sort on "A". Remove it in Excel first.'],
+  [sorted, gone(rows(2, 2)), 'Rows 2 to 3 would take away all of the sort on "A". Take that sort back first.'],
   [
     { ...rules, rules: [{ ...rule, formula1: 'B2>1' }] },
     rows(4, 1),

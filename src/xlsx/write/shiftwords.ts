@@ -83,6 +83,10 @@ export const panesCut = (S: string, change: LineChange): string =>
 export const filterGone = (S: string, change: LineChange, what: 'filter' | 'sort'): string =>
   `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it ${what === 'sort' ? 'in Excel ' : ''}first.`;
 
+/** A sort made here, which stands among the changes. */
+export const sortGone = (S: string, change: LineChange): string =>
+  `${startUpper(changeWords(change))} would take away all of the sort on ${S}. Take that sort back first.`;
+
 export const filteredGone = (S: string, col: number): string =>
   `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
 

@@ -19,7 +19,7 @@ import {
   moveSpan,
   shiftFormula,
 } from '../../write/refshift.ts';
-import { arrayCut, cellsPushed, filterGone, formulaUnread, readingPushed } from '../../write/shiftwords.ts';
+import { arrayCut, cellsPushed, formulaUnread, readingPushed, sortGone } from '../../write/shiftwords.ts';
 import { areaRef, cellRef, cellsIn, MAX_COL, MAX_ROW, oneCell, sameArea, wholeKind } from '../areas.ts';
 import type {
   Block,
@@ -297,7 +297,7 @@ export const paste: Placed<PasteEntry> = {
   },
   refuses: ({ sortState }, lines) => {
     const gone = lines.here && !lines.change.insert && sortState && refMoved(sortState.data.ref, lines.change) === null;
-    return gone ? filterGone(quoted(lines), lines.change, 'sort') : null;
+    return gone ? sortGone(quoted(lines), lines.change) : null;
   },
   // Its members go onto a copy by themselves; what a sort leaves written has none.
   copied: (entry, copy) => (entry.sortState ? onCopy(entry, copy) : null),
