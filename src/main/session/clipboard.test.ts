@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
 import { madeSession, shown } from '../../../test/session.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
@@ -252,4 +253,31 @@ test('by hand, a formula copied shows what its source shows', t => {
   assert.equal(shown(session, 'B2'), '4');
   session.workOutNow();
   assert.deepEqual(texts(session, 'B1 B2'), ['10', '20']);
+});
+
+test('answers worked out together are copied as values, drawn, and read by cells that move', t => {
+  const array = { xml: '<c r="B1"><f t="array" ref="B1:B2">A1:A2*2</f><v>2</v></c>' };
+  const session = madeSession(t, {
+    One: sheetXml({ A1: 1, B1: array, A2: 2, B2: 4, D1: 5 }).replace(
+      '<worksheet>',
+      '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheetFormatPr defaultRowHeight="15"/>',
+    ),
+    Two: { A1: ['One!D1*2', 10] },
+  });
+  assert.equal(
+    why(copied(session, 'B1', 'F1')),
+    'B1 holds an array formula. Copying or moving array formulas is not built yet.',
+  );
+  assert.ok(copied(session, 'B1:B2', 'F1', 'values').ok);
+  assert.deepEqual(texts(session, 'F1 F2'), ['2', '4']);
+  assert.equal(why(session.makeChart(0, 'B1:B2', 'column', { x: 0, y: 0 })), null);
+  assert.match(
+    why(session.drag(0, 'A1:A2', 'A5')) ?? '',
+    /^The formula in One!B1 reads these cells, and would have to follow them\. B1 holds an array formula/,
+  );
+
+  // A lock keeps people from the cell, not its formula from following what it reads.
+  assert.ok(session.lockSheet(1, { allow: [], select: 'all' }).ok);
+  assert.ok(session.drag(0, 'D1', 'D4').ok);
+  assert.equal(formula(session, 'A1', 1), '=One!D4*2');
 });

@@ -187,13 +187,14 @@ function itemsOf(
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
       const held = way === 'formats' ? null : rail.contentAt(key, row, col);
-      if (held?.why !== undefined) return refused(held.why);
+      if (held?.why !== undefined && way !== 'values') return refused(held.why);
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
-      const formula = held?.value.kind === 'f' ? held.value.text : null;
+      const content = held?.why === undefined ? held?.value : held.shown;
+      const formula = content?.kind === 'f' ? content.text : null;
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
       const plain = way === 'values' || (answers && formula !== null);
-      const value: EntryValue | undefined = plain ? plainly(shows ?? held?.shown) : held?.value;
+      const value: EntryValue | undefined = plain ? plainly(shows ?? held?.shown) : content;
       const [first, second] = swapped ? [col - from.left, row - from.top] : [row - from.top, col - from.left];
       for (let down = first; down < heightOf(area); down += height) {
         for (let across = second; across < widthOf(area); across += width) {

@@ -20,8 +20,8 @@ import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
 export type CellQuestion = {
-  /** Ask whether a joined area covers the cell. */
-  readonly merged?: boolean;
+  /** Ask whether a joined area covers the cell; with 'block', for a change of many cells, which nobody types into. */
+  readonly merged?: boolean | 'block';
   /** Typing asks the rule on what the cell accepts; `cellProblem` does not. */
   readonly rules?: boolean;
   /** Ask whether every formula the cell reaches can be worked out again. */
@@ -104,7 +104,8 @@ export function cellProblem(
     const joined = rail.ask.mergesNow(rail, part).find(area => inArea({ row, col }, area));
     if (joined && (joined.top !== row || joined.left !== col)) {
       const anchor = cellRef(joined.top, joined.left);
-      return `${ref} is covered by the merged cell ${anchor}. Type into ${anchor} instead.`;
+      const instead = asked.merged === 'block' ? 'Separate the joined cells first.' : `Type into ${anchor} instead.`;
+      return `${ref} is covered by the merged cell ${anchor}. ${instead}`;
     }
   }
   if (extraData(rail, found.cell)) {

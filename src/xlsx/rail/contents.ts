@@ -25,8 +25,8 @@ export type CellContent =
       /** What the cell shows: a formula's answer. */
       readonly shown: CellValue;
     }
-  /** It cannot be copied. */
-  | { readonly why: string };
+  /** It cannot be copied but as what it shows. */
+  | { readonly why: string; readonly shown: CellValue };
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 const EMPTY: CellContent = { value: BLANK, shown: BLANK };
@@ -53,11 +53,17 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const spilled = rail.entries.size === 0 ? undefined : spilledCells(rail, part).get(ref);
   if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', placeKey(part, row, col));
-  if (typed?.value.kind === 'f' && typed.value.block) return { why: arrayIn(ref) };
+  if (typed?.value.kind === 'f' && typed.value.block) {
+    return { why: arrayIn(ref), shown: typedAnswers(rail).get(key) ?? BLANK };
+  }
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
     const first = cellRef(block.row, block.col);
-    return { why: `${ref} is part of the array formula in ${first}. Copying array formulas is not built yet.` };
+    const why =
+      ref === first
+        ? arrayIn(ref)
+        : `${ref} is part of the array formula in ${first}. Copying or moving array formulas is not built yet.`;
+    return { why, shown: answersNow(rail).get(key) ?? storedAt(rail, part, row, col) };
   }
   if (typed) {
     const { value } = typed;
@@ -66,24 +72,33 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const table = whatIfMadeAt(rail, sheet, row, col);
   if (table) {
     const shown = typedAnswers(rail).get(key) ?? BLANK;
-    return table.anchor.row === row && table.anchor.col === col ? { why: inWhatIf(ref) } : { value: shown, shown };
+    return table.anchor.row === row && table.anchor.col === col
+      ? { why: inWhatIf(ref), shown }
+      : { value: shown, shown };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
   if (rail.entries.size > 0 && unspilledCells(rail, part).has(ref)) return EMPTY;
   const { cell } = cellOf(rail, part, row, col);
   if (!cell || !holds(cell)) return EMPTY;
+  const stored = originalValue(rail, part, cell);
   if (richText(rail, base(rail, part), cell)) {
     return {
-      why: `${ref} holds text with more than one look inside it (some words bold, say). Copying that is not built yet.`,
+      why: `${ref} holds text with more than one look inside it (some words bold, say). Copying or moving that is not built yet.`,
+      shown: stored,
     };
   }
-  const stored = originalValue(rail, part, cell);
   const shown = answersNow(rail).get(key) ?? stored;
   if (cell.f === null) return { value: stored, shown };
   return formulaOf(rail, sheet, part, cell, shown);
 }
 
-const arrayIn = (ref: string): string => `${ref} holds an array formula. Copying array formulas is not built yet.`;
+const storedAt = (rail: RailState, part: string, row: number, col: number): CellValue => {
+  const { cell } = cellOf(rail, part, row, col);
+  return cell ? originalValue(rail, part, cell) : BLANK;
+};
+
+const arrayIn = (ref: string): string =>
+  `${ref} holds an array formula. Copying or moving array formulas is not built yet.`;
 
 /** Said of a table's first cell, which holds it; the others are copied as the values they show. */
 const inWhatIf = (ref: string): string =>
@@ -100,14 +115,13 @@ function formulaOf(
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
   // Excel marks the cells that a changing formula spills into with an empty formula.
   if (formula === null && f === '') return { value: shown, shown };
-  if (formula?.t === 'array') return { why: arrayIn(ref) };
-  if (formula?.t === 'dataTable') {
-    return { why: inWhatIf(ref) };
-  }
+  if (formula?.t === 'array') return { why: arrayIn(ref), shown };
+  if (formula?.t === 'dataTable') return { why: inWhatIf(ref), shown };
   if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
   const run = runOf(rail, part, formula);
   const moved = run && readFrom(run, { row, col });
-  if (!moved || moved.bad) return { why: `${ref} holds a formula this app could not read. It cannot be copied.` };
+  if (!moved || moved.bad)
+    return { why: `${ref} holds a formula this app could not read. It cannot be copied.`, shown };
   return { value: { kind: 'f', text: moved.text }, shown };
 }
 

@@ -316,7 +316,7 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
   [
     on('thing', { made: true, now: { name: 'Oval 1', anchor: { from: { row: 1 }, to: { row: 4, rowOff: 0 } } } }),
     rows(5, 1),
-    'Row 5 cannot be inserted on "A": Oval 1 is in the way. Move it first.',
+    'Row 5 cannot be inserted on "A": Oval 1 is in the way. Move it or take it away first.',
   ],
   [summary, gone(rows(2, 8)), 'The summary table on "Other" is made of these cells. Take the table back first.'],
   [

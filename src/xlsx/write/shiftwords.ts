@@ -27,7 +27,7 @@ export const thingsStay = (S: string): string =>
 
 /** Where a change would make of a thing what only Excel knows. */
 export const thingInWay = (S: string, name: string, change: LineChange): string =>
-  `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: ${name || 'a picture or shape'} is in the way. Move it first.`;
+  `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: ${name || 'a picture or shape'} is in the way. Move it or take it away first.`;
 
 export const newerChartStays = (S: string): string =>
   `A chart of a newer kind (a waterfall, a treemap or the like) draws cells of ${S}, which this app does not move. Insert or delete rows and columns on it in Excel.`;

@@ -40,7 +40,6 @@ function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
   let format: string | null = null;
   const at = (row: number, col: number): ChartCellKind => {
     const held = rail.contentAt(key, row, col);
-    if (held.why !== undefined) return 'text';
     switch (held.shown.kind) {
       case 's':
         return 'text';

@@ -121,7 +121,7 @@ test('a row put in or deleted where a picture of the file reaches over its row l
   assert.deepEqual(corners(), was);
   assert.match(
     said(session.shiftLines(0, 'row', 2, 1, false)),
-    /^Row 2 cannot be deleted .* is in the way\. Move it first\.$/,
+    /^Row 2 cannot be deleted .* is in the way\. Move it or take it away first\.$/,
   );
   assert.equal(said(session.shiftLines(0, 'row', 1, 1, true)), 'done');
   assert.equal(corners()[0]![0]!.row, was[0]![0]!.row + 1);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import test from 'node:test';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
@@ -114,4 +115,14 @@ test('a conversation comes back after a stop with the same ids, times and names'
   );
   const textOf = (one: Session) => one.rail!.parts().get('xl/threadedComments/threadedComment1.xml')!.text();
   assert.equal(textOf(again!), textOf(session));
+});
+
+test('a comment is called one in a saved workbook too, where it keeps its cell from being moved', context => {
+  const folder = folderFor(context);
+  const session = sessionOver(join(folder, 'Talk.xlsx'), BOOK, { userName: 'Ada' });
+  assert.ok(session.comment(0, 'B2', 'Agreed?').ok && session.save().saved);
+  const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(session.path));
+  for (const one of [session, again]) {
+    assert.equal(said(one.drag(0, 'B2', 'B9')), 'B2 has a comment. Moving cells with comments is not built yet.');
+  }
 });

@@ -2,13 +2,14 @@
 import { partText } from '../../read/parts.ts';
 import { parseRef } from '../../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, findTagsAmong } from '../../read/tags.ts';
-import type { Area, PackageView } from '../../read/types.ts';
+import type { Area, CellPlace, PackageView } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { innerOf } from '../../write/elements.ts';
 import { afterCells, areasOf } from '../../write/shiftaround.ts';
 import { areaRef, meets, oneCell } from '../areas.ts';
 import { rulesNow } from '../features/entryrules.ts';
+import { threadsNow } from '../features/threads.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { entryAt, inOrder } from '../state.ts';
@@ -57,7 +58,7 @@ export function besideCells(rail: RailState, sheet: SheetKey, part: string, area
   const rules = rulesNow(rail, part).flatMap(rule => rule.areas.map(area => ({ area, has: RULE })));
   const ruled = over(COLOURS) ?? rules.find(({ area }) => inWay(area)) ?? over(SPARKLINE);
   if (ruled) return `${areaRef(ruled.area)} has ${ruled.has}. Moving cells with one is not built yet.`;
-  return relatedProblem(rail, frame(rail).view.pkg, sheet, part, inWay) ?? madeProblem(rail, part, inWay);
+  return relatedProblem(rail, frame(rail).view.pkg, sheet, part, inWay) ?? talkProblem(rail, sheet, part, inWay);
 }
 
 const RULE = 'a rule on what may be typed';
@@ -69,6 +70,7 @@ function relatedProblem(
   part: string,
   inWay: (area: Area) => boolean,
 ): string | null {
+  const talked = new Set(threadsNow(rail, sheet).map(({ ref }) => ref));
   for (const { type, target, external } of readRels(pkg, part).values()) {
     if (external || !pkg.has(target)) continue;
     if (type.endsWith('/table')) {
@@ -78,9 +80,9 @@ function relatedProblem(
       for (const tag of findTags(partText(pkg, target), 'comment')) {
         const ref = attr(tag, 'ref') ?? '';
         const place = parseRef(ref);
-        // One that was taken away or changed here is told of by its entry.
+        // One that was taken away or changed here is told of by its entry, a comment by itself.
         const changed = entryAt(rail, 'note', `nt:${sheet}:${ref}`) ?? entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
-        if (place && !changed && inWay(oneCell(place.row, place.col))) return noteOn(ref);
+        if (place && !changed && !talked.has(ref) && inWay(oneCell(place.row, place.col))) return noteOn(ref);
       }
     }
   }
@@ -89,17 +91,12 @@ function relatedProblem(
 
 const noteOn = (ref: string): string => `${ref} has a note. Moving cells with notes is not built yet.`;
 
-/** Notes and comments made here. */
-function madeProblem(rail: RailState, part: string, inWay: (area: Area) => boolean): string | null {
-  const stands = (entry: {
-    readonly part: string;
-    readonly row: number;
-    readonly col: number;
-    readonly now: unknown;
-  }) => entry.part === part && entry.now !== null && inWay(oneCell(entry.row, entry.col));
-  const note = inOrder(rail, 'note').find(stands);
+/** Notes made here, and comments. */
+function talkProblem(rail: RailState, sheet: SheetKey, part: string, inWay: (area: Area) => boolean): string | null {
+  const isInWay = ({ row, col }: CellPlace): boolean => inWay(oneCell(row, col));
+  const note = inOrder(rail, 'note').find(entry => entry.part === part && entry.now !== null && isInWay(entry));
   if (note) return noteOn(note.ref);
-  const thread = inOrder(rail, 'thread').find(stands);
+  const thread = threadsNow(rail, sheet).find(isInWay);
   return thread ? `${thread.ref} has a comment. Moving cells with comments is not built yet.` : null;
 }
 

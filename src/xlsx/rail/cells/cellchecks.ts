@@ -31,12 +31,12 @@ export class CellChecks {
   readonly #reaching: SheetCell[] = [];
 
   /** For the cells of one block of a sheet of cells. */
-  constructor(rail: RailState, sheet: SheetKey, area: Area) {
+  constructor(rail: RailState, sheet: SheetKey, area: Area, asked: CellQuestion = {}) {
     this.#rail = rail;
     this.#sheet = sheet;
     const part = sheetInfo(rail, sheet)?.part ?? null;
     const merged = part !== null && rail.ask.mergesNow(rail, part).some(one => meets(one, area));
-    this.#asked = { merged, rules: true, reach: false };
+    this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
     this.#read = typeof sheet !== 'number' || readsIndex(rail).readersIn(sheet, area).readers.length > 0;
   }
 

@@ -168,7 +168,9 @@ function tableProblem(tables: readonly WhatIfEntry[], area: Area): string | null
 function linkProblem(rail: RailState, part: string, area: Area): string | null {
   const several = rail.ask.linksNow(rail, part).filter(link => link.area === null);
   const link = several.find(({ ref }) => areasNamed(ref).some(one => meets(one, area)));
-  return link ? `${link.ref} has a link. Emptying cells with one is not built yet.` : null;
+  return link
+    ? `${link.ref} have one link together, which would go from all of them. Take it away in Excel first.`
+    : null;
 }
 
 type FullCell = { readonly row: number; readonly col: number; readonly marks: number };

@@ -61,7 +61,7 @@ type Look = GivenLook & {
   readonly given: number;
 };
 
-const ASKED = { merged: true, rules: false, reach: false } as const;
+const ASKED = { merged: 'block', rules: false, reach: false } as const;
 
 /** Blocks with a number format of their own that a cell is looked for in; past so many they are put in. */
 const MOST_BLOCKS = 50;

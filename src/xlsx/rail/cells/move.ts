@@ -14,13 +14,16 @@ import { cellKey, placeKey } from '../kinds.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
-import { counted } from '../words.ts';
+import { counted, sheetRef } from '../words.ts';
 import { besideCells } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
 import { allOrNothing, MAX_PASTE_CELLS, Members, type Pasted, saysNothing, sheetOfCellsProblem } from './paste.ts';
 
 type MoveOptions = { readonly today?: Today | null };
+
+/** A formula that follows the cells it reads says what it said: neither a lock nor a rule of its cell is asked. */
+const FOLLOWING = { rules: false, lockedCell: false } as const;
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
@@ -146,10 +149,16 @@ function gather(rail: RailState, members: Members, move: CellMove, today: Today 
     ),
   ];
   for (const { sheet, area, by, written } of steps) {
-    const checks = new CellChecks(rail, sheet, area);
+    const follows = written !== cells;
+    const checks = new CellChecks(rail, sheet, area, follows ? FOLLOWING : {});
     for (const { row, col, value, look } of written) {
       const made = checks.entry(row + by[0], col + by[1], { copied: value, today });
-      if (!made.ok) return made.why;
+      if (!made.ok) {
+        const at = `${sheetRef(sheetInfo(rail, sheet)?.name ?? '')}!${cellRef(row, col)}`;
+        return follows
+          ? `The formula in ${at} reads these cells, and would have to follow them. ${made.why}`
+          : made.why;
+      }
       members.value(made, look);
     }
     const reached = checks.reached();

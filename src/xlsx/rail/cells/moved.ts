@@ -8,7 +8,7 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { type BlockMove, moveAcrossFormula, moveFormula } from '../../write/refshift.ts';
 import { sameName, writtenName } from '../../write/sheetnames.ts';
 import { startUpper } from '../../write/shiftwords.ts';
-import { cellRef, inArea, meets } from '../areas.ts';
+import { areaRef, cellRef, inArea, meets, oneCell } from '../areas.ts';
 import { asInFile, type FormulaRun, formulasOf, readFrom, runOf } from '../formularuns.ts';
 import { cellOf } from '../frame.ts';
 import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
@@ -184,7 +184,10 @@ function whatIfProblem(rail: RailState, { source, target, from, landed }: CellMo
   for (const { key, part, type } of sheetsNow(rail)) {
     if (part === null || type !== 'worksheet' || (key !== source && key !== target)) continue;
     const table = formulasOf(rail, part).find(({ dt }) => dt !== null && gone(key, [dt.r1, dt.r2]));
-    if (table) return sentence(key, table.ref);
+    if (table) {
+      const { top, left, bottom, right } = table.area ?? oneCell(table.row, table.col);
+      return sentence(key, areaRef({ top: top - 1, left: left - 1, bottom, right }));
+    }
   }
   if (!stands(rail, 'whatif')) return null;
   const made = inOrder(rail, 'whatif').find(({ sheet, dt }) => gone(sheet, [dt.r1, dt.r2]));

@@ -105,7 +105,7 @@ test('what cannot be pasted is refused in a sentence, and nothing of it stands',
       [...Array.from({ length: 400 }, () => row(1000)), row(1)],
       /^That is 401,000 cells\. This app pastes up to 400,000 at a time\.$/,
     ],
-    [1, 4, [row(2)], /^E1 is covered by the merged cell D1/],
+    [1, 4, [row(2)], /^E1 is covered by the merged cell D1\. Separate the joined cells first\.$/],
     [1, 7, [[{ input: '12' }]], /./],
     [9, 1, [[{ value: { kind: 'f', text: 'INDIRECT("A1")' } }]], /So nothing is pasted\.$/],
   ];

@@ -43,7 +43,8 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
     area ? meets(area, block) : areasNamed(ref).some(one => meets(one, block)),
   );
   const several = links.find(({ area }) => area === null);
-  if (several) return `${several.ref} have one link together, which cannot go with each of them. Take it away first.`;
+  if (several)
+    return `${several.ref} have one link together, which cannot go with each of them. Take it away in Excel first.`;
   const notes = notesNow(rail, sheet).filter(inBlock);
   const threads = threadsNow(rail, sheet).filter(inBlock);
   const unread = unreadNote(rail, sheet, block, [...notes, ...threads]);

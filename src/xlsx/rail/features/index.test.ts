@@ -184,7 +184,10 @@ test('Delete empties a block, keeps its looks, and gives back what was typed the
 test('what Delete leaves alone', () => {
   const links = '<hyperlinks><hyperlink ref="D4 F9" location="A!A1"/></hyperlinks>';
   const rail = madeRail({ A: { A1: 1, B1: 'x', D4: 'link' } }, { after: { A: links } });
-  assert.equal(said(clear(rail, 'C3:E5')), 'D4 F9 has a link. Emptying cells with one is not built yet.');
+  assert.equal(
+    said(clear(rail, 'C3:E5')),
+    'D4 F9 have one link together, which would go from all of them. Take it away in Excel first.',
+  );
   rail.join(0, area('A1:B2'));
   const grown = rail.clear(0, area('B2'));
   assert.ok(grown.ok);

@@ -166,8 +166,14 @@ test('rows and columns take things with them, the file’s own and those made he
   const lines = (axis: 'row' | 'col', at: number, insert = true) => rail.shiftLines(0, { axis, at, count: 1, insert });
   rail.putThing(0, newPicture());
   rail.putThing(0, newChart());
-  assert.equal(said(lines('row', 3)), 'Row 3 cannot be inserted on "A": Picture 4 is in the way. Move it first.');
-  assert.equal(said(lines('row', 2, false)), 'Row 2 cannot be deleted on "A": Picture 4 is in the way. Move it first.');
+  assert.equal(
+    said(lines('row', 3)),
+    'Row 3 cannot be inserted on "A": Picture 4 is in the way. Move it or take it away first.',
+  );
+  assert.equal(
+    said(lines('row', 2, false)),
+    'Row 2 cannot be deleted on "A": Picture 4 is in the way. Move it or take it away first.',
+  );
   const was = places();
   assert.equal(said(lines('row', 1)), 'done');
   assert.equal(said(lines('col', 1)), 'done');
@@ -223,7 +229,7 @@ test('a picture that stays whatever its cells do is not taken along, also where 
   rail.setThing(0, 5, null);
   rail.setThing(0, 4, { anchor: { from: corner(0, 30), size: { cx: 381_000, cy: 285_750 } } });
   const row = (at: number) => said(rail.shiftLines(0, { axis: 'row', at, count: 1, insert: true }));
-  assert.match(row(20), /^Row 20 cannot be inserted on "A": .* is in the way\. Move it first\.$/);
+  assert.match(row(20), /^Row 20 cannot be inserted on "A": .* is in the way\. Move it or take it away first\.$/);
   assert.equal(row(40), 'done');
   savedRight(rail);
 });

@@ -83,9 +83,8 @@ function startOf(
   if (editTextOf(session.prep, index, ref).startsWith('=')) {
     return refused(`${ref} holds a formula. Name the cell with the figure the formula works from.`);
   }
-  const held = railOf(session).contentAt(key, row, col);
-  const value = held.why === undefined ? held.shown : null;
-  if (value?.kind === 'n') return { ok: true, figure: value.v };
-  if (value?.kind === 'blank' || value?.v === '') return { ok: true, figure: 0 };
+  const { shown: value } = railOf(session).contentAt(key, row, col);
+  if (value.kind === 'n') return { ok: true, figure: value.v };
+  if (value.kind === 'blank' || value.v === '') return { ok: true, figure: 0 };
   return refused(`${ref} holds no figure. Type one there first, or empty it.`);
 }
