@@ -112,6 +112,9 @@ test('a formula in a damaged row that comes to something else refuses the change
   const said = /^Row 4 of "Costs" was written with a cell twice, out of order or inside something else, so /;
   const answer = session.type(0, 'B2', '7');
   assert.match(answer.ok ? '' : answer.why, said);
+  // No editor opens on the row itself.
+  assert.match(session.check(0, 'B4', { opening: true }) ?? '', said);
+  assert.equal(session.check(0, 'A2', { opening: true }), null);
   assert.equal(session.changes().length, 0);
   // Others go on: by hand, too, nothing is taken that could not be saved.
   assert.ok(session.type(0, 'A2', 'Coffee').ok);

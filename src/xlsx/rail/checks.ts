@@ -15,6 +15,7 @@ import { asInFile, cellsSaying, textStays } from './formularuns.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
+import { rowProblem } from './replay/damaged.ts';
 import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
 import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
@@ -96,6 +97,8 @@ export function cellProblem(
   const made = rail.ask.whatIfMadeAt(rail, sheet, row, col);
   if (made) return inWhatIf(ref, made.entry.body);
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const damaged = asked.opening ? rowProblem(rail, part, row) : null;
+  if (damaged) return damaged;
   const facts = sheetFacts(rail, part);
   if (facts.problem) return facts.problem;
   const found = cellOf(rail, part, row, col);

@@ -68,6 +68,12 @@ function sheetProblem(
 export const damageProblem = (rail: RailState, part: string): string | null =>
   rail.book.pkg.has(part) ? sheetProblem(rail, part, rows => rows[0]) : null;
 
+/** Why nothing can be written into a row, told before a person types there. */
+export const rowProblem = (rail: RailState, part: string, row: number): string | null =>
+  rail.book.pkg.has(part) && !frame(rail).texts.has(part)
+    ? sheetProblem(rail, part, rows => rows.find(({ r }) => r === row))
+    : null;
+
 const PART_DAMAGED =
   'This change is written into a part of the workbook that is damaged, so it is not made. Excel may repair the workbook: open it there, save it, and open it here again.';
 
