@@ -50,7 +50,8 @@ function copy(
   if (cut && session.readOnly) return readOnlyNo(session);
   const whole = wholeOf(chosen);
   if (whole === 'sheet') {
-    return refused('Copying the whole sheet is not built yet. Choose the cells on it instead.');
+    const what = cut ? 'Moving' : 'Copying';
+    return refused(`${what} the whole sheet is not built yet. Choose the cells on it instead.`);
   }
   if (cut && whole !== null) {
     const lines = linesWord(whole);

@@ -61,6 +61,7 @@ async function goThere(): Promise<void> {
   if (place.ok) {
     await showPlace(place);
   } else if (gridOf().chooseThingNamed(wanted)) {
+    note(null);
     focusGrid();
   } else if (place.known || !(await nameThem(book, wanted))) {
     note(place.why, { tone: 'refused' });
