@@ -104,9 +104,10 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
 });
 
 test('cells are never copied for the thing that is chosen over them', async () => {
+  const name = await run<string>('__calvora.grid.chosenThing().name');
   for (const [letter, said] of [
-    ['c', 'Copying a picture'],
-    ['x', 'Cutting a picture'],
+    ['c', `Copying ${name} is not built yet`],
+    ['x', `Cutting ${name} is not built yet`],
   ] as const) {
     await key(letter, { ctrl: true });
     await until(`document.getElementById('edit-note-text').textContent.startsWith('${said}')`);
