@@ -4,7 +4,7 @@ import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types.ts';
-import { areaText, covers } from '../../../xlsx/read/areas.ts';
+import { areaText, covers, meets } from '../../../xlsx/read/areas.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
@@ -70,7 +70,10 @@ function removeRepeats(
   }
 
   const data = { ...area, top };
-  const carried = rail.carriedProblem(key, data);
+  const joined = rail.mergesOf(part).find(one => meets(one, data));
+  const carried = joined
+    ? `${areaText(joined)} is a merged area. Removing repeats among merged cells is not built yet: separate them first.`
+    : rail.carriedProblem(key, data);
   if (carried) return refused(carried);
 
   const grid: (PasteItem | null)[][] = [];

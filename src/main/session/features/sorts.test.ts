@@ -126,7 +126,7 @@ test('what cannot be put in order refuses a sort', t => {
   const cases: readonly (readonly [string, string])[] = [
     [
       '<mergeCells count="1"><mergeCell ref="B3:C3"/></mergeCells>',
-      'B3:C3 is a merged area. Sorting merged cells is not built yet.',
+      'B3:C3 is a merged area. Sorting merged cells is not built yet: separate them first.',
     ],
     ['<sheetProtection sheet="1"/>', 'This sheet is locked. Unlock it first (Save tab) to sort.'],
   ];

@@ -60,7 +60,7 @@ function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | n
 function sortBlocked(rail: RailState, part: string, block: Area): string | null {
   const hits = (area: Area | null): area is Area => area !== null && meets(area, block);
   const merged = rail.ask.mergesNow(rail, part).find(hits);
-  if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet.`;
+  if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet: separate them first.`;
   const tables = tablesOn(rail, part);
   const table = tables.find(({ area }) => hits(area));
   return table && !tableSorted(tables, block)
