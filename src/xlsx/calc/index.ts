@@ -21,6 +21,7 @@ import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, TOO_MUCH } from './state.ts';
 import { trialOf } from './trials.ts';
+import { callsProblem } from './typed.ts';
 import type { CalcBook, CalcOptions, CalcState, Calculator, SheetCell } from './types.ts';
 import { WHAT_IF_TABLES } from './whatif.ts';
 
@@ -70,6 +71,7 @@ function calculatorOf(state: CalcState): Calculator {
     cellsNamed: (sheet, text, at) => cellsNamed(state, sheet, text, at),
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
+    callsProblem: (sheet, tree) => callsProblem(state, sheet, tree),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
     readsOf: formula => readsOf(state, formula),
     readAhead: () => readAhead(state),

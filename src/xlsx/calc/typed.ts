@@ -7,7 +7,7 @@ import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { EXCEL_NAMES } from '../formula/excelnames.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
-import type { FnNode, FormulaNode, FunctionEntry } from '../formula/types.ts';
+import type { FnNode, FormulaNode, FunctionEntry, SheetKey } from '../formula/types.ts';
 import { arrayKind, questionsOf, worksAsOlder } from './arrayrule.ts';
 import { clearNotes, contextOf, outcomeOf } from './check.ts';
 import { newMemo, treeOf } from './formulas.ts';
@@ -141,22 +141,34 @@ function lastCall(tree: FormulaNode, functions: ReadonlySet<string>): string | n
 }
 
 /** What is wrong with the first call that Excel or this app would not take, as a phrase after the formula's place. */
-function functionProblem(state: CalcState, formula: CalcFormula, tree: FormulaNode): string | null {
+function functionProblem(state: CalcState, { sheet }: CalcFormula, tree: FormulaNode): string | null {
   let problem: string | null = null;
   walk(tree, node => {
-    if (problem === null && node.t === 'fn') problem = callProblem(state, formula, node);
+    if (problem !== null || node.t !== 'fn') return;
+    const { name } = node;
+    problem = NOT_HELD.has(name)
+      ? `uses ${name}, which this app does not work out in a formula typed in yet`
+      : callProblem(state, sheet, node);
   });
   return problem;
 }
 
-function callProblem(state: CalcState, formula: CalcFormula, node: FnNode): string | null {
+/** The same of a formula that stands in no cell, by what Excel alone would not take. */
+export function callsProblem(state: CalcState, sheet: SheetKey, tree: FormulaNode): string | null {
+  let problem: string | null = null;
+  walk(tree, node => {
+    if (problem === null && node.t === 'fn') problem = callProblem(state, sheet, node);
+  });
+  return problem;
+}
+
+function callProblem(state: CalcState, sheet: SheetKey, node: FnNode): string | null {
   const { name } = node;
   const entry = state.functions.get(name);
   if (entry === undefined) {
-    if (EXCEL_NAMES.has(name) || nameAt(state, name, formula.sheet) !== null) return null;
+    if (EXCEL_NAMES.has(name) || nameAt(state, name, sheet) !== null) return null;
     return `uses ${node.raw}, which is not one of Excel's own functions (Excel would show #NAME?)`;
   }
-  if (NOT_HELD.has(name)) return `uses ${name}, which this app does not work out in a formula typed in yet`;
   const given = node.args.length;
   const within = given >= entry.min && given <= entry.max;
   if (within && entry.takes !== undefined && !entry.takes(given)) {

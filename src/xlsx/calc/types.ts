@@ -6,6 +6,7 @@
 import type {
   CalcModel,
   DefinedName,
+  FormulaNode,
   FormulaRecord,
   FunctionEntry,
   ModelName,
@@ -341,6 +342,8 @@ export type Calculator = {
   /** A piece of the formula in a cell worked out there, for stepping through it; null when it cannot be. */
   workPiece(sheet: SheetKey, row: number, col: number, text: string): PieceAnswer | null;
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
+  /** What Excel would not take of the functions that a formula outside the cells calls, as a phrase after "it". */
+  callsProblem(sheet: SheetKey, tree: FormulaNode): string | null;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
   readsOf(formula: CalcFormula): readonly SheetArea[];
   /** Finds the readers of every cell in short steps, before somebody waits for them. */

@@ -10,7 +10,7 @@ import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { cellsAt } from '../../sheets/cells.ts';
 import { dateTyped } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
 /** The first rule that holds a cell, its formulas as the file would write them there. */
@@ -75,11 +75,11 @@ type Reader = (typed: string) => string;
 
 /** What stands there already is left as the file has it, also where nobody could type it here. */
 const readerFor =
-  (session: SessionState, there: EntryRule | null): Reader =>
+  (session: SessionState, key: SheetKey, there: EntryRule | null, isList: boolean): Reader =>
   typed => {
     const same = [there?.formula1, there?.formula2].find(text => text && typed === `=${typedAs(text)}`);
     if (same) return same;
-    const read = railOf(session).ruleFormula(typed);
+    const read = railOf(session).ruleFormula(key, typed, isList);
     if (!read.ok) throw new Wrong(read.why);
     return read.text;
   };
@@ -137,7 +137,7 @@ function setEntryRule(
     if (rule) {
       const { value1: _, value2: __, ...rest } = { ...rule, operator: rule.operator || 'between' };
       const { top: row, left: col } = block.area;
-      const reads = readerFor(session, ruleAt(session, index, { row, col }));
+      const reads = readerFor(session, block.key, ruleAt(session, index, { row, col }), rule.type === 'list');
       const formulas = formulasOf(session, reads, { ...rule, operator: rest.operator });
       wanted = { ...(rest as unknown as RuleWanted), ...formulas };
     }

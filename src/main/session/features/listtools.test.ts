@@ -93,6 +93,20 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
       { type: 'list', value1: '={1,2}' },
       'Excel takes no values in braces in an entry rule, and no blocks joined by commas or crossed by a space.',
     ],
+    [
+      { type: 'list', value1: '=UNIQUE(A2:A9)' },
+      'Excel takes the items of a list from cells, not from UNIQUE. Put this formula into a cell, D2 say, and give =D2# here.',
+    ],
+    [{ type: 'list', value1: '=A2:B9' }, 'Excel takes the items of a list from one row or one column of cells.'],
+    [{ type: 'list', value1: '=A2+1' }, 'Excel takes the items of a list from one row or one column of cells.'],
+    [
+      { type: 'custom', value1: '=COUNTIF(A2:A9)=1' },
+      'This formula gives COUNTIF one argument, and it takes 2 — Excel would not take the formula.',
+    ],
+    [
+      { type: 'custom', value1: '=COUTIF(A2:A9,A1)=1' },
+      "This formula uses COUTIF, which is not one of Excel's own functions (Excel would show #NAME?).",
+    ],
     [{ promptTitle: 'x'.repeat(33) }, 'Excel keeps a title to 32 characters.'],
   ];
   for (const [changed, says] of cases) assert.equal(why(session.setEntryRule(0, 'A1', { ...RULE, ...changed })), says);

@@ -14,7 +14,7 @@ import { withColon } from '../../write/splice.ts';
 import { areaRef, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { formulaContext } from '../cells/typing.ts';
-import { base, scanOf } from '../frame.ts';
+import { base, calcNow, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, keptFor, nextId, put, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
@@ -77,15 +77,43 @@ const made = (area: Area, wanted: RuleWanted): EntryRule => ({
 
 const NOT_IN_RULES: ReadonlySet<FormulaNode['t']> = new Set(['array', 'union', 'isect']);
 
+const NO_LIST: ReadonlySet<FormulaNode['t']> = new Set(['num', 'str', 'bool', 'err', 'op']);
+
+/** What comes to values that stand in no cells. */
+const NO_CELLS: ReadonlySet<string> = new Set([
+  ...['FILTER', 'SEQUENCE', 'SORT', 'SORTBY', 'TEXTSPLIT', 'UNIQUE'],
+  ...['HSTACK', 'TOCOL', 'TOROW', 'VSTACK'],
+]);
+
 /** A formula typed for a rule, with its "=", as the file writes it: read as one typed into a cell is. */
-function ruleFormula(rail: RailState, typed: string): { readonly ok: true; readonly text: string } | Refusal {
+function ruleFormula(
+  rail: RailState,
+  sheet: SheetKey,
+  typed: string,
+  isList: boolean,
+): { readonly ok: true; readonly text: string } | Refusal {
   const written = fileFormula(typed, formulaContext(rail));
   if (!written.ok) return refuse(written.why);
   const read = parse(written.text);
+  if (!read.ok) return written;
   let strange = false;
-  if (read.ok) walk(read.ast, node => void (strange ||= NOT_IN_RULES.has(node.t)));
-  return strange
-    ? refuse('Excel takes no values in braces in an entry rule, and no blocks joined by commas or crossed by a space.')
+  walk(read.ast, node => void (strange ||= NOT_IN_RULES.has(node.t)));
+  if (strange) {
+    return refuse(
+      'Excel takes no values in braces in an entry rule, and no blocks joined by commas or crossed by a space.',
+    );
+  }
+  const problem = calcNow(rail).calc.callsProblem(sheet, read.ast);
+  if (problem) return refuse(`This formula ${problem}.`);
+  const { ast } = read;
+  if (isList && ast.t === 'fn' && NO_CELLS.has(ast.name)) {
+    return refuse(
+      `Excel takes the items of a list from cells, not from ${ast.name}. Put this formula into a cell, D2 say, and give =D2# here.`,
+    );
+  }
+  const isBlock = ast.t === 'ref' && ast.top !== ast.bottom && ast.left !== ast.right;
+  return isList && (isBlock || NO_LIST.has(ast.t))
+    ? refuse('Excel takes the items of a list from one row or one column of cells.')
     : written;
 }
 
@@ -136,5 +164,5 @@ export const entryRulesFeature: RailFeature = {
 export const entryRulesMembers = (rail: RailState) => ({
   setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
   rulesNow: (part: string) => rulesNow(rail, part),
-  ruleFormula: (typed: string) => ruleFormula(rail, typed),
+  ruleFormula: (sheet: SheetKey, typed: string, isList: boolean) => ruleFormula(rail, sheet, typed, isList),
 });
