@@ -261,7 +261,7 @@ test('the boxes of the tools send what was typed', async t => {
 
   page.window.send('qor:menu-action', { action: 'fmt-width' });
   await page.until(`document.activeElement.id === 'fmt-width-input'`);
-  await page.run(`document.activeElement.value = '7.5'`);
+  await page.run(`document.activeElement.value = '300'`);
   await page.key('Enter');
   assert.match(await page.text('#edit-note-text'), /^A column is from 1 to 255 characters wide/);
   assert.ok(!page.asked.some(([name]) => name === 'width'));

@@ -269,7 +269,7 @@ export type BackEntry = Common & {
 
 export type WidthEntry = OnSheet<'width'> & {
   readonly col: number;
-  /** The whole characters asked for; null for a width that was fitted or copied. */
+  /** The characters asked for; null for a width that was fitted or copied. */
   readonly chars: number | null;
   /** As stored, in maximum digit widths. */
   readonly width: number;

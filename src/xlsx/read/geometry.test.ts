@@ -19,7 +19,12 @@ test('stored widths and pixels', () => {
   assert.deepEqual([colPx(9.140625), colPx(8.7109375), colPx(10), colPx(null)], [64, 61, 70, null]);
   assert.deepEqual([defaultColPx(8), defaultColPx(null, 1.5)], [64, 64]);
   assert.deepEqual([storedWidth(8, calibri), storedWidth(12, calibri, 1.5)], [8.7109375, 12.6328125]);
-  assert.deepEqual([storedWidth(256, calibri), storedWidth(2.5, calibri)], [null, null]);
+  assert.deepEqual([storedWidth(256, calibri), storedWidth(0.5, calibri)], [null, null]);
+  // Excel's usual width, as its Column Width box shows it, and one between two dots.
+  assert.deepEqual(
+    [8.43, 10.5].map(chars => columnChars(storedWidth(chars, calibri), 1, calibri)),
+    [8.43, 10.57],
+  );
   // What Excel's own files have as the default width, saved on screens of 100%, 125% and 150%.
   assert.deepEqual(
     [1, 1.25, 1.5].map(scale => defaultStoredWidth(8, calibri, scale)),

@@ -47,11 +47,11 @@ export function rowPx(points: number | null): number | null {
   return points === null ? null : Math.max(0, (points * 4) / 3);
 }
 
-/** What Excel stores for a column of so many whole characters; null for a number of them that no column has. */
+/** What Excel stores for a column of so many characters, to the nearest dot; null for a number of them that no column has. */
 export function storedWidth(chars: number, font: StandardFont | null, scale = 1): number | null {
-  if (!Number.isInteger(chars) || chars < 1 || chars > WIDEST) return null;
+  if (!(chars >= 1 && chars <= WIDEST)) return null;
   const digit = deviceDigit(scale, font);
-  return storedOf(chars * digit + paddingFor(digit), digit);
+  return storedOf(halfUp(chars * digit) + paddingFor(digit), digit);
 }
 
 /** What Excel stores for a column of the default width that needs an element for its format alone. */

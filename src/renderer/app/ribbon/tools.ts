@@ -74,14 +74,14 @@ async function setWidth(): Promise<void> {
   if (box === null) return;
   const chars = numberIn(box);
   const { left, right } = gridOf().range();
-  // A width that stands already is left alone: few are whole characters.
+  // A width that stands already is left alone: the box shows it to two places.
   if (left === right && chars === state.detail?.width) {
     closeMenu();
     focusGrid();
     return;
   }
-  if (!Number.isInteger(chars) || chars < 1 || chars > 255) {
-    note('A column is from 1 to 255 characters wide, in whole characters.', { tone: 'refused' });
+  if (!(chars >= 1 && chars <= 255)) {
+    note('A column is from 1 to 255 characters wide.', { tone: 'refused' });
     box.focus();
     return;
   }

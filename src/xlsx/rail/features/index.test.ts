@@ -218,8 +218,8 @@ test('widths, heights, and rows and columns hidden', () => {
   assert.equal(said(rail.width(0, 2, 12)), 'done');
   assert.match(rail.parts().get(SHEET)!.text(), /<col min="2" max="2" width="12\.6328125" customWidth="1"\/>/);
   for (const [chars, why] of [
-    [0, 'A column is from 1 to 255 characters wide, in whole characters.'],
-    [1.5, 'A column is from 1 to 255 characters wide, in whole characters.'],
+    [0, 'A column is from 1 to 255 characters wide.'],
+    [Number.NaN, 'A column is from 1 to 255 characters wide.'],
   ] as const) {
     assert.equal(said(rail.width(0, 2, chars)), why);
   }

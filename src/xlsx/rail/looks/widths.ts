@@ -1,4 +1,4 @@
-/** A column's width in whole characters (Excel's Column Width box). */
+/** A column's width in characters (Excel's Column Width box). */
 import { storedOf, storedWidth } from '../../read/geometry.ts';
 import { colName, MAX_COL } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
@@ -16,9 +16,7 @@ function widthsProblem(rail: RailState, sheet: SheetKey, from: number, to: numbe
   if (!Number.isInteger(from) || !Number.isInteger(to) || from < 1 || to < from || to > MAX_COL) {
     return 'That is not a column on this sheet.';
   }
-  if (!Number.isInteger(chars) || chars < 1 || chars > 255) {
-    return 'A column is from 1 to 255 characters wide, in whole characters.';
-  }
+  if (!(chars >= 1 && chars <= 255)) return 'A column is from 1 to 255 characters wide.';
   const part = sheetInfo(rail, sheet)?.part as string;
   const unwritable = colsProblem(base(rail, part));
   if (unwritable) return unwritable;
