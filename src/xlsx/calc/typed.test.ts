@@ -24,7 +24,7 @@ test('a typed formula that Excel would not take, or this app cannot answer, says
   const cases: readonly (readonly [string, string])[] = [
     ['RAND()+NOW()', `S!C1 uses NOW, ${every}`],
     ['FROG(1)', "S!C1 uses FROG, which is not one of Excel's own functions (Excel would show #NAME?)"],
-    ['ISREF(A1)', 'S!C1 uses ISREF, which this app does not work out in a formula typed in yet'],
+    ['ISREF(A1)', 'S!C1 uses ISREF, which this app does not write into a cell yet'],
     ['SUM()', 'S!C1 gives SUM no arguments, and it takes at least one — Excel would not take the formula'],
     ['ROUND(1)', 'S!C1 gives ROUND one argument, and it takes 2 — Excel would not take the formula'],
     ['IF(1,2,3,4)', 'S!C1 gives IF 4 arguments, and it takes 2 to 3 — Excel would not take the formula'],

@@ -147,7 +147,7 @@ function functionProblem(state: CalcState, { sheet }: CalcFormula, tree: Formula
     if (problem !== null || node.t !== 'fn') return;
     const { name } = node;
     problem = NOT_HELD.has(name)
-      ? `uses ${name}, which this app does not work out in a formula typed in yet`
+      ? `uses ${name}, which this app does not write into a cell yet`
       : callProblem(state, sheet, node);
   });
   return problem;

@@ -338,7 +338,7 @@ function readProblem(rail: RailState, cell: SheetCell): string | null {
     case 'OFFSET':
       return `The formula in ${where} (${why}) chooses the cells it reads while it calculates, so any cell ${within} could be one of them. This app cannot work that out, so cells there are left as they are.`;
     case 'data table':
-      return 'This sheet has a what-if data table, which re-works the formulas around it. This app cannot do that, so cells here are left as they are.';
+      return 'This sheet has a what-if data table whose place this app cannot read, so any cell on this sheet could be one it reads. Cells here are left as they are.';
     case 'relative name':
       return `The formula in ${where} uses a name whose cells move with where it is used, so any cell on this sheet could be one it reads. This app cannot follow that, so cells here are left as they are.`;
     default:

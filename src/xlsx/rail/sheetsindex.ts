@@ -8,7 +8,7 @@ import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
-import { scanSheet } from '../read/sheet.ts';
+import { parseRef, scanSheet } from '../read/sheet.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
 import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
@@ -20,6 +20,7 @@ import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
 import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { asInFile, cellsSaying } from './formularuns.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { fileNameKey } from './kinds.ts';
@@ -142,6 +143,34 @@ export function whereOf(rail: RailState, { where }: BookFormula): string {
   return where.ref === null ? `a rule or dropdown on "${name}"` : `${sheetRef(name)}!${where.ref}`;
 }
 
+/** Whether a cell's formula was typed over or emptied since the workbook was opened. */
+function isGone(rail: RailState, { where }: BookFormula): boolean {
+  if (where.kind !== 'sheet' || where.ref === null) return false;
+  const [part, cell] = [partOfSheet(rail, where.sheet), parseRef(where.ref)];
+  return part !== null && cell !== null && !cellsSaying(rail, part, cell).some(one => asInFile(rail, part, one));
+}
+
+const GONE = 'and Undo could bring it back. Save the workbook and open it again first.';
+
+/**
+ * The refusal for the first of the workbook's formulas that `find` answers. One that is gone counts as long as Undo could
+ * bring it back, which is said only where no other stands.
+ */
+export function formulaInWay<Found>(
+  rail: RailState,
+  find: (formulas: readonly BookFormula[]) => Found | null | undefined,
+  formulaOf: (found: Found) => BookFormula,
+  says: (found: Found) => string,
+): string | null {
+  const first = find(allFormulas(rail));
+  if (!first) return null;
+  if (!isGone(rail, formulaOf(first))) return says(first);
+  const stands = find(allFormulas(rail).filter(one => !isGone(rail, one)));
+  return stands
+    ? says(stands)
+    : `${whereOf(rail, formulaOf(first))} held a formula that is in the way of this, ${GONE}`;
+}
+
 // ---- Who names a sheet ----------------------------------------------------------------------------------------------------
 
 /** Whether a formula's text names a sheet, by itself or as an end of a run. */
@@ -158,8 +187,7 @@ const scanNames = ({ prefixes }: FormulaScan, name: string): boolean =>
   );
 
 /** The first formula that shows others as they are written, where one on a sheet it looks at names this sheet. */
-export function showsNaming(rail: RailState, name: string): BookFormula | null {
-  const formulas = allFormulas(rail);
+export function showsNaming(rail: RailState, name: string, formulas: readonly BookFormula[]): BookFormula | null {
   const showing = formulas.filter(({ text }) => /\bFORMULATEXT\(/i.test(text));
   if (showing.length === 0) return null;
   const naming = new Set<SheetKey>();
@@ -328,12 +356,14 @@ const CHANGE_WORDS = {
 
 /** The sentence for a formula whose answer such a change could alter unseen. */
 export function readerProblem(rail: RailState, change: SheetChange): string | null {
-  const found = firstCall(allFormulas(rail), readersAfter(change));
-  if (!found) return null;
   const [doing, instead] = CHANGE_WORDS[change];
-  return (
-    `The formula in ${whereOf(rail, found.formula)} uses ${found.fn}, which ${found.words}. ` +
-    `${doing} could change its answer, and this app does not recalculate it. ${instead}`
+  return formulaInWay(
+    rail,
+    formulas => firstCall(formulas, readersAfter(change)),
+    ({ formula }) => formula,
+    ({ formula, fn, words }) =>
+      `The formula in ${whereOf(rail, formula)} uses ${fn}, which ${words}. ` +
+      `${doing} could change its answer, and this app does not recalculate it. ${instead}`,
   );
 }
 

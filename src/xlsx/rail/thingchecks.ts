@@ -32,7 +32,9 @@ function removeProblem(rail: RailState, key: SheetKey, thing: ThingNow): string 
   if (thing.kind === 'chart' && fileChartOf(rail, key, thing.id) === null) {
     return `${name} could not be found in the workbook, so it is left as it is.`;
   }
-  if (thing.tied || thing.kind === 'object') return holdsMore(name);
+  if (thing.tied || thing.kind === 'object') {
+    return `${name} is a control, a slicer or the like. Taking it away is not built yet.`;
+  }
   const { drawing, text, things } = thingsOfFile(rail, partOfSheet(rail, key) ?? '');
   const held = things.find(({ id }) => id === thing.id);
   if (drawing === null || held === undefined) return null;

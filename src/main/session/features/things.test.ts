@@ -211,10 +211,7 @@ test("the file's own things are refused in sentences that are true of them", con
   const box = { x: 10, y: 10, w: 40, h: 40 };
   const cases: [string, string][] = [
     [said(session.thingPlace(0, 8, box)), 'Button is kept in a way this app does not move yet.'],
-    [
-      said(session.thingRemove(0, 8)),
-      'Button holds more than its look and colours (pictures or shapes of its own, say). Taking it away is not built yet.',
-    ],
+    [said(session.thingRemove(0, 8)), 'Button is a control, a slicer or the like. Taking it away is not built yet.'],
     [said(session.thingPlace(0, 9, box)), 'Arrow is turned. Moving a turned picture or shape is not built yet.'],
     [said(session.thingWords(0, 9, 'x')), 'Changing the words of Arrow, which the file came with, is not built yet.'],
     [said(session.thingFill(0, 9, 'FF0000')), 'Colouring Arrow, which the file came with, is not built yet.'],

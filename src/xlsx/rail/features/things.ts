@@ -214,7 +214,7 @@ export function thingsProblem(rail: RailState, key: SheetKey): string | null {
   const { part, why } = writablePart(rail, key, '. Putting things on it is not built yet.');
   if (part === null) return why;
   if (attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') !== RELS_NS) {
-    return 'This sheet does not name where its relationships are, so pictures and shapes cannot be put on it here.';
+    return 'This sheet does not name where its relationships are, so pictures, shapes and charts cannot be put on it here.';
   }
   const { rid, drawing, text: drawn } = thingsOfFile(rail, part);
   if (rid === null) return null;

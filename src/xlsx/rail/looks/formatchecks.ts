@@ -4,6 +4,7 @@
  */
 import { formulasIn } from '../../formula/reads.ts';
 import { objectsOf } from '../../formula/tables.ts';
+import type { FormulaRecord } from '../../formula/types.ts';
 import { defaultStoredWidth } from '../../read/geometry.ts';
 import type { Area } from '../../read/types.ts';
 import { areaOfTable } from '../../things/summary.ts';
@@ -12,8 +13,9 @@ import { colsProblem } from '../../write/columns.ts';
 import { cellRef, cellsIn, eachCellOf, inArea, MAX_COL, meets, wholeKind } from '../areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED } from '../cellindex.ts';
 import { sheetFacts, writablePart } from '../checks.ts';
+import { asInFile, cellsSaying, formulasOf } from '../formularuns.ts';
 import { base, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
-import { addedEntries, sheetInfo } from '../identity.ts';
+import { addedEntries, partOfSheet, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { kept, original, standing } from '../state.ts';
 import type { FormatAttribute, LockedAct, RailState, SheetKey } from '../types.ts';
@@ -57,27 +59,42 @@ export function sheetFormatProblem(rail: RailState, sheet: SheetKey, asks: Locke
   if (problem) return problem;
   const locked = asks && rail.ask.lockStops(rail, sheet, asks, null);
   if (locked) return locked;
-  const reader = looksReader(rail);
-  return reader
-    ? `A formula ${reader.on} uses CELL, which reads how cells look, and this app does not work that out again, so how cells look in this workbook is left as it is.`
-    : null;
+  return looksReadProblem(rail);
 }
 
 const CELL = /(?<![\p{L}\p{N}_.])CELL\s*\(/iu;
 
-/** Where the workbook as opened calls CELL: on the first such sheet, else in a name. */
-const looksReader = kept<{ readonly on: string } | null>([], rail => {
-  for (const { name, part, type } of rail.book.sheets) {
-    if (part === null || type !== 'worksheet') continue;
+/** Where the workbook as opened calls CELL: the sheets, and whether a name does. */
+const looksReaders = kept<{ readonly sheets: readonly number[]; readonly named: boolean }>([], rail => ({
+  sheets: rail.book.sheets.flatMap(({ index, part, type }) => {
+    if (part === null || type !== 'worksheet') return [];
     const { text } = original(rail, part);
     // The whole text is searched first: nearly no workbook has the word at all.
-    if (/CELL\s*\(/i.test(text) && formulasIn(text).formulas.some(formula => CELL.test(formula.text))) {
-      return { on: `on "${name}"` };
-    }
-  }
-  const named = namesIn(original(rail, rail.book.workbookPart).text).some(({ text }) => CELL.test(text));
-  return named ? { on: 'in a defined name' } : null;
-});
+    const calls = /CELL\s*\(/i.test(text) && formulasIn(text).formulas.some(formula => CELL.test(formula.text));
+    return calls ? index : [];
+  }),
+  named: namesIn(original(rail, rail.book.workbookPart).text).some(({ text }) => CELL.test(text)),
+}));
+
+/** Why no look can change where a formula tells how cells look, or null. */
+function looksReadProblem(rail: RailState): string | null {
+  const { sheets, named } = looksReaders(rail);
+  const refused = (on: string): string =>
+    `A formula ${on} uses CELL, which reads how cells look, and this app does not work that out again, so how cells look in this workbook is left as it is.`;
+  const calls = (sheet: number): boolean => {
+    const part = partOfSheet(rail, sheet);
+    const stands = (formula: FormulaRecord): boolean =>
+      CELL.test(formula.text) && cellsSaying(rail, part!, formula).some(cell => asInFile(rail, part!, cell));
+    return part !== null && formulasOf(rail, part).some(stands);
+  };
+  const standing = sheets.find(calls);
+  if (standing !== undefined) return refused(`on "${sheetInfo(rail, standing)?.name}"`);
+  if (named) return refused('in a defined name');
+  const [gone] = sheets;
+  return gone === undefined
+    ? null
+    : `A formula with CELL stood on "${sheetInfo(rail, gone)?.name ?? rail.book.sheets[gone]?.name}", and Undo could bring it back. Save the workbook and open it again first.`;
+}
 
 // ---- The stylesheet ---------------------------------------------------------------------------------------------------------
 
@@ -104,8 +121,11 @@ export const objectsNow = kept(['frame', 'sheets'], rail => {
   return { tables, pivots: [...pivots, ...made] };
 });
 
-/** Whether any formula could tell how a cell looks. */
-export const looksAreRead = (rail: RailState): boolean => looksReader(rail) !== null;
+/** Whether any formula of the workbook as opened could tell how a cell looks. */
+export function looksAreRead(rail: RailState): boolean {
+  const { sheets, named } = looksReaders(rail);
+  return named || sheets.length > 0;
+}
 
 export function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
   const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, area));

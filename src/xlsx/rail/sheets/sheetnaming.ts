@@ -8,10 +8,10 @@ import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE } from '../../write/shiftpivots.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { addedEntry, sheetInfo, sheetsNow } from '../identity.ts';
-import { allFormulas, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
+import { formulaInWay, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
 import { nextId, original, put, refuse } from '../state.ts';
 import type { RailResult, RailState, SheetKey } from '../types.ts';
-import { mentionsIn, partNaming, showsCell } from './partsnaming.ts';
+import { mentionsIn, partNaming } from './partsnaming.ts';
 import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 
 export function renameSheet(rail: RailState, key: SheetKey, name: string): RailResult {
@@ -57,26 +57,34 @@ export function renameSheet(rail: RailState, key: SheetKey, name: string): RailR
 /** A formula may name a sheet that the workbook does not have: no sheet may take that name. */
 function wantedProblem(rail: RailState, name: string): string | null {
   if (rail.book.sheets.some(sheet => sameName(sheet.name, name))) return null;
-  const formula = allFormulas(rail).find(one => mentions(one.text, name) && formulaNames(one, name));
-  return formula
-    ? `The formula in ${whereOf(rail, formula)} names a sheet called "${name}", which is not in this workbook. A sheet given that name would change what it reads. Choose another name.`
-    : null;
+  return formulaInWay(
+    rail,
+    formulas => formulas.find(one => mentions(one.text, name) && formulaNames(one, name)),
+    formula => formula,
+    formula =>
+      `The formula in ${whereOf(rail, formula)} names a sheet called "${name}", which is not in this workbook. A sheet given that name would change what it reads. Choose another name.`,
+  );
 }
 
 /** What would go on naming the sheet as it was opened. */
 function renameProblem(rail: RailState, was: string): string | null {
   const { pkg, sheets } = rail.book;
-  const unread = allFormulas(rail).find(one => mentions(one.text, was) && one.parsed.bad);
-  if (unread) {
-    return `The formula in ${whereOf(rail, unread)} is written in a way this app cannot read, and may name "${was}", so the sheet keeps its name.`;
-  }
-  if (pkg.names().some(name => showsCell(pkg, name))) {
-    return 'A shape in this workbook shows the text of a cell, by name. Renaming sheets with one is not built yet.';
-  }
-  const showing = showsNaming(rail, was);
-  if (showing) {
-    return `The formula in ${whereOf(rail, showing)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`;
-  }
+  const unread = formulaInWay(
+    rail,
+    formulas => formulas.find(one => mentions(one.text, was) && one.parsed.bad),
+    formula => formula,
+    formula =>
+      `The formula in ${whereOf(rail, formula)} is written in a way this app cannot read, and may name "${was}", so the sheet keeps its name.`,
+  );
+  if (unread) return unread;
+  const showing = formulaInWay(
+    rail,
+    formulas => showsNaming(rail, was, formulas),
+    formula => formula,
+    formula =>
+      `The formula in ${whereOf(rail, formula)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`,
+  );
+  if (showing) return showing;
   const typeOf = contentTypesOf(pkg);
   const renamed = pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE].includes(typeOf(name) ?? ''));
   const elsewhere = partNaming(rail, markup => mentionsIn(markup, was), new Set(renamed));

@@ -77,7 +77,7 @@ test('what a sheet change would break refuses it, in a sentence', () => {
     [
       { A: sheet(), B: sheet() },
       rail => rail.renameSheet(1, 'x'),
-      /^A shape in this workbook/,
+      /^A shape may name "B"/,
       { 'xl/drawings/drawing1.xml': "<w><sp textlink='B!A1'/></w>" },
     ],
     [
@@ -181,6 +181,28 @@ test('a table keeps its headings, and its cells apart, on a copied sheet too', (
     const over = rail.type(key, 2, 1, '=D1:D2', { array: block });
     assert.match(String(why(over)), new RegExp(`^A2:A3 meets the table "${table}"`));
   }
+});
+
+test('a formula that was emptied is not said to stand, and keeps sheets as they are until the workbook is opened anew', () => {
+  const gone =
+    'One!A1 held a formula that is in the way of this, and Undo could bring it back. Save the workbook and open it again first.';
+  for (const [formula, change] of [
+    ['INDIRECT("B1")', (rail: Rail) => rail.addSheet(0)],
+    ['Gone!B1', (rail: Rail) => rail.renameSheet(1, 'Gone')],
+    ['FORMULATEXT(Two!A1)', (rail: Rail) => rail.renameSheet(0, 'New')],
+  ] as const) {
+    const rail = madeRail({ One: { A1: [formula, 0] }, Two: { A1: ['One!B2', 0] } });
+    assert.match(String(why(change(rail))), /^The formula in One!A1 (?:uses|names)/);
+    assert.ok(rail.type(0, 1, 1, '').ok);
+    assert.equal(why(change(rail)), gone);
+  }
+  const rail = madeRail({ One: { A1: ['CELL("color",B1)', 0] } });
+  assert.ok(rail.type(0, 1, 1, '').ok);
+  const bold = rail.format(0, { top: 2, left: 2, bottom: 2, right: 2 }, 'bold', true);
+  assert.match(
+    String(bold.ok ? null : bold.why),
+    /^A formula with CELL stood on "One", and Undo could bring it back\./,
+  );
 });
 
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
