@@ -95,7 +95,7 @@ export function cellProblem(
 
   const ref = cellRef(row, col);
   const made = rail.ask.whatIfMadeAt(rail, sheet, row, col);
-  if (made) return inWhatIf(ref, made.entry.body);
+  if (made && asked.content !== false) return inWhatIf(ref, made.entry.body);
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const damaged = asked.opening ? rowProblem(rail, part, row) : null;
   if (damaged) return damaged;
@@ -309,7 +309,7 @@ export function isAnswer(rail: RailState, sheet: SheetKey, part: string, row: nu
 
 // ---- What stands over the cell, and who reads it ------------------------------------------------------------------------------
 
-const pivotHolds = (ref: string, name: string): string =>
+export const pivotHolds = (ref: string, name: string): string =>
   `${ref} is part of the PivotTable${name && ` "${name}"`}, which Excel builds from other cells. It cannot be changed here.`;
 
 /** A table's headings and totals are named in its part as well, on a copied sheet as on the file's own. */
