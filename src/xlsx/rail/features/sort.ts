@@ -16,9 +16,11 @@ import type { SortNote, TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
+import { pivotHolds } from '../checks.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
 import { todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
+import { objectsNow } from '../looks/formatchecks.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { refuse } from '../state.ts';
 import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
@@ -136,6 +138,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
   if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
   const blocked =
     sortBlocked(rail, part, asked) ??
+    pivotProblem(rail, sheet, data) ??
     carriedProblem(rail, sheet, data) ??
     rail.ask.lockStops(rail, sheet, 'sort', data);
   if (blocked) return refuse(blocked);
@@ -191,6 +194,14 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     }
     throw fault;
   }
+}
+
+/** A PivotTable keeps its own order, also where its rows happen to stand in the one asked for. */
+function pivotProblem(rail: RailState, sheet: SheetKey, block: Area): string | null {
+  const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, block));
+  if (!pivot) return null;
+  const { area, name } = pivot;
+  return pivotHolds(cellRef(Math.max(block.top, area.top), Math.max(block.left, area.left)), name ?? '');
 }
 
 /** Whether any formula of a column that went elsewhere reads more than its own row and cells that stay. */

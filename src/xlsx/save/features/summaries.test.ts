@@ -71,6 +71,9 @@ test('round the table its sheet is a sheet as any other', () => {
   assert.ok(typed(1, 1).ok && rail.width(key, 1, 40).ok && rail.viewChange(key, 'zoom', 150).ok);
   const inside = typed(4, 2);
   assert.ok(!inside.ok && inside.why.startsWith('B4 is part of the PivotTable "PivotTable1"'));
+  // Its rows stand from A to Z already, and are not called sorted for it.
+  const sorted = rail.sort(key, { top: 4, left: 1, bottom: 5, right: 2 }, { keys: [{ at: 1, descending: false }] });
+  assert.match(sorted.ok ? '' : sorted.why, /^A4 is part of the PivotTable "PivotTable1"/);
   for (const block of [
     { top: 3, left: 1, bottom: 3, right: 1 },
     { top: 1, left: 2, bottom: 1_048_576, right: 2 },
