@@ -40,3 +40,25 @@ test('a look is put on whatever a cell holds, and whoever reads it, but for CELL
   const odd = rail.paste(0, 2, 2, [[{ look: rail.lookOf(0, 1, 3) }]], { how: 'formats' });
   assert.match(odd.ok ? '' : odd.why, /^B2 holds something this app does not change yet/);
 });
+
+test('looks and rows are kept from change only by a formula that could tell', () => {
+  const cell = { top: 1, left: 1, bottom: 1, right: 1 };
+  for (const [formula, tells] of [
+    ['MID(CELL("filename",A1),1,9)', false],
+    ['CELL( "address" ,A1)', false],
+    ['CELL("width",A1)', true],
+    ['CELL(C1,A1)', true],
+  ] as const) {
+    const made = madeRail({ Data: { A1: 1, B1: [formula, 7] } }).format(0, cell, 'bold', true);
+    assert.match(made.ok ? '' : made.why, tells ? /^A formula on "Data" uses CELL, which reads how cells look/ : /^$/);
+  }
+  for (const [reader, tells] of [
+    ['A1*2', false],
+    ['Shown*2', true],
+  ] as const) {
+    const names = '<definedNames><definedName name="Shown">SUBTOTAL(109,Data!$A$1:$A$3)</definedName></definedNames>';
+    const rail = madeRail({ Data: { A1: 1, A2: 2, A3: 3, C1: [reader, 2] } }, { names });
+    const hidden = rail.rowsChange(0, 2, 2, { hidden: true });
+    assert.match(said(hidden), tells ? /^The formula in the name Shown uses SUBTOTAL/ : /^done$/);
+  }
+});

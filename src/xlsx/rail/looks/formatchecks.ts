@@ -62,7 +62,8 @@ export function sheetFormatProblem(rail: RailState, sheet: SheetKey, asks: Locke
   return looksReadProblem(rail);
 }
 
-const CELL = /(?<![\p{L}\p{N}_.])CELL\s*\(/iu;
+/** CELL, but for what it tells of a cell that is no look: most ask it for the file's name. */
+const CELL = /(?<![\p{L}\p{N}_.])CELL\s*\((?!\s*"(?:address|col|contents|filename|row|type)")/iu;
 
 /** Where the workbook as opened calls CELL: the sheets, and whether a name does. */
 const looksReaders = kept<{ readonly sheets: readonly number[]; readonly named: boolean }>([], rail => ({

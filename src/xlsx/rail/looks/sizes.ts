@@ -6,6 +6,7 @@ import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
 import { base, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
+import { isNameRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { allFormulas, whereOf } from '../sheetsindex.ts';
@@ -73,7 +74,7 @@ export function hiddenReader(rail: RailState): string | null {
     // A table's formulas are patterns for cells that have their own.
     if (where.kind === 'table' || (where.kind === 'sheet' && where.ref !== null)) continue;
     const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
-    if (name === undefined) continue;
+    if (name === undefined || (where.kind === 'name' && !isNameRead(rail, where.name))) continue;
     return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
   }
   return null;
