@@ -26,6 +26,9 @@ test('a figure with a decimal comma is told from thousands by the computer it is
   assert.equal(decimalPoint('12,5'), 'Decimals take a point here: 12.5.');
   assert.equal(decimalPoint(' 1.234,56'), 'Decimals take a point here: 1234.56.');
   assert.equal(decimalPoint('-0,5 %'), 'Decimals take a point here: -0.5 %.');
+  assert.equal(decimalPoint('1 234,56'), 'Decimals take a point here: 1234.56.');
+  const thousands = 'A point marks decimals here, and a comma parts thousands: 1,234.';
+  assert.deepEqual([decimalPoint('1.234', true), decimalPoint('1 234', true)], [thousands, thousands]);
   assert.equal(decimalPoint('12,345', true), 'Decimals take a point here: 12.345.');
-  for (const text of ['12,345', '12.5', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
+  for (const text of ['12,345', '12.5', '1.234', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
 });

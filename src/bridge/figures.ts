@@ -16,14 +16,20 @@ export function figureTyped(text: string): number {
   return FIGURE.test(read) ? Number(read) : Number.NaN;
 }
 
-const DECIMAL_COMMA = /^[+-]?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+ ?%?$/;
+const DECIMAL_COMMA = /^[+-]?(?:\d+|[1-9]\d{0,2}(?:[.\s]\d{3})+),\d+\s?%?$/;
+const OWN_THOUSANDS = /^[+-]?[1-9]\d{0,2}(?:[.\s]\d{3})+$/;
+const PARTING = /(?<=\d)[.\s](?=\d)/g;
 
 /**
  * What a cell would have to be given for a figure typed with a decimal comma, as a sentence; null for any other text. Three
- * figures behind the comma are taken for thousands, unless the computer's own decimals have one.
+ * figures behind the comma are taken for thousands, unless the computer's own decimals have one: there a point before three
+ * may have been meant to part thousands.
  */
 export function decimalPoint(typed: string, ownComma = false): string | null {
   const text = typed.trim();
+  if (ownComma && OWN_THOUSANDS.test(text)) {
+    return `A point marks decimals here, and a comma parts thousands: ${text.replace(PARTING, ',')}.`;
+  }
   if (!DECIMAL_COMMA.test(text) || (!ownComma && POINT_LAST.test(text))) return null;
-  return `Decimals take a point here: ${text.replaceAll('.', '').replace(',', '.')}.`;
+  return `Decimals take a point here: ${text.replace(PARTING, '').replace(',', '.')}.`;
 }
