@@ -33,6 +33,9 @@ const MOST_CELLS = 30_000;
 /** A block of more rows is gone through without keeping them. */
 const FEW_ROWS = 1000;
 
+/** Where more rows changed, what is filled is found again once somebody asks: all at once that is read far sooner. */
+const MANY_ROWS = 5000;
+
 const NO_CELLS: readonly CellRecord[] = [];
 
 export class SheetCells {
@@ -97,6 +100,8 @@ export class SheetCells {
     if (before.around !== sheet.around) this.#followAround(before);
     for (const row of changed) this.#memo.delete(row);
     this.#formulas.follow();
+    if (changed.length > MANY_ROWS) this.#jumps = null;
+    if (this.#jumps === null && this.#values === null) return;
     for (const row of changed) {
       const hidden = this.entry(row)?.hidden === true;
       if (this.#jumps !== null) {
