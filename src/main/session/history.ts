@@ -135,7 +135,10 @@ const thingKey = (key: SheetKey, thing: unknown): string => `${key}:${thing}`;
 /** The call's arguments as they are to be given now, or why it cannot be made again. */
 function translated(session: SessionState, { name, given, tabs, ground }: RememberedCall): readonly unknown[] | string {
   const { again, rail } = session;
-  if (namesCells(name, given) && JSON.stringify(ground) !== JSON.stringify(shiftsOf(rail))) {
+  // What was done on a sheet that has gone since moves nothing.
+  const there = (shifts: RememberedCall['ground']): string =>
+    JSON.stringify(shifts.filter(({ key }) => positionOf(session, key) >= 0));
+  if (namesCells(name, given) && there(ground) !== there(shiftsOf(rail))) {
     return 'Rows or columns were put in or taken out since, so its cells may stand elsewhere now.';
   }
   // A name made here is known by the change that made it.
