@@ -144,13 +144,13 @@ export function whereOf(rail: RailState, { where }: BookFormula): string {
 }
 
 /** Whether a cell's formula was typed over or emptied since the workbook was opened. */
-function isGone(rail: RailState, { where }: BookFormula): boolean {
+export function isGone(rail: RailState, { where }: BookFormula): boolean {
   if (where.kind !== 'sheet' || where.ref === null) return false;
   const [part, cell] = [partOfSheet(rail, where.sheet), parseRef(where.ref)];
   return part !== null && cell !== null && !cellsSaying(rail, part, cell).some(one => asInFile(rail, part, one));
 }
 
-const GONE = 'and Undo could bring it back. Save the workbook and open it again first.';
+export const GONE = 'and Undo could bring it back. Save the workbook and open it again first.';
 
 /**
  * The refusal for the first of the workbook's formulas that `find` answers. One that is gone counts as long as Undo could
@@ -263,12 +263,12 @@ export const formulasMoved = keptOfOpened<readonly BookFormula[]>(['sheets', 'fr
 );
 
 /**
- * A formula on a deleted sheet reads nothing: taking the deletion back asks what it would read then. Nor does one behind a
- * name that stands for something else now.
+ * A formula on a deleted sheet reads nothing: taking the deletion back asks what it would read then. Nor does one that was
+ * typed over or emptied, or stands behind a name that means something else now.
  */
 function standsNow(rail: RailState, formula: BookFormula): boolean {
   const { where } = formula;
-  if (nameChanged(rail, formula)) return false;
+  if (nameChanged(rail, formula) || isGone(rail, formula)) return false;
   if (where.kind === 'chart' || where.kind === 'table') {
     return !inOrder(rail, 'sheet-delete').some(({ part }) => part !== null && partsOn(rail, part).has(where.part));
   }

@@ -416,3 +416,14 @@ test('what stands at one of many places refuses all of them', () => {
   assert.equal(shiftCheck(one.state, 0, [rows(2, 1), rows(6, 1), rows(9, 1)]), null);
   assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(1, 2000)])), /inserts up to 1,000 at a time/);
 });
+
+test('a formula that was emptied is not said to stand in the way of rows', () => {
+  const rail = madeRail({ One: { A1: 1, B3: ['INDIRECT("A1")', 1] } });
+  const row = () => said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true }));
+  assert.match(row(), /^The formula in One!B3 uses INDIRECT/);
+  typeInto(rail, 'B3', '');
+  assert.equal(
+    row(),
+    'A formula that was in the way of this is gone, and Undo could bring it back. Save the workbook and open it again first.',
+  );
+});

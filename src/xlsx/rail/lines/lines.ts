@@ -8,7 +8,7 @@ import type { CellPlace } from '../../read/types.ts';
 import type { ThingAnchor } from '../../things/types.ts';
 import { areaOfLines, lastLine, linesOf } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
-import type { BookFormula } from '../../write/shiftgate.ts';
+import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
 import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
@@ -24,7 +24,7 @@ import { sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
 import { isNameRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
-import { formulasMoved, whereOf } from '../sheetsindex.ts';
+import { formulasMoved, GONE, isGone, whereOf } from '../sheetsindex.ts';
 import {
   drop,
   inOrder,
@@ -176,7 +176,7 @@ export function shiftCheck(
     cells: unplaced ? null : formulas,
   };
   return (
-    shiftProblem(context, places) ??
+    formulaProblem(rail, context, places) ??
     first(places, place => {
       const fixed = fixedBehind(rail, key, place);
       return fixed ? thingInWay(`"${name}"`, fixed.name, place) : null;
@@ -185,6 +185,15 @@ export function shiftCheck(
     first(places, place => aboveTotalsProblem(rail, key, place)) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );
+}
+
+/** A formula that was typed over or emptied since counts as long as Undo could bring it back, and is not said to stand. */
+function formulaProblem(rail: RailState, context: ShiftContext, places: readonly LineChange[]): string | null {
+  const problem = shiftProblem(context, places);
+  if (problem === null) return null;
+  const formulas = context.formulas.filter(one => !isGone(rail, one));
+  const gone = formulas.length < context.formulas.length && shiftProblem({ ...context, formulas }, places) === null;
+  return gone ? `A formula that was in the way of this is gone, ${GONE}` : problem;
 }
 
 /** The first problem that any of them has. */

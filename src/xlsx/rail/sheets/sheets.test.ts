@@ -205,6 +205,22 @@ test('a formula that was emptied is not said to stand, and keeps sheets as they 
   );
 });
 
+test('a sheet goes once nothing reads it any more, and what read it comes back after it', () => {
+  for (const [formula, refused] of [
+    ['Two!A1', 'One!A1 refers to "Two", so the sheet is left as it is.'],
+    ['SUM(One:Two!B1)', 'One!A1 refers to "Two", so the sheet is left as it is.'],
+  ] as const) {
+    const rail = madeRail({ One: { A1: [formula, 0] }, Two: { B1: 0 }, Three: {} });
+    assert.equal(why(rail.deleteSheet(1)), refused);
+    const emptied = rail.type(0, 1, 1, '');
+    const deleted = rail.deleteSheet(1);
+    assert.equal(why(deleted), null);
+    assert.match(String(rail.undoProblem(idOf(emptied))), /^One!A1 (?:would come back reading "Two"|adds up the run)/);
+    assert.ok(rail.undo(idOf(deleted)) && rail.undo(idOf(emptied)));
+    assert.equal(rail.parts().size, 0);
+  }
+});
+
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
   const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
