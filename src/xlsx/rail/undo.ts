@@ -11,7 +11,7 @@ import { placeOfKey } from '../read/sheetplaces.ts';
 import type { Area } from '../read/types.ts';
 import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
-import { orderMoved, orderNow, sheetInfo, sheetsNow } from './identity.ts';
+import { addedEntries, isAdded, orderMoved, orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { backKey, factsOf, keyOfEntry, slotOf } from './kinds.ts';
 import { showsNeed } from './looks/looks.ts';
 import { columnNeeds, needAt, rowNeeds } from './looks/styled.ts';
@@ -128,8 +128,14 @@ function takeBackMembers(rail: RailState, leader: RailEntry): void {
 
 /** What a change took away comes back where nothing took its place since, but for what was taken back meanwhile. */
 export function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
+  const added = new Set<unknown>(addedEntries(rail).map(({ sheet }) => sheet));
+  for (const entry of gone.values())
+    if (entry.kind === 'sheet-add' && stillStanding(rail, entry)) added.add(entry.sheet);
+  // The change that brought a deleted sheet may have been taken back since: nothing on it comes back without it.
+  const isSheetless = (entry: RailEntry): boolean =>
+    'sheet' in entry && isAdded(entry.sheet as SheetKey) && !added.has(entry.sheet);
   for (const entry of gone.values()) {
-    const back = stillStanding(rail, entry);
+    const back = isSheetless(entry) ? null : stillStanding(rail, entry);
     const now = back && standingIn(rail, slotOf(back));
     if (back && (!now || now.id === entry.id)) put(rail, back);
   }
