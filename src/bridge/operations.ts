@@ -445,7 +445,7 @@ export const OPERATIONS = {
   removeName: asks<[id: BookId, key: string], Changed>('name-remove', id, textKept0),
   calcMode: asks<[id: BookId], CalcMode | Refusal>('calc-mode', id),
   setCalcMode: asks<[id: BookId, byHand: boolean], Changed>('calc-mode-set', id, trueOnly),
-  workOutNow: asks<[id: BookId], Changed>('work-out-now', id),
+  workOutNow: asks<[id: BookId], Changed<{ said: string | null }>>('work-out-now', id),
   cases: asks<[...OnSheet, chosen: string], CasesView | Refusal>('cases', id, index, text),
   keepCase: asks<[...OnSheet, wanted: WantedCase], Changed>('case-keep', id, index, flat),
   removeCase: asks<[...OnSheet, name: string], Changed>('case-remove', id, index, text),

@@ -190,6 +190,6 @@ export function cellHandlers(shell: Shell) {
 
     calcMode: id => bookIn(shell, id)?.calcMode() ?? NOT_OPEN,
     setCalcMode: (id, byHand) => onBook(id, book => book.setCalcMode(byHand === true)),
-    workOutNow: id => onBook(id, workedOut),
+    workOutNow: id => ({ ...onBook(id, workedOut), said: bookIn(shell, id)?.leftAsItWas() ?? null }),
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

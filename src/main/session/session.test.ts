@@ -507,6 +507,7 @@ test('an entry goes into every chosen cell that shows, a formula as its copies, 
 test('formulas with TODAY are brought up to the day as one change, which is saved and goes back', async t => {
   const filed = { A1: 1, B1: ['=TODAY()', 46_000], C1: ['=YEAR(B1)', 2025] } as const;
   const session = madeSession(t, { One: filed, Two: { A1: ['=One!B1-1', 45_999] } });
+  assert.equal(session.leftAsItWas(), null);
   const shows = () => [shown(session, 'C1'), shown(session, 'A1', 1)];
   assert.equal(why(session.toToday()), null);
   const now = [String(new Date().getFullYear()), String(Number(shown(session, 'B1')) - 1)];
@@ -519,6 +520,9 @@ test('formulas with TODAY are brought up to the day as one change, which is save
   assert.deepEqual([shows(), session.rail?.parts().size], [['2025', '45999'], 0]);
   assert.equal(why(session.redo()), null);
   assert.deepEqual(shows(), now);
+
+  const moment = madeSession(t, { One: { A1: 'NOW() is a text' }, Two: { A1: ['=INT(NOW())', 46_000] } });
+  assert.match(moment.leftAsItWas() ?? '', /^NOW on the sheet "Two" shows what Excel last made of it: NOW\(\) changes/);
 });
 
 test('counts and totals beside a long list follow it, whichever of their cells change', t => {

@@ -4,7 +4,9 @@
  */
 import type { CalcMode } from '../../../bridge/types.ts';
 import { WORDS } from '../../../xlsx/calc/calcmode.ts';
+import { VOLATILE } from '../../../xlsx/calc/typed.ts';
 import { KINDS } from '../../../xlsx/tools/textfile.ts';
+import { cellsAt } from '../../sheets/cells.ts';
 import { fileCalcMode } from '../byhand.ts';
 import { fromOutside } from '../calls.ts';
 import { today } from '../clock.ts';
@@ -70,6 +72,20 @@ function toToday(session: SessionState): SessionAnswer {
   return ended(session, railOf(session).workOutFor({ y, m, d }), {});
 }
 
+const CALLS = new RegExp(`\\b(${[...VOLATILE].join('|')})\\(`, 'g');
+
+/** What no working out brings up to date here, as a sentence: a formula whose answer changes every time. */
+function leftAsItWas({ prep }: SessionState): string | null {
+  for (const { name, index } of prep.book.sheets) {
+    const text = cellsAt(prep, index)?.sheet.text ?? '';
+    for (const { 0: call, 1: called, index: at } of text.matchAll(CALLS)) {
+      if (!text.startsWith('<f', text.lastIndexOf('<', at))) continue;
+      return `${called} on the sheet "${name}" shows what Excel last made of it: ${call}) changes every time, and is not worked out here.`;
+    }
+  }
+  return null;
+}
+
 export const calcModeMembers = (session: SessionState) => ({
   /** By hand, or as a person goes. */
   setCalcMode: (manual: boolean): SessionAnswer => {
@@ -82,5 +98,6 @@ export const calcModeMembers = (session: SessionState) => ({
   },
   calcMode: () => calcMode(session),
   workOutNow: () => workOutNow(session),
+  leftAsItWas: () => leftAsItWas(session),
   toToday: () => toToday(session),
 });

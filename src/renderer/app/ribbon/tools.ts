@@ -173,11 +173,15 @@ export const toolsFeature: Feature = {
     changes: toggleChanges,
     'full-screen': () => qor.fullScreen(),
     'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
-    'work-out-now': () => {
+    'work-out-now': async () => {
       if (state.editing !== null || state.book === null) return;
       const { bookId } = state.book;
       const waits = state.calc?.byHand || state.calc?.lessTables;
-      return calcChange(() => qor.workOutNow(bookId), waits ? undefined : 'Everything here is worked out as you go.');
+      const already = waits ? undefined : 'Everything here is worked out as you go.';
+      const made = await applied(() => qor.workOutNow(bookId), undefined, { already });
+      if (made === null) return;
+      showState();
+      if (made.said) note(made.said);
     },
     'note-close': ({ which }) => {
       // The Note window's Close carries the same name.
