@@ -102,10 +102,12 @@ export function settleOrder(rail: RailState): void {
 // ---- Groups -------------------------------------------------------------------------------------------------------------------
 
 export const membersOf = (rail: RailState, gid: number): RailEntry[] =>
-  [...rail.entries.values()].filter(entry => asAdded(entry).group === gid).sort((a, b) => b.id - a.id);
+  [...rail.entries.values()]
+    .filter(entry => entry.group === gid || asAdded(entry).group === gid)
+    .sort((a, b) => b.id - a.id);
 
-/** A sheet added here is the change's that brought it, however it was renamed since. */
-const asAdded = (entry: RailEntry): RailEntry =>
+/** A sheet added here is also the change's that brought it, however it was renamed since. */
+export const asAdded = (entry: RailEntry): RailEntry =>
   entry.kind === 'sheet-add' && entry.under ? asAdded(entry.under) : entry;
 
 /** Whether a change may have members: most have none, and need not be asked for them. */
@@ -204,7 +206,7 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
   const group = [entry, ...(leads(entry) ? membersOf(rail, id) : [])];
   // A change may have brought a sheet, which others read by now, or taken a note away, whose cell has a comment now.
   for (const one of group) {
-    const asked = one === entry ? one : asAdded(one);
+    const asked = one === entry || one.group === id ? one : asAdded(one);
     const own = asked === entry || ['sheet-add', 'note', 'thread'].includes(one.kind) ? ownProblem(rail, asked) : null;
     if (own) return own;
   }

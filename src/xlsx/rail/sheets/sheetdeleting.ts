@@ -28,9 +28,9 @@ import {
   typedAt,
   typedNaming,
 } from '../sheetsindex.ts';
-import { drop, keep, nextId, original, put, putBack, refuse, standing } from '../state.ts';
+import { drop, keep, nextId, original, put, putBack, refuse, standing, stillStanding } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
-import { namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
+import { asAdded, namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
 import { partNaming, refersIn } from './partsnaming.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
@@ -61,10 +61,13 @@ export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   return refuse(`${worked.why}. So the sheet is left as it is.`);
 }
 
-/** What went with the sheet comes back with it. */
+/** What went with the sheet comes back with it, unless the change that had brought the sheet was taken back meanwhile. */
 export function takeBackDeleted(rail: RailState, entry: SheetDeleteEntry): void {
   drop(rail, keyOfEntry(entry));
-  putBackGone(rail, entry.gone ?? new Map());
+  const gone = entry.gone ?? new Map<EntryKey, RailEntry>();
+  const added = gone.get(`sa:${entry.sheet}`);
+  if (added && stillStanding(rail, asAdded(added)) === null) return;
+  putBackGone(rail, gone);
 }
 
 /** The list that a PivotTable of the sheet is made of may have gone meanwhile. */

@@ -141,6 +141,19 @@ test("a table's sheet is renamed by a change of its own", () => {
   assert.deepEqual(rail.list(), []);
 });
 
+test('a table taken back while its sheet was deleted stays away, with all that was on the sheet', () => {
+  const rail = opened();
+  const key = summarise(rail);
+  const [table] = changes(rail);
+  assert.ok(rail.shiftLines(key, { axis: 'row', at: 1, count: 1, insert: true }).ok);
+  assert.ok(rail.renameSheet(key, 'Report').ok && rail.deleteSheet(key).ok);
+  assert.equal(rail.undoOrWhy(table!.id), null);
+  const [deleted] = changes(rail);
+  assert.equal(rail.undoOrWhy(deleted!.id), null);
+  assert.equal(names(rail), 'Sheet1');
+  assert.deepEqual(rail.list(), []);
+});
+
 test('each fault in what a table writes is named', () => {
   const rail = opened();
   summarise(rail);
