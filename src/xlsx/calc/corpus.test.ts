@@ -50,8 +50,8 @@ spreadTest('typing what a cell already holds changes nothing anywhere', files =>
     const calc = buildCalc(book, calculatorOptions(book));
     if (book.sheets.reduce((sum, { index }) => sum + (calc.sheetOf(index)?.formulas.size ?? 0), 0) > MOST) continue;
     // Any change brings what TODAY answers up to today.
-    const elsewhere = calc.recalculate([{ sheet: 0, row: MAX_ROW, col: MAX_COL, value: BLANK }]);
-    const outdated = new Set(elsewhere.ok ? elsewhere.results.map(({ sheet, ref }) => `${sheet}!${ref}`) : []);
+    const today = calc.recalculate([], [], null, { forToday: true });
+    const outdated = new Set(today.ok ? today.results.map(({ sheet, ref }) => `${sheet}!${ref}`) : []);
     for (const input of inputs(calc, book.sheets.length, 2).slice(0, 8)) {
       const answer = calc.recalculate([input]);
       if (!answer.ok) continue;

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
 import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
 import { parse } from '../formula/parser.ts';
-import { formulasIn, namesOf } from '../formula/reads.ts';
+import { formulasIn, namesOf, objectsOf } from '../formula/reads.ts';
 import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { autoFormat, type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
@@ -204,7 +204,7 @@ test('a General cell takes the format its formula brings', () => {
 });
 
 /** What the writer refuses to take yet, in words of its sentences. */
-const NOT_YET = /^A table's columns|^A spill is named|^\S+ named on its own, /;
+const NOT_YET = /^A table's columns|^A spill is named|^\S+ named on its own, |^\S+ is a table, /;
 
 spreadTest('every formula shown as the bar has it and typed again is the text of the file', files => {
   let same = 0;
@@ -212,7 +212,8 @@ spreadTest('every formula shown as the bar has it and typed again is the text of
     const book = openWorkbook(file.read());
     assert.ok(book.ok, file.name);
     const names = new Map([...namesOf(book)].map(([key, [first]]) => [key, first!.name] as const));
-    const context = { sheets: book.sheets.map(({ name }) => ({ name, opened: name })), names };
+    const tables = new Set(objectsOf(book).tables.map(({ name }) => name.toLowerCase()));
+    const context = { sheets: book.sheets.map(({ name }) => ({ name, opened: name })), names, tables };
     const seen = new Set<string>();
     for (const { type, part } of book.sheets) {
       if (type !== 'worksheet' || part === null) continue;
