@@ -88,6 +88,9 @@ export function totalledFrom(under: Iterable<FormulaAt>, list: Area, sheet: stri
   return tops.size === 1 && top > 0 ? top : null;
 }
 
+/** A title and headings may take so many rows over what a total counts. */
+const MOST_HEADINGS = 4;
+
 /**
  * The row in which a list ends with its total, where more follows from that: a tax on it, what was paid, what is left. Each
  * row under the total reads another of these rows, or is read by one, or is one of `remarks`. `last` are the formulas of the
@@ -100,7 +103,7 @@ export function closingRow(
   sheet: string,
 ): number | null {
   const [total] = totalsAmong(last, block, sheet).toSorted((one, other) => one.row - other.row);
-  if (!total || !readOf(total, block, sheet).some(one => one.top <= block.top + 1)) return null;
+  if (!total || !readOf(total, block, sheet).some(one => one.top <= block.top + MOST_HEADINGS)) return null;
   const closing = { ...block, top: total.row };
   const tied = new Set(remarks);
   for (const formula of last) {

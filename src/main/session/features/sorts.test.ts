@@ -262,6 +262,9 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
     ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Total', A5: 'Tax', A6: 'Paid', A7: 'Left', A8: 'Due in May' },
     ...{ B1: 'Sum', B2: 3, B3: 1, B4: ['=SUM(B2:B3)', 4], B5: ['=B4*0.5', 2], B6: 5 },
   };
+  const titled = { A1: 'Dues', A2: 'Name', A3: 'Cy', A4: 'Al', A5: 'Total', A6: 'Tax', B2: 'Sum', B3: 3, B4: 1 };
+  const dues = madeSession(t, { List: { ...titled, B5: ['=SUM(B3:B4)', 4], B6: ['=B5*0.5', 2] } });
+  assert.partialDeepStrictEqual(dues.quickSort(0, 'A3', 'A3', false), { sorted: 'A2:B4' });
   for (const left of ['=B4+B5-B6', '=SUM(B4:B5)-B6']) {
     const one = madeSession(t, { List: { ...bill, B7: [left, 1] } });
     assert.partialDeepStrictEqual(one.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B3' });
