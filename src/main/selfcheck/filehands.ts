@@ -27,7 +27,7 @@ const READ_FILE = probe(`
     editing: Boolean(hook?.editing),
     note: note(),
     state: text('book-state'),
-    refusal: shown('refusal') ? text('refusal') : '',
+    refusal: shown('refusal') ? text('refusal-text') : '',
     startShown: shown('start'),
   };
 `);

@@ -182,7 +182,7 @@ export const READ_CELLBAR = probe(`
   };
 `);
 
-export const READ_REFUSAL = probe(`return { shown: shown('refusal'), text: text('refusal') };`);
+export const READ_REFUSAL = probe(`return { shown: shown('refusal'), text: text('refusal-text') };`);
 
 export const READ_RECENT = probe(`
   return all('.cv-row', $('recent')).map(row => {
