@@ -10,7 +10,9 @@ const FIRST = THEME_ORDER.indexOf('accent1');
 
 export function cycled(place: number, theme: ThemeFacts | null): string {
   const accent = place % ACCENTS.length;
-  const hex = theme === null ? ACCENTS[accent]! : theme.colors[FIRST + accent] || ACCENTS[0]!;
+  const given = theme?.colors.slice(FIRST, FIRST + ACCENTS.length) ?? [];
+  // A workbook that was saved without a theme has none of them.
+  const hex = given.some(Boolean) ? given[accent] || ACCENTS[0]! : ACCENTS[accent]!;
   const round = Math.floor(place / ACCENTS.length);
   if (round === 0) return `#${hex.toUpperCase()}`;
   return relit(hex, lightness => (round % 2 === 1 ? lightness * 0.6 : lightness * 0.8 + 0.2));

@@ -59,6 +59,8 @@ test('colours go round the accents, darker and then lighter', () => {
     [0, 5].map(at => cycled(at, null)),
     ['#156082', '#4EA72E'],
   );
+  const bare = { colors: [], majorFont: null, minorFont: null, lineWidths: [] };
+  assert.equal(cycled(1, bare), '#E97132', 'saved without a theme');
   assert.notEqual(cycled(6, null), cycled(12, null));
   assert.equal(cycled(18, null), cycled(6, null));
 });
