@@ -12,7 +12,7 @@ type AtRegion = {
   readonly again: string;
 };
 
-const ENTRIES = ['12.5', '1,234.5', '25%', '2026-06-07', '7-Jun-26', '10:30', '12,5', '=SUM(1;2)'];
+const ENTRIES = ['12.5', '1,234.5', '25%', '2026-06-07', '7-Jun-26', '10:30', '12,5', '=SUM(1;2)', '=SUMME(1)'];
 
 async function at(language: string, moment: string): Promise<AtRegion> {
   const script = join(import.meta.dirname, '..', '..', 'test', 'atregion.ts');
@@ -30,10 +30,11 @@ test('entries mean the same at every computer, and a text file opens as it was s
   ] as const;
   for (const [language, moment, line, comma] of regions) {
     const found = await at(language, moment);
-    assert.deepEqual(found.values, ['12.5', '1234.5', '0.25', '46180', '46180', '0.4375', null, null], language);
+    assert.deepEqual(found.values, ['12.5', '1234.5', '0.25', '46180', '46180', '0.4375', null, null, null], language);
     assert.deepEqual(found.said.slice(0, 6), new Array(6).fill(null), language);
     assert.equal(found.said[6], comma ? 'Decimals take a point here: 12.5.' : null, language);
     assert.match(found.said[7]!, /a comma parts .* and a point marks decimals/, language);
+    assert.equal(/English names here/.test(found.said[8]!), !language.startsWith('en'), language);
     assert.deepEqual([found.line, found.again], [line, '46180.44'], language);
   }
 });

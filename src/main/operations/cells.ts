@@ -43,6 +43,13 @@ function workedOut(book: Session): Result {
   return { ...day, stylesChanged: stylesChanged === true, sheetsChanged: sheetsChanged === true };
 }
 
+/** At computers of other languages Excel's functions have names of that language, which this app does not take. */
+function withEnglishNames(result: Result, language: string): Result {
+  const isUnknown = !result.ok && result.why.includes("is not one of Excel's own functions");
+  if (!isUnknown || /^en\b/i.test(language)) return result;
+  return { ...result, why: `${result.why} Functions have their English names here, such as SUM and IF.` };
+}
+
 export function cellHandlers(shell: Shell) {
   const onBook = (id: unknown, change: (book: Session) => Result) => {
     const book = bookIn(shell, id);
@@ -78,7 +85,7 @@ export function cellHandlers(shell: Shell) {
       const { book, i } = on;
       const over = { array: block, ...(all === undefined ? {} : { all: blockIn(textIn(all)) }) };
       const first = book.type(i, cell, text, over);
-      if (first.ok || first.ask === undefined) return afterChange(book, first);
+      if (first.ok || first.ask === undefined) return afterChange(book, withEnglishNames(first, shell.locale.name));
       const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);
       if (!kept) return { ok: false, cancelled: true, why: null };
       return afterChange(book, book.type(i, cell, text, { ...over, keepList: true }));
