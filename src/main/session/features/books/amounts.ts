@@ -42,10 +42,10 @@ export const vat: Tool = job => {
   const col = area.left;
   const beside = { ...area, left: col + 1, right: col + 2 };
   if (!liesOnSheet(beside)) return refused('There are no columns beside these to write in.');
-  const full = taken(job, beside, `${colName(col + 1)} or ${colName(col + 2)}, beside the amounts,`);
-  if (full) return full;
   const amounts = rowsWith(job, col, isAmount);
   if (amounts.length === 0) return refused('There are no amounts in the cells chosen.');
+  const full = taken(job, beside, `${colName(col + 1)} or ${colName(col + 2)}, beside the amounts,`);
+  if (full) return full;
 
   const out = textIn(job, 'way') === 'out';
   const [share, name] = [hundredth(rate), `VAT at ${written(rate)}%`];

@@ -458,6 +458,8 @@ test('answers have room, figures are read however they are written, and one cell
   );
   const beside = paid.books(0, 'B2', 'cases', { worst: -10, best: 10 });
   assert.match(beside.ok ? 'done' : beside.why, /^There is something in C and D, beside them/);
+  const names = paid.books(0, 'A2', 'vat', { rate: 20, way: 'add' });
+  assert.equal(names.ok ? 'done' : names.why, 'There are no amounts in the cells chosen.');
   assert.ok(paid.books(0, 'A2', 'cases', { worst: -10, best: 10 }).ok);
 
   const waiting = opened(context, { A1: 4, B1: 5, A2: 10, B2: ['=IF(A2>5,"",1)', ''] });

@@ -164,10 +164,10 @@ export const rank: Tool = job => {
   const col = area.left;
   const beside = { ...area, left: col + 1, right: col + 2 };
   if (!liesOnSheet(beside)) return refused('There are no columns beside these to write in.');
-  const full = taken(job, beside, `${colName(col + 1)} or ${colName(col + 2)}, beside the figures,`);
-  if (full) return full;
   const rows = rowsWith(job, col, isAmount);
   if (rows.length === 0) return NO_FIGURES;
+  const full = taken(job, beside, `${colName(col + 1)} or ${colName(col + 2)}, beside the figures,`);
+  if (full) return full;
 
   const pieces = withoutDates(job, dataIn(job));
   const all = pieces.length === 1 ? fixedBlock(pieces[0]!) : `(${pieces.map(fixedBlock).join()})`;
