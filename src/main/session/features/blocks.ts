@@ -317,9 +317,12 @@ function guessHeadings({ prep }: SessionState, index: number, area: Area): boole
   const columns = Array.from({ length: right - left + 1 }, (_, at) => left + at);
   const rowOf = (row: number) => columns.map(col => cells.get(`${row}:${col}`));
   const [first, second] = [rowOf(top), rowOf(top + 1)];
+  const hasWords = first.some(cell => kindOf(cell) === 's');
   const differs = first.some((cell, at) => {
     const below = second[at];
     const [kind, under] = [kindOf(cell), kindOf(below)];
+    // A figure over nothing at all is a gap in the figures, and so is nothing over a figure where no words stand beside it.
+    if ((!below && kind === 'n') || (!cell && under === 'n' && !hasWords)) return false;
     return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
   });
   if (differs || [allCapitals, areYears].some(tells => tells(first) && !tells(second))) return true;

@@ -462,6 +462,12 @@ test('answers have room, figures are read however they are written, and one cell
   assert.equal(names.ok ? 'done' : names.why, 'There are no amounts in the cells chosen.');
   assert.ok(paid.books(0, 'A2', 'cases', { worst: -10, best: 10 }).ok);
 
+  const gaps = opened(context, { A2: 500, B3: 300, B4: 200 });
+  assert.ok(gaps.books(0, 'B2:B4', 'vat', { rate: 20, way: 'add' }).ok);
+  holds(gaps, 'C2= C3=60 C4=40', 'an empty cell over figures is no heading');
+  const debits = gaps.books(0, 'A2:A4', 'vat', { rate: 20, way: 'add' });
+  assert.match(debits.ok ? 'done' : debits.why, /^There is something in B or C/);
+
   const waiting = opened(context, { A1: 4, B1: 5, A2: 10, B2: ['=IF(A2>5,"",1)', ''] });
   assert.ok(waiting.books(0, 'A1:B2', 'budget', {}).ok);
   holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');
