@@ -16,10 +16,10 @@ const noted = (words: string) =>
   until(`document.getElementById('edit-note-text').textContent.startsWith(${JSON.stringify(words)})`);
 
 test('the cell that is in the way is said and chosen, and the list stays chosen round it', async () => {
-  await open('Dates.xlsx', book({ B2: 'Town', C2: 'Guests', B3: 'Ayr', C3: 1, B4: 'Ely', D9: 'apart' }));
+  await open('Dates.xlsx', book({ B2: 'Town', C2: 'Guests', B3: 'Ayr', C3: 1, B4: 'Ely', C4: 'none' }));
   await pressCell(2, 2);
   ask();
-  await noted('C4 is empty. A summary table of a list with empty cells is not built yet.');
+  await noted('Column "Guests" holds both ');
   await until(`__calvora.range.name === 'C4'`);
   await run('__calvora.grid.chooseBlock({ top: 2, left: 2, bottom: 4, right: 3 }, { row: 2, col: 2 })');
   ask();

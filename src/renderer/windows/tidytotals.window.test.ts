@@ -28,8 +28,8 @@ test('the list found is chosen on the sheet, and what it was totalled by is told
   await pressCell(5, 1);
   await run(`void document.querySelector('[data-action="totals-open"]')?.click()`);
   await until(`!document.getElementById('tidy').hidden`);
-  // Its title stands right above the headings, and so belongs to the block.
-  assert.equal(await run('__calvora.range.name'), 'A1:B122');
+  // Its title stands right above the headings, and is none of them.
+  assert.equal(await run('__calvora.range.name'), 'A2:B122');
   await press('#tidy-pages');
   await keys('Enter');
   await until(`document.getElementById('tidy-said').textContent !== ''`);
