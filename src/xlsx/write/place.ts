@@ -63,7 +63,19 @@ export function rowAt(
 }
 
 /** The cells of rows already read, by row number, kept by a caller that asks about many cells of the same rows. */
-export type RowMemo = Map<number, readonly CellRecord[]>;
+export type RowMemo = Map<number, readonly CellRecord[]> & {
+  /** So many at most, while a change goes over a long list again and again. */
+  most?: number | undefined;
+  /** The row last asked about: as a rule the next cell is another of it. */
+  last?: CellsOrder | undefined;
+};
+
+/** Rows that were kept for a change of a long list are let go once it is written. */
+export function letRowsGo(memo: RowMemo): void {
+  if (memo.most === undefined) return;
+  memo.most = undefined;
+  memo.clear();
+}
 
 const ROWS_KEPT = 1000;
 
@@ -77,10 +89,12 @@ export function cellAt(text: string, scan: ScannedSheet, row: number, col: numbe
   if (!cells) {
     cells = cellsOf(text, found);
     // Cells are asked about row by row, as a rule: a large block would leave records of all its cells behind.
-    if (memo && memo.size >= ROWS_KEPT) memo.clear();
+    if (memo && memo.size >= (memo.most ?? ROWS_KEPT)) memo.clear();
     memo?.set(row, cells);
   }
-  const { isOrdered, problem } = orderOf(cells);
+  const order = memo?.last?.cells === cells ? memo.last : orderOf(cells);
+  if (memo) memo.last = order;
+  const { isOrdered, problem } = order;
   if (!isOrdered) return { exists: false, cell: null, styleFrom: 0, row: found, problem };
   const place = firstColumnFrom(cells, col);
   const cell = cells[place]?.col === col ? cells[place]! : null;
@@ -88,21 +102,18 @@ export function cellAt(text: string, scan: ScannedSheet, row: number, col: numbe
   return { exists: cell !== null, cell, styleFrom, row: found, problem };
 }
 
-type CellsOrder = { readonly isOrdered: boolean; readonly problem: string | null };
+type CellsOrder = {
+  readonly cells: readonly CellRecord[];
+  readonly isOrdered: boolean;
+  readonly problem: string | null;
+};
 
-/** Whether a row's cells stand in their order, looked at once: a row may have sixteen thousand, each asked about. */
-const orders = new WeakMap<readonly CellRecord[], CellsOrder>();
-
+/** Whether a row's cells stand in their order: there may be sixteen thousand, each asked about. */
 function orderOf(cells: readonly CellRecord[]): CellsOrder {
-  let order = orders.get(cells);
-  if (order === undefined) {
-    const isOrdered = cells.every(({ col }, at) => at === 0 || col > cells[at - 1]!.col);
-    // Where an unnamed cell stands is known all the same: a formula's answer may go there.
-    const unnamed = cells.some(({ explicit }) => !explicit) ? UNNAMED_CELLS : null;
-    order = { isOrdered, problem: isOrdered ? unnamed : misplacedCells('This row') };
-    orders.set(cells, order);
-  }
-  return order;
+  const isOrdered = cells.every(({ col }, at) => at === 0 || col > cells[at - 1]!.col);
+  // Where an unnamed cell stands is known all the same: a formula's answer may go there.
+  const unnamed = cells.some(({ explicit }) => !explicit) ? UNNAMED_CELLS : null;
+  return { cells, isOrdered, problem: isOrdered ? unnamed : misplacedCells('This row') };
 }
 
 // ---- The dimension and the row hints ----

@@ -9,6 +9,7 @@
 
 import type { FilledCells } from '../../calc/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
+import { letRowsGo } from '../../write/place.ts';
 import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
 import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
 import { areaRef, inArea } from '../areas.ts';
@@ -279,7 +280,9 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   }
   const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
   for (const edit of ahead.edits) edits.push(edit);
-  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part), ahead.runs, restyled, attrs);
+  const read = rowsMemo(rail, part);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs);
+  letRowsGo(read);
   if (!ground) return null;
   const rest = [
     ...standingOf(
