@@ -8,6 +8,7 @@
  */
 
 import { modeOf } from '../../xlsx/calc/calcmode.ts';
+import { cellOfKey } from '../../xlsx/calc/cellkey.ts';
 import { calcNow } from '../../xlsx/rail/frame.ts';
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -49,15 +50,6 @@ const byHandOf = ({ hand }: SessionState): ByHand => hand && { waiting: hand.pen
 
 // ---- Cells by name ----------------------------------------------------------------------------------------------------------
 
-function placeOf(key: CellKey): Place {
-  const [sheet = '', row, col] = key.split(':');
-  return {
-    sheet: (/^\d+$/.test(sheet) ? Number(sheet) : sheet) as SheetKey,
-    row: Number(row),
-    col: Number(col),
-  };
-}
-
 const inTable = (rail: Rail, { sheet, row, col }: Place): boolean =>
   rail.state.ask.whatIfMadeAt(rail.state, sheet, row, col) !== null ||
   calcNow(rail.state).calc.whatIfAt(sheet, row, col) !== null;
@@ -88,7 +80,7 @@ function placedBy(note: HandNote | null, answers: Answers): Map<CellKey, AnswerV
   if (!note?.shifted && !note?.moved) return new Map(answers);
   const placed = new Map<CellKey, AnswerValue>();
   for (const [key, answer] of answers) {
-    const to = movedPlace(note, placeOf(key));
+    const to = movedPlace(note, cellOfKey(key));
     if (to) placed.set(cellKey(to.sheet, to.row, to.col), answer);
   }
   return placed;
@@ -114,7 +106,7 @@ export function shownOn(session: SessionState, key: SheetKey): ReadonlyMap<CellK
   const shown = new Map<CellKey, AnswerValue | null>();
   if (hand === null || rail === null) return shown;
   for (const name of new Set([...hand.fresh.keys(), ...hand.held.keys()])) {
-    const { sheet, row, col } = placeOf(name);
+    const { sheet, row, col } = cellOfKey(name);
     if (sheet === key) shown.set(name, shownAnswer(session, rail, sheet, row, col));
   }
   return shown;
@@ -127,7 +119,7 @@ export function handShows(
   shown: ReadonlyMap<CellKey, AnswerValue | null>,
 ): void {
   for (const [name, answer] of shown) {
-    const { row, col } = placeOf(name);
+    const { row, col } = cellOfKey(name);
     handNote?.copied.set(cellKey(key, row, col), answer);
   }
 }
@@ -150,7 +142,7 @@ function holdAnswers(hand: HandState, note: HandNote | null, rail: Rail): void {
   const before = placedBy(note, hand.fresh);
   const held = placedBy(note, hand.held);
   const stored = (key: CellKey): AnswerValue | null => {
-    const { sheet, row, col } = placeOf(key);
+    const { sheet, row, col } = cellOfKey(key);
     return rail.storedAnswer(sheet, row, col);
   };
   /** Holds what a cell shows where that is not what it comes to. */
@@ -167,7 +159,7 @@ function holdAnswers(hand: HandState, note: HandNote | null, rail: Rail): void {
     show(key, shown);
   }
   const isFormula = (key: CellKey): boolean => {
-    const { sheet, row, col } = placeOf(key);
+    const { sheet, row, col } = cellOfKey(key);
     return rail.holdsFormula(sheet, row, col);
   };
   for (const key of [...held.keys()]) if (!isFormula(key)) held.delete(key);
@@ -201,11 +193,11 @@ function holdTablesOnly(
   stored: (key: CellKey) => AnswerValue | null,
   rail: Rail,
 ): void {
-  for (const key of [...held.keys()]) if (!inTable(rail, placeOf(key))) held.delete(key);
+  for (const key of [...held.keys()]) if (!inTable(rail, cellOfKey(key))) held.delete(key);
   const beside = held.size > 0 ? rail.answersBeside(held) : null;
   if (!beside) return;
   for (const key of new Set([...beside.keys(), ...fresh.keys()])) {
-    if (!held.has(key) && !inTable(rail, placeOf(key))) show(key, beside.get(key) ?? stored(key));
+    if (!held.has(key) && !inTable(rail, cellOfKey(key))) show(key, beside.get(key) ?? stored(key));
   }
 }
 

@@ -10,6 +10,7 @@
 
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
+import { cellOfKey } from './cellkey.ts';
 import { filedSpill, olderBlock } from './formulas.ts';
 import { readersIn, readersOf } from './readers.ts';
 import type {
@@ -60,12 +61,12 @@ export function changedSince(
   if (!sameGround && last.came.of.length < inputs.ground.length) return null;
   const before = sameGround ? last.inputs.typed : allOf(last.inputs);
   const now = sameGround ? inputs.typed : allOf(inputs);
-  const back = [...before.keys()].filter(key => !now.has(key)).map(cellAt);
+  const back = [...before.keys()].filter(key => !now.has(key)).map(cellOfKey);
   const changed = givenBack(state, back);
   for (const area of last.filled) for (const reader of readersIn(state, area.sheet, area)) changed.add(reader);
   for (const [key, value] of now) {
     if (before.has(key) && before.get(key) === value) continue;
-    const { sheet, row, col } = cellAt(key);
+    const { sheet, row, col } = cellOfKey(key);
     for (const reader of readersOf(state, sheet, row, col)) changed.add(reader);
   }
   return changed;
@@ -76,12 +77,6 @@ export function outcomesOf({ came }: LastRun): ReadonlyMap<FormulaMemo, Outcome>
   const found = new Map<FormulaMemo, Outcome>();
   for (const [at, memo] of came.of.entries()) found.set(memo, came.outcomes[at]!);
   return found;
-}
-
-function cellAt(key: string): SheetCell {
-  const [name = '', row, col] = key.split(':');
-  const sheet = name.startsWith('n') ? (name as `n${number}`) : Number(name);
-  return { sheet, row: Number(row), col: Number(col) };
 }
 
 /**

@@ -4,6 +4,7 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
+import { cellOfKey } from '../calc/cellkey.ts';
 import { TOO_MUCH } from '../calc/state.ts';
 import type {
   CalcFormula,
@@ -458,10 +459,10 @@ export function answersBeside(
   held: ReadonlyMap<CellKey, CellValue>,
 ): ReadonlyMap<CellKey, AnswerValue> | null {
   const swaps = [...held].flatMap(([key, value]): HeldCell[] => {
-    const [name = '', row, col] = key.split(':');
-    const sheet = (/^n\d+$/.test(name) ? name : Number(name)) as SheetKey;
+    const cell = cellOfKey(key);
+    const { sheet } = cell;
     const stands = isAdded(sheet) ? addedEntry(rail, sheet) : rail.book.sheets[Number(sheet)];
-    return stands ? [{ sheet, row: Number(row), col: Number(col), value }] : [];
+    return stands ? [{ ...cell, value }] : [];
   });
   const answer = recalculation(rail, swaps);
   return answer.ok ? new Map(answer.results.map(result => [keyOf(result), answerOf(result)])) : null;

@@ -33,15 +33,7 @@ export function firstRowFrom(rows: readonly RowEntry[], least: number): number {
 export function firstColumnFrom(cells: readonly { readonly col: number }[], least: number): number {
   // Most rows leave no column out.
   const guess = least - (cells[0]?.col ?? 0);
-  if (cells[guess]?.col === least) return guess;
-  let low = 0;
-  let high = cells.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (cells[middle]!.col < least) low = middle + 1;
-    else high = middle;
-  }
-  return low;
+  return cells[guess]?.col === least ? guess : firstNot(cells.length, at => cells[at]!.col < least);
 }
 
 /**

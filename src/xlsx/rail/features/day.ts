@@ -2,11 +2,12 @@
  * Formulas with TODAY in them show the day on which they were last worked out. Any change brings them up to date with the
  * others; this one does nothing else.
  */
+import { cellOfKey } from '../../calc/cellkey.ts';
 import type { Today } from '../../numbers/types.ts';
 import { freshAnswers, recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
 import { keep, nextId, put, putBack, readOnlyProblem, refuse } from '../state.ts';
-import type { AnswerValue, CellKey, RailResult, RailState, SheetKey } from '../types.ts';
+import type { AnswerValue, CellKey, RailResult, RailState } from '../types.ts';
 
 /** Works everything out for a day. No change where every answer is that day's already. */
 function workOutFor(rail: RailState, today: Today): RailResult {
@@ -24,9 +25,8 @@ function workOutFor(rail: RailState, today: Today): RailResult {
 
 function movedOn(rail: RailState, shown: ReadonlyMap<CellKey, AnswerValue>): boolean {
   for (const [key, value] of freshAnswers(rail)) {
-    const [sheet, row, col] = key.split(':') as [string, string, string];
-    const place = (/^\d+$/.test(sheet) ? Number(sheet) : sheet) as SheetKey;
-    const had = shown.get(key) ?? storedAnswer(rail, place, Number(row), Number(col));
+    const { sheet, row, col } = cellOfKey(key);
+    const had = shown.get(key) ?? storedAnswer(rail, sheet, row, col);
     if (!sameValue(value, had)) return true;
   }
   return false;

@@ -1,4 +1,5 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
+import { cellOfKey } from '../../calc/cellkey.ts';
 import type { CalcResult, FilledCells } from '../../calc/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { signature } from '../../write/splice.ts';
@@ -305,10 +306,9 @@ class CellEdits {
     const covered = new Set(recalculated(this.#rail).map(one => cellKey(one.sheet, one.row, one.col)));
     for (const [key, value] of held) {
       if (covered.has(key) || this.#answers?.has(key)) continue;
-      const [name = '', row, col] = key.split(':');
-      const sheet = (/^n/.test(name) ? name : Number(name)) as SheetKey;
+      const { sheet, row, col } = cellOfKey(key);
       const part = sheetInfo(this.#rail, sheet)?.part;
-      const place = [Number(row), Number(col)] as const;
+      const place = [row, col] as const;
       if (!part || this.#rail.entries.has(placeKey(part, ...place)) || !storedAnswer(this.#rail, sheet, ...place))
         continue;
       this.#answer(part, ...place, value, calcNow(this.#rail).calc.formulaAt(sheet, ...place) === null);

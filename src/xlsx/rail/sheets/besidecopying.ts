@@ -12,7 +12,6 @@ import { shapesIn } from '../../tools/notes.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
-
 import { applySplices, attrValueSpan, escapeAttr, tagWithAttr } from '../../write/splice.ts';
 import { renameTablesIn, type TableNames } from '../../write/tablenames.ts';
 import type { RenameMap } from '../../write/types.ts';
