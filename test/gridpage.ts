@@ -25,6 +25,16 @@ const SCRIPT = `
 import '${grid}/index.ts';
 import './frame.css';
 import '${grid}/grid.css';
+/** How many questions have no answer yet. */
+globalThis.asking = 0;
+const ask = async (...question) => {
+  asking++;
+  try {
+    return await bridge.ask(...question);
+  } finally {
+    asking--;
+  }
+};
 const NAMES = ['onSelect', 'onEdit', 'onResize', 'onFit', 'onResizeRow', 'onFitRow', 'onContext', 'onKey', 'onPoint', 'onFill', 'onMove',
   'onOutline', 'onThing', 'onTick', 'onSplitMoved', 'onZoomWheel'];
 globalThis.told = [];
@@ -34,18 +44,18 @@ const options = Object.fromEntries(NAMES.map(name => [name, (...args) => {
   told.push([name, ...args]);
   return true;
 }]));
-options.ask = Object.fromEntries(['jump', 'region', 'lastCell'].map(name => [name, (...args) => bridge.ask(name, args)]));
+options.ask = Object.fromEntries(['jump', 'region', 'lastCell'].map(name => [name, (...args) => ask(name, args)]));
 globalThis.grid = QOR_GRID.create(document.getElementById('grid'), options);
 globalThis.showSheet = async (...args) => {
-  const { view, looks } = await bridge.ask('sheet', [devicePixelRatio, ...args]);
+  const { view, looks } = await ask('sheet', [devicePixelRatio, ...args]);
   globalThis.sheetView = view;
   grid.show(view, {
     looks,
     fonts: {},
-    loader: (first, last) => bridge.ask('rows', [first, last]),
-    things: list => bridge.ask('things', [list]),
-    picture: n => bridge.ask('picture', [n]),
-    chart: n => bridge.ask('chart', [n]),
+    loader: (first, last) => ask('rows', [first, last]),
+    things: list => ask('things', [list]),
+    picture: n => ask('picture', [n]),
+    chart: n => ask('chart', [n]),
   });
 };
 `;
@@ -58,7 +68,7 @@ export type GridPage = {
   readonly run: (script: string) => Promise<unknown>;
   /** Shows a sheet and waits until it is drawn. */
   readonly show: (sheet: GridSheet) => Promise<void>;
-  /** Waits for the next drawn frame. */
+  /** Waits for the next drawn frame, and until all that was asked is answered. */
   readonly drawn: () => Promise<void>;
   readonly close: () => Promise<void>;
 };
@@ -125,7 +135,10 @@ export async function openGridPage(options: GridPageOptions = {}): Promise<GridP
     ready();
   })`);
   const drawn = async (): Promise<void> => {
-    await run('new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve(1))))');
+    await run(`new Promise(resolve => {
+      const look = () => requestAnimationFrame(() => requestAnimationFrame(() => (asking === 0 ? resolve(1) : look())));
+      look();
+    })`);
   };
   return {
     window,

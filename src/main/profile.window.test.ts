@@ -44,6 +44,7 @@ test('nothing of a workbook stays in the browser’s own files, however the wind
     await hands.key('f', { ctrl: true });
     await hands.write(WORDS.sought);
     await hands.keys('Enter');
+    await hands.until(`document.getElementById('find-count').textContent === 'Not found'`);
     await hands.run('void qor.setLock(__calvora.book.bookId).then(answer => { globalThis.answer = answer; })');
     await program.window.driver.dialog();
     for (const key of [...WORDS.secret, 'Tab', ...WORDS.secret, 'Enter']) await program.window.driver.press({ key });

@@ -62,7 +62,7 @@ test('a chart over a heading hides its sift button', async () => {
   await until(`${buttons} === 2`);
   await dragCells([1, 1], [3, 2]);
   program.window.send('qor:menu-action', { action: 'chart-column' });
-  await until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
+  await until(`__calvora.grid.chosenThing()?.kind === 'chart' && document.querySelector('.g-thing')`);
   const { left, top } = await run<{ left: number; top: number }>(`(() => {
     const { left, top } = document.querySelector('.g-thing').getBoundingClientRect();
     return { left, top };

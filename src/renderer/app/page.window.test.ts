@@ -267,6 +267,7 @@ test('the boxes of the tools send what was typed', async t => {
   assert.ok(!page.asked.some(([name]) => name === 'width'));
   await page.key('Escape');
   await page.run(`__calvora.grid.chooseBlock({ top: 1, left: 1, bottom: 1, right: 2 }, { row: 1, col: 1 })`);
+  await page.until(`__calvora.detail?.width`);
   page.window.send('qor:menu-action', { action: 'fmt-width' });
   await page.until(`document.activeElement.id === 'fmt-width-input'`);
   assert.match(await page.run<string>(`document.activeElement.value`), /^\d+$/, 'what every column can be given');
@@ -317,6 +318,46 @@ test('what comes late for a workbook that is gone changes nothing', async t => {
   assert.equal(await page.text('#book-state'), '');
 });
 
+test('keys after a command pressed while a value is on its way are for the command', async t => {
+  const late: Record<string, () => void> = {};
+  const wait = (name: string) =>
+    new Promise<void>(resolve => {
+      late[name] = resolve;
+    });
+  const asked = async (name: string) => {
+    for (let looks = 0; !late[name]; looks++) {
+      assert.ok(looks < 500, `${name} is not asked`);
+      await page.run('new Promise(resolve => setTimeout(resolve, 10))');
+    }
+  };
+  const page = await openBook({
+    answers: own => ({
+      type: async (...sent) => {
+        await wait('type');
+        return own.type!(...sent);
+      },
+      calcMode: async () => {
+        await wait('calcMode');
+        return { ok: false, why: '' };
+      },
+    }),
+  });
+  t.after(page.close);
+  await page.pressCell(5, 1);
+  await page.keys('7', 'Enter');
+  await asked('type');
+  await page.key('f', { ctrl: true });
+  await asked('calcMode');
+  late['type']!();
+  await page.until(`!__calvora.editing && __calvora.range.name === 'A6'`);
+  await page.write('ab');
+  page.window.send('qor:menu-action', { action: 'find' });
+  await page.until(`document.activeElement.id === 'find-input'`);
+  late['calcMode']!();
+  await page.until(`document.getElementById('find-input').value === 'ab'`);
+  assert.deepEqual(await page.run('__calvora.changes.map(({ ref, now }) => ref + now)'), ['A57']);
+});
+
 test('of two sheets asked for the later one is shown, whatever comes back first', async t => {
   const late: (() => void)[] = [];
   const page = await openPage({
@@ -344,6 +385,31 @@ test('of two sheets asked for the later one is shown, whatever comes back first'
   await page.until(`document.getElementById('sheet-hidden').hidden`);
   page.window.send('qor:menu-action', { action: 'sheet-unhide' });
   await page.until(`document.getElementById('edit-note-text').textContent === 'No sheet of this workbook is hidden.'`);
+});
+
+test('a cell pressed and typed into while its sheet is on its way is a cell of that sheet', async t => {
+  let isLate = false;
+  const late: (() => void)[] = [];
+  const page = await openBook({
+    answers: own => ({
+      sheet: async (...sent) => {
+        if (isLate) await new Promise<void>(resolve => late.push(resolve));
+        return own.sheet!(...sent);
+      },
+    }),
+  });
+  t.after(page.close);
+  isLate = true;
+  await page.press('#sheet-tabs [data-index="1"]');
+  await page.until(`__calvora.sheet === 1`);
+  await page.dragCells([7, 1], [8, 2]);
+  await page.keys('4', 'Enter');
+  isLate = false;
+  for (const answer of late) answer();
+  await page.until(`__calvora.changes.length === 1`);
+  assert.deepEqual(await page.run('__calvora.changes.map(({ sheet, ref, now }) => [sheet, ref, now])'), [
+    [1, 'A7', '4'],
+  ]);
 });
 
 test('a formula being typed stays in its bar on a sheet that is not drawn', async t => {

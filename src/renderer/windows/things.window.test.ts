@@ -44,6 +44,13 @@ async function drag(from: Box, dx: number, dy: number, held?: () => Promise<void
   await mouse('up', 1);
 }
 
+/** It comes to lie there, and stays once the change has been answered. */
+async function lies(there: Box, words: string): Promise<void> {
+  for (let looks = 0; looks < 50 && !isDeepStrictEqual(await boxOf(THING), there); looks++) await pause(100);
+  await pause(300);
+  assert.deepEqual(await boxOf(THING), there, words);
+}
+
 const changes = (): Promise<string[]> => run('__calvora.changes.map(({ what }) => what)');
 const settled = (count: number): Promise<unknown> =>
   until(`document.querySelector('#grid .g-thing-frame .g-thing-handle') && __calvora.changes.length === ${count}`);
@@ -71,11 +78,9 @@ test('a shape follows the pointer at every zoom, over the pinned edge too, and s
     });
     const there = { ...before, left: before.left - 45, top: before.top - 30 };
     assert.deepEqual(during, there, `dragged at ${zoom}%`);
-    await pause(300);
-    assert.deepEqual(await boxOf(THING), there, `dropped at ${zoom}%`);
+    await lies(there, `dropped at ${zoom}%`);
     await drag(there, 45, 30);
-    await pause(300);
-    assert.deepEqual(await boxOf(THING), before, `and back at ${zoom}%`);
+    await lies(before, `and back at ${zoom}%`);
   }
 });
 
@@ -83,6 +88,7 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
   const names = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
   for (const name of names) {
     const before = await boxOf(THING);
+    await until(`document.querySelector('#grid .g-thing-${name}')`);
     await drag(await boxOf(`#grid .g-thing-${name}`), 12, 9);
     const moves = (side: string, by: number): number => (name.includes(side) ? by : 0);
     const there = {
@@ -91,16 +97,13 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
       width: before.width + moves('e', 12) - moves('w', 12),
       height: before.height + moves('s', 9) - moves('n', 9),
     };
-    for (let looks = 0; looks < 50 && !isDeepStrictEqual(await boxOf(THING), there); looks++) await pause(100);
-    // It stays there once the change has been answered.
-    await pause(300);
-    assert.deepEqual(await boxOf(THING), there, name);
+    await lies(there, name);
   }
   const [before, said] = [await boxOf(THING), await changes()];
   await drag(before, 2, -2);
   await drag(before, 60, 60, () => key('Escape'));
-  await pause(200);
-  assert.deepEqual([await boxOf(THING), await changes()], [before, said]);
+  await lies(before, 'a trembling hand, and Escape');
+  assert.deepEqual(await changes(), said);
 });
 
 test('cells are never copied for the thing that is chosen over them', async () => {
@@ -147,7 +150,7 @@ test('saved and opened again, things lie where they lay', async () => {
   const boxes = () => run(`__calvora.sheetView.held.map(({ from, to, name }) => [name, from, to])`);
   const before = await boxes();
   await key('s', { ctrl: true });
-  await until('__calvora.dirty === false');
+  await until('__calvora.dirty === false && __calvora.acting === 0');
   const bytes = readFileSync(join(documents, 'At 100.xlsx'));
   await open('Again.xlsx', bytes);
   assert.deepEqual(await boxes(), before);

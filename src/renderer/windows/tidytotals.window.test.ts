@@ -78,6 +78,7 @@ test('a bundle made by keys folds under the pointer, and the chosen cell stays',
   for (const how of ['open', 'close']) {
     await pressAt(button);
     await settled(how);
+    await run('new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))');
     assert.deepEqual(await where(), button, `the button stays where it was pressed: ${how}`);
   }
   assert.equal(await run('__calvora.range.name'), 'A60:A79');

@@ -33,6 +33,8 @@ for (const [scale, fitted, summary] of WIDTHS) {
         await keys('Tab');
       }
     }
+    // A column widens by itself for what is typed, once that is in.
+    await until(`!__calvora.editing && __calvora.grid.drawnText().B3 === '99'`);
     const widths = () =>
       run<number[]>(
         `__calvora.sheetView.layout.cols.filter(([first]) => first < 3).map(([, , px]) => Math.round(px * ${scale}))`,

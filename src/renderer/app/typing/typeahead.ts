@@ -4,6 +4,7 @@
  * mouse on the cells, so that nobody has to work slower than the workbook is worked out.
  */
 import { qor } from '../bridge.ts';
+import { sheetComing } from '../current.ts';
 import { $ } from '../elements.ts';
 import { gridFocused } from '../sheetgrid.ts';
 import { state } from '../state.ts';
@@ -90,18 +91,22 @@ export function holdKeys({ lasts = false } = {}): Hold {
 
 /**
  * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until
- * it is here: an answer to a question asked later says that it is.
+ * it is here: an answer to a question asked later says that it is. `put` resolves once a text on its way is in.
  */
-function waitForMenu(event: KeyboardEvent): void {
-  const { book } = state;
+function waitForMenu(event: KeyboardEvent, put: () => Promise<unknown>): void {
+  const { book, editing } = state;
   const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
-  if (!isMenuKey || event.defaultPrevented || book === null || !gridFocused()) return;
+  if (!isMenuKey || event.defaultPrevented || book === null || !(gridFocused() || editing?.committing)) return;
   const hold = holdKeys();
   // The menu hears of the key after every listener of the page.
-  setTimeout(() => qor.calcMode(book.bookId).then(hold.replay, hold.replay));
+  setTimeout(async () => {
+    await qor.calcMode(book.bookId).catch(() => null);
+    await put();
+    hold.replay();
+  });
 }
 
-export function listenAhead(): void {
+export function listenAhead(put: () => Promise<unknown>): void {
   const takes = (target: Element) =>
     target.closest('#grid, #cell-editor, #cellbar-input') ||
     target === document.body ||
@@ -125,13 +130,13 @@ export function listenAhead(): void {
     },
     true,
   );
-  window.addEventListener('keydown', waitForMenu);
+  window.addEventListener('keydown', event => waitForMenu(event, put));
   // A picker or a question has come before the workbook: what was typed until then was for that.
   window.addEventListener('blur', () => {
     if (lasting !== null) waiting = [];
   });
   // What was typed before a click goes first: the click would leave the cell it is for. A click on a text that is on its way
-  // is for the cell under it.
+  // is for the cell under it, and one on a sheet that is being left for the sheet that comes.
   let isPressed = false;
   const waits = (event: MouseEvent): void => {
     const { type, target } = event;
@@ -139,7 +144,8 @@ export function listenAhead(): void {
     const isLeaving = begins && target === $('cell-editor') && state.editing?.committing === true;
     const isOurs = begins ? isLeaving || $('grid').contains(target as Element) : isPressed;
     if (type !== 'mousemove') isPressed = false;
-    if (holder === null || !isOurs || (waiting.length === 0 && !isLeaving)) return;
+    const isEarly = isLeaving || sheetComing() !== null;
+    if (holder === null || !isOurs || (waiting.length === 0 && !isEarly)) return;
     event.preventDefault();
     event.stopPropagation();
     if (type === 'mousedown') isPressed = true;

@@ -500,7 +500,9 @@ export const typingFeature: Feature = {
     typingOn = false;
   },
   starts: () => {
-    listenAhead();
+    listenAhead(async () => {
+      while (running !== null) await running;
+    });
     for (const listener of [dropTypedOn, endRefused]) document.addEventListener('keydown', listener, true);
     listenToList();
     listenToScroll();

@@ -193,7 +193,7 @@ test('Ctrl goes with a formula as far as the cells are filled and to the next sh
   await key('ArrowDown', { ctrl: true, shift: true });
   // Typed on before the end of the cells is known.
   await write(')+');
-  assert.equal(await text(), '=SUM(B1:B3)+');
+  await hands.until(`__calvora.typing?.text === '=SUM(B1:B3)+'`);
   await key('PageDown', { ctrl: true });
   await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
   await pressCell(2, 2);
@@ -433,8 +433,8 @@ test('a command waits for what was typed before it, and the keys after it for th
   const sought = [{ key: 'f', ctrl: true }, ...['o', 'l', 'd'].map(key => ({ key }))];
   await Promise.all([...typed, ...sought].map(key => driver.press(key)));
   await hands.until(`document.getElementById('find-input').value === 'old'`);
-  const texts = await hands.run<Record<string, string>>('__calvora.grid.drawnText()');
-  assert.deepEqual([texts['A5'], texts['A6'], texts['A7'], texts['A8']], ['1', '2', '3', undefined]);
+  await hands.until(`['1', '2', '3'].every((text, at) => __calvora.grid.drawnText()['A' + (at + 5)] === text)`);
+  assert.equal(await hands.run('__calvora.grid.drawnText().A8'), undefined);
   await hands.keys('Escape');
 });
 
