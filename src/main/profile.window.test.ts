@@ -17,12 +17,22 @@ const WORDS = {
   name: 'Gehaltsliste',
 };
 
+/** What a file holds. The browser may take it away at any moment. */
+function bytesOf(path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Buffer.alloc(0);
+    throw error;
+  }
+}
+
 /** The files of a folder that hold one of the words, in any of the forms that browsers write text in. */
 function holding(folder: string): string[] {
   const found: string[] = [];
   for (const entry of readdirSync(folder, { withFileTypes: true, recursive: true })) {
     if (!entry.isFile()) continue;
-    const bytes = readFileSync(join(entry.parentPath, entry.name));
+    const bytes = bytesOf(join(entry.parentPath, entry.name));
     for (const word of Object.values(WORDS)) {
       if (bytes.includes(word) || bytes.includes(Buffer.from(word, 'utf16le'))) found.push(`${entry.name}: ${word}`);
     }

@@ -412,6 +412,63 @@ test('a cell pressed and typed into while its sheet is on its way is a cell of t
   ]);
 });
 
+test('what is pressed while Ctrl and an arrow look for a cell is for the cell they find, and a click for its own', async t => {
+  const late: (() => void)[] = [];
+  const answered = async () => {
+    for (const answer of late.splice(0)) answer();
+    await page.run('new Promise(resolve => setTimeout(resolve, 20))');
+  };
+  const page = await openBook({
+    answers: own => ({
+      jump: async (...sent) => {
+        await new Promise<void>(resolve => late.push(resolve));
+        return own.jump!(...sent);
+      },
+    }),
+  });
+  t.after(page.close);
+  const goes = async () => {
+    await page.key('ArrowDown', { ctrl: true });
+    while (late.length === 0) await page.run('new Promise(resolve => setTimeout(resolve, 10))');
+  };
+  await page.pressCell(1, 1);
+  await goes();
+  await page.key('ArrowRight', { ctrl: true });
+  await page.keys('ArrowRight', '4', 'Enter');
+  for (let looks = 0; looks < 100 && (await page.run('__calvora.changes.length')) === 0; looks++) await answered();
+  assert.deepEqual(await page.run('__calvora.changes.map(({ ref, now }) => ref + now)'), ['C24']);
+
+  await page.pressCell(1, 1);
+  await goes();
+  await page.pressCell(9, 4);
+  await answered();
+  await page.keys('5', 'Enter');
+  await page.until('__calvora.changes.length === 2');
+  assert.deepEqual(await page.run('__calvora.changes.map(({ ref }) => ref).sort()'), ['C2', 'D9']);
+});
+
+test('a sheet laid out anew keeps the zoom chosen meanwhile', async t => {
+  let isLate = false;
+  const late: (() => void)[] = [];
+  const page = await openBook({
+    answers: own => ({
+      sheet: async (...sent) => {
+        if (isLate) await new Promise<void>(resolve => late.push(resolve));
+        return own.sheet!(...sent);
+      },
+    }),
+  });
+  t.after(page.close);
+  isLate = true;
+  await page.pressCell(5, 1);
+  await page.keys('4', 'Enter');
+  await page.until('__calvora.changes.length === 1');
+  await page.press('#zoom-box [data-action="zoom-in"]');
+  for (const answer of late) answer();
+  await page.run('new Promise(resolve => setTimeout(resolve, 100))');
+  assert.equal(await page.run('__calvora.grid.zoom()'), 110);
+});
+
 test('a formula being typed stays in its bar on a sheet that is not drawn', async t => {
   const page = await openBook({
     answers: own => ({

@@ -1,7 +1,6 @@
 /** The window's one grid: made when the first sheet is shown, kept for the page's life. */
 import { create } from '../grid/index.ts';
-import type { Grid, GridOptions, GridQuestions } from '../grid/types.ts';
-import { qor } from './bridge.ts';
+import type { Grid, GridOptions } from '../grid/types.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
@@ -13,15 +12,8 @@ let options: GridOptions = {};
 /** Null until the first sheet is shown. */
 export const gridNow = (): Grid | null => grid;
 
-/** What the keyboard's jumps ask, each of the sheet shown at that moment. */
-const QUESTIONS: GridQuestions = {
-  jump: async (row, col, dir) => (state.book ? qor.jump(state.book.bookId, state.sheet ?? 0, row, col, dir) : null),
-  region: async (row, col) => (state.book ? qor.region(state.book.bookId, state.sheet ?? 0, row, col) : null),
-  lastCell: async () => (state.book ? qor.lastCell(state.book.bookId, state.sheet ?? 0) : null),
-};
-
 export function answerGrid(features: readonly Feature[]): void {
-  options = Object.assign({ ask: QUESTIONS }, ...features.map(feature => feature.grid));
+  options = Object.assign({}, ...features.map(feature => feature.grid));
 }
 
 export function gridOf(): Grid {

@@ -317,13 +317,15 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     changed();
   }
 
-  /** A question's answer, or null when it failed, had none, or another sheet is shown by now. */
+  /** A question's answer, or null when it failed, had none, or another sheet or other cells are chosen by now. */
   async function answerOf<Answer>(
     question: Promise<Answer | null>,
   ): Promise<{ readonly answer: Answer | null } | null> {
-    const shown = state.rows;
+    const { rows, sel } = state;
+    const block = range();
     const answer = await question.catch(() => undefined);
-    return answer === undefined || state.view === null || state.rows !== shown ? null : { answer };
+    const stands = state.view !== null && state.rows === rows && state.sel.row === sel.row && state.sel.col === sel.col;
+    return answer === undefined || !stands || !sameArea(range(), block) ? null : { answer };
   }
 
   async function jumpTo(dir: Direction, extend: boolean): Promise<void> {
@@ -363,10 +365,10 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
       ?.some(([col, , , kind]) => col >= left && col <= right && kind !== 'blank');
     if (!ask || isTaken || state.whole !== null) return null;
     const data = (await answerOf(ask.region(bottom, left)))?.answer;
-    if (!data || data.bottom <= bottom || !sameArea(block, range())) return null;
+    if (!data || data.bottom <= bottom) return null;
     const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
     const next = (await answerOf(Promise.all(cols.map(col => ask.jump(bottom, col, 'down')))))?.answer;
-    if (!next || !sameArea(block, range())) return null;
+    if (!next) return null;
     const free = next.map(cell => (cell?.row ?? bottom + 1) - 1);
     const last = Math.min(data.bottom, ...free);
     return last > bottom ? { ...block, bottom: last } : null;

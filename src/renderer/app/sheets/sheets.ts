@@ -166,11 +166,15 @@ export async function relayout(): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null) return;
   const still = shownNow('sheet');
+  const before = gridOf().zoom();
   const view = await viewOf(book, sheet);
   if (!still() || !view?.ok) return;
+  const zoom = gridOf().zoom();
   const moved = placementOf(state.sheetView) !== placementOf(view);
   state.sheetView = view;
   if (moved) gridOf().relayout(view);
+  // Chosen meanwhile: the answer does not know of it yet.
+  if (zoom !== before) gridOf().setZoom(zoom);
   if (state.chooseAfter !== null) gridOf().chooseThing(state.chooseAfter);
   state.chooseAfter = null;
   tell('laidOut');

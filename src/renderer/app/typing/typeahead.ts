@@ -17,6 +17,9 @@ let lasting: object | null = null;
 
 const NAMED = /^(?:Enter|Tab|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
 
+/** With Ctrl they go far on the sheet. */
+const GOES = /^(?:Home|End|Arrow(?:Up|Down|Left|Right))$/;
+
 const MODIFIER = /^(?:Control|Alt|AltGraph|Shift|Meta|CapsLock)$/;
 
 const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
@@ -121,7 +124,9 @@ export function listenAhead(put: () => Promise<unknown>): void {
         waiting = [];
         return;
       }
-      const types = !isCommand(event) && (event.key.length === 1 || NAMED.test(event.key));
+      const types = isCommand(event)
+        ? event.ctrlKey && !event.altKey && GOES.test(event.key)
+        : event.key.length === 1 || NAMED.test(event.key);
       // A command goes at once, but never before what was typed before it.
       if (event.isComposing || MODIFIER.test(event.key) || !(types || waiting.length > 0)) return;
       event.preventDefault();

@@ -20,6 +20,7 @@ import { state } from '../state.ts';
 import type { ChangeMade, Feature, PointedBlock, ShownBook, Typing } from '../types.ts';
 import { listenToList, listKey, showFunctionHelp } from './fnlist.ts';
 import { cycleRef } from './formula.ts';
+import { JUMPS } from './jumps.ts';
 import { hidePickArrow } from './picklist.ts';
 import { canPoint, moveToBar, pointByKey, pointedAt, pointToEdge } from './pointing.ts';
 import { holdKeys, listenAhead } from './typeahead.ts';
@@ -490,6 +491,7 @@ function followShown(): void {
 export const typingFeature: Feature = {
   follows: { beforeCommand, bookLeft: closeEditor, answered: followSheets, laidOut: followShown },
   grid: {
+    ask: JUMPS,
     onEdit: request => void (request.kind === 'clear' ? emptyCells() : editRequested(request)),
     onPoint: pointedAt,
   },

@@ -1,0 +1,28 @@
+/**
+ * What the keyboard's jumps ask, each of the sheet shown at that moment. What is pressed until the answer is there is meant for
+ * where the jump lands.
+ */
+import type { GridQuestions } from '../../grid/types.ts';
+import { qor } from '../bridge.ts';
+import { state } from '../state.ts';
+import type { ShownBook } from '../types.ts';
+import { holdKeys } from './typeahead.ts';
+
+async function asked<Answer>(
+  ask: (book: ShownBook['bookId'], sheet: number) => Promise<Answer>,
+): Promise<Answer | null> {
+  if (state.book === null) return null;
+  const hold = holdKeys();
+  try {
+    return await ask(state.book.bookId, state.sheet ?? 0);
+  } finally {
+    // Only after the grid has gone there.
+    setTimeout(hold.replay);
+  }
+}
+
+export const JUMPS: GridQuestions = {
+  jump: (row, col, dir) => asked((book, sheet) => qor.jump(book, sheet, row, col, dir)),
+  region: (row, col) => asked((book, sheet) => qor.region(book, sheet, row, col)),
+  lastCell: () => asked((book, sheet) => qor.lastCell(book, sheet)),
+};
