@@ -160,6 +160,9 @@ test('columns written in an unusual way are refused', () => {
     '<cols><col min="1" max="2"><x/></col></cols>',
     '<cols><col min="3" max="2"/></cols>',
     '<cols><col min="1" max="16385"/></cols>',
+    '<cols><col min="2" max="0"/></cols>',
+    '<cols><col min="0" max="2"/></cols>',
+    '<cols><col min="1.5" max="2"/></cols>',
     '<cols><col min="1" max="3"/><col min="3" max="4"/></cols>',
   ];
   for (const head of heads)

@@ -16,6 +16,7 @@ import { findTag, findTags } from '../read/tags.ts';
 import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
+import { colsMove } from './columns.ts';
 import { closeOf } from './elements.ts';
 import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './formulaelements.ts';
 import { SheetMoves, STILL } from './linemoves.ts';
@@ -53,6 +54,7 @@ import {
   arrayCut,
   cellsPushed,
   chartLoses,
+  columnsUnread,
   elementStays,
   filteredGone,
   filterGone,
@@ -377,6 +379,8 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
   return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? cellsPushed(S) : null;
 };
 
+const columnsMove: Step = ({ text, change, S }) => (change.axis === 'row' || colsMove(text) ? null : columnsUnread(S));
+
 const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
   if (change.insert || panesSet) return null;
   const pane = findTag(text, 'pane', 0, scan.data.start);
@@ -645,6 +649,7 @@ const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
   [thingsHold, 'lines'],
   [notesStay, 'end'],
   [cellsStay, 'end'],
+  [columnsMove, 'sheet'],
   [panesStay, 'lines'],
   [arraysStay, 'lines'],
   [casesHold, 'lines'],

@@ -25,6 +25,9 @@ export const summaryLosesList = (S: string): string =>
 export const thingsStay = (S: string): string =>
   `${S} has a chart, picture or shape whose place this app cannot read. Insert or delete rows and columns on it in Excel.`;
 
+export const columnsUnread = (S: string): string =>
+  `The columns of ${S} are listed in a way this app does not move. Insert or delete columns on it in Excel.`;
+
 /** Where a change would make of a thing what only Excel knows. */
 export const thingInWay = (S: string, name: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: ${name || 'a picture or shape'} is in the way. Move it or take it away first.`;
