@@ -151,6 +151,27 @@ for (const [what, { cells, set, pages, size = [612, 792], charted, pictures = 0 
   });
 }
 
+test('a text that runs over many pages goes on from each to the next, to its end', async t => {
+  const numbers = Array.from({ length: 300 }, (_, at) => String(1000 + at));
+  const { drawing, end } = await pdfOf(t, madeSession(t, { Sheet: { A1: numbers.join(' ') } }));
+  const drawn = await drawing;
+  await end();
+  assert.ok(drawn.ok, JSON.stringify(drawn));
+  const pages = readPdf(drawn.pdf!).map(page => page.text.replaceAll('\n', ''));
+  assert.equal(pages.length, drawn.count);
+  for (const [at, number] of numbers.entries()) {
+    // One may be cut where a page ends.
+    const halved = pages.some(
+      (page, n) => page.includes(numbers[at - 1] ?? '') && pages[n + 1]?.includes(numbers[at + 1] ?? ''),
+    );
+    assert.ok(halved || pages.some(page => page.includes(number)), number);
+  }
+  assert.ok(
+    pages.every(page => page.length < 150),
+    'each shows its own part',
+  );
+});
+
 test('a browser that ends while it draws, and one that takes too long, leave a sentence and nothing else', async t => {
   const session = madeSession(t, { Sheet: words(400, 8) });
   const killed = await pdfOf(t, session);

@@ -400,7 +400,8 @@ export function makeCells(state: GridState, tools: CellTools) {
         continue;
       }
       const before = textAt.get(origin) ?? null;
-      const text = textBox(cell, { row, col: origin, left, width, height }, span, before);
+      const over = state.page === null ? span : { ...span, seen: [from, to] as const };
+      const text = textBox(cell, { row, col: origin, left, width, height }, over, before);
       if (text === null) continue;
       replace(strip.texts, before, text);
       textAt.set(origin, text);

@@ -2,8 +2,14 @@
 import { firstFrom } from './cellblocks.ts';
 import type { Cell, Look } from './types.ts';
 
-/** A text's box runs over columns `from` to `to`. */
-export type Span = { readonly cell: Cell; readonly from: number; readonly to: number; readonly origin: number };
+/** A text's box runs over columns `from` to `to`; on paper no others than those `seen` show. */
+export type Span = {
+  readonly cell: Cell;
+  readonly from: number;
+  readonly to: number;
+  readonly origin: number;
+  readonly seen?: readonly [from: number, to: number];
+};
 
 type OverflowTools = {
   readonly lookFor: (style: Cell[1]) => Look;

@@ -2,10 +2,11 @@
 import type { CellBlocks } from './cellblocks.ts';
 import { el, place, px } from './elements.ts';
 import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
+import { type PartSeen, partSeen } from './longline.ts';
 import { mixWhite, showsTick } from './marks.ts';
 import { inOneLine, type Span } from './overflow.ts';
 import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from './reuse.ts';
-import { boxLook, drawStrokes, pieceNodes, piecesOf, piecesWithin } from './richtext.ts';
+import { boxLook, drawStrokes, type Piece, pieceNodes, piecesOf, piecesWithin } from './richtext.ts';
 import type { Texts } from './text.ts';
 import type { Cell, DrawnLook, GridState, Look } from './types.ts';
 
@@ -227,6 +228,29 @@ export function makeTextBoxes(
     return { look, setting, words, room, rough, turns, runsOver };
   }
 
+  /** What a sheet of paper shows of a text too long for it; null where all of it is set. */
+  function onPaper(
+    words: string,
+    pieces: readonly Piece[] | null,
+    {
+      look,
+      setting,
+      middle,
+      width,
+    }: Pick<Placing, 'look' | 'setting'> & { readonly middle: number; readonly width: number },
+    { seen, from }: Span,
+  ): PartSeen | null {
+    if (seen === undefined || !LINED.has(setting.h) || setting.classes.includes('g-wrap')) return null;
+    const long = measureText(words, look);
+    const { before, after, h } = setting;
+    const start =
+      h === 'right' ? width - after - long : h === 'center' ? (width + before - after - long) / 2 + middle : before;
+    // The last page shows what stands past its columns, too.
+    const page = X(seen[1] + 1) - X(seen[0]);
+    const first = X(seen[0]) - X(from) - start;
+    return partSeen(words, look, pieces, [first - page, first + 2 * page], text);
+  }
+
   /** What stands in a text's box: words alone, or what puts something of its own into it. */
   function contentsOf(
     [, , value, kind, , fillAt, fillChar, hashes]: Cell,
@@ -266,10 +290,24 @@ export function makeTextBoxes(
         node.append(inner);
       };
     }
-    if (runsOver && span !== null) {
+    // How far a text that runs over both sides stands from the middle of its box.
+    const middle =
+      runsOver && span !== null ? (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2 : 0;
+    const part = span && onPaper(words, pieces, { look, setting, middle, width: at.width }, span);
+    if (part) {
+      return node => {
+        const { before, after } = part;
+        const inner = run('', pieceNodes(part.pieces, colour, text));
+        // Where the line stands in its box by itself it would not move otherwise.
+        inner.style.display = 'inline-block';
+        const aside = h === 'right' ? -after : h === 'center' ? middle + (before - after) / 2 : before;
+        inner.style.transform = `translateX(${px(aside)})`;
+        node.append(inner);
+      };
+    }
+    if (runsOver) {
       return node => {
         const inner = run(words, nodes());
-        const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
         inner.style.transform = `translateX(${px(middle)})`;
         node.append(inner);
       };

@@ -166,6 +166,9 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
       sortState: { where: 'sheet', data: { ref: 'C2:D3', keys: [{ ref: 'D2:D3', descending: true }] } },
     },
   ],
+  // A sort goes with its cells, and is no longer noted without the column it went by.
+  [sorted, gone(rows(2, 2)), null],
+  [sorted, gone(cols(3, 1)), { sorted: area(2, 2, 3, 2), sortState: undefined }],
   [on('shift', { ...rows(3, 1), gone: new Map(), moved: new Map(), there: new Map() }), rows(1, 1), {}],
   [
     on('subtotals', { area: area(2, 2, 9, 4), made: area(2, 2, 12, 4), by: 2, cols: [4], ref: 'B2:D9' }),
@@ -280,7 +283,6 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
   ],
   [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the filter on "A". Remove it first.'],
   [sift, gone(cols(4, 1)), 'Column D is filtered on "A". Clear its filter first.'],
-  [sorted, gone(rows(2, 2)), 'Rows 2 to 3 would take away all of the sort on "A". Take that sort back first.'],
   [
     { ...rules, rules: [{ ...rule, formula1: 'B2>1' }] },
     rows(4, 1),

@@ -465,7 +465,7 @@ export function rescanSheet(before: ScannedSheet, text: string, splices: readonl
     let read = inside[0]?.rows;
     if (read === undefined) {
       const last = runs.at(-1);
-      read = readAgain(pieceOf(text, from, to, inside), prefix, last?.rows[last.to - 1]?.r);
+      read = rowsOfOwn(pieceOf(text, from, to, inside), prefix, last?.rows[last.to - 1]?.r);
       ascending &&= isAscending(read);
     }
     if (read.length > 0) {
@@ -506,7 +506,7 @@ function together(before: readonly RowEntry[], runs: readonly Run[]): readonly R
 }
 
 /** Rows that have a text of their own; `before` is the number of the row before them. */
-const readAgain = (own: string, prefix: string, before = 0): RowEntry[] =>
+export const rowsOfOwn = (own: string, prefix: string, before = 0): RowEntry[] =>
   scanRows(own, prefix, 0, own.length, before, own);
 
 /** So many rows stand in one span at most: one more value among them has all of them read again. */
@@ -525,7 +525,7 @@ export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly S
       last.to,
       group.flatMap(one => one.splices),
     );
-    spans.push({ at: first.from, end: last.to, insert: own, rows: readAgain(own, sheet.prefix) });
+    spans.push({ at: first.from, end: last.to, insert: own, rows: rowsOfOwn(own, sheet.prefix) });
     group = [];
   };
   for (const stretch of stretchesOf(sheet, splices)) {
@@ -545,7 +545,7 @@ export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly S
 /** A span of whole rows with changes made inside it. */
 export function changedRows({ at, end, insert }: Splice, prefix: string, inside: readonly Splice[]): Splice {
   const own = pieceOf(insert, 0, insert.length, inside);
-  return { at, end, insert: own, rows: readAgain(own, prefix) };
+  return { at, end, insert: own, rows: rowsOfOwn(own, prefix) };
 }
 
 const isAscending = (rows: readonly RowEntry[]): boolean => {

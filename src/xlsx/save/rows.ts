@@ -2,7 +2,7 @@
  * The rows of a written sheet read back: each may differ only in the height, format, group and hiding it was given, and
  * rows and cells stand in order.
  */
-import type { RowState } from '../rail/types.ts';
+import type { RowState, StyledLines } from '../rail/types.ts';
 import { isTrue, numberIn } from '../read/tags.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { lineAt, lookProblem } from './looks.ts';
@@ -33,6 +33,24 @@ function restOf(attrs: Attrs | null, row: number, except: readonly string[], fit
   return JSON.stringify(pairs.filter(([name]) => !except.includes(name) && !(fitted && isDescent(name))));
 }
 
+/** What a row is held to, and all that it said and says but its number: neighbours mostly agree in all of it. */
+type RowSeen = {
+  readonly state: RowState | undefined;
+  readonly fitted: FittedRow | undefined;
+  readonly look: StyledLines | undefined;
+  readonly said: string | null;
+  readonly before: string | null;
+};
+
+const sameRow = (a: RowSeen, b: RowSeen): boolean =>
+  a.state === b.state && a.fitted === b.fitted && a.look === b.look && a.said === b.said && a.before === b.before;
+
+/** "" for a row that is not there, null for one whose number does not come first. */
+function besidesNumber(text: string | undefined, row: number): string | null {
+  const number = `[["r","${row}"]`;
+  return text === undefined ? '' : text.startsWith(number) ? text.slice(number.length) : null;
+}
+
 export function rowProblems(
   { name, wasScan, wants, looks }: RowsContext,
   before: SheetReading,
@@ -41,6 +59,7 @@ export function rowProblems(
   const problems: string[] = [];
   const attrsOf = (text: string | undefined): Attrs | null =>
     text === undefined ? null : new Map(JSON.parse(text) as [string, string][]);
+  let sound: RowSeen | null = null;
   for (const [row, text] of after.rows) {
     const old = before.rows.get(row);
     const state = wants.rows.get(row);
@@ -50,6 +69,9 @@ export function rowProblems(
       if (text !== (old ?? JSON.stringify([['r', String(row)]]))) problems.push(`${name}: row ${row} changed`);
       continue;
     }
+    const seen = { state, fitted, look, said: besidesNumber(text, row), before: besidesNumber(old, row) };
+    if (sound !== null && sameRow(sound, seen)) continue;
+    const found = problems.length;
     const now = attrsOf(text)!;
     const was = attrsOf(old);
     const say = (phrase: string): void => void problems.push(`${name}: row ${row} ${phrase}`);
@@ -89,6 +111,7 @@ export function rowProblems(
       const own = ['s', 'customFormat'];
       if (restOf(now, row, own, false) !== restOf(was, row, own, false)) say('changed in more than its format');
     }
+    if (problems.length === found && seen.said !== null && seen.before !== null) sound = seen;
   }
   for (const [row, state] of wants.rows) {
     if (after.rows.has(row)) continue;

@@ -21,18 +21,26 @@ export function colsProblem(text: string): string | null {
   let last = 0;
   for (const { tag, min, max } of lists[0] ? colsOf(text, lists[0]) : []) {
     const holds = !tag.empty && text.slice(tag.end, closeOf(text, tag)?.at).trim() !== '';
-    if (holds || max < min || max > LAST_COL || min <= last) return UNUSUAL_COLUMNS;
+    const whole = Number.isInteger(min) && Number.isInteger(max);
+    if (holds || !whole || max < min || max > LAST_COL || min <= last) return UNUSUAL_COLUMNS;
     last = max;
   }
   return null;
+}
+
+/** Whether the sheet's columns can be moved: their places are rewritten where they stand. */
+export function colsMove(text: string): boolean {
+  const table = findTag(text, 'sheetData');
+  const placed = ({ empty, attrs }: TagRecord): boolean => empty && attrs.has('min') && attrs.has('max');
+  return colsProblem(text) === null && findTags(text, 'col', 0, table?.start).every(placed);
 }
 
 /** The column elements of a column list, in the order written. */
 function colsOf(text: string, list: TagRecord): ColumnElement[] {
   if (list.empty) return [];
   return findTags(text, 'col', list.end, closeOf(text, list)?.at).map(tag => {
-    const min = Number(tag.attrs.get('min')) || 1;
-    const max = Number(tag.attrs.get('max')) || min;
+    const min = Number(tag.attrs.get('min') ?? 1);
+    const max = Number(tag.attrs.get('max') ?? min);
     return { tag, min, max };
   });
 }

@@ -160,6 +160,9 @@ test('columns written in an unusual way are refused', () => {
     '<cols><col min="1" max="2"><x/></col></cols>',
     '<cols><col min="3" max="2"/></cols>',
     '<cols><col min="1" max="16385"/></cols>',
+    '<cols><col min="2" max="0"/></cols>',
+    '<cols><col min="0" max="2"/></cols>',
+    '<cols><col min="1.5" max="2"/></cols>',
     '<cols><col min="1" max="3"/><col min="3" max="4"/></cols>',
   ];
   for (const head of heads)
@@ -277,4 +280,25 @@ test('rows that only say other things of themselves are known without being read
     [3, 8],
     'one with another format too is read again',
   );
+});
+
+test('rows put in alike by the hundred stand in order, among others and around what is typed there', () => {
+  const hidden = new Map([['hidden', '1']]);
+  const text = sheet('<row r="1"><c r="A1"><v>1</v></c></row><row r="150"/><row r="900"/>');
+  const rowAttrs = new Map(Array.from({ length: 400 }, (_, at) => [at + 3, hidden] as const));
+  const edit: ReplayEdit = { row: 200, col: 2, s: 0, value: one };
+  const row = (r: number): string => {
+    if (r === 200) return '<row r="200" hidden="1"><c r="B200"><v>1</v></c></row>';
+    return r === 210 ? '<row r="210" s="3" customFormat="1" hidden="1"/>' : `<row r="${r}" hidden="1"/>`;
+  };
+  const rows = Array.from({ length: 400 }, (_, at) => row(at + 3)).join('');
+  const now = sheet(`<row r="1"><c r="A1"><v>1</v></c></row>${rows}<row r="900"/>`);
+  const lines = { cols: new Map(), rows: new Map([[210, 3]]), rowAttrs };
+  assert.equal(replay(text, [edit], lines), now);
+  // And over rows written ahead, in which they are known as they lie.
+  const scan = scanSheet(text);
+  const written = rowsWritten(text, scan, [], null, [], new Map(), rowAttrs)!;
+  const splices = sheetSplices(text, scan, [edit], null, lines, written);
+  assert.equal(applySplices(text, splices, 'test'), now);
+  assert.deepEqual(cellsIn(text, rescanSheet(scan, text, splices)!.rows), cellsIn(now, scanSheet(now).rows));
 });

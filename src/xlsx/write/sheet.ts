@@ -7,8 +7,17 @@
  */
 
 import { areaText, blockAround } from '../read/areas.ts';
-import { lastWhere } from '../read/ordered.ts';
-import { cellsOf, changedRows, parseRange, rescanSheet, rowHead, wholeRows } from '../read/sheet.ts';
+import { firstNot, lastWhere } from '../read/ordered.ts';
+import {
+  cellsOf,
+  changedRows,
+  parseRange,
+  ROWS_TOGETHER,
+  rescanSheet,
+  rowHead,
+  rowsOfOwn,
+  wholeRows,
+} from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
@@ -220,14 +229,20 @@ function rowSplices(
   const edits = read.length === 0 ? asked : [...asked, ...read];
   const ahead = written && new ChangesAhead(written);
   const heads = headsOf(text, scan, attrs);
-  if (heads.rows.length > 0) {
+  const others = [...styles.keys()].concat(heads.others);
+  if (heads.rows.length > 0 || heads.alike.length > 0) {
     const edited = new Set(edits.map(edit => edit.row));
     for (const [at, number] of heads.rows.entries()) {
       if (!edited.has(number) && !styles.has(number)) splices.push(heads.splices[at]!);
     }
+    const parted = new Set([...edited, ...styles.keys()].map(row => rowsAlikeWith(heads.alike, row)));
+    for (const alike of heads.alike) {
+      if (!parted.has(alike)) newRows.push(alike);
+      else for (const { r } of alike.rows) others.push(r);
+    }
   }
 
-  for (const { number, edits: inRow } of rowsOf(edits, [...styles.keys(), ...heads.others])) {
+  for (const { number, edits: inRow } of rowsOf(edits, others)) {
     const [style, set] = [styles.get(number) ?? null, attrs.get(number) ?? null];
     const own = style === null && set === null ? NOTHING_OWN : { style, attrs: set };
     const { row, index } = rowAt(scan, number);
@@ -252,7 +267,7 @@ function rowSplices(
     const [left, right] = [run.columns[0]!.col, run.columns.at(-1)!.col];
     added.push({ row: run.top, col: left }, { row: run.bottom, col: right });
   }
-  if (rows.filled || rows.restyled) newRows.sort((a, b) => a.number - b.number);
+  if (rows.filled || rows.restyled || heads.alike.length > 0) newRows.sort((a, b) => a.number - b.number);
   // One by one: a call takes only so many arguments.
   for (const splice of newRowSplices(text, scan, newRows)) splices.push(splice);
   return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
@@ -347,11 +362,28 @@ function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added
     if (markup !== '') written.push(markup);
   }
   const cells = written.join('');
-  const attrs = [...(own.attrs ?? [])].filter(([, value]) => value !== null);
-  if (cells === '' && own.style === null && attrs.length === 0) return '';
-  const style = own.style === null ? '' : ` s="${own.style}" customFormat="1"`;
-  const tag = rowWith(`<row r="${number}"${style}${cells === '' ? '/>' : '>'}`, new Map(attrs));
-  return cells === '' ? tag : `${tag}${cells}</row>`;
+  if (cells === '') return emptyRow(number, own);
+  return `${rowOpened(number, own, '>')}${cells}</row>`;
+}
+
+const rowOpened = (number: number, { style, attrs }: RowOwn, end: string): string => {
+  const format = style === null ? '' : ` s="${style}" customFormat="1"`;
+  return rowWith(
+    `<row r="${number}"${format}${end}`,
+    new Map([...(attrs ?? [])].filter(([, value]) => value !== null)),
+  );
+};
+
+/** What follows its number in a row without cells, by what it is given: a million may be hidden at once. */
+const saidByEmpty = new WeakMap<RowAttributes, { readonly style: number | null; readonly said: string }>();
+
+function emptyRow(number: number, own: RowOwn): string {
+  const known = own.attrs && saidByEmpty.get(own.attrs);
+  if (known && known.style === own.style) return known.said === '' ? '' : `<row r="${number}${known.said}`;
+  const given = own.style !== null || [...(own.attrs ?? [])].some(([, value]) => value !== null);
+  const markup = given ? rowOpened(number, own, '/>') : '';
+  if (own.attrs) saidByEmpty.set(own.attrs, { style: own.style, said: markup.slice(`<row r="${number}`.length) });
+  return markup;
 }
 
 function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]): Splice[] {
@@ -368,10 +400,20 @@ function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]
   });
 }
 
+/** New rows side by side without cells, which say the same: a sheet's rest may be hidden, a million of them. */
+type RowsAlike = Required<NewRow>;
+
+/** Those among which a row is. */
+function rowsAlikeWith(all: readonly RowsAlike[], row: number): RowsAlike | undefined {
+  const found = all[firstNot(all.length, at => all[at]!.number <= row) - 1];
+  return found && row < found.number + found.rows.length ? found : undefined;
+}
+
 /** Rows of which only what they say of themselves changes, with the ends of their start tags, and the other rows asked for. */
 type Heads = {
   readonly rows: readonly number[];
   readonly splices: readonly Splice[];
+  readonly alike: readonly RowsAlike[];
   readonly others: readonly number[];
 };
 
@@ -381,18 +423,35 @@ const headsKept = new WeakMap<ReadonlyMap<number, RowAttributes>, { readonly sca
 function headsOf(text: string, scan: ScannedSheet, attrs: ReadonlyMap<number, RowAttributes>): Heads {
   const known = headsKept.get(attrs);
   if (known?.scan === scan) return known;
-  const [rows, splices, others]: [number[], Splice[], number[]] = [[], [], []];
+  const [rows, splices, alike, others]: [number[], Splice[], RowsAlike[], number[]] = [[], [], [], []];
   const tags = new RowTags(text);
+  type Run = { readonly first: number; readonly index: number; readonly set: RowAttributes; count: number };
+  let run = null as Run | null;
+  const finish = (): void => {
+    if (run === null) return;
+    const { first, index, set, count } = run;
+    const markup = Array.from({ length: count }, (_, at) => emptyRow(first + at, { style: null, attrs: set })).join('');
+    if (markup !== '') alike.push({ index, number: first, markup, rows: rowsOfOwn(markup, scan.prefix) });
+    run = null;
+  };
   for (const [number, set] of attrs) {
-    const { row } = rowAt(scan, number);
+    const { row, index } = rowAt(scan, number);
     const splice = row === null ? undefined : tags.splice(row, set);
-    if (splice === undefined) others.push(number);
+    if (row === null && (scan.rows[index]?.own ?? null) === null) {
+      if (run?.set !== set || run.index !== index || run.first + run.count !== number || run.count === ROWS_TOGETHER) {
+        finish();
+        run = { first: number, index, set, count: 0 };
+      }
+      run.count++;
+    } else if (splice === undefined) others.push(number);
     else if (splice) {
       rows.push(number);
       splices.push(splice);
     }
   }
-  const made = { scan, rows, splices, others };
+  finish();
+  alike.sort((a, b) => a.number - b.number);
+  const made = { scan, rows, splices, alike, others };
   headsKept.set(attrs, made);
   return made;
 }

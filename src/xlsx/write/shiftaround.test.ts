@@ -122,6 +122,7 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
     ],
     ['<selection activeCell="B5" sqref="B5:C5"/>', rows(5, 1, false), '<selection activeCell="B5" sqref="B5"/>'],
     ['<cols><col min="2" max="2" width="9"/></cols>', cols(2, 1, false), ''],
+    ['<cols/>', cols(2, 1), ''],
     [
       '<cols><col min="2" max="2" width="9"/><col min="3" max="16384" width="4"/></cols>',
       cols(3, 2),

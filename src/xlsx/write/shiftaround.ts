@@ -149,7 +149,7 @@ function columnSplices(text: string, end: number, change: LineChange): readonly 
       own.push({ ...whole, insert: over(min, at - 1, true) + fresh + rest });
     }
     // Excel refuses a column list with nothing in it.
-    if (tags.length > 0 && left === 0) splices.push({ at: list.start, end: close!.end, insert: '' });
+    if (left === 0) splices.push({ at: list.start, end: close?.end ?? list.end, insert: '' });
     else splices.push(...own);
   }
   return splices;

@@ -66,6 +66,15 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
   const cases: (readonly [Partial<BookParts>, LineChange, RegExp | null, string?])[] = [
     [{}, rows(0, 1), /^Those are not rows on this sheet\.$/],
     [{}, cols(16_384, 2), /^Those are not columns on this sheet\.$/],
+    [data('', '', '<cols><col min="2" max="0"/></cols>'), cols(2, 1), /^The columns of "Figures" are listed in a way/],
+    [
+      data('', '', '<cols><col min="1" max="3"/><col min="2" max="4"/></cols>'),
+      cols(9, 1),
+      /^The columns of "Figures"/,
+    ],
+    [data('', '', '<cols><col min="1" max="3"/><col min="2" max="4"/></cols>'), rows(9, 1), null],
+    [data('', '', '<cols><col min="3"/></cols>'), cols(1, 1), /^The columns of "Figures"/],
+    [data('', '', '<cols/>'), cols(1, 1), null],
     [{}, rows(5, 1001), /^That is 1,001 rows\. This app inserts up to 1,000 at a time\.$/],
     [{}, rows(5, 5000, false), null],
     [{ parts: { 'xl/drawings/drawing1.xml': "<w><sp textlink='Data!A1'/></w>" } }, rows(1, 1), /^A shape in this/],

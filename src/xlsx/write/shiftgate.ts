@@ -16,6 +16,7 @@ import { findTag, findTags } from '../read/tags.ts';
 import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
+import { colsMove } from './columns.ts';
 import { closeOf } from './elements.ts';
 import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './formulaelements.ts';
 import { SheetMoves, STILL } from './linemoves.ts';
@@ -53,6 +54,7 @@ import {
   arrayCut,
   cellsPushed,
   chartLoses,
+  columnsUnread,
   elementStays,
   filteredGone,
   filterGone,
@@ -66,6 +68,7 @@ import {
   pivotLoses,
   readingPushed,
   ruleParts,
+  sortGone,
   sparklineLoses,
   thingInWay,
   thingsStay,
@@ -105,9 +108,8 @@ export type ShiftContext = {
   readonly isNameRead?: (name: string) => boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
-  /** The same of the sheet's own filter and of its note of a sort: what stands in their place answers for itself. */
+  /** The same of the sheet's own filter: what stands in its place answers for itself. */
   readonly filterSet?: boolean;
-  readonly sortSet?: boolean;
   /** The cells of notes that were taken away here: the file still has them, and they may go with their lines. */
   readonly notesGone?: ReadonlySet<string>;
   /** The numbers of the file's things on the sheet that were taken away or put elsewhere here. */
@@ -377,6 +379,8 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
   return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? cellsPushed(S) : null;
 };
 
+const columnsMove: Step = ({ text, change, S }) => (change.axis === 'row' || colsMove(text) ? null : columnsUnread(S));
+
 const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
   if (change.insert || panesSet) return null;
   const pane = findTag(text, 'pane', 0, scan.data.start);
@@ -449,7 +453,7 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
   const sorted = parts.tables.some(
     part => movedTable(partText(book.pkg, part), area => moveArea(area, change)) === null,
   );
-  return sorted ? filterGone(S, change, 'sort') : null;
+  return sorted ? sortGone(S, change) : null;
 };
 
 const casesHold: Step = ({ text, tail, change, S, casesSet }) => {
@@ -467,22 +471,15 @@ const pivotsStay: Step = ({ book, parts, change }) => {
   return null;
 };
 
-const filtersStay: Step = ({ text: written, tail, change, S, filterSet, sortSet }) => {
+/** The note of a sort only says how the list was put in order, and goes with its cells. */
+const filtersStay: Step = ({ text: written, tail, change, S, filterSet }) => {
   if (change.insert) return null;
-  const replaced = topLevelFrom(written, tail).filter(
-    ({ local }) => (local === 'autoFilter' && filterSet) || (local === 'sortState' && sortSet),
-  );
+  const replaced = filterSet ? topLevelFrom(written, tail).filter(({ local }) => local === 'autoFilter') : [];
   const spans = replaced.map(({ start: at, end }) => ({ at, end, insert: '' }));
   const text = spans.length === 0 ? written : applySplices(written, spans, 'filter');
-  for (const [local, what] of [
-    ['autoFilter', 'filter'],
-    ['sortState', 'sort'],
-    ['sortCondition', 'sort'],
-  ] as const) {
-    for (const tag of findTags(text, local, tail)) {
-      const area = parseRange(tag.attrs.get('ref') ?? '');
-      if (area && !moveArea(area, change)) return filterGone(S, change, what);
-    }
+  for (const tag of findTags(text, 'autoFilter', tail)) {
+    const area = parseRange(tag.attrs.get('ref') ?? '');
+    if (area && !moveArea(area, change)) return filterGone(S, change);
   }
   return change.axis === 'col' ? filteredColumn(text, tail, change, S) : null;
 };
@@ -645,6 +642,7 @@ const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
   [thingsHold, 'lines'],
   [notesStay, 'end'],
   [cellsStay, 'end'],
+  [columnsMove, 'sheet'],
   [panesStay, 'lines'],
   [arraysStay, 'lines'],
   [casesHold, 'lines'],

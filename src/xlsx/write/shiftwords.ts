@@ -25,6 +25,9 @@ export const summaryLosesList = (S: string): string =>
 export const thingsStay = (S: string): string =>
   `${S} has a chart, picture or shape whose place this app cannot read. Insert or delete rows and columns on it in Excel.`;
 
+export const columnsUnread = (S: string): string =>
+  `The columns of ${S} are listed in a way this app does not move. Insert or delete columns on it in Excel.`;
+
 /** Where a change would make of a thing what only Excel knows. */
 export const thingInWay = (S: string, name: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: ${name || 'a picture or shape'} is in the way. Move it or take it away first.`;
@@ -80,12 +83,12 @@ export const arrayCut = (at: string, area: Area): string =>
 export const panesCut = (S: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`;
 
-export const filterGone = (S: string, change: LineChange, what: 'filter' | 'sort'): string =>
-  `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it ${what === 'sort' ? 'in Excel ' : ''}first.`;
+export const filterGone = (S: string, change: LineChange): string =>
+  `${startUpper(changeWords(change))} would take away all of the filter on ${S}. Remove it first.`;
 
-/** A sort made here, which stands among the changes. */
+/** The cells that a table notes to have been sorted, where they are not its own. */
 export const sortGone = (S: string, change: LineChange): string =>
-  `${startUpper(changeWords(change))} would take away all of the sort on ${S}. Take that sort back first.`;
+  `${startUpper(changeWords(change))} would take away all of the sort on ${S}. Sort the table again first.`;
 
 export const filteredGone = (S: string, col: number): string =>
   `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;

@@ -453,3 +453,34 @@ test('rows folded away with their group are not left behind by a sort', t => {
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'open', at: 5 })), null);
   assert.equal(why(session.quickSort(0, 'A2', 'A2', false)), null);
 });
+
+test('a list put in order goes with its rows, its sort with it, and both come back', t => {
+  const sorted = madeSession(t, { List: { ...LIST, A8: 'below' } });
+  const note = (session: Session): string | undefined =>
+    /<sort(?:State|Condition) ref="[^"]*"/.exec(sheetOf(session))?.[0];
+  assert.equal(why(sorted.quickSort(0, 'A2', 'A2', false)), null);
+  assert.equal(why(sorted.shiftLines(0, 'row', 2, 4, false)), null);
+  assert.equal(shown(sorted, 'A4'), 'below');
+  assert.equal(note(sorted), undefined);
+  assert.equal(sorted.save().saved, true);
+  assert.equal(why(sorted.undo(sorted.changes()[0]!.id)), null);
+  assert.deepEqual([column(sorted, 'A'), note(sorted)], ['Name,Al,Al,Bo,Cy', '<sortState ref="A2:C5"']);
+  assert.equal(why(sorted.undo(sorted.changes()[0]!.id)), null);
+  assert.equal(column(sorted, 'A'), 'Name,Cy,Al,Bo,Al');
+
+  // The same of a sort that the file tells of, and of the column it went by.
+  const tail = '<sortState ref="A2:B5"><sortCondition ref="B2:B5"/></sortState>';
+  for (const [axis, at, count] of [
+    ['row', 2, 4],
+    ['row', 1, 7],
+    ['col', 2, 1],
+    ['col', 1, 3],
+  ] as const) {
+    const session = madeSession(t, { List: sheetXml({ A1: 'N', A2: 'a', A3: 'b', A4: 'c', A9: 'below' }, tail) });
+    assert.equal(why(session.shiftLines(0, axis, at, count, false)), null);
+    assert.equal(note(session), undefined);
+    assert.equal(session.save().saved, true);
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.equal(session.rail?.parts().size, 0);
+  }
+});

@@ -425,7 +425,8 @@ function joined(rows: Iterable<Rows>, between: string, skipEmpty: boolean, h: Fu
   let length = -between.length;
   for (const { row, times } of rows) {
     if (times === 0) continue;
-    spend(row.length >> 2);
+    // A column is as many rows of a single value.
+    spend(1 + (row.length >> 2));
     const before = length;
     const own: string[] = [];
     for (const value of row) {

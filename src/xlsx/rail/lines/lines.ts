@@ -14,7 +14,7 @@ import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
-import { siftOf, sortNoteOf } from '../features/siftswritten.ts';
+import { siftOf } from '../features/siftswritten.ts';
 import { chartsGone, fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
@@ -165,7 +165,6 @@ export function shiftCheck(
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
-    sortSet: sortNoteOf(rail, part, 'sheet') !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
     chartsGone: chartsGone(rail),

@@ -138,10 +138,7 @@ export const sift: Placed<SiftEntry> = {
   refuses: (entry, lines) => {
     const { here, change } = lines;
     if (!here || change.insert || entry.off) return null;
-    if (moveArea(entry.area, change) === null) return filterGone(quoted(lines), change, 'filter');
-    if (entry.sortState && movedRefs(entry.sortState, SORTS, area => moveArea(area, change)) === null) {
-      return filterGone(quoted(lines), change, 'sort');
-    }
+    if (moveArea(entry.area, change) === null) return filterGone(quoted(lines), change);
     const columns = change.axis === 'col' ? entry.columns.map(({ colId }) => entry.area.left + colId) : [];
     const gone = columns.find(col => moveIndex(col, change) === null);
     return gone === undefined ? null : filteredGone(quoted(lines), gone);
@@ -167,8 +164,7 @@ function siftAfter(entry: SiftEntry, change: LineChange): SiftEntry {
         ? entry.columns.flatMap(column => columnAfter(column, entry.area, area, change))
         : entry.columns,
     head: entry.head && (movedRefs(entry.head, SIFT, area => moveArea(area, change)) ?? entry.head),
-    sortState:
-      entry.sortState && (movedRefs(entry.sortState, SORTS, area => moveArea(area, change)) ?? entry.sortState),
+    sortState: entry.sortState && movedRefs(entry.sortState, SORTS, area => moveArea(area, change)),
     named: entry.named && moveArea(entry.named, change),
   };
 }

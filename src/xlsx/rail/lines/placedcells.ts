@@ -19,7 +19,7 @@ import {
   moveSpan,
   shiftFormula,
 } from '../../write/refshift.ts';
-import { arrayCut, cellsPushed, formulaUnread, readingPushed, sortGone } from '../../write/shiftwords.ts';
+import { arrayCut, cellsPushed, formulaUnread, readingPushed } from '../../write/shiftwords.ts';
 import { areaRef, cellRef, cellsIn, MAX_COL, MAX_ROW, oneCell, sameArea, wholeKind } from '../areas.ts';
 import type {
   Block,
@@ -285,20 +285,18 @@ export const paste: Placed<PasteEntry> = {
     const { change } = lines;
     const area = areaAfter(now.area, change);
     if (area === null) return null;
-    const { sortState, sorted } = now;
+    const { sortState, sorted, ...rest } = now;
     if (area === now.area && !sortState && !sorted) return now;
+    const note = sortState && noteAfter(sortState, change);
     return {
-      ...now,
+      ...rest,
       area,
       ref: refAfter(now.ref, now.area, area),
-      ...(sortState ? { sortState: noteAfter(sortState, change) } : {}),
+      ...(note ? { sortState: note } : {}),
       ...(sorted ? { sorted: moveArea(sorted, change) ?? sorted } : {}),
     };
   },
-  refuses: ({ sortState }, lines) => {
-    const gone = lines.here && !lines.change.insert && sortState && refMoved(sortState.data.ref, lines.change) === null;
-    return gone ? sortGone(quoted(lines), lines.change) : null;
-  },
+  refuses: refusesNothing,
   // Its members go onto a copy by themselves; what a sort leaves written has none.
   copied: (entry, copy) => (entry.sortState ? onCopy(entry, copy) : null),
 };
@@ -314,11 +312,15 @@ function pasteFrom(entry: PasteEntry, { sheet, change }: LinesMoved): PasteEntry
 
 type SortNote = NonNullable<PasteEntry['sortState']>;
 
-/** A sort's note with every block it names moved as references move; one taken away stays as it was. */
-export function noteAfter(note: SortNote, change: LineChange): SortNote {
+/** A sort's note with every block it names moved as references move; null where one of them is gone, as in the file's own. */
+function noteAfter(note: SortNote, change: LineChange): SortNote | null {
   const { data } = note;
-  const keys = data.keys.map(key => ({ ...key, ref: refMoved(key.ref, change) ?? key.ref }));
-  return { ...note, data: { ...data, ref: refMoved(data.ref, change) ?? data.ref, keys } };
+  const ref = refMoved(data.ref, change);
+  const keys = data.keys.flatMap(key => {
+    const now = refMoved(key.ref, change);
+    return now === null ? [] : { ...key, ref: now };
+  });
+  return ref === null || keys.length < data.keys.length ? null : { ...note, data: { ...data, ref, keys } };
 }
 
 // ---- Whole rows and columns -----------------------------------------------------------------------------------------------------

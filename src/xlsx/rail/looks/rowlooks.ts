@@ -4,8 +4,10 @@
  */
 import { HEAVY, riseFall, THICK } from '../../display/heights.ts';
 import type { TextFont } from '../../display/types.ts';
+import { areasOver } from '../../formula/areaindex.ts';
 import { cellsOf } from '../../read/sheet.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
+import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
 import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../contents.ts';
@@ -104,20 +106,11 @@ export type Ground = {
   readonly edges: Map<number, Edges>;
 };
 
-const BUCKET = 1024;
-
-/** The areas that hold a row, without walking all of them for each row or spreading a whole column's over its cells. */
-export function byRow(areas: readonly Area[]): (row: number) => readonly Area[] {
-  const buckets = new Map<number, Area[]>();
-  for (const area of areas) {
-    for (let at = Math.floor(area.top / BUCKET); at <= Math.floor(area.bottom / BUCKET); at++) {
-      const bucket = buckets.get(at) ?? [];
-      bucket.push(area);
-      buckets.set(at, bucket);
-    }
-  }
-  return row => (buckets.get(Math.floor(row / BUCKET)) ?? []).filter(({ top, bottom }) => top <= row && row <= bottom);
-}
+/** The areas that hold a row. */
+export const byRow =
+  (areas: readonly Area[]): ((row: number) => readonly Area[]) =>
+  row =>
+    areasOver(areas, { top: row, bottom: row, left: 1, right: MAX_COL });
 
 function grouped(
   cells: Iterable<Pick<StyledCell, 'part' | 'row' | 'col'>>,
