@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { bytesOf, folderFor, madeSession, sessionOver } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -46,10 +46,27 @@ test('a large spill is shown, saved and opened again as it stands, whatever is d
   }
 });
 
-test('emptying cells that a formula fills says which formula it is', t => {
-  const session = madeSession(t, { One: { A1: 1, A2: 2, A3: 3 } });
-  session.type(0, 'D1', '=A1:A3');
-  const answer = session.clear(0, 'D2:D3');
-  assert.equal(answer.ok ? null : answer.why, 'D1 fills D2. Empty D1 to take it away.');
-  assert.equal(session.clear(0, 'D1:D3').ok, true);
+test('emptying cells that a formula fills leaves them filled, also once it was saved and opened again', t => {
+  const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, E3: 'gone' } });
+  made.type(0, 'D1', '=A1:A3');
+  assert.ok(made.save().saved);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  for (const [when, session] of Object.entries({ made, again })) {
+    const answer = session.clear(0, 'D2:D3');
+    assert.equal(answer.ok ? null : answer.why, 'D1 fills D2. Empty D1 to take it away.', when);
+    assert.equal(session.clear(0, 'D3:E3').ok, true, when);
+    assert.equal(session.type(0, 'A3', '8').ok, true, when);
+    assert.deepEqual(
+      ['D1', 'D2', 'D3', 'E3'].map(ref => shown(session, ref)),
+      ['1', '2', '8', ''],
+      when,
+    );
+    assert.ok(session.save().saved, when);
+    assert.equal(session.clear(0, 'D1:D3').ok, true, when);
+    assert.deepEqual(
+      ['D1', 'D2', 'D3'].map(ref => shown(session, ref)),
+      ['', '', ''],
+      when,
+    );
+  }
 });
