@@ -128,7 +128,7 @@ function formulaOf(
 /** By the look they were copied from: cells that look alike are given the very same one. */
 const copiedLooks = new WeakMap<StyleNeed, StyleNeed>();
 
-/** How a cell looks now. A tick box and the lock's marks stay with their cell. */
+/** How a cell looks now, its tick box and the lock's marks with it: a copy takes them all, whoever gave them. */
 export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: number): StyleNeed {
   const part = partOfSheet(rail, sheet);
   if (part === null) return PLAIN;
@@ -142,6 +142,7 @@ export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: numbe
 
 function lookCopied(need: StyleNeed): StyleNeed {
   const { base: format, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle } = need;
+  const { tick, locked, hidden } = need;
   return {
     base: format,
     numFmtId: numFmtId ?? null,
@@ -152,6 +153,9 @@ function lookCopied(need: StyleNeed): StyleNeed {
     ...(border ? { border } : {}),
     ...(applyBorder ? { applyBorder } : {}),
     cellStyle: cellStyle ?? null,
+    ...(tick ? { tick } : {}),
+    ...(typeof locked === 'boolean' ? { locked } : {}),
+    ...(typeof hidden === 'boolean' ? { hidden } : {}),
   };
 }
 
