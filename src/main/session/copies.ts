@@ -171,6 +171,11 @@ function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
   return part === null ? [] : rail.mergesOf(part).filter(one => covers(area, one));
 }
 
+const NOTHING: ReturnType<Rail['contentAt']> = {
+  value: { kind: 'blank', v: null },
+  shown: { kind: 'blank', v: null },
+};
+
 function itemsOf(
   session: SessionState,
   rail: Rail,
@@ -184,9 +189,10 @@ function itemsOf(
   const swapped = way === 'transposed';
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
+  const goesAlong = way === 'values' || way === 'formats' || answers ? null : rail.spilledWithin(key, from);
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
-      const held = way === 'formats' ? null : rail.contentAt(key, row, col);
+      const held = way === 'formats' ? null : goesAlong?.({ row, col }) ? NOTHING : rail.contentAt(key, row, col);
       if (held?.why !== undefined && way !== 'values') return refused(held.why);
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
       const content = held?.why === undefined ? held?.value : held.shown;

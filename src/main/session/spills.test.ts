@@ -70,3 +70,42 @@ test('emptying cells that a formula fills leaves them filled, also once it was s
     );
   }
 });
+
+/** What is done to the formula in D1, which fills D1:D3, and what each cell then shows. */
+const DONE: readonly (readonly [what: string, step: (session: Session) => { readonly ok: boolean }, Shown])[] = [
+  ['copied', s => pasted(s, 'D1', 'F1'), { D3: '3', F1: '0', F3: '0' }],
+  ['copied with its answers', s => pasted(s, 'D1:D3', 'D11'), { D3: '3', D11: '11', D12: '12', D13: '13' }],
+  ['copied as values', s => pasted(s, 'D1:D3', 'F1', 'values'), { F1: '1', F2: '2', F3: '3' }],
+  ['filled right', s => s.fill(0, 'D1:E1', 'right'), { D3: '3', E1: '0', E3: '0' }],
+  ['filled by its corner', s => s.autofill(0, 'D1:D3', 'D1:E3'), { E1: '0', E3: '0' }],
+  ['moved', s => s.drag(0, 'D1', 'F5'), { D1: '', D3: '', F5: '1', F7: '3', H1: '6' }],
+  ['moved with its answers', s => s.drag(0, 'D1:D3', 'D2'), { D1: '', D2: '1', D4: '3', H1: '6' }],
+];
+
+type Shown = { readonly [ref: string]: string };
+
+function pasted(session: Session, from: string, to: string, how = 'all') {
+  const copied = session.copy(0, from);
+  return copied.ok ? session.paste(0, to, { how, text: copied.text }) : copied;
+}
+
+test('a formula that fills several cells is copied, filled and moved as one, made here or in the file', t => {
+  const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A11: 11, A12: 12, A13: 13 } });
+  for (const [ref, text] of Object.entries({ D1: '=A1:A3', H1: '=SUM(D1#)' })) assert.ok(made.type(0, ref, text).ok);
+  assert.ok(made.save().saved);
+  const file = readFileSync(made.path);
+  for (const [what, step, cells] of DONE) {
+    const again = sessionOver(join(folderFor(t), 'again.xlsx'), file);
+    for (const [when, session] of Object.entries({ made, again })) {
+      const answer = step(session);
+      assert.ok(answer.ok, `${what}, ${when}: ${JSON.stringify(answer)}`);
+      assert.deepEqual(
+        Object.fromEntries(Object.keys(cells).map(ref => [ref, shown(session, ref)])),
+        cells,
+        `${what}, ${when}`,
+      );
+      assert.match(session.save().says ?? '', /^Saved |^Nothing has changed/, `${what}, ${when}`);
+    }
+    assert.ok(made.undo(newest(made)).ok);
+  }
+});

@@ -330,6 +330,12 @@ export const spillsNow = kept<readonly StandingSpill[]>(['values', 'frame'], rai
   ),
 );
 
+/** The file's spilling formulas of whose block `spillsNow` tells, where they still have one. */
+export const respilled = kept<ReadonlySet<CellKey>>(
+  ['values', 'frame'],
+  rail => new Set(resultsOr(rail).flatMap(result => (result.block === undefined ? [] : [keyOf(result)]))),
+);
+
 /** The cells of a part that answers fill besides their formulas' own, and what they show. */
 export const spilledCells: (rail: RailState, part: string) => FilledByRef = keptFor(
   ['values', 'frame'],

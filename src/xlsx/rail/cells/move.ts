@@ -12,6 +12,7 @@ import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { PLAIN } from '../looks/looks.ts';
+import { spilledWithin } from '../spilledwith.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
 import { counted, sheetRef } from '../words.ts';
@@ -174,13 +175,15 @@ function cellsMoving(
   { moving }: Extract<Rewrites, { readonly ok: true }>,
 ): readonly ReadCell[] | string {
   const cells: ReadCell[] = [];
+  const goesAlong = spilledWithin(rail, source, from);
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
       const held = contentAt(rail, source, row, col);
       if (held.why !== undefined) return held.why;
       if (held.value.kind === 'f' && formulaHiddenAt(rail, source, row, col)) return formulaHidden(cellRef(row, col));
       const text = held.value.kind === 'f' ? moving.get(cellKey(source, row, col)) : undefined;
-      const value = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
+      const moved = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
+      const value = goesAlong({ row, col }) ? BLANK : moved;
       cells.push({ row, col, value, look: lookOf(rail, source, row, col) });
     }
   }
