@@ -25,7 +25,7 @@ export const HOLDERS = {
   control: 'a control or a shape',
 } as const;
 
-export type LooseFormula = {
+type LooseFormula = {
   readonly where: 'name' | keyof typeof HOLDERS;
   /** Of a name's: the name. */
   readonly name?: string;

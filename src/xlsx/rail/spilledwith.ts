@@ -3,7 +3,7 @@
  * nothing of their own: where the formula goes, it fills its cells anew.
  */
 import type { Area, CellPlace } from '../read/types.ts';
-import { inArea } from './areas.ts';
+import { inArea, meets } from './areas.ts';
 import { asInFile, formulasOf } from './formularuns.ts';
 import { cellOf } from './frame.ts';
 import { partOfSheet } from './identity.ts';
@@ -22,18 +22,19 @@ const spillsOfFile: (rail: RailState, part: string) => readonly Spill[] = keptFo
   }),
 );
 
+/** The formulas whose answers fill cells of a sheet besides their own, as it stands. */
+function spillsOn(rail: RailState, sheet: SheetKey, part: string): readonly Spill[] {
+  const asBefore = (cell: CellPlace): boolean =>
+    asInFile(rail, part, cell) && !respilled(rail).has(cellKey(sheet, cell.row, cell.col));
+  return [...spillsNow(rail).filter(one => one.sheet === sheet), ...spillsOfFile(rail, part).filter(asBefore)];
+}
+
 /** Tells of each cell of a block whether it is one of those. */
 export function spilledWithin(rail: RailState, sheet: SheetKey, block: Area): (cell: CellPlace) => boolean {
   const part = partOfSheet(rail, sheet);
-  if (part === null) return () => false;
-  const asBefore = (cell: CellPlace): boolean =>
-    asInFile(rail, part, cell) && !respilled(rail).has(cellKey(sheet, cell.row, cell.col));
-  const spills: readonly Spill[] = [
-    ...spillsNow(rail).filter(one => one.sheet === sheet && inArea(one, block)),
-    ...spillsOfFile(rail, part).filter(one => inArea(one, block) && asBefore(one)),
-  ];
   const filled = new Set<string>();
-  for (const { row, col, area } of spills) {
+  for (const { row, col, area } of part === null ? [] : spillsOn(rail, sheet, part)) {
+    if (!inArea({ row, col }, block)) continue;
     for (let at = area.top; at <= Math.min(area.bottom, block.bottom); at++) {
       for (let on = area.left; on <= Math.min(area.right, block.right); on++) {
         if (at !== row || on !== col) filled.add(`${at}:${on}`);
@@ -41,4 +42,11 @@ export function spilledWithin(rail: RailState, sheet: SheetKey, block: Area): (c
     }
   }
   return ({ row, col }) => filled.size > 0 && filled.has(`${row}:${col}`);
+}
+
+/** The cell of a formula outside a block that fills cells inside it. */
+export function spillCut(rail: RailState, sheet: SheetKey, block: Area): CellPlace | null {
+  const part = partOfSheet(rail, sheet);
+  const spills = part === null ? [] : spillsOn(rail, sheet, part);
+  return spills.find(one => meets(one.area, block) && !inArea(one, block)) ?? null;
 }
