@@ -109,3 +109,41 @@ test('a formula that fills several cells is copied, filled and moved as one, mad
     assert.ok(made.undo(newest(made)).ok);
   }
 });
+
+const lines = (axis: string, at: number, insert: boolean) => (session: Session) =>
+  session.shiftLines(0, axis, at, 1, insert);
+
+/** Rows and columns through what D1 and F1 fill, and what each cell then shows. */
+const THROUGH: readonly (readonly [what: string, step: (session: Session) => { readonly ok: boolean }, Shown])[] = [
+  ['a row put in', lines('row', 2, true), { D1: '1', D2: '2', D3: '3', D4: '', H1: '6', D6: 'under' }],
+  ['a row taken out', lines('row', 2, false), { D1: '1', D2: '2', D3: '3', H1: '6', D4: 'under' }],
+  [
+    'rows taken out that bring something in the way',
+    s => s.shiftLines(0, 'row', 3, 2, false),
+    { D1: '#SPILL!', D3: 'under' },
+  ],
+  ['a column put in', lines('col', 7, true), { F1: '1', G1: '2', H1: '', I1: '6' }],
+  ['the formula with its row', lines('row', 1, false), { D1: '', D2: '', F1: '', D4: 'under' }],
+  ['the formula with its column', lines('col', 6, false), { F1: '', G1: '#REF!' }],
+];
+
+test('rows and columns go through the cells that a formula fills, made here or in the file', t => {
+  const made = madeSession(t, { One: { D5: 'under' } });
+  const typed = { D1: '=SEQUENCE(3)', F1: '=SEQUENCE(1,2)', H1: '=SUM(D1#)+SUM(F1#)-3' };
+  for (const [ref, text] of Object.entries(typed)) assert.ok(made.type(0, ref, text).ok);
+  assert.ok(made.save().saved);
+  const file = readFileSync(made.path);
+  for (const [what, step, cells] of THROUGH) {
+    const again = sessionOver(join(folderFor(t), 'again.xlsx'), file);
+    for (const [when, session] of Object.entries({ made, again })) {
+      const answer = step(session);
+      assert.ok(answer.ok, `${what}, ${when}: ${JSON.stringify(answer)}`);
+      const now = Object.fromEntries(Object.keys(cells).map(ref => [ref, shown(session, ref)]));
+      assert.deepEqual(now, cells, `${what}, ${when}`);
+      assert.match(session.save().says ?? '', /^Saved /, `${what}, ${when}`);
+    }
+    assert.ok(made.undo(newest(made)).ok);
+    assert.ok(again.undo(newest(again)).ok);
+    assert.equal(again.rail?.parts().size, 0, what);
+  }
+});

@@ -15,11 +15,13 @@ import type { RailState, SheetKey } from './types.ts';
 type Spill = CellPlace & { readonly area: Area };
 
 /** The formulas that fill several cells as the file has them. */
-const spillsOfFile: (rail: RailState, part: string) => readonly Spill[] = keptFor(['frame', 'sheets'], (rail, part) =>
-  formulasOf(rail, part).flatMap(({ t, area, row, col }) => {
-    const spills = t === 'array' && area !== null && (area.bottom > area.top || area.right > area.left);
-    return spills && cellOf(rail, part, row, col).cell?.attrs.has('cm') ? [{ row, col, area }] : [];
-  }),
+export const spillsOfFile: (rail: RailState, part: string) => readonly Spill[] = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) =>
+    formulasOf(rail, part).flatMap(({ t, area, row, col }) => {
+      const spills = t === 'array' && area !== null && (area.bottom > area.top || area.right > area.left);
+      return spills && cellOf(rail, part, row, col).cell?.attrs.has('cm') ? [{ row, col, area }] : [];
+    }),
 );
 
 /** The formulas whose answers fill cells of a sheet besides their own, as it stands. */
