@@ -5,16 +5,20 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { newWorkbook } from '../../xlsx/files/blank.ts';
 import type { Session } from './index.ts';
 
 const TYPED = { A1: 'Costs', A2: '2', A3: '3', E1: '=Rate*2', E2: '=A2+1', H1: 'Who', H2: 'Ada', H3: 'Bob' };
 
 function makeAll(session: Session): void {
+  assert.ok(session.addSheet(0).ok && session.renameSheet(0, 'One').ok && session.renameSheet(1, 'Two').ok);
   assert.ok(session.setName(null, { name: 'Rate', text: '=One!$A$2', scope: -1, comment: '' }).ok);
   for (const [ref, text] of Object.entries(TYPED)) assert.ok(session.type(0, ref, text).ok, ref);
   assert.ok(session.join(0, 'A1:C1', {}).ok);
   assert.ok(session.siftButtons(0, 'H1').ok);
   assert.ok(session.setPaper(0, { area: 'L1:M2' }).ok);
+  for (const [ref, text] of Object.entries({ O1: '1', O2: '2' })) assert.ok(session.type(0, ref, text).ok);
+  assert.ok(session.makeChart(0, 'O1:O2', 'column', { x: 900, y: 300 }).ok);
 }
 
 const joined = (session: Session, sheet: number): readonly string[] =>
@@ -36,11 +40,12 @@ const CUTS: readonly (readonly [from: string, sheet: number, to: string, comes: 
   ['A1:C3', 1, 'D4', { joined: '4,4,4,6', name: 'Two!$D$5', reads: '=Two!D5+1' }],
   ['A2', 0, 'B1', /^A1:C1 is a merged area, which this would part/],
   ['H1:H3', 0, 'H9', /^H1:H3 has sift buttons, which would stay behind/],
+  ['O1:O2', 0, 'O9', /^A chart reads these cells/],
   ['L1:M2', 0, 'L9', /^L1:M2 is what prints, and would not go along/],
 ];
 
 test('joined cells, and names that read cells, go along with what is cut', t => {
-  const made = madeSession(t, { One: {}, Two: {} });
+  const made = sessionOver(join(folderFor(t), 'made.xlsx'), newWorkbook());
   makeAll(made);
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
