@@ -196,7 +196,8 @@ function itemsOf(
       if (held?.why !== undefined && way !== 'values') return refused(held.why);
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
       const content = held?.why === undefined ? held?.value : held.shown;
-      const formula = content?.kind === 'f' ? content.text : null;
+      const own = content?.kind === 'f' ? content : null;
+      const formula = own?.text ?? null;
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
       const plain = way === 'values' || (answers && formula !== null);
@@ -206,10 +207,10 @@ function itemsOf(
         for (let across = second; across < widthOf(area); across += width) {
           const to = { row: area.top + down, col: area.left + across };
           let item: PasteItem = { value, look };
-          if (formula !== null && !plain) {
+          if (own !== null && formula !== null && !plain) {
             const text = swapped ? swappedText(formula, { row, col }, to) : movedText(formula, { row, col }, to);
             if (text === null) return refused(notSwapped(row, col));
-            item = { value: { kind: 'f', text }, look };
+            item = { value: { ...own, text }, look };
             session.handNote?.copied.set(cellKey(targetKey, to.row, to.col), shows);
           }
           (cells[down] as PasteItem[])[across] = item;

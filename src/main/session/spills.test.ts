@@ -147,3 +147,24 @@ test('rows and columns go through the cells that a formula fills, made here or i
     assert.equal(again.rail?.parts().size, 0, what);
   }
 });
+
+test('a formula of the file that takes one value of many goes on doing so, wherever it is put', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A4: 4, D2: ['A1:A4*2', 4] } });
+  assert.ok(pasted(session, 'D2', 'D3').ok);
+  assert.ok(session.drag(0, 'D2', 'F4').ok);
+  assert.ok(session.fill(0, 'D3:D4', 'down').ok);
+  assert.ok(session.drag(0, 'A4', 'A6').ok);
+  const cells = ['D1', 'D2', 'D3', 'D4', 'D5', 'F4', 'F5'];
+  const answers = ['', '', '6', '0', '', '0', ''];
+  assert.deepEqual(
+    cells.map(ref => shown(session, ref)),
+    answers,
+  );
+  assert.ok(session.save().saved);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(session.path));
+  assert.ok(again.type(0, 'A3', '5').ok);
+  assert.deepEqual(
+    cells.map(ref => shown(again, ref)),
+    answers.with(2, '10'),
+  );
+});

@@ -120,12 +120,12 @@ function formulaOf(
   if (formula?.t === 'array')
     return attrs.has('cm') && f ? { value: { kind: 'f', text: f }, shown } : { why: arrayIn(ref), shown };
   if (formula?.t === 'dataTable') return { why: inWhatIf(ref), shown };
-  if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
+  if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '', plain: true }, shown };
   const run = runOf(rail, part, formula);
   const moved = run && readFrom(run, { row, col });
   if (!moved || moved.bad)
     return { why: `${ref} holds a formula this app could not read. It cannot be copied.`, shown };
-  return { value: { kind: 'f', text: moved.text }, shown };
+  return { value: { kind: 'f', text: moved.text, plain: true }, shown };
 }
 
 /** By the look they were copied from: cells that look alike are given the very same one. */

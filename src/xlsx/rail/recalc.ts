@@ -110,7 +110,8 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
   for (const { sheet, part, row, col, value } of entries) {
     if (replaced?.has(placeKey(part, row, col))) continue;
     if (value.kind === 'f') {
-      inputs.push({ sheet, row, col, formula: value.text, block: value.block, older: value.older });
+      const { text: formula, block, older, plain } = value;
+      inputs.push({ sheet, row, col, formula, block, older, plain });
     } else inputs.push({ sheet, row, col, value: toCalc(value) });
   }
   return inputs;

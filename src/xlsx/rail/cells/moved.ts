@@ -164,10 +164,14 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   return { ok: true, names, moving, staying };
 }
 
-/** An array formula of the older kind in one cell is written again as one. */
-function enteredOver(rail: RailState, part: string, { t, area, row, col }: FormulaRecord): Pick<FormulaText, 'block'> {
+/** A formula is written again as the kind that it is: an array formula of the older kind in one cell as one. */
+function enteredOver(
+  rail: RailState,
+  part: string,
+  { t, area, row, col }: FormulaRecord,
+): Pick<FormulaText, 'block' | 'plain'> {
   const older = t === 'array' && area !== null && !cellOf(rail, part, row, col).cell?.attrs.has('cm');
-  return older ? { block: area } : {};
+  return older ? { block: area } : t === 'array' ? {} : { plain: true };
 }
 
 /**
