@@ -58,7 +58,7 @@ function copy(
     return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
   }
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
-  const joined = joinsProblem(session, index, area, cut);
+  const joined = joinsProblem(session, index, area);
   if (joined) return refused(joined);
   const cells = heightOf(area) * widthOf(area);
   if (cells > MAX_COPY_CELLS) {
@@ -82,13 +82,12 @@ function copy(
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
 
-function joinsProblem({ prep }: SessionState, index: number, area: Area, cut: boolean): string | null {
+function joinsProblem({ prep }: SessionState, index: number, area: Area): string | null {
   for (const joined of prep.reader.sheet(index)?.merges ?? []) {
     if (!meets(joined, area)) continue;
     if (!covers(area, joined)) {
       return `${areaText(joined)} is a merged area only partly in what is chosen. Choose all of it, or none of it.`;
     }
-    if (cut) return 'Moving merged cells is not built yet. Copy them, paste them, then empty the first ones.';
   }
   return null;
 }
@@ -138,10 +137,13 @@ export function moveBlock(
   const rail = railOf(session);
   if (session.handNote) handMove(session, rail, from, area, top - area.top, left - area.left, key);
   const options = { today: session.today };
+  const part = rail.sheetInfo(from)?.part ?? null;
+  const joined = part !== null && rail.mergesOf(part).some(one => covers(area, one));
   const answer =
     from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
   if (!answer.ok) return refused(answer.why);
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated });
+  const placed = joined ? { relayout: true } : {};
+  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
 }
 
 function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {

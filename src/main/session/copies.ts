@@ -171,6 +171,11 @@ function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
   return part === null ? [] : rail.mergesOf(part).filter(one => covers(area, one));
 }
 
+const NOTHING: ReturnType<Rail['contentAt']> = {
+  value: { kind: 'blank', v: null },
+  shown: { kind: 'blank', v: null },
+};
+
 function itemsOf(
   session: SessionState,
   rail: Rail,
@@ -184,13 +189,15 @@ function itemsOf(
   const swapped = way === 'transposed';
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
+  const goesAlong = way === 'values' || way === 'formats' || answers ? null : rail.spilledWithin(key, from);
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
-      const held = way === 'formats' ? null : rail.contentAt(key, row, col);
+      const held = way === 'formats' ? null : goesAlong?.({ row, col }) ? NOTHING : rail.contentAt(key, row, col);
       if (held?.why !== undefined && way !== 'values') return refused(held.why);
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
       const content = held?.why === undefined ? held?.value : held.shown;
-      const formula = content?.kind === 'f' ? content.text : null;
+      const own = content?.kind === 'f' ? content : null;
+      const formula = own?.text ?? null;
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
       const plain = way === 'values' || (answers && formula !== null);
@@ -200,10 +207,10 @@ function itemsOf(
         for (let across = second; across < widthOf(area); across += width) {
           const to = { row: area.top + down, col: area.left + across };
           let item: PasteItem = { value, look };
-          if (formula !== null && !plain) {
+          if (own !== null && formula !== null && !plain) {
             const text = swapped ? swappedText(formula, { row, col }, to) : movedText(formula, { row, col }, to);
             if (text === null) return refused(notSwapped(row, col));
-            item = { value: { kind: 'f', text }, look };
+            item = { value: { ...own, text }, look };
             session.handNote?.copied.set(cellKey(targetKey, to.row, to.col), shows);
           }
           (cells[down] as PasteItem[])[across] = item;

@@ -193,6 +193,7 @@ function seriesCells(
   { upright, back, area }: Dragged,
 ): SeriesCells | Refusal {
   const lines: (readonly Start[])[] = [];
+  const goesAlong = rail.spilledWithin(key, from);
   const [deep, wide] = upright ? [heightOf(from), widthOf(from)] : [widthOf(from), heightOf(from)];
   for (let across = 0; across < wide; across++) {
     const starts: Start[] = [];
@@ -201,8 +202,9 @@ function seriesCells(
       const [row, col] = upright ? [from.top + step, from.left + across] : [from.top + across, from.left + step];
       const held = rail.contentAt(key, row, col);
       if (held.why !== undefined) return refused(held.why);
-      const shows = held.value.kind === 'n' ? dateOrTime(rail.numberFormatAt(key, row, col).code) : NEITHER;
-      starts.push({ value: held.value, ...shows, row, col, look: rail.lookOf(key, row, col) });
+      const value = goesAlong({ row, col }) ? BLANK : held.value;
+      const shows = value.kind === 'n' ? dateOrTime(rail.numberFormatAt(key, row, col).code) : NEITHER;
+      starts.push({ value, ...shows, row, col, look: rail.lookOf(key, row, col) });
     }
     lines.push(starts);
   }
@@ -236,6 +238,7 @@ function seriesCells(
   return { ok: true, rows, cameFrom };
 }
 
+const BLANK = { kind: 'blank', v: null } as const;
 const NEITHER = { date: false, time: false };
 
 // ---- A block dragged by its edge --------------------------------------------------------------------------------------------------

@@ -1,11 +1,13 @@
 /** What new notes and comments ask of the computer: who signs them, and where their boxes go on this screen. */
+import { inArea } from '../../xlsx/rail/areas.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
 import { lineStarts } from '../../xlsx/read/starts.ts';
-import type { LayoutFacts } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, LayoutFacts } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { boxOf, type Edges } from '../../xlsx/tools/noteboxes.ts';
 import type { NoteBox } from '../../xlsx/tools/types.ts';
 import { linesOn } from '../sheets/index.ts';
-import { BOX_SCALE, cellAt, positionOf } from './steps.ts';
+import { BOX_SCALE, cellAt, positionOf, railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** Who signs what is written here; null where the computer does not say. */
@@ -28,10 +30,17 @@ export function edgesOf(layout: LayoutFacts): Edges {
   return { colLeft: at => col(at) * POINTS, rowTop: at => row(at) * POINTS };
 }
 
-/** Places the boxes of new notes on a sheet; each is null where it could not be worked out. */
+/** The joined cells that a cell is one of. */
+export function joinedAt(rail: Rail, key: SheetKey, cell: CellPlace): Area | null {
+  const part = rail.sheetInfo(key)?.part ?? null;
+  return part === null ? null : (rail.mergesOf(part).find(area => inArea(cell, area)) ?? null);
+}
+
+/** Places the boxes of new notes on a sheet, beside all of joined cells; each is null where it could not be worked out. */
 export function boxesOn(session: SessionState, key: SheetKey): (row: number, col: number) => NoteBox | null {
   const { prep, options } = session;
   const layout = linesOn(prep, positionOf(session, key), options.dpr ?? 1);
   const lines = layout && edgesOf(layout);
-  return (row, col) => lines && boxOf(lines, row, col, BOX_SCALE);
+  const rail = railOf(session);
+  return (row, col) => lines && boxOf(lines, row, joinedAt(rail, key, { row, col })?.right ?? col, BOX_SCALE);
 }

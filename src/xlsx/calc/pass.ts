@@ -12,6 +12,7 @@ import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
+import { SheetGrids } from './grid.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
 import { sheetOf } from './scan.ts';
@@ -78,6 +79,8 @@ export class Pass {
   readonly #rowsNow: RowsOverlay | null;
   readonly #under: Under;
   #standing: readonly unknown[] | null = null;
+  /** The cells typed into, once any is asked about. */
+  #typedCells: SheetGrids<true> | null = null;
 
   constructor(
     state: CalcState,
@@ -307,8 +310,23 @@ export class Pass {
   #takeSpill({ sheet, row, col }: CalcFormula, area: Area): void {
     const { values, gone } = this.#state.laid;
     eachCell(area, (r, c) => {
-      if ((r !== row || c !== col) && gone.get(sheet, r, c) !== true) values.take(sheet, r, c);
+      if (r === row && c === col) return;
+      if (gone.get(sheet, r, c) !== true) values.take(sheet, r, c);
+      // Emptied before, the cell let the answer in; what was typed there since stands in its way.
+      else if (!this.#isTyped(sheet, r, c)) values.set(sheet, r, c, BLANK);
     });
+  }
+
+  #isTyped(sheet: SheetKey, row: number, col: number): boolean {
+    if (this.#typedCells === null) {
+      const typed = (this.#typedCells = new SheetGrids<true>());
+      for (const one of this.#inputs.values) typed.set(one.sheet, one.row, one.col, true);
+      for (const one of this.#inputs.formulas) {
+        typed.set(one.sheet, one.row, one.col, true);
+        if (one.area !== null) eachCell(one.area, (r, c) => typed.set(one.sheet, r, c, true));
+      }
+    }
+    return this.#typedCells.get(sheet, row, col) === true;
   }
 
   /** Empties the cells that a spill of the file filled and fills no longer. */

@@ -34,7 +34,8 @@ export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput
   const text = 'formula' in input ? input.formula : '';
   const cse = 'formula' in input ? (input.block ?? null) : null;
   const older = 'formula' in input && input.older === true;
-  const kind = JSON.stringify(whatIf ?? cse ?? older);
+  const plain = 'formula' in input && input.plain === true;
+  const kind = JSON.stringify(whatIf ?? cse ?? (plain ? 'plain' : older));
   return {
     row,
     col,
@@ -52,6 +53,7 @@ export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput
     typed: true,
     cse,
     older,
+    plain,
     memo: memoOf(state, `${whatIf === null ? 'typed' : 'table'} ${key} ${kind} ${text}`),
   };
 }
@@ -89,6 +91,10 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
   const { problem, kept } = formula.memo.rule;
   if (problem !== null) throw new WholeRefusal(`${cell} ${problem}`);
 
+  if (formula.plain) {
+    const alone = contextOf(state, formula, tree, false);
+    return { value: cellResult(evaluate(tree, alone), alone), spill: null, blocked: null, dynamic: false };
+  }
   const over = contextOf(state, formula, tree, true);
   if (formula.cse !== null) return filled(state, formula, evaluate(tree, over), over);
   const { arrays } = state.options;
@@ -127,7 +133,8 @@ function ruleOf(state: CalcState, formula: CalcFormula, tree: FormulaNode): Type
     return { problem: why, kept: null };
   }
   const questions = questionsOf(state, formula.sheet);
-  const kept = formula.older && worksAsOlder(tree, questions) ? null : arrayKind(tree, questions);
+  const isPlain = formula.plain || (formula.older && worksAsOlder(tree, questions));
+  const kept = isPlain ? null : arrayKind(tree, questions);
   return { problem: null, kept };
 }
 

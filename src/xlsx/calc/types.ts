@@ -138,6 +138,8 @@ export type CalcFormula = FormulaRecord & {
   readonly cse: Area | null;
   /** A macro put it in. */
   readonly older?: boolean;
+  /** Copied from one that the file does not keep as an array: of many values it takes one, as that does. */
+  readonly plain?: boolean;
   /** What was learnt of the formula once. Two typed formulas with the same text at the same cell share it. */
   readonly memo: FormulaMemo;
 };
@@ -224,6 +226,8 @@ export type FormulaInput = SheetCell & {
   readonly block?: Area | null | undefined;
   /** A macro put it in: Excel works it out in the older way, in which no answer fills other cells. */
   readonly older?: boolean | undefined;
+  /** It is a copy of one that the file does not keep as an array. */
+  readonly plain?: boolean | undefined;
 };
 /** A what-if table made here, given at the first cell of its body. */
 export type WhatIfInput = SheetCell & {

@@ -307,6 +307,13 @@ export function isAnswer(rail: RailState, sheet: SheetKey, part: string, row: nu
   return own.formula !== null || own.area !== null;
 }
 
+/** The cell of the file's formula whose answer spills into a cell; null for one that shows what it holds itself. */
+export function spillsFrom(rail: RailState, sheet: SheetKey, part: string, { row, col }: CellPlace): CellPlace | null {
+  const own = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : ownFormula(rail, part, row, col);
+  const by = own.formula === null && own.area?.kind === 'array' ? own.area.by : null;
+  return by && asInFile(rail, part, by) && !olderBlockAt(rail, part, row, col) ? by : null;
+}
+
 // ---- What stands over the cell, and who reads it ------------------------------------------------------------------------------
 
 export const pivotHolds = (ref: string, name: string): string =>

@@ -2,7 +2,7 @@
  * What a cell holds and how it looks, as a copy takes them. These questions change nothing; joining, copying, sorting and
  * moving all ask them.
  */
-import type { CellRecord } from '../read/types.ts';
+import type { Area, CellRecord } from '../read/types.ts';
 import { cellRef } from './areas.ts';
 import { richText } from './cellindex.ts';
 import { originalValue } from './cells/typing.ts';
@@ -14,6 +14,7 @@ import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks/looks.ts';
 import { needAt } from './looks/styled.ts';
 import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
+import { spilledWithin } from './spilledwith.ts';
 import { entryAt, kept } from './state.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
 
@@ -108,27 +109,29 @@ function formulaOf(
   rail: RailState,
   sheet: SheetKey,
   part: string,
-  { row, col, f }: CellRecord,
+  { row, col, f, attrs }: CellRecord,
   shown: CellValue,
 ): CellContent {
   const ref = cellRef(row, col);
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
   // Excel marks the cells that a changing formula spills into with an empty formula.
   if (formula === null && f === '') return { value: shown, shown };
-  if (formula?.t === 'array') return { why: arrayIn(ref), shown };
+  // One that spills is a formula like any other; of those entered over a block the file says no mark.
+  if (formula?.t === 'array')
+    return attrs.has('cm') && f ? { value: { kind: 'f', text: f }, shown } : { why: arrayIn(ref), shown };
   if (formula?.t === 'dataTable') return { why: inWhatIf(ref), shown };
-  if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
+  if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '', plain: true }, shown };
   const run = runOf(rail, part, formula);
   const moved = run && readFrom(run, { row, col });
   if (!moved || moved.bad)
     return { why: `${ref} holds a formula this app could not read. It cannot be copied.`, shown };
-  return { value: { kind: 'f', text: moved.text }, shown };
+  return { value: { kind: 'f', text: moved.text, plain: true }, shown };
 }
 
 /** By the look they were copied from: cells that look alike are given the very same one. */
 const copiedLooks = new WeakMap<StyleNeed, StyleNeed>();
 
-/** How a cell looks now. A tick box and the lock's marks stay with their cell. */
+/** How a cell looks now, its tick box and the lock's marks with it: a copy takes them all, whoever gave them. */
 export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: number): StyleNeed {
   const part = partOfSheet(rail, sheet);
   if (part === null) return PLAIN;
@@ -142,6 +145,7 @@ export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: numbe
 
 function lookCopied(need: StyleNeed): StyleNeed {
   const { base: format, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle } = need;
+  const { tick, locked, hidden } = need;
   return {
     base: format,
     numFmtId: numFmtId ?? null,
@@ -152,10 +156,14 @@ function lookCopied(need: StyleNeed): StyleNeed {
     ...(border ? { border } : {}),
     ...(applyBorder ? { applyBorder } : {}),
     cellStyle: cellStyle ?? null,
+    ...(tick ? { tick } : {}),
+    ...(typeof locked === 'boolean' ? { locked } : {}),
+    ...(typeof hidden === 'boolean' ? { hidden } : {}),
   };
 }
 
 export const contentsMembers = (rail: RailState) => ({
   contentAt: (sheet: SheetKey, row: number, col: number) => copiedAt(rail, sheet, row, col),
   lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
+  spilledWithin: (sheet: SheetKey, block: Area) => spilledWithin(rail, sheet, block),
 });

@@ -175,7 +175,7 @@ corpusTest('in real workbooks formulas of a run change one by one, and the other
 
 const valueAt = (rail: Rail, key: SheetKey, row: number, col: number): unknown => {
   const held = rail.contentAt(key, row, col);
-  return held.why ?? held.value;
+  return held.why ?? (held.value.kind === 'f' ? held.value.text : held.value);
 };
 
 const longRuns = (rail: Rail, part: string): readonly (readonly CellPlace[])[] =>

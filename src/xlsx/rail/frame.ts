@@ -7,7 +7,7 @@
 
 import { SheetGrids } from '../calc/grid.ts';
 import { buildCalc, type Renamed } from '../calc/index.ts';
-import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
+import type { AddedSheet, CalcFormula, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
@@ -35,7 +35,7 @@ import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
-import { addedEntries, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
+import { addedEntries, addedEntry, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
 import {
@@ -365,9 +365,21 @@ export function openedProblem(rail: RailState, { sheet, row, col }: SheetCell): 
   if (known.cells.get(sheet, row, col) === true) return null;
   const calc = calculator(rail);
   const formula = calc.formulaAt(sheet, row, col);
-  const problem = formula ? calc.selfCheck(formula) : null;
+  const own = formula ? calc.selfCheck(formula) : null;
+  const problem = own === null ? null : copiedProblem(rail, calc, { sheet, row, col }, own);
   if (problem === null) known.cells.set(sheet, row, col, true);
   return problem;
+}
+
+/**
+ * A formula of a copied sheet may read names that came with the copy, which are not there as opened: the one that it was
+ * copied from says the same.
+ */
+function copiedProblem(rail: RailState, calc: Calculator, { sheet, row, col }: SheetCell, own: string): string | null {
+  const from = addedEntry(rail, sheet)?.copyOf?.opened ?? null;
+  const [copy, first] = [sheet, from].map(key => (key === null ? null : calc.formulaAt(key, row, col)));
+  const textOf = (formula: CalcFormula): string => (formula.master ?? formula).text;
+  return copy && first && textOf(copy) === textOf(first) ? calc.selfCheck(first) : own;
 }
 
 /** Those made over changed texts, for as long as these are kept: taking the newest change back asks the one before. */

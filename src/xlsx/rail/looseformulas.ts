@@ -11,8 +11,10 @@ import { formulaElements } from '../write/formulaelements.ts';
 import { writtenName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
 import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { areaRef } from './areas.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
+import { seriesAreas } from './lines/placedbeside.ts';
 import { AFTER_CELLS, TABLE_FORMULAS } from './sheetsindex.ts';
 import { entryAt, standing } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
@@ -25,7 +27,7 @@ export const HOLDERS = {
   control: 'a control or a shape',
 } as const;
 
-export type LooseFormula = {
+type LooseFormula = {
   readonly where: 'name' | keyof typeof HOLDERS;
   /** Of a name's: the name. */
   readonly name?: string;
@@ -53,6 +55,11 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
       for (const { text } of inside) held.push({ where, text });
     } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
     else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
+  }
+  for (const { sheet, now } of standing(rail, 'thing')) {
+    const series = now && 'chart' in now && now.chart ? now.chart.layout.series : [];
+    const on = series.length === 0 ? '' : writtenName(targetOf(rail, sheet).name);
+    for (const area of series.flatMap(seriesAreas)) held.push({ where: 'chart', text: `${on}!${areaRef(area)}` });
   }
   for (const { list } of standing(rail, 'summary')) {
     held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}` });

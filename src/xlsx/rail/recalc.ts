@@ -110,7 +110,8 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
   for (const { sheet, part, row, col, value } of entries) {
     if (replaced?.has(placeKey(part, row, col))) continue;
     if (value.kind === 'f') {
-      inputs.push({ sheet, row, col, formula: value.text, block: value.block, older: value.older });
+      const { text: formula, block, older, plain } = value;
+      inputs.push({ sheet, row, col, formula, block, older, plain });
     } else inputs.push({ sheet, row, col, value: toCalc(value) });
   }
   return inputs;
@@ -328,6 +329,12 @@ export const spillsNow = kept<readonly StandingSpill[]>(['values', 'frame'], rai
   resultsOr(rail).flatMap(({ sheet, row, col, ref, spill }) =>
     spill ? [{ sheet, row, col, ref, area: spill.area, spillRef: spill.ref }] : [],
   ),
+);
+
+/** The file's spilling formulas of whose block `spillsNow` tells, where they still have one. */
+export const respilled = kept<ReadonlySet<CellKey>>(
+  ['values', 'frame'],
+  rail => new Set(resultsOr(rail).flatMap(result => (result.block === undefined ? [] : [keyOf(result)]))),
 );
 
 /** The cells of a part that answers fill besides their formulas' own, and what they show. */

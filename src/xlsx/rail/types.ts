@@ -183,6 +183,8 @@ export type FormulaText = {
   readonly block?: Area | null;
   /** A macro put it in, so that Excel works it out in the older way. */
   readonly older?: true;
+  /** Copied from one that the file does not keep as an array, so that Excel takes one value of many for it too. */
+  readonly plain?: true;
 };
 
 export type EntryValue = CellValue | FormulaText;

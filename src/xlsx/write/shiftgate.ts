@@ -397,9 +397,8 @@ const arraysStay: Step = ({ cells, change, S, isEmptied }) => {
     const parted = t === 'dataTable' && area && dt && !isEmptied?.(cell) ? whatIfProblem(S, area, dt, change) : null;
     if (parted !== null) return parted;
     if (t !== 'array' || !area || !cutsThrough(area, change)) continue;
-    return attrs?.has('cm')
-      ? `The formula in ${ref} spills over ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`
-      : arrayCut(ref, area);
+    // A spill fills its cells anew.
+    if (!attrs?.has('cm')) return arrayCut(ref, area);
   }
   const odd = sharedProblem(cells);
   return odd === null

@@ -118,15 +118,17 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     await shot('lines-col-deleted');
     await choose('A3');
     await menu('lines-rows-insert');
-    now = await reads(({ note }) => note !== '' && !note.startsWith('Deleted'));
+    now = await reads(({ changes }) => changes.length === 3);
     say(
-      now.note.includes('spills over L2:L4, and this change would cut through it') && now.changes.length === 2,
-      '⛔ Sheet → Insert rows above at row 3 would cut the spilled formula in L2 — refused, in a sentence, and nothing changed',
-      now.note,
+      now.changes[0] === 'Grid!3:3: Row inserted' && (await cellbarOf('L4', '=SEQUENCE(3)')) === '=SEQUENCE(3)',
+      '⭐ Sheet → Insert rows above at row 3 goes through the cells that the formula in L2 fills, and it fills them anew',
+      now.changes,
     );
+    await menu('undo');
+    now = await reads(({ changes }) => changes.length === 2);
   });
   await step(11, async () => {
-    await shot('lines-refused');
+    await shot('lines-back');
     await showChanges();
     await undoOne(await idOf('Row inserted'));
     now = await reads(({ note }) => note.includes('since this one. Take those back first'));

@@ -101,6 +101,24 @@ test('a link is put on, changed in its place, and taken away with its look', t =
   keptAndBack(session);
 });
 
+test('a link goes on cells that hold formulas, which stay', t => {
+  const session = opened(t);
+  assert.equal(said(session.type(0, 'C2', '=B2*2')), 'done');
+  assert.equal(said(session.link(0, 'C1:C3', wanted({ address: 'https://x.y/' }))), 'done');
+  assert.deepEqual(links(session), [SITE, PLACE, 'C1:C3 https://x.y/|||https://x.y/']);
+  assert.deepEqual(
+    ['C1', 'C2'].map(ref => [session.editText(0, ref), shown(session, ref)]),
+    [
+      ['=1+1', '2'],
+      ['=B2*2', '6'],
+    ],
+  );
+  assert.equal(said(session.type(0, 'B2', '5')), 'done');
+  assert.equal(shown(session, 'C2'), '10');
+  assert.equal(session.rail?.lookOf(0, 1, 3).cellStyle, 'Hyperlink');
+  keptAndBack(session);
+});
+
 test('a link that cannot be put on is refused in a sentence, and nothing changes', t => {
   const session = opened(t);
   const cases: readonly (readonly [number, string, object, RegExp])[] = [
@@ -117,7 +135,7 @@ test('a link that cannot be put on is refused in a sentence, and nothing changes
     [0, 'B5', { address: `https://${'x'.repeat(2000)}` }, /2,000 characters/],
     [0, 'B5', { place: 'Totals', words: 'x'.repeat(32_768) }, /32,767/],
     [0, 'B2:B5', { place: 'Totals' }, /^Those cells meet the link on A2:B2/],
-    [0, 'C1', { place: 'Totals' }, /^C1 holds a formula/],
+    [0, 'C1', { place: 'Totals', words: 'Go' }, /^C1 shows what its formula comes to/],
     [0, 'D1', { place: 'Totals' }, /^D1 holds TRUE or FALSE/],
     [0, 'B5', { address: 'https://a/%20' }, /^Give the words the link shows/],
     [0, 'F1:F1048576', { place: 'Totals' }, /^That is 1,048,576 cells/],

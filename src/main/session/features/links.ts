@@ -95,10 +95,6 @@ function blockProblem(rail: Rail, key: SheetKey, area: Area): string | null {
     for (let col = area.left; col <= area.right; col++) {
       const why = rail.check(key, row, col);
       if (why) return why;
-      if (rail.holdsFormula(key, row, col)) {
-        const cell = areaText({ top: row, bottom: row, left: col, right: col });
-        return `${cell} holds a formula. A link on a formula's cell is not built yet.`;
-      }
     }
   }
   return null;
@@ -109,6 +105,7 @@ function firstHolds(
   rail: Rail,
   key: SheetKey,
   { top, left }: Area,
+  words: string,
 ): { readonly ok: true; readonly cell: 'text' | 'empty' | 'number' } | Refused {
   const held = rail.contentAt(key, top, left);
   if (held.why !== undefined) return refused(held.why.replace(/Copying[^.]*\.$/, 'A link on it is not built yet.'));
@@ -118,6 +115,10 @@ function firstHolds(
       return refused(`${cell} holds TRUE or FALSE. A link on it is not built yet.`);
     case 'e':
       return refused(`${cell} holds an error. A link on it is not built yet.`);
+    case 'f':
+      // It stays, as a number does.
+      if (words === '') return { ok: true, cell: 'number' };
+      return refused(`${cell} shows what its formula comes to, so a link there takes no words. Leave them out.`);
     default:
       return { ok: true, cell: held.value.kind === 's' ? 'text' : held.value.kind === 'n' ? 'number' : 'empty' };
   }
@@ -144,7 +145,7 @@ function link(
     wantedProblem(rail, asked) ??
     blockProblem(rail, key, area);
   if (problem) return refused(problem);
-  const first = firstHolds(rail, key, area);
+  const first = firstHolds(rail, key, area, words);
   if (!first.ok) return first;
   if (words === '' && first.cell === 'empty' && /[#%]/.test(asked.address)) {
     return refused(

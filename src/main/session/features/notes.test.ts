@@ -4,6 +4,7 @@ import test from 'node:test';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { notesOf } from '../../../xlsx/read/drawings.ts';
 import { sheetLayout } from '../../../xlsx/read/geometry.ts';
+import { partText } from '../../../xlsx/read/parts.ts';
 import { parseRange, scanSheet } from '../../../xlsx/read/sheet.ts';
 import { boxOf } from '../../../xlsx/tools/noteboxes.ts';
 import { edgesOf } from '../notebox.ts';
@@ -29,7 +30,8 @@ test('a note is put on, changed, shown and taken away, each refusal in its sente
     [() => note('B2', 'Check'), 'done'],
     [() => note('B2', 'Check'), 'That is the note it has already.'],
     [() => note('B2', 'Check', true), 'done'],
-    [() => note('E2', 'Check'), 'E2 is in a merged area. A note there is not built yet.'],
+    [() => note('E2', 'Check'), 'E2 is covered by the merged cell D1. Choose D1 instead.'],
+    [() => said(session.comment(0, 'E2', 'Check')), 'E2 is covered by the merged cell D1. Choose D1 instead.'],
     [() => note('XFE1', 'Check'), 'That is not a cell.'],
     [() => said(session.unnote(0, 'A1')), 'A1 has no note.'],
     [() => said(session.comment(0, 'B2', 'Hello')), /^B2 has a note, and a cell has either a note or a comment/],
@@ -45,6 +47,18 @@ test('a note is put on, changed, shown and taken away, each refusal in its sente
     said(opened(context, { userName: null }).note(0, 'B2', { words: 'a', shown: false })).slice(0, 32),
     "This computer's Office user name",
   );
+});
+
+test('a note or a comment on joined cells stands on the first, its box beside them all', context => {
+  for (const put of ['note', 'comment'] as const) {
+    const session = opened(context);
+    const answer = put === 'note' ? session.note(0, 'D1', { words: 'a', shown: true }) : session.comment(0, 'D1', 'a');
+    assert.equal(said(answer), 'done');
+    assert.ok(session.save().saved);
+    const { pkg } = session.prep.book;
+    const drawing = pkg.names().find(name => name.endsWith('.vml'));
+    assert.match(partText(pkg, drawing!), /<x:Anchor>\s*5, 10, 0, .*<x:Row>0<.*<x:Column>3</s, put);
+  }
 });
 
 test('a locked sheet stops a new note and none that is there', context => {

@@ -1,9 +1,9 @@
 /** Notes on cells: what one says, and one put on, changed, shown, hidden or taken away. */
 import type { NoteView } from '../../../bridge/types.ts';
-import { inArea } from '../../../xlsx/rail/areas.ts';
+import { cellRef } from '../../../xlsx/read/view.ts';
 import { plainLines } from '../../../xlsx/tools/noteswritten.ts';
 import { fromOutside } from '../calls.ts';
-import { authorOf, boxesOn, cellOn } from '../notebox.ts';
+import { authorOf, boxesOn, cellOn, joinedAt } from '../notebox.ts';
 import { done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
@@ -29,10 +29,12 @@ export function cellOfTab(session: SessionState, index: number, cell: string): O
 export const cellToChange = (session: SessionState, index: number, cell: string): OnCell | Refusal =>
   session.readOnly ? readOnlyNo(session) : cellOfTab(session, index, cell);
 
-export function isJoined(session: SessionState, { key, row, col }: OnCell): boolean {
-  const rail = railOf(session);
-  const part = rail.sheetInfo(key)?.part;
-  return part !== undefined && part !== null && rail.mergesOf(part).some(area => inArea({ row, col }, area));
+/** Of joined cells the first has the note or the comment that any of them shows: why another takes none, or null. */
+export function coveredProblem(session: SessionState, { key, row, col, ref }: OnCell): string | null {
+  const joined = joinedAt(railOf(session), key, { row, col });
+  if (joined === null || (joined.top === row && joined.left === col)) return null;
+  const first = cellRef(joined.top, joined.left);
+  return `${ref} is covered by the merged cell ${first}. Choose ${first} instead.`;
 }
 
 const noteOn = (session: SessionState, { key, ref }: OnCell) => railOf(session).noteNow(key, ref);
@@ -71,7 +73,7 @@ function note(
     rail.notesProblem(key) ??
     rail.otherOn(key, ref, 'note') ??
     (words.length > MOST_LETTERS ? 'A note holds at most 32,767 characters, as in Excel.' : null) ??
-    (isJoined(session, at) ? `${ref} is in a merged area. A note there is not built yet.` : null);
+    coveredProblem(session, at);
   if (problem) return refused(problem);
   if (had) {
     if (had.words === words && had.shown === shown) return refused('That is the note it has already.');

@@ -2,9 +2,10 @@
 
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
-import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import type { Session } from '../index.ts';
 
 const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
@@ -89,6 +90,30 @@ test('a sift cleared and its buttons taken off leave the sheet as it was opened'
   assert.equal(session.save().saved, true);
   assert.equal(why(session.siftMenu(0, 'A1')), 'There is no sift button here.');
   assert.equal(why(session.siftClear(0, 'A1')), 'Nothing here is sifted.');
+});
+
+test('rows that a sift hid show for good once it is cleared, whatever becomes of its buttons', t => {
+  const hide = (session: Session) => assert.equal(why(session.rows(0, 'A4', { hidden: true })), null);
+  const sift = (session: Session) => {
+    session.siftButtons(0, 'A1:B7');
+    session.siftColumn(0, 'A1', picked(['France']));
+  };
+  const opened = (made: Session) => {
+    assert.equal(made.save().saved, true);
+    return sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path));
+  };
+  for (const saved of [false, true]) {
+    const made = madeSession(t, { List: LIST });
+    hide(made);
+    sift(made);
+    const session = saved ? opened(made) : made;
+    assert.equal(why(session.siftClear(0, 'A1')), null);
+    for (const step of ['taken off', 'put on', 'taken off again']) {
+      assert.equal(why(session.siftButtons(0, 'A1')), null, step);
+      assert.deepEqual(hiddenOf(session), [], `${step}, ${saved ? 'saved' : 'not saved'} before`);
+    }
+    assert.equal(session.save().saved, true);
+  }
 });
 
 test('texts of every alphabet are sifted; only an order that nobody knows is refused, by the character', t => {

@@ -12,7 +12,7 @@ import { serialAt } from '../clock.ts';
 import { authorOf, boxesOn } from '../notebox.ts';
 import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
-import { cellOfTab, cellToChange, isJoined, MOST_LETTERS, type OnCell } from './notes.ts';
+import { cellOfTab, cellToChange, coveredProblem, MOST_LETTERS, type OnCell } from './notes.ts';
 
 // ---- Reading ----------------------------------------------------------------------------------------------------------------
 
@@ -113,7 +113,8 @@ function comment(session: SessionState, index: number, cell: string, given: stri
     if (had) return { ...had, replies: [...had.replies, said] };
     const noted = railOf(session).otherOn(at.key, at.ref, 'comment');
     if (noted) return noted;
-    if (isJoined(session, at)) return `${at.ref} is in a merged area. A comment there is not built yet.`;
+    const covered = coveredProblem(session, at);
+    if (covered) return covered;
     const box = boxesOn(session, at.key)(at.row, at.col);
     return box === null
       ? "Where this comment's box would go could not be worked out, so it is not put on."

@@ -1,12 +1,16 @@
 /** Tick boxes as a person has them: on the rows that show, pressed, emptied, and gone with the looks. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { corpusTest } from '../../../../test/shared.ts';
+import { parseRef } from '../../../xlsx/read/sheet.ts';
 import type { Session } from '../index.ts';
+import { railOf } from '../steps.ts';
+
+const PART = 'xl/worksheets/sheet1.xml';
 
 const boxes = (session: Session, refs: string): string =>
   refs
@@ -42,6 +46,31 @@ test('boxes go on the rows that show, as one change, and stay until the looks ar
   session.clearLooks(0, 'B1:B3');
   assert.equal(boxes(session, 'B1 B2 B3'), '');
   assert.equal(shown(session, 'B1'), 'FALSE');
+});
+
+test('a tick box and the marks for a locked sheet go along with their cell, made here or in the file', t => {
+  const made = madeSession(t, { Jobs: { A1: 'Job', A2: 1 } });
+  const looks = (session: Session, ref: string): unknown[] => {
+    const { row, col } = parseRef(ref)!;
+    const rail = railOf(session);
+    return (['tick', 'locked', 'hidden'] as const).map(mark =>
+      rail.state.ask.showsFormat(rail.state, PART, row, col, mark, true),
+    );
+  };
+  made.ticks(0, 'B2');
+  made.format(0, 'B2', 'locked', false);
+  made.format(0, 'B2', 'hidden', true);
+  assert.ok(made.save().saved);
+  const path = join(dirname(made.path), 'Again.xlsx');
+  for (const session of [made, sessionOver(path, readFileSync(made.path))]) {
+    const copied = session.copy(0, 'B2');
+    assert.ok(copied.ok && session.paste(0, 'D2', { text: copied.text }).ok);
+    assert.ok(session.drag(0, 'B2', 'F2').ok);
+    for (const ref of ['D2', 'F2']) assert.deepEqual(looks(session, ref), [true, false, true], ref);
+    assert.deepEqual(looks(session, 'B2'), [false, true, false]);
+    assert.equal(boxes(session, 'B2 D2 F2'), 'D2 F2');
+    assert.ok(session.save().saved);
+  }
 });
 
 corpusTest(

@@ -5,10 +5,13 @@ import { attr, decodeText, findTag, findTags, findTagsAmong } from '../../read/t
 import type { Area, CellPlace, PackageView } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { areasNamed } from '../../tools/links.ts';
+import type { TablePlace } from '../../tools/types.ts';
 import { innerOf } from '../../write/elements.ts';
 import { afterCells, areasOf } from '../../write/shiftaround.ts';
-import { areaRef, meets, oneCell } from '../areas.ts';
+import { areaRef, covers, meets, oneCell } from '../areas.ts';
 import { rulesNow } from '../features/entryrules.ts';
+import { paperNow } from '../features/paper.ts';
+import { siftNow, tablesOn } from '../features/siftedrows.ts';
 import { threadsNow } from '../features/threads.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
@@ -43,11 +46,26 @@ function drawnOver(rail: RailState, part: string): Beside[] {
 
 const DRAWN: ReadonlySet<string> = new Set(['conditionalFormatting', 'dataValidation', 'sparkline', 'sqref']);
 
-/** A sentence naming the first thing found in any of the blocks besides the cells themselves, or null. */
-export function besideCells(rail: RailState, sheet: SheetKey, part: string, areas: readonly Area[]): string | null {
+/** The joined cells that go along when a block moves. */
+export const joinedWithin = (rail: RailState, part: string, block: Area): readonly Area[] =>
+  rail.ask.mergesNow(rail, part).filter(one => covers(block, one));
+
+/**
+ * A sentence naming the first thing found in any of the blocks besides the cells themselves, or null. `from` is the block
+ * that moves, where it is on this sheet.
+ */
+export function besideCells(
+  rail: RailState,
+  sheet: SheetKey,
+  part: string,
+  areas: readonly Area[],
+  from: Area | null,
+): string | null {
   const inWay = (area: Area): boolean => areas.some(one => meets(one, area));
-  const joined = rail.ask.mergesNow(rail, part).find(inWay);
-  if (joined) return `${areaRef(joined)} is a merged area. Moving merged cells is not built yet.`;
+  const joined = rail.ask.mergesNow(rail, part).find(one => inWay(one) && !(from && covers(from, one)));
+  if (joined) return `${areaRef(joined)} is a merged area, which this would part. Separate its cells first.`;
+  const stays = from && staysBehind(rail, part, from);
+  if (stays) return stays;
   const link = rail.ask
     .linksNow(rail, part)
     .flatMap(({ ref }) => areasNamed(ref))
@@ -63,6 +81,16 @@ export function besideCells(rail: RailState, sheet: SheetKey, part: string, area
 
 const RULE = 'a rule on what may be typed';
 
+/** Sift buttons and a print area go with their cells in Excel: here they are on the sheet, and would not. */
+function staysBehind(rail: RailState, part: string, from: Area): string | null {
+  const sift = siftNow(rail, part, null);
+  if (sift && !sift.off && covers(from, sift.area)) {
+    return `${areaRef(sift.area)} has sift buttons, which would stay behind. Take them off first, then move the list.`;
+  }
+  const printed = paperNow(rail, part).area?.find(area => covers(from, area));
+  return printed ? `${areaRef(printed)} is what prints, and would not go along. Clear the print area first.` : null;
+}
+
 function relatedProblem(
   rail: RailState,
   pkg: PackageView,
@@ -74,8 +102,11 @@ function relatedProblem(
   for (const { type, target, external } of readRels(pkg, part).values()) {
     if (external || !pkg.has(target)) continue;
     if (type.endsWith('/table')) {
-      const [area] = areasOf(attr(findTag(partText(pkg, target), 'table'), 'ref') ?? '');
-      if (area && inWay(area)) return `${areaRef(area)} is a table. Moving cells in a table is not built yet.`;
+      const table = tablesOn(rail, part).find(one => one.part === target);
+      const [area] = table
+        ? edgesOf(table).filter(inWay)
+        : areasOf(attr(findTag(partText(pkg, target), 'table'), 'ref') ?? '').filter(inWay);
+      if (area) return `${areaRef(table?.area ?? area)} is a table. Moving its headings or totals is not built yet.`;
     } else if (type.endsWith('/comments')) {
       for (const tag of findTags(partText(pkg, target), 'comment')) {
         const ref = attr(tag, 'ref') ?? '';
@@ -88,6 +119,12 @@ function relatedProblem(
   }
   return null;
 }
+
+/** The rows of a table that it keeps itself, besides those that anything can be typed into. */
+const edgesOf = ({ area, header, totals }: TablePlace): readonly Area[] => [
+  ...(header ? [{ ...area, bottom: area.top }] : []),
+  ...(totals > 0 ? [{ ...area, top: area.bottom - totals + 1 }] : []),
+];
 
 const noteOn = (ref: string): string => `${ref} has a note. Moving cells with notes is not built yet.`;
 
@@ -103,6 +140,6 @@ function talkProblem(rail: RailState, sheet: SheetKey, part: string, inWay: (are
 export const besideMembers = (rail: RailState) => ({
   besideCells: (sheet: SheetKey, areas: readonly Area[]) => {
     const part = partOfSheet(rail, sheet);
-    return part === null ? null : besideCells(rail, sheet, part, areas);
+    return part === null ? null : besideCells(rail, sheet, part, areas, null);
   },
 });

@@ -9,7 +9,16 @@ import type { Area } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { areaRef, blockOf, cellRef, covers, inArea, meets, wholeKind } from '../areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
-import { CELL_LOCKED, cellProblem, cutsBlock, inWhatIf, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
+import {
+  CELL_LOCKED,
+  cellProblem,
+  cutsBlock,
+  inWhatIf,
+  reachedProblem,
+  sheetFacts,
+  spillsFrom,
+  writablePart,
+} from '../checks.ts';
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
@@ -122,7 +131,14 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
       `That takes in ${counted(found.count)} cells. This app empties up to ${counted(MAX_WHOLE_CELLS)} at a time.`,
     );
   }
-  if (found.fullNow.length + typed.length + tables.length === 0) return { ok: true, entry: null, area, changed: false };
+  // What a formula elsewhere fills goes with that formula alone.
+  const isFilled = (cell: FullCell): boolean => {
+    const by = spillsFrom(rail, sheet, part, cell);
+    return by !== null && !inArea(by, grown);
+  };
+  if (typed.length + tables.length === 0 && found.fullNow.every(isFilled)) {
+    return { ok: true, entry: null, area, changed: false };
+  }
   const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref) ?? lockedProblem(rail, part, typed);
   if (problem) return refuse(problem);
 

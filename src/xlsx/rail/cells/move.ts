@@ -9,21 +9,34 @@ import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
+import { putNameMoved } from '../features/names.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { PLAIN } from '../looks/looks.ts';
+import { spillCut, spilledWithin } from '../spilledwith.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
 import { counted, sheetRef } from '../words.ts';
-import { besideCells } from './beside.ts';
+import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
-import { allOrNothing, MAX_PASTE_CELLS, Members, type Pasted, saysNothing, sheetOfCellsProblem } from './paste.ts';
+import {
+  allOrNothing,
+  joinsProblem,
+  MAX_PASTE_CELLS,
+  Members,
+  type Pasted,
+  saysNothing,
+  sheetOfCellsProblem,
+} from './paste.ts';
 
 type MoveOptions = { readonly today?: Today | null };
 
 /** A formula that follows the cells it reads says what it said: neither a lock nor a rule of its cell is asked. */
 const FOLLOWING = { rules: false, lockedCell: false } as const;
+
+/** Joined cells go as a whole, and land on no others. */
+const TOGETHER = { merged: false } as const;
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
@@ -62,7 +75,13 @@ function moveCells(
   if (early) return refuse(early);
   const [dr, dc] = [top - from.top, left - from.left];
   if (!across && dr === 0 && dc === 0) return refuse('Those cells are there already.');
-  const landed = { top, left, bottom: from.bottom + dr, right: from.right + dc };
+  const moved = (area: Area): Area => ({
+    top: area.top + dr,
+    left: area.left + dc,
+    bottom: area.bottom + dr,
+    right: area.right + dc,
+  });
+  const landed = moved(from);
   if (top < 1 || left < 1 || landed.bottom > MAX_ROW || landed.right > MAX_COL) {
     return refuse('That would go past the edge of the sheet.');
   }
@@ -73,14 +92,21 @@ function moveCells(
   const part = sheetInfo(rail, target)?.part as string;
   const sourcePart = sheetInfo(rail, source)?.part as string;
   const beside = across
-    ? (besideCells(rail, source, sourcePart, [from]) ?? besideCells(rail, target, part, [landed]))
-    : besideCells(rail, source, part, [from, landed]);
-  if (beside) return refuse(beside);
+    ? (besideCells(rail, source, sourcePart, [from], from) ?? besideCells(rail, target, part, [landed], null))
+    : besideCells(rail, source, part, [from, landed], from);
+  const joined = joinedWithin(rail, sourcePart, from);
+  const problem =
+    beside ??
+    (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
+    joinsProblem(rail, target, joined.map(moved));
+  if (problem) return refuse(problem);
 
   const cells: CellMove = { from, dr, dc, source, target, landed };
   const group = nextId(rail);
   const members = new Members(rail, group);
-  const refused = gather(rail, members, cells, today);
+  const rewrites = rewritesFor(rail, cells);
+  if (!rewrites.ok) return rewrites;
+  const refused = gather(rail, members, cells, rewrites, today);
   if (refused !== null) return refuse(refused);
   const leader: PasteEntry = {
     id: group,
@@ -107,7 +133,16 @@ function moveCells(
         group,
       } as const;
       put(rail, { ...emptied, id: nextId(rail) });
+      if (joined.length > 0) {
+        const { kind: _, ...left } = emptied;
+        put(rail, { ...left, id: nextId(rail), kind: 'unmerge', areas: joined });
+      }
       members.put();
+      for (const area of joined.map(moved)) {
+        const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
+        put(rail, { ...entry, id: nextId(rail) });
+      }
+      for (const { name, text } of rewrites.names) putNameMoved(rail, name, text, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );
@@ -122,10 +157,14 @@ type ReadCell = {
 };
 
 /** What the move writes, in its order: the cells left behind, the cells where they went, the formulas that read them. */
-function gather(rail: RailState, members: Members, move: CellMove, today: Today | null): string | null {
+function gather(
+  rail: RailState,
+  members: Members,
+  move: CellMove,
+  rewrites: Extract<Rewrites, { readonly ok: true }>,
+  today: Today | null,
+): string | null {
   const { source, target, from, landed, dr, dc } = move;
-  const rewrites = rewritesFor(rail, move);
-  if (!rewrites.ok) return rewrites.why;
   // Everything is read before any place is asked: the two blocks may overlap.
   const cells = cellsMoving(rail, move, rewrites);
   if (typeof cells === 'string') return cells;
@@ -150,7 +189,7 @@ function gather(rail: RailState, members: Members, move: CellMove, today: Today 
   ];
   for (const { sheet, area, by, written } of steps) {
     const follows = written !== cells;
-    const checks = new CellChecks(rail, sheet, area, follows ? FOLLOWING : {});
+    const checks = new CellChecks(rail, sheet, area, follows ? FOLLOWING : TOGETHER);
     for (const { row, col, value, look } of written) {
       const made = checks.entry(row + by[0], col + by[1], { copied: value, today });
       if (!made.ok) {
@@ -167,20 +206,32 @@ function gather(rail: RailState, members: Members, move: CellMove, today: Today 
   return null;
 }
 
+const THIS_ROW = /\[#this row\]/i;
+
 /** The cells as they go in where they land, or why one cannot go. */
 function cellsMoving(
   rail: RailState,
-  { source, from }: CellMove,
+  { source, target, from, dr }: CellMove,
   { moving }: Extract<Rewrites, { readonly ok: true }>,
 ): readonly ReadCell[] | string {
   const cells: ReadCell[] = [];
+  const cut = spillCut(rail, source, from);
+  if (cut) {
+    const by = cellRef(cut.row, cut.col);
+    return `${by} fills some of these cells. Move ${by}, and what it fills goes along.`;
+  }
+  const goesAlong = spilledWithin(rail, source, from);
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
       const held = contentAt(rail, source, row, col);
       if (held.why !== undefined) return held.why;
       if (held.value.kind === 'f' && formulaHiddenAt(rail, source, row, col)) return formulaHidden(cellRef(row, col));
+      if (held.value.kind === 'f' && (dr !== 0 || source !== target) && THIS_ROW.test(held.value.text)) {
+        return `${cellRef(row, col)} holds a formula that reads its own row of a table. Moving it to another row is not built yet.`;
+      }
       const text = held.value.kind === 'f' ? moving.get(cellKey(source, row, col)) : undefined;
-      const value = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
+      const moved = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
+      const value = goesAlong({ row, col }) ? BLANK : moved;
       cells.push({ row, col, value, look: lookOf(rail, source, row, col) });
     }
   }
@@ -197,7 +248,7 @@ function leave(
   today: Today | null,
 ): string | null {
   const part = sheetInfo(rail, source)?.part as string;
-  const checks = new CellChecks(rail, source, from);
+  const checks = new CellChecks(rail, source, from, TOGETHER);
   for (const { row, col, look } of cells) {
     if (standingIn(rail, placeKey(part, row, col))) {
       const made = checks.entry(row, col, { copied: BLANK, today });

@@ -13,9 +13,10 @@ import { asInFile, type FormulaRun, formulasOf, readFrom, runOf } from '../formu
 import { cellOf } from '../frame.ts';
 import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
 import { cellKey } from '../kinds.ts';
-import { HOLDERS, type LooseFormula, looseFormulas, ruleFormulas } from '../looseformulas.ts';
+import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
+import { readBeside } from '../namereaders.ts';
 import { inOrder, stands } from '../state.ts';
-import type { CellKey, FormulaText, RailState, Refusal, SheetKey } from '../types.ts';
+import type { CellKey, FormulaText, NameNow, RailState, Refusal, SheetKey } from '../types.ts';
 import { sheetRef } from '../words.ts';
 
 /** Cells cut on one sheet and pasted on the same or another. */
@@ -23,8 +24,12 @@ export type CellMove = BlockMove & { readonly source: SheetKey; readonly target:
 
 export type RewrittenCell = CellPlace & { readonly sheet: SheetKey; readonly value: FormulaText };
 
+type RewrittenName = { readonly name: NameNow; readonly text: string };
+
 export type Rewrites = {
   readonly ok: true;
+  /** Names that read the cells where they went. */
+  readonly names: readonly RewrittenName[];
   /** The new texts of formulas that move, by the cells they were in. */
   readonly moving: ReadonlyMap<CellKey, string>;
   /** Formulas that stay and read the cells where they went. */
@@ -61,20 +66,35 @@ function rewriterOf(rail: RailState, move: CellMove): Rewriter {
 
 // ---- What is not a cell's ------------------------------------------------------------------------------------------------------
 
-const heldIn = ({ where, name }: LooseFormula): string => {
-  if (where === 'name') return `The name "${name}"`;
-  return where === 'table' ? "A table's formula" : startUpper(HOLDERS[where]);
-};
+const heldIn = (where: keyof typeof HOLDERS): string =>
+  where === 'table' ? "A table's formula" : startUpper(HOLDERS[where]);
+
+/** The names that follow the cells, or the first that cannot. What is sifted and what prints is asked about elsewhere. */
+function namesMoved(rail: RailState, rewritten: Rewriter): readonly RewrittenName[] | string {
+  const moved: RewrittenName[] = [];
+  for (const name of rail.ask.namesNow(rail)) {
+    if (/^_xlnm\./i.test(name.name)) continue;
+    const { text, bad, changed, split } = rewritten(name.text, null, false);
+    if (bad || split) return `The name "${name.name}" reads these cells. Moving cells it reads is not built yet.`;
+    if (changed) moved.push({ name, text });
+  }
+  const beside =
+    moved.length === 0 ? null : readBeside(rail, new Set(moved.map(({ name }) => name.name.toLowerCase())));
+  return beside === null
+    ? moved
+    : `The name "${moved[0]!.name.name}" reads these cells, and is read by ${beside}. Moving them is not built yet.`;
+}
 
 function heldProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
   for (const held of looseFormulas(rail)) {
+    if (held.where === 'name') continue;
     // The references of a control without a sheet may mean any.
     const sheets = held.where === 'control' ? [move.source, move.target] : [null];
     const stays = sheets.every(on => {
       const { bad, changed, split } = rewritten(held.text, on, false);
       return !bad && !changed && !split;
     });
-    if (!stays) return `${heldIn(held)} reads these cells. Moving cells it reads is not built yet.`;
+    if (!stays) return `${heldIn(held.where)} reads these cells. Moving cells it reads is not built yet.`;
   }
   return null;
 }
@@ -100,6 +120,8 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   const rewritten = rewriterOf(rail, move);
   const early = heldProblem(rail, move, rewritten) ?? ruleProblem(rail, rewritten) ?? whatIfProblem(rail, move);
   if (early) return { ok: false, why: early };
+  const names = namesMoved(rail, rewritten);
+  if (typeof names === 'string') return { ok: false, why: names };
 
   const moving = new Map<CellKey, string>();
   const staying = new Map<CellKey, RewrittenCell>();
@@ -139,13 +161,17 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
     const problem = value.kind === 'f' ? note(sheet, { row, col }, value, true) : null;
     if (problem) return { ok: false, why: problem };
   }
-  return { ok: true, moving, staying };
+  return { ok: true, names, moving, staying };
 }
 
-/** An array formula of the older kind in one cell is written again as one. */
-function enteredOver(rail: RailState, part: string, { t, area, row, col }: FormulaRecord): Pick<FormulaText, 'block'> {
+/** A formula is written again as the kind that it is: an array formula of the older kind in one cell as one. */
+function enteredOver(
+  rail: RailState,
+  part: string,
+  { t, area, row, col }: FormulaRecord,
+): Pick<FormulaText, 'block' | 'plain'> {
   const older = t === 'array' && area !== null && !cellOf(rail, part, row, col).cell?.attrs.has('cm');
-  return older ? { block: area } : {};
+  return older ? { block: area } : t === 'array' ? {} : { plain: true };
 }
 
 /**

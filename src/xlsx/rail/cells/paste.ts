@@ -265,7 +265,7 @@ export function paste(
   );
 }
 
-function joinsProblem(rail: RailState, sheet: SheetKey, merges: readonly Area[]): string | null {
+export function joinsProblem(rail: RailState, sheet: SheetKey, merges: readonly Area[]): string | null {
   if (merges.length === 0) return null;
   const locked = rail.ask.lockStops(rail, sheet, 'join', null);
   if (locked) return locked;

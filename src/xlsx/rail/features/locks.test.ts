@@ -214,7 +214,7 @@ test('a hidden formula leaves its locked sheet as its answer, and does not move'
     const content = rail.contentAt(0, 1, 2);
     return content.why === undefined ? content.value : content.why;
   };
-  assert.deepEqual(held(), { kind: 'f', text: 'A1*2' }, 'not locked yet');
+  assert.partialDeepStrictEqual(held(), { kind: 'f', text: 'A1*2' }, 'not locked yet');
   rail.lockSheet(0, {});
   assert.partialDeepStrictEqual(held(), { kind: 'n', v: 4 });
   const moved = rail.moveAcross(0, area('B1'), 1, 3, 3);

@@ -272,6 +272,19 @@ function putName(rail: RailState, had: NameNow | null, now: NameEntry['now']): N
   return trial(rail, attempt, answer => answer.ok);
 }
 
+/** Has a name read the cells that a change moves, as its member. */
+export function putNameMoved(
+  rail: RailState,
+  { key, hidden, name, scope, comment }: NameNow,
+  text: string,
+  group: number,
+): void {
+  const own = fileNames(rail).find(one => one.key === key);
+  const was = own ? { name: own.name, scope: own.scope } : null;
+  const now = { name, scope, text, comment };
+  put(rail, { id: nextId(rail), kind: 'name', sheet: null, part: null, ref: name, key, was, now, hidden, group });
+}
+
 // ---- Taking a change back -----------------------------------------------------------------------------------------------
 
 /** What a name is again once an entry goes: as an earlier change left it, or as the file has it. */

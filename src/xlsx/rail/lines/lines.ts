@@ -4,9 +4,9 @@
  * change. Taking it back moves everything back and puts that in its place again.
  */
 
-import type { CellPlace } from '../../read/types.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
 import type { ThingAnchor } from '../../things/types.ts';
-import { areaOfLines, lastLine, linesOf } from '../../write/refshift.ts';
+import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
 import { thingInWay } from '../../write/shiftwords.ts';
@@ -25,6 +25,7 @@ import { factsOf, keyOfEntry } from '../kinds.ts';
 import { isNameRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { formulasMoved, GONE, isGone, whereOf } from '../sheetsindex.ts';
+import { spillsOfFile } from '../spilledwith.ts';
 import {
   drop,
   inOrder,
@@ -284,6 +285,7 @@ export function shiftApply(
   const before = <E extends RailEntry>(one: E): E => entryBefore(one, moved) as E;
   let beside: readonly LeftBeside[] = [];
   // At a single place it costs less to ask every entry.
+  const unfilled = change.insert ? [] : spillsLeft(rail, entry, places);
   const reaches = places.length === 1 ? null : new Reaches(rail, meeting(rail, key, change));
   for (const place of places) {
     const found = nothingFound();
@@ -310,6 +312,10 @@ export function shiftApply(
     beside = left;
   }
   put(rail, entry);
+  const cleared = { kind: 'clear', sheet: key, part: entry.part, group: extra.group ?? entry.id } as const;
+  for (const area of unfilled) {
+    put(rail, { ...cleared, id: nextId(rail), area, ref: areaRef(area), gone: new Map() });
+  }
   for (const left of beside) {
     const settled = settleBeside(rail, left);
     if (settled) {
@@ -320,6 +326,14 @@ export function shiftApply(
   }
   return entry;
 }
+
+/** What is left of the blocks that the file's formulas on deleted lines filled: nothing fills them any more. */
+const spillsLeft = (rail: RailState, { part, axis }: ShiftEntry, places: readonly LineChange[]): readonly Area[] =>
+  spillsOfFile(rail, part).flatMap(({ row, col, area }) => {
+    const line = axis === 'row' ? row : col;
+    if (!places.some(place => place.at <= line && line <= lastLine(place))) return [];
+    return places.reduce<Area | null>((left, place) => left && moveArea(left, place), area) ?? [];
+  });
 
 type Changed = Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>;
 

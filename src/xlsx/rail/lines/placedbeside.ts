@@ -373,7 +373,7 @@ function anchorAfter(anchor: ThingAnchor, change: LineChange): ThingAnchor {
   };
 }
 
-const seriesAreas = ({ name, labels, values }: ChartSeriesCells): readonly Area[] => [
+export const seriesAreas = ({ name, labels, values }: ChartSeriesCells): readonly Area[] => [
   ...(name ? [oneCell(name.row, name.col)] : []),
   ...(labels ? [labels] : []),
   values,

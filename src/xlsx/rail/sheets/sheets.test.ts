@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../../test/charts.ts';
 import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
-import { madeRail } from '../../../../test/rail.ts';
+import { madeRail, typeInto } from '../../../../test/rail.ts';
 import { spreadTest } from '../../../../test/shared.ts';
 import { openWorkbook, partsBehind } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
@@ -301,6 +301,19 @@ test('a copy has the paper of its sheet, and no printer of its own', () => {
     /<pageSetup\/><\/customSheetView><\/customSheetViews><pageSetup paperSize="9" orientation="landscape"\/>/,
   );
   assert.deepEqual(verify(book, buildFile(book, rail.parts(), opened.pkg), rail, rail.parts()).problems, []);
+});
+
+test('rows go into a sheet whose copy reads names of its own', () => {
+  const names =
+    '<definedNames><definedName name="All">One!$B$1:$B$3</definedName><definedName name="Own" localSheetId="0">One!$A$1:$A$3</definedName></definedNames>';
+  const cells = { A1: 1, A2: 2, A3: 3, B1: 4, B2: 5, B3: 6, C1: ['SUM(Own)+SUM(All)', 21] } as const;
+  const rail = madeRail({ One: cells }, { names });
+  const copied = rail.copySheet(0, 0);
+  assert.ok(copied.ok);
+  assert.equal(why(rail.shiftLines(0, { axis: 'row', at: 2, count: 1, insert: true })), null);
+  assert.equal(why(typeInto(rail, 'B2', '9')), null);
+  const answers = [0, copied.key].map(sheet => rail.contentAt(sheet, 1, 3).shown.v);
+  assert.deepEqual(answers, [30, 21]);
 });
 
 test('a copy sifts as its sheet does, by a name of its own', () => {
