@@ -151,12 +151,13 @@ test('past a fixed scale lines and areas are cut, and markers left out', () => {
   }
 });
 
+const dated = (days: readonly number[]) =>
+  seriesXml(0, { values: [1, 2, 3] }).replace(
+    '<c:val>',
+    `<c:cat><c:numLit><c:formatCode>m/d/yyyy</c:formatCode>${days.map((day, i) => `<c:pt idx="${i}"><c:v>${day}</c:v></c:pt>`).join('')}</c:numLit></c:cat><c:val>`,
+  );
+
 test('a date axis has a slot for each day, in the date system of the workbook', () => {
-  const dated = (days: readonly number[]) =>
-    seriesXml(0, { values: [1, 2, 3] }).replace(
-      '<c:val>',
-      `<c:cat><c:numLit><c:formatCode>m/d/yyyy</c:formatCode>${days.map((day, i) => `<c:pt idx="${i}"><c:v>${day}</c:v></c:pt>`).join('')}</c:numLit></c:cat><c:val>`,
-    );
   const axes = '<c:dateAx><c:axId val="1"/></c:dateAx>';
   const text = plotted('lineChart', [dated([46023, 46024, 46027])], { axes });
   const british = makeLocale({ name: 'en-GB', shortDate: 'dd/MM/yyyy' });
@@ -168,6 +169,25 @@ test('a date axis has a slot for each day, in the date system of the workbook', 
   assert.equal(words(drawn(text, { date1904: true }))[0], '1/2/2030');
   // A point without a date, and a span of centuries, still end.
   assert.ok(drawn(plotted('lineChart', [dated([1, 2_000_000, 5])], { axes })).items.length < 50_000);
+});
+
+test('a date axis is labelled every so many months or years, month ends at the end of each', () => {
+  const cases = [
+    ['days', '<c:majorUnit val="1"/><c:majorTimeUnit val="months"/>', ['1/31/2024', '2/29/2024', '3/31/2024']],
+    ['days', '<c:majorUnit val="2"/><c:majorTimeUnit val="months"/>', ['1/31/2024', '3/31/2024']],
+    ['months', '', ['1/31/2024', '2/29/2024', '3/31/2024']],
+    ['months', '<c:majorUnit val="1"/><c:majorTimeUnit val="years"/>', ['1/31/2024']],
+    ['months', '<c:majorUnit val="2"/><c:majorTimeUnit val="days"/>', ['1/31/2024', '3/31/2024']],
+  ] as const;
+  for (const [base, major, labels] of cases) {
+    const axes = `<c:dateAx><c:axId val="1"/><c:baseTimeUnit val="${base}"/>${major}</c:dateAx>`;
+    const said = words(drawn(plotted('lineChart', [dated([45322, 45351, 45382])], { axes }), { width: 900 }));
+    assert.deepEqual(
+      said.filter(word => word.includes('/')),
+      labels,
+      `${base} ${major}`,
+    );
+  }
 });
 
 test('labels that touch are turned, and no more of them handed on than can be read', () => {

@@ -307,6 +307,7 @@ function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<str
         min: scaling.number('min'),
         max: scaling.number('max'),
         majorUnit: said.number('majorUnit'),
+        majorIn: said.value('majorTimeUnit') ?? 'days',
         format: {
           code: format?.get('formatCode') || 'General',
           linked: format === undefined || isTrue(linked ?? null),

@@ -92,6 +92,8 @@ export type ChartAxis = ChartLook & {
   readonly min: number | null;
   readonly max: number | null;
   readonly majorUnit: number | null;
+  /** What the major unit of a date axis counts: "days", "months" or "years". */
+  readonly majorIn: string;
   readonly format: { readonly code: string; readonly linked: boolean };
   readonly gridlines: ChartLook | null;
   readonly tick: string;

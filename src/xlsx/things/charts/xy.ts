@@ -170,6 +170,7 @@ function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val' |
       min: null,
       max: null,
       majorUnit: null,
+      majorIn: 'days',
       format: { code: 'General', linked: true },
       gridlines: kind === 'val' ? { fill: null, line: null } : null,
       tick: model.modern ? 'none' : 'out',
