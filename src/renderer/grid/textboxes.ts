@@ -169,8 +169,9 @@ export function makeTextBoxes(
       node.classList.add(rotation === STACKED ? 'g-stacked' : rotation === 90 ? 'g-upward' : 'g-downward');
       const { style } = node;
       style.marginTop = '';
-      style.paddingTop = style.paddingBottom = px(PAD);
+      // Each stacked letter has a line of its own, with the room that a line has.
       if (rotation === STACKED) inner.style.letterSpacing = px(lineFor(look).height - emOf(look));
+      style.paddingTop = style.paddingBottom = px(rotation === STACKED ? 0 : PAD);
       node.append(inner);
       return;
     }
