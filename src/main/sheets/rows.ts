@@ -233,17 +233,16 @@ function withoutBeatenLines(
 /** A table's looks without some of their lines, by these. */
 const beatenLooks = new WeakMap<TableLook, Map<string, TableLook>>();
 
-/** What a table's looks come to over the workbook's, by format. A table's looks are made anew with either. */
-const tabledLooks = new WeakMap<TableLook, Map<number, Look>>();
+/** What a table's looks come to over the workbook's. Tables of several workbooks may share one. */
+const tabledLooks = new WeakMap<TableLook, WeakMap<Look, Look>>();
 
 function tabledLook(looks: readonly Look[], format: number, table: TableLook): Look {
   let known = tabledLooks.get(table);
-  if (known === undefined) tabledLooks.set(table, (known = new Map()));
-  let look = known.get(format);
-  if (look === undefined) {
-    const plain = looks[0] as Look;
-    known.set(format, (look = tabled(looks[format] ?? plain, table, plain)));
-  }
+  if (known === undefined) tabledLooks.set(table, (known = new WeakMap()));
+  const plain = looks[0] as Look;
+  const base = looks[format] ?? plain;
+  let look = known.get(base);
+  if (look === undefined) known.set(base, (look = tabled(base, table, plain)));
   return look;
 }
 

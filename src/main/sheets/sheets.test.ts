@@ -205,6 +205,30 @@ test('a table over whole rows is drawn as far as the sheet is used', () => {
   assert.ok(widths.length === 99 && Math.max(...widths) === 64);
 });
 
+test('a PivotTable lies over the formats of its own workbook, whatever was open before', () => {
+  const pivot = `<pivotTableDefinition><location ref="A1:A2" firstDataRow="0"/><rowFields><field x="0"/><field x="1"/></rowFields><rowItems><i><x/></i><i r="1"><x/></i></rowItems><pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1"/></pivotTableDefinition>`;
+  const looks = ['right', 'center'].map(horizontal => {
+    const book = openWorkbook(
+      bookBytes({
+        sheets: { S: '<worksheet><sheetData><row r="1"><c r="A1" s="1"><v>1</v></c></row></sheetData></worksheet>' },
+        parts: {
+          'xl/styles.xml': `<styleSheet><cellXfs><xf/><xf><alignment horizontal="${horizontal}"/></xf></cellXfs></styleSheet>`,
+          'xl/pivotTables/pivotTable1.xml': pivot,
+          'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['p1', 'pivotTable', '../pivotTables/pivotTable1.xml']]),
+        },
+        relates: [['styles', 'styles.xml']],
+      }),
+    );
+    assert.ok(book.ok);
+    const { font, align } = sheetRows(prepare(book), 0, 1, 1)[0]![1][0]![1] as DrawnLook;
+    return [font.bold, align.horizontal];
+  });
+  assert.deepEqual(looks, [
+    [true, 'right'],
+    [true, 'center'],
+  ]);
+});
+
 test('a sheet is opened on the cells that its file has chosen', () => {
   const select = (inner: string): string => `<selection ${inner}/>`;
   const pinned = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>';
