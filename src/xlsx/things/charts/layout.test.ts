@@ -124,6 +124,24 @@ test('bars on their side begin at the bottom, or at the top where the axis is tu
   assert.ok(texts(items).some(({ s, y }) => s === '30' && y < layout.inner.y + 4));
 });
 
+test('an area lies behind the columns and lines of its axis', () => {
+  const group = (kind: string, at: number, ids = AXIS_IDS) =>
+    `<c:${kind}>${seriesXml(at, { values: [9, 8, 7] })}${ids}</c:${kind}>`;
+  const kinds = (plot: string) =>
+    drawn(chartXml(plot, MODERN)).items.flatMap(item =>
+      item.t === 'rect' && item.fill !== '#FFFFFF'
+        ? ['column']
+        : item.t === 'path'
+          ? [item.fill ? 'area' : 'line']
+          : [],
+    );
+  const columns = ['column', 'column', 'column'];
+  const three = group('lineChart', 0) + group('barChart', 1) + group('areaChart', 2);
+  assert.deepEqual(kinds(three), ['area', ...columns, 'line']);
+  const second = '<c:axId val="3"/><c:axId val="4"/>';
+  assert.deepEqual(kinds(group('barChart', 0) + group('areaChart', 1, second)), [...columns, 'area']);
+});
+
 test('a line stops at a gap, leaps it or falls to nought', () => {
   const line = (blanks: string) =>
     paths(
