@@ -595,6 +595,28 @@ test('a text or number that shrinks to fit is drawn smaller, whole and in its ow
   }
 });
 
+test('lines run from corner to corner of a cell, and of joined cells', async () => {
+  const [plain] = sheet().looks;
+  const line = { width: 1, line: 'solid', color: '#FF0000' } as const;
+  const looks = [
+    plain!,
+    { ...plain!, diagonal: { ...line, up: true, down: false } },
+    { ...plain!, diagonal: { ...line, up: true, down: true } },
+  ];
+  const cells = new Map([
+    ['2:2', cell(2, 1, '5', 'number')],
+    ['4:2', cell(2, 2, '', 'blank')],
+  ]);
+  const merges = [[4, 2, 5, 3]] as const;
+  await page.show(sheet({ looks, cell: (row, col) => cells.get(`${row}:${col}`) ?? null, layout: { merges } }));
+  const seen = await page.run(`['B2', 'B4', 'B3'].map(ref => {
+    const box = document.querySelector('.g-main .g-cell[data-ref="' + ref + '"]');
+    return [...box.querySelectorAll('line')].map(line =>
+      ['x1', 'y1', 'x2', 'y2', 'stroke'].map(name => line.getAttribute(name)).join(' '));
+  })`);
+  assert.deepEqual(seen, [['0 20 64 0 #FF0000'], ['0 0 128 40 #FF0000', '0 40 128 0 #FF0000'], []]);
+});
+
 test('of a text of very many looks only what its cell can show is drawn', async () => {
   const [plain] = sheet().looks;
   const runs = Array.from({ length: 20_000 }, (_, at) => ({
