@@ -142,6 +142,22 @@ test('an area lies behind the columns and lines of its axis', () => {
   assert.deepEqual(kinds(group('barChart', 0) + group('areaChart', 1, second)), [...columns, 'area']);
 });
 
+test('a label taken from a single point stays away, and one given to it alone shows', () => {
+  const off = '<c:showVal val="0"/><c:showCatName val="0"/><c:showPercent val="0"/>';
+  const on = off.replace('showVal val="0"', 'showVal val="1"');
+  const single = (idx: number, said: string) => `<c:dLbl><c:idx val="${idx}"/>${said}</c:dLbl>`;
+  const taken = `<c:dLbls>${single(1, '<c:delete val="1"/>')}${single(2, off)}${on}</c:dLbls>`;
+  const given = `<c:dLbls>${single(1, `<c:numFmt formatCode="0.0" sourceLinked="0"/>${on}`)}${off}</c:dLbls>`;
+  const texts = (kind: string, more: string) =>
+    words(drawn(plotted(kind, [seriesXml(0, { values: [31, 47, 53], more })]))).filter(word =>
+      /^(31|47|53)/.test(word),
+    );
+  for (const kind of ['barChart', 'lineChart', 'pieChart']) {
+    assert.deepEqual(texts(kind, taken), ['31'], kind);
+    assert.deepEqual(texts(kind, given), ['47.0'], kind);
+  }
+});
+
 test('a line stops at a gap, leaps it or falls to nought', () => {
   const line = (blanks: string) =>
     paths(

@@ -41,13 +41,19 @@ export type SeriesSource = {
 
 type SeriesMarker = ChartLook & { readonly symbol: string | null; readonly size: number };
 
-export type SeriesLabels = {
+/** What a label says, and how. */
+export type PointLabel = {
   readonly value: boolean;
   readonly category: boolean;
   readonly percent: boolean;
   /** The labels' own number format; null where they take that of the values. */
   readonly format: string | null;
   readonly text: ChartTextLook;
+};
+
+export type SeriesLabels = PointLabel & {
+  /** Those of single points, where the part has any. */
+  readonly single?: ReadonlyMap<number, PointLabel>;
 };
 
 export type ChartSeries = ChartLook & {
