@@ -331,6 +331,7 @@ function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<str
         crossesAt: said.number('crossesAt'),
         between: said.value('crossBetween') ?? 'between',
         baseUnit: said.value('baseTimeUnit') ?? 'days',
+        named: Math.max(1, Math.trunc(said.number('tickLblSkip') ?? 1)),
         ...lookIn(text, said.child('spPr'), theme),
         text: textIn(text, said.child('txPr'), theme, look),
       });

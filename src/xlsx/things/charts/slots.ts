@@ -33,7 +33,7 @@ export function slotsOf(
   const written = (cat: PointValue): string => (typeof cat === 'number' ? format(cat, code) : (cat ?? ''));
   const numbered = first === undefined || first.cat === null;
   // Of very many nobody could read more than a few.
-  const each = Math.ceil(points / MOST_SLOTS);
+  const each = axis.named * Math.ceil(points / MOST_SLOTS / axis.named);
   const labels = Array.from({ length: points }, (_, i) =>
     i % each > 0 ? '' : numbered ? String(i + 1) : written(cats[i] ?? null),
   );

@@ -108,6 +108,8 @@ export type ChartAxis = ChartLook & {
   readonly crossesAt: number | null;
   readonly between: string;
   readonly baseUnit: string;
+  /** One category in so many is named. */
+  readonly named: number;
   readonly text: ChartTextLook;
 };
 
