@@ -82,6 +82,15 @@ const SHEETS: { readonly [what: string]: Sheet } = {
     pages: 1,
     pictures: 2,
   },
+  'slanted headings that wrap': {
+    cells: { A1: 'A long heading here', B1: 'Share of the year', C1: 'Amounts in all, taxed', D1: 'Paid on the day' },
+    set: session =>
+      session.formatMany(0, 'A1:D1', [
+        ['rotation', 45],
+        ['wrap', true],
+      ]),
+    pages: 1,
+  },
   'letters of other scripts': { cells: { A1: 'Ελλάδα', A2: 'Київ', B2: 'żółć', A3: 'مرحبا', A4: 'שלום' }, pages: 1 },
   'black and white with errors': {
     cells: { A1: 'kept', A2: ['=1/0', '#DIV/0!'] },

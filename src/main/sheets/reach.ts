@@ -98,8 +98,9 @@ function rowsReach(prep: PreparedView, cells: SheetCells, starts: Starts): RowsR
 const WHITE = /^#f{6}$/i;
 
 /** Whether an empty cell of the look shows. White paper shows no white. */
-const isSeen = ({ fill, border }: Look): boolean =>
-  (fill !== null && !WHITE.test(fill)) || [border.left, border.right, border.top, border.bottom].some(Boolean);
+const isSeen = ({ fill, border, diagonal }: Look): boolean =>
+  (fill !== null && !WHITE.test(fill)) ||
+  [border.left, border.right, border.top, border.bottom, diagonal].some(Boolean);
 
 function hiddenColumns(cols: ReaderSheet['cols']): Uint8Array {
   const hidden = new Uint8Array(MAX_COL + 1);

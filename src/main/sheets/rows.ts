@@ -101,7 +101,7 @@ function shownCell(
   shown: ShownCell,
   style: number | DrawnLook,
   rule: RuleLook | undefined,
-  widthOf: (cell: CellRecord) => CellWidth,
+  widthOf: WidthOf,
 ): Cell {
   const { text, kind, color, fill, hashes } = shown;
   if (rule?.hideValue) return [cell.col, style, '', kind, null, -1, '', false];
@@ -119,21 +119,28 @@ function shownCell(
   return [cell.col, style, now, kind, again.color, fillAt, fillChar, hashes];
 }
 
-/** The room of each cell: its column's, or that of every column of the merged area it begins. */
-function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry): (cell: CellRecord) => CellWidth {
+type WidthOf = (cell: CellRecord) => CellWidth | undefined;
+
+/**
+ * The room of each cell: its column's, or that of every column of the merged area it begins. One whose text shrinks has room
+ * for any.
+ */
+function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry): WidthOf {
   // A screen has few widths and sizes.
   const known = new Map<string, CellWidth>();
   return ({ row, col, s }) => {
+    const { font, align } = (looks[s] ?? looks[0])!;
+    if (align.shrink && !align.wrap && align.rotation === 0) return undefined;
     const merged = merges.size === 0 ? undefined : merges.get(`${row}:${col}`);
     let px = colPx(col);
     if (merged !== undefined) {
       px = 0;
       for (let at = merged.left; at <= merged.right; at++) px += colPx(at);
     }
-    const { size: sizePt = 11, name: font = null } = (looks[s] ?? looks[0])?.font ?? {};
-    const key = `${px} ${sizePt} ${font}`;
+    const { size: sizePt, name } = font;
+    const key = `${px} ${sizePt} ${name}`;
     let width = known.get(key);
-    if (width === undefined) known.set(key, (width = cellWidth(px, { dpr, sizePt, font })));
+    if (width === undefined) known.set(key, (width = cellWidth(px, { dpr, sizePt, font: name })));
     return width;
   };
 }
@@ -226,17 +233,16 @@ function withoutBeatenLines(
 /** A table's looks without some of their lines, by these. */
 const beatenLooks = new WeakMap<TableLook, Map<string, TableLook>>();
 
-/** What a table's looks come to over the workbook's, by format. A table's looks are made anew with either. */
-const tabledLooks = new WeakMap<TableLook, Map<number, Look>>();
+/** What a table's looks come to over the workbook's. Tables of several workbooks may share one. */
+const tabledLooks = new WeakMap<TableLook, WeakMap<Look, Look>>();
 
 function tabledLook(looks: readonly Look[], format: number, table: TableLook): Look {
   let known = tabledLooks.get(table);
-  if (known === undefined) tabledLooks.set(table, (known = new Map()));
-  let look = known.get(format);
-  if (look === undefined) {
-    const plain = looks[0] as Look;
-    known.set(format, (look = tabled(looks[format] ?? plain, table, plain)));
-  }
+  if (known === undefined) tabledLooks.set(table, (known = new WeakMap()));
+  const plain = looks[0] as Look;
+  const base = looks[format] ?? plain;
+  let look = known.get(base);
+  if (look === undefined) known.set(base, (look = tabled(base, table, plain)));
   return look;
 }
 

@@ -205,6 +205,30 @@ test('a table over whole rows is drawn as far as the sheet is used', () => {
   assert.ok(widths.length === 99 && Math.max(...widths) === 64);
 });
 
+test('a PivotTable lies over the formats of its own workbook, whatever was open before', () => {
+  const pivot = `<pivotTableDefinition><location ref="A1:A2" firstDataRow="0"/><rowFields><field x="0"/><field x="1"/></rowFields><rowItems><i><x/></i><i r="1"><x/></i></rowItems><pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1"/></pivotTableDefinition>`;
+  const looks = ['right', 'center'].map(horizontal => {
+    const book = openWorkbook(
+      bookBytes({
+        sheets: { S: '<worksheet><sheetData><row r="1"><c r="A1" s="1"><v>1</v></c></row></sheetData></worksheet>' },
+        parts: {
+          'xl/styles.xml': `<styleSheet><cellXfs><xf/><xf><alignment horizontal="${horizontal}"/></xf></cellXfs></styleSheet>`,
+          'xl/pivotTables/pivotTable1.xml': pivot,
+          'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['p1', 'pivotTable', '../pivotTables/pivotTable1.xml']]),
+        },
+        relates: [['styles', 'styles.xml']],
+      }),
+    );
+    assert.ok(book.ok);
+    const { font, align } = sheetRows(prepare(book), 0, 1, 1)[0]![1][0]![1] as DrawnLook;
+    return [font.bold, align.horizontal];
+  });
+  assert.deepEqual(looks, [
+    [true, 'right'],
+    [true, 'center'],
+  ]);
+});
+
 test('a sheet is opened on the cells that its file has chosen', () => {
   const select = (inner: string): string => `<selection ${inner}/>`;
   const pinned = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>';
@@ -261,6 +285,21 @@ test('rows come as Excel shows them', () => {
   );
   assert.deepEqual(readThrough(errorChecksOf(waved, 0)), warningsIn(waved, 0, EVERY_CELL));
   assert.equal(sheetRows(view, 0, 7, 6).length, 0);
+});
+
+test('a number set to shrink to fit is never shown as ####', () => {
+  const styles = ['', 'shrinkToFit="1"', 'shrinkToFit="1" wrapText="1"'].map(
+    align => `<xf numFmtId="4"><alignment ${align}/></xf>`,
+  );
+  const cells = ['A', 'B', 'C'].map((col, s) => `<c r="${col}1" s="${s}"><v>1234567.891</v></c>`).join('');
+  const sheet = `<worksheet><cols><col min="1" max="4" width="5" customWidth="1"/></cols><sheetData><row r="1">${cells}<c r="D1" s="3"><v>-1</v></c></row></sheetData></worksheet>`;
+  const styleSheet = `<styleSheet><cellXfs>${styles.join('')}<xf numFmtId="14"><alignment shrinkToFit="1"/></xf></cellXfs></styleSheet>`;
+  const book = openWorkbook(
+    bookBytes({ sheets: { S: sheet }, parts: { 'xl/styles.xml': styleSheet }, relates: [['styles', 'styles.xml']] }),
+  );
+  assert.ok(book.ok);
+  const shown = sheetRows(prepare(book), 0, 1, 1).flatMap(([, row]) => row.map(cell => cell[2] || cell[7]));
+  assert.deepEqual(shown, [true, '1,234,567.89', true, true], 'and a date before the first day is no number');
 });
 
 test('a sheet shown with its formulas keeps hidden ones from sight', () => {

@@ -5,9 +5,9 @@
 import type { CellBlocks } from './cellblocks.ts';
 import { el, px } from './elements.ts';
 import { type Geometry, refAt } from './geometry.ts';
-import { barNode, iconNode, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
+import { barNode, diagonalNode, iconNode, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
 import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from './reuse.ts';
-import type { Cell, GridState } from './types.ts';
+import type { Cell, GridState, Look } from './types.ts';
 
 /** The colours of a box's last pixels; '' is the gridlines', null draws none. */
 type Lines = { readonly right: string | null; readonly bottom: string | null; readonly corner: string };
@@ -105,6 +105,7 @@ export function makeBoxes(
   /** The small drawings in a cell. */
   function decorate(node: HTMLElement, cell: Cell, width: number, height: number): void {
     const look = lookFor(cell[1]);
+    if (look.diagonal) node.append(diagonalNode(look.diagonal, width, height, z));
     if (typeof cell[1] === 'object') {
       const { bar, icon, spark } = cell[1];
       if (bar) node.append(barNode(bar, width, height, z));
@@ -121,7 +122,8 @@ export function makeBoxes(
   const isMarked = (cell: Cell | null, row: number, col: number): boolean =>
     (state.notes.size > 0 && state.notes.has(refAt(row, col))) ||
     (state.threads.size > 0 && state.threads.has(refAt(row, col))) ||
-    (cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick));
+    (cell !== null && (typeof cell[1] === 'object' || isDrawnIn(lookFor(cell[1]))));
+  const isDrawnIn = ({ tick, diagonal }: Look): boolean => tick || diagonal !== undefined;
 
   // --- Tick boxes ---------------------------------------------------------------------------------------------------
 

@@ -538,6 +538,85 @@ test('a text keeps its several looks where it wraps, turns and runs over, and is
   assert.ok(over!.up && wrapped!.lines > 1 && wrapped!.words <= 64 && turned!.tall, JSON.stringify([wrapped, turned]));
 });
 
+test('a text turned upright keeps to its cell, its stacked letters a line apart', async () => {
+  const [plain] = sheet().looks;
+  const turned = (rotation: number, vertical = 'bottom') => ({
+    ...plain!,
+    align: { ...plain!.align, rotation, vertical },
+  });
+  const looks = [turned(90), turned(180), turned(90, 'top'), turned(255), turned(90), turned(255)];
+  const texts = ['Short', 'Short', 'Short', 'abc', 'Far too long for its row', 'Far too long'];
+  await page.show(
+    sheet({
+      looks,
+      cell: (row, col) => (row === 1 && texts[col - 1] ? cell(col, col - 1, texts[col - 1]!, 'text') : null),
+      layout: { rows: [[1, 80, true]] },
+    }),
+  );
+  const seen = (await page.run(`['A', 'B', 'C', 'D', 'E', 'F'].map(col => {
+    const text = document.querySelector('.g-main .g-txt[data-ref="' + col + '1"]');
+    const row = document.querySelector('.g-main .g-cell[data-ref="' + col + '1"]').getBoundingClientRect();
+    const words = text.firstChild.getBoundingClientRect();
+    const { overflowY, lineHeight } = getComputedStyle(text);
+    return [words.top - row.top, row.bottom - words.bottom, words.height, overflowY, Number.parseFloat(lineHeight)];
+  })`)) as readonly [number, number, number, string, number][];
+  const [up, down, top, stacked, ...long] = seen;
+  // As far from the edge as a level text is from the cell's side.
+  for (const gap of [up![1], down![1], top![0]]) assert.equal(Math.round(gap), 3);
+  assert.ok(Math.abs(stacked![2] - 3 * stacked![4]) < 3, `three lines of ${stacked![4]} in ${stacked![2]}`);
+  for (const [, , height, overflow] of long) assert.ok(height > 80 && overflow === 'hidden', `${height} ${overflow}`);
+});
+
+test('a text or number that shrinks to fit is drawn smaller, whole and in its own cell', async () => {
+  const [plain] = sheet().looks;
+  const looks = ['general', 'right', 'center'].map(horizontal => ({
+    ...plain!,
+    align: { ...plain!.align, horizontal, shrink: true },
+  }));
+  const cells = [
+    cell(2, 0, 'A text that runs on', 'text'),
+    cell(4, 1, 'A text that runs on', 'text'),
+    cell(6, 2, 'A text that runs on', 'text'),
+    cell(8, 0, '1234567890123', 'number'),
+    cell(10, 0, 'Few', 'text'),
+  ];
+  await page.show(sheet({ looks, cell: (row, col) => (row === 1 && cells.find(([at]) => at === col)) || null }));
+  const seen = (await page.run(`['B', 'D', 'F', 'H', 'J'].map(col => {
+    const range = document.createRange();
+    range.selectNodeContents(document.querySelector('.g-main .g-txt[data-ref="' + col + '1"]'));
+    const words = range.getBoundingClientRect();
+    const own = document.querySelector('.g-main .g-cell[data-ref="' + col + '1"]').getBoundingClientRect();
+    return [words.left - own.left, own.right - words.right, words.height];
+  })`)) as readonly [number, number, number][];
+  const [, , usual] = seen.at(-1)!;
+  for (const [left, right, height] of seen.slice(0, -1)) {
+    assert.deepEqual([Math.round(left), Math.round(right)], [3, 3]);
+    assert.ok(height < usual - 2, `${height} of ${usual}`);
+  }
+});
+
+test('lines run from corner to corner of a cell, and of joined cells', async () => {
+  const [plain] = sheet().looks;
+  const line = { width: 1, line: 'solid', color: '#FF0000' } as const;
+  const looks = [
+    plain!,
+    { ...plain!, diagonal: { ...line, up: true, down: false } },
+    { ...plain!, diagonal: { ...line, up: true, down: true } },
+  ];
+  const cells = new Map([
+    ['2:2', cell(2, 1, '5', 'number')],
+    ['4:2', cell(2, 2, '', 'blank')],
+  ]);
+  const merges = [[4, 2, 5, 3]] as const;
+  await page.show(sheet({ looks, cell: (row, col) => cells.get(`${row}:${col}`) ?? null, layout: { merges } }));
+  const seen = await page.run(`['B2', 'B4', 'B3'].map(ref => {
+    const box = document.querySelector('.g-main .g-cell[data-ref="' + ref + '"]');
+    return [...box.querySelectorAll('line')].map(line =>
+      ['x1', 'y1', 'x2', 'y2', 'stroke'].map(name => line.getAttribute(name)).join(' '));
+  })`);
+  assert.deepEqual(seen, [['0 20 64 0 #FF0000'], ['0 0 128 40 #FF0000', '0 40 128 0 #FF0000'], []]);
+});
+
 test('of a text of very many looks only what its cell can show is drawn', async () => {
   const [plain] = sheet().looks;
   const runs = Array.from({ length: 20_000 }, (_, at) => ({

@@ -49,6 +49,22 @@ export function barNode(bar: NonNullable<Decorated['bar']>, width: number, heigh
   return holder;
 }
 
+/** Lines from corner to corner. */
+export function diagonalNode(
+  { up, down, width: thick, line, color }: NonNullable<Look['diagonal']>,
+  width: number,
+  height: number,
+  z: Scale,
+) {
+  const picture = svg('svg', { class: 'g-diagonal', width, height, 'aria-hidden': 'true' });
+  const stroke = Math.max(1, z(thick));
+  const dashes = { dashed: `${3 * stroke} ${stroke}`, dotted: `${stroke}` }[line as string];
+  const pen = { stroke: color, 'stroke-width': stroke, ...(dashes && { 'stroke-dasharray': dashes }) };
+  if (down) picture.append(svg('line', { x1: 0, y1: 0, x2: width, y2: height, ...pen }));
+  if (up) picture.append(svg('line', { x1: 0, y1: height, x2: width, y2: 0, ...pen }));
+  return picture;
+}
+
 export function sparkNode(spark: NonNullable<Decorated['spark']>, width: number, height: number, z: Scale) {
   const shapes = sparkShapes(spark, width, height, z);
   const picture = svg('svg', { class: 'g-spark', width, height, 'aria-hidden': 'true' });

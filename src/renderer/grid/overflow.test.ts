@@ -11,6 +11,7 @@ const looks = [
   { ...plain, wrap: true },
   { ...plain, horizontal: 'centerContinuous' },
   { ...plain, horizontal: 'left', indent: 6 },
+  { ...plain, shrink: true },
 ].map(align => ({ align }) as Look);
 
 const words = (col: number, length: number, style = 0, kind: Cell[3] = 'text', hashes = false): Cell => {
@@ -50,6 +51,7 @@ test('a text runs over empty neighbours, as its placing says', () => {
     ['in one line, whatever breaks it has', [[1, 0, 'xxx\nxxxxxxxx', 'text', null, -1, '', false]], '1:1-3'],
     ['not when it is a number', [words(1, 12, 0, 'number')], '1:1-1'],
     ['not when it wraps', [words(1, 12, 3)], '1:1-1'],
+    ['not when it shrinks to fit', [words(1, 12, 6)], '1:1-1'],
     ['over the cells it is centred across', [words(2, 2, 4), formatted(3, 4), formatted(4, 4), formatted(5)], '2:2-4'],
   ];
   for (const [name, cells, run] of cases) assert.equal(spansOf(cells).runs[0], run, name);

@@ -84,7 +84,7 @@ export function overflowSpans(
       const to = across(cell);
       if (to > col) return { ...still, to };
     }
-    if (cell[3] !== 'text' || look.align.wrap || look.align.rotation) return still;
+    if (cell[3] !== 'text' || look.align.wrap || look.align.shrink || look.align.rotation) return still;
     const text = inOneLine(cell[2]);
     const rough = roughWidth(text, look);
     const beside = padding + indent * look.align.indent;

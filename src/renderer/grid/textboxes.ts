@@ -15,6 +15,8 @@ const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation :
 const STACKED = 255;
 /** What an icon takes of its cell, at 100%. */
 const ICON = 18;
+/** Letters made smaller than one in so many are too small to be seen. */
+const MOST_SHRUNK = 20;
 /** Placings whose line stands in its box by itself; the others need the browser's flexible boxes, which cost twice as much. */
 const LINED: ReadonlySet<string> = new Set(['left', 'center', 'right']);
 /** Turned texts whose lines run straight up or down. */
@@ -52,6 +54,7 @@ type Placing = {
   /** What they take at most, without measuring; no end to it where they are set in some way of their own. */
   readonly rough: number;
   readonly turns: boolean;
+  readonly shrinks: boolean;
   readonly runsOver: boolean;
 };
 
@@ -77,6 +80,8 @@ export function makeTextBoxes(
   /** Looks by number, for the models' keys. */
   const numbers = new WeakMap<Look, number>();
   let numbered = 0;
+
+  const emOf = ({ font }: DrawnLook): number => z((font.size * 4) / 3);
 
   const numberOf = (look: Look): number => {
     let number = numbers.get(look);
@@ -163,6 +168,11 @@ export function makeTextBoxes(
     const { rotation, vertical } = look.align;
     if (UPRIGHT.has(rotation)) {
       node.classList.add(rotation === STACKED ? 'g-stacked' : rotation === 90 ? 'g-upward' : 'g-downward');
+      const { style } = node;
+      style.marginTop = '';
+      // Each stacked letter has a line of its own, with the room that a line has.
+      if (rotation === STACKED) inner.style.letterSpacing = px(lineFor(look).height - emOf(look));
+      style.paddingTop = style.paddingBottom = px(rotation === STACKED ? 0 : PAD);
       node.append(inner);
       return;
     }
@@ -170,7 +180,7 @@ export function makeTextBoxes(
     const angle = degreesUp(rotation);
     const radians = (Math.abs(angle) * Math.PI) / 180;
     const long = measureText(words, look);
-    const high = z((look.font.size * 4) / 3) * 1.2;
+    const high = emOf(look) * 1.2;
     const w = long * Math.cos(radians) + high * Math.sin(radians);
     const t = long * Math.sin(radians) + high * Math.cos(radians);
     // Centred, the line's foot stands in the middle of the cell.
@@ -210,8 +220,10 @@ export function makeTextBoxes(
     const rough = wraps || hashes || fillAt >= 0 ? Number.POSITIVE_INFINITY : roughWidth(words, look);
     const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
     const slants = turns && !UPRIGHT.has(align.rotation);
+    const shrinks = align.shrink && !wraps && !turns && !formula;
     const box = boxLook(look, wraps);
-    const fits = rough <= room && z((box.font.size * 4) / 3) * 1.2 < height;
+    // Turned upright, a text has the cell's height for its length.
+    const fits = !(turns && !slants) && rough <= room && emOf(box) * 1.2 < height;
     // It stays centred on its own cell, however far it may run to either side, and ends where a full cell begins.
     const runsOver = span !== null && own === 'center' && span.from !== span.to;
     const top = fits && box === look && !turns && !runsOver && LINED.has(h) ? topOf(look, height) : null;
@@ -225,7 +237,7 @@ export function makeTextBoxes(
       after: toRight ? pad + indent : pad,
       top: lined ? top : null,
     };
-    return { look, setting, words, room, rough, turns, runsOver };
+    return { look, setting, words, room, rough, turns, shrinks, runsOver };
   }
 
   /** What a sheet of paper shows of a text too long for it; null where all of it is set. */
@@ -254,16 +266,16 @@ export function makeTextBoxes(
   /** What stands in a text's box: words alone, or what puts something of its own into it. */
   function contentsOf(
     [, , value, kind, , fillAt, fillChar, hashes]: Cell,
-    { look, setting, words, room, rough, turns, runsOver }: Placing,
+    { look, setting, words, room, rough, turns, shrinks, runsOver }: Placing,
     at: Spot,
     span: Span | null,
   ): string | ((node: HTMLElement) => void) {
     const { h, colour } = setting;
     const pieces = hashes ? null : piecesOf(words, look);
-    const nodes = (): readonly HTMLElement[] | null => {
+    const nodes = (width = at.width): readonly HTMLElement[] | null => {
       if (pieces === null) return null;
-      const size = z((boxLook(look, true).font.size * 4) / 3);
-      return pieceNodes(piecesWithin(pieces, { ...at, size }, seenOf(setting, turns)), colour, text);
+      const size = emOf(boxLook(look, true));
+      return pieceNodes(piecesWithin(pieces, { ...at, width, size }, seenOf(setting, turns)), colour, text);
     };
     if (hashes) return '#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look)))));
     if (fillAt >= 0) {
@@ -276,17 +288,21 @@ export function makeTextBoxes(
     }
     if (turns) return node => turned(node, run(words, nodes()), words, look, h, at);
     if (h === 'fill') {
-      const times = Math.floor(room / Math.max(1, measureText(value, look)));
+      const times = Math.floor(room / Math.max(1, measureText(words, look)));
       const count = Math.max(1, Math.min(times, 1000));
-      if (pieces === null) return value.repeat(count);
+      if (pieces === null) return words.repeat(count);
       return node => node.append(...Array.from({ length: count }, () => run(words, nodes())));
     }
-    const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
+    const isHeld = kind === 'number' || shrinks;
+    const measured = isHeld && room > 0 && rough > room ? measureText(words, look) : 0;
     if (measured > room) {
       return node => {
-        const inner = run(words);
-        inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
-        inner.style.transformOrigin = `${h === 'right' || h === 'center' ? h : 'left'} center`;
+        const { vertical } = look.align;
+        const inner = run(words, shrinks ? nodes(Math.min(measured, at.width * MOST_SHRUNK)) : null);
+        inner.style.transform = `${shrinks ? 'scale' : 'scaleX'}(${Math.round((room / measured) * 1e4) / 1e4})`;
+        const foot = `calc(100% - ${px(downOf(look).margin)})`;
+        const down = vertical === 'bottom' ? foot : vertical === 'center' ? vertical : 'top';
+        inner.style.transformOrigin = `${h === 'right' || h === 'center' ? h : 'left'} ${down}`;
         node.append(inner);
       };
     }

@@ -72,6 +72,18 @@ test('a look has everything resolved', () => {
   assert.equal(pattern?.fill, '#BFBFBF');
 });
 
+test('a line from corner to corner is one only where the file says which way it runs', () => {
+  const diagonal = '<diagonal style="thick"><color rgb="FFC00000"/></diagonal>';
+  const styles = readStyles(`<s><borders><border diagonalUp="1" diagonalDown="0">${diagonal}</border>
+    <border diagonalDown="true">${diagonal}</border><border>${diagonal}</border><border diagonalUp="1"><diagonal/></border></borders>
+    <cellXfs>${[0, 1, 2, 3].map(at => `<xf borderId="${at}"/>`).join('')}</cellXfs></s>`);
+  const line = { width: 3, line: 'solid', color: '#C00000' };
+  assert.deepEqual(
+    looks(styles, theme).map(look => look.diagonal),
+    [{ ...line, up: true, down: false }, { ...line, up: false, down: true }, undefined, undefined],
+  );
+});
+
 test('drawing colours go through their transforms in order', () => {
   const cases: readonly [string, string | null][] = [
     ['<a:srgbClr val="ff8000"/>', '#FF8000'],

@@ -208,6 +208,9 @@ export function looks(styles: StyleFacts, theme: ThemeFacts | null, ticks: Reado
   // Formats share their parts, and a stylesheet of a grown workbook has tens of thousands of formats.
   const fills = styles.fills.map(fill => fillColour(fill, colours));
   const borders = styles.borders.map(border => borderLook(border, colours));
+  const diagonals = styles.borders.map(({ diagonal }) => {
+    return diagonal && { diagonal: { ...lineLook(diagonal, colours), up: diagonal.up, down: diagonal.down } };
+  });
   const fonts = styles.fonts.map(font => fontLook(font, colours));
   const noFont = fontLook(NO_FONT, colours);
   const noBorder = borderLook(NO_BORDER, colours);
@@ -217,6 +220,7 @@ export function looks(styles: StyleFacts, theme: ThemeFacts | null, ticks: Reado
     border: borders[xf.borderId] ?? noBorder,
     align: alignLook(xf),
     tick: xf.complement !== null && ticks.has(xf.complement),
+    ...diagonals[xf.borderId],
   }));
 }
 
@@ -244,14 +248,13 @@ function fillColour({ type, fg, bg }: FillFacts, colours: Colours): string | nul
   );
 }
 
+const lineLook = ({ style, color }: BorderSide, colours: Colours): LookLine => ({
+  ...(BORDER.get(style) ?? { width: 1, line: 'solid' }),
+  color: resolveColor(color, { ...colours, fallback: '#000000' }),
+});
+
 function borderLook(border: BorderFacts, colours: Colours): Look['border'] {
-  const side = (line: BorderSide | null): LookLine | null =>
-    line === null
-      ? null
-      : {
-          ...(BORDER.get(line.style) ?? { width: 1, line: 'solid' }),
-          color: resolveColor(line.color, { ...colours, fallback: '#000000' }),
-        };
+  const side = (line: BorderSide | null): LookLine | null => (line === null ? null : lineLook(line, colours));
   return { left: side(border.left), right: side(border.right), top: side(border.top), bottom: side(border.bottom) };
 }
 

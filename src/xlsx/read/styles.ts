@@ -145,11 +145,14 @@ function readBorder(text: string, element: Region): BorderFacts {
     if (found === null || !style || style === 'none') return null;
     return { style, color: colourOf(findTag(text, 'color', found.start, found.end)) };
   };
+  const [up, down] = [flagAttr(element.tag, 'diagonalUp'), flagAttr(element.tag, 'diagonalDown')];
+  const diagonal = up || down ? side('diagonal') : null;
   return {
     left: side('left') ?? side('start'),
     right: side('right') ?? side('end'),
     top: side('top'),
     bottom: side('bottom'),
+    ...(diagonal && { diagonal: { ...diagonal, up, down } }),
   };
 }
 

@@ -436,6 +436,8 @@ export type BorderFacts = {
   readonly right: BorderSide | null;
   readonly top: BorderSide | null;
   readonly bottom: BorderSide | null;
+  /** Left out where no line runs from corner to corner. */
+  readonly diagonal?: BorderSide & { readonly up: boolean; readonly down: boolean };
 };
 
 export type AlignmentFacts = {
@@ -525,6 +527,8 @@ export type Look = {
     readonly shrink: boolean;
   };
   readonly tick: boolean;
+  /** A line from corner to corner: rising to the right, falling, or both. */
+  readonly diagonal?: LookLine & { readonly up: boolean; readonly down: boolean };
 };
 
 // ---- Geometry -----------------------------------------------------------------------------------------------------

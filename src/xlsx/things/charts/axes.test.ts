@@ -133,6 +133,25 @@ test('categories of several levels are grouped under their own names', () => {
   assert.ok(first!.y > texts.find(({ s }) => s === 'Q1')!.y + 8 && first!.y < 246);
 });
 
+test('of categories as many are named as the file asks for, level where those have room', () => {
+  const names = Array.from({ length: 30 }, (_, i) => `Week ${i + 1}`);
+  const points = names.map((name, i) => `<c:pt idx="${i}"><c:v>${name}</c:v></c:pt>`).join('');
+  const line = group(
+    'lineChart',
+    0,
+    names.map((_, i) => i),
+  ).replace('<c:val>', `<c:cat><c:strLit>${points}</c:strLit></c:cat><c:val>`);
+  const said = (skip: string) =>
+    textsOf(drawn(line + axis('catAx', 1, skip)).items).flatMap(({ s, rot }) => (/^W/.test(s) ? [[s, rot ?? 0]] : []));
+  assert.deepEqual(said('<c:tickLblSkip val="10"/>'), [
+    ['Week 1', 0],
+    ['Week 11', 0],
+    ['Week 21', 0],
+  ]);
+  assert.equal(said('<c:tickLblSkip val="2"/>').length, 15);
+  for (const skip of ['', '<c:tickLblSkip val="1"/>', '<c:tickLblSkip val="-3"/>']) assert.equal(said(skip).length, 30);
+});
+
 test('where the file leaves no room to turn labels their words stand under one another', () => {
   const names = ['Quarter 1', 'Quarter 2', 'Quarter 3'];
   const points = names.map((name, i) => `<c:pt idx="${i}"><c:v>${name}</c:v></c:pt>`).join('');

@@ -2,7 +2,7 @@
 import type { Canvas } from './canvas.ts';
 import { pointColour } from './colours.ts';
 import { lineColour, lineWidth } from './looks.ts';
-import { crossingOn, type Ground, isStacked, type Plot, valueLabels } from './plot.ts';
+import { crossingOn, type Ground, isStacked, type Plot, type ValueLabel, valueLabels } from './plot.ts';
 import { within } from './scale.ts';
 import { lineOf } from './text.ts';
 import type { Box, GroupNow } from './types.ts';
@@ -34,7 +34,11 @@ export function drawBars(
     for (const { box, fill } of toldApart(bars, onSide)) canvas.rect(box, fill, pen);
     plot.points.push(() => bars.map(({ i, box, fill }) => ({ series: number + j, i, box, fill })));
     const said = valueLabels(one, group, model);
-    if (said !== null) for (const bar of bars) drawLabel(plot, bar, said, isStacked(group));
+    if (said === null) continue;
+    for (const bar of bars) {
+      const label = said(bar.i);
+      if (label !== null) drawLabel(plot, bar, label, isStacked(group));
+    }
   }
 }
 
@@ -93,9 +97,12 @@ function toldApart(bars: readonly Bar[], onSide: boolean): readonly Pick<Bar, 'b
   return [...seen.values()];
 }
 
-type Said = NonNullable<ReturnType<typeof valueLabels>>;
-
-function drawLabel({ labels, onSide, format, ink }: Plot, { value, box }: Bar, said: Said, stacked: boolean): void {
+function drawLabel(
+  { labels, onSide, format, ink }: Plot,
+  { value, box }: Bar,
+  said: ValueLabel,
+  stacked: boolean,
+): void {
   const words = format(value, said.format);
   const colour = said.text.color ?? ink;
   const [x, y] = [box.x + box.w / 2, box.y + box.h / 2];

@@ -101,11 +101,11 @@ function overhang({ axis, labels, look }: Laid, slot: number, onTicks: boolean, 
 }
 
 /** Two neighbours would touch: all labels are turned. */
-function isCrowded({ labels, look }: Laid, slot: number): boolean {
+function isCrowded({ axis, labels, look }: Laid, slot: number): boolean {
   let before: number | null = null;
-  for (const label of labels) {
-    const width = widthOf(label, look);
-    if (before !== null && (before + width) / 2 + 0.5 * look.size > slot) return true;
+  for (let i = 0; i < labels.length; i += axis.named) {
+    const width = widthOf(labels[i]!, look);
+    if (before !== null && (before + width) / 2 + 0.5 * look.size > slot * axis.named) return true;
     before = width;
   }
   return false;

@@ -124,6 +124,40 @@ test('bars on their side begin at the bottom, or at the top where the axis is tu
   assert.ok(texts(items).some(({ s, y }) => s === '30' && y < layout.inner.y + 4));
 });
 
+test('an area lies behind the columns and lines of its axis', () => {
+  const group = (kind: string, at: number, ids = AXIS_IDS) =>
+    `<c:${kind}>${seriesXml(at, { values: [9, 8, 7] })}${ids}</c:${kind}>`;
+  const kinds = (plot: string) =>
+    drawn(chartXml(plot, MODERN)).items.flatMap(item =>
+      item.t === 'rect' && item.fill !== '#FFFFFF'
+        ? ['column']
+        : item.t === 'path'
+          ? [item.fill ? 'area' : 'line']
+          : [],
+    );
+  const columns = ['column', 'column', 'column'];
+  const three = group('lineChart', 0) + group('barChart', 1) + group('areaChart', 2);
+  assert.deepEqual(kinds(three), ['area', ...columns, 'line']);
+  const second = '<c:axId val="3"/><c:axId val="4"/>';
+  assert.deepEqual(kinds(group('barChart', 0) + group('areaChart', 1, second)), [...columns, 'area']);
+});
+
+test('a label taken from a single point stays away, and one given to it alone shows', () => {
+  const off = '<c:showVal val="0"/><c:showCatName val="0"/><c:showPercent val="0"/>';
+  const on = off.replace('showVal val="0"', 'showVal val="1"');
+  const single = (idx: number, said: string) => `<c:dLbl><c:idx val="${idx}"/>${said}</c:dLbl>`;
+  const taken = `<c:dLbls>${single(1, '<c:delete val="1"/>')}${single(2, off)}${on}</c:dLbls>`;
+  const given = `<c:dLbls>${single(1, `<c:numFmt formatCode="0.0" sourceLinked="0"/>${on}`)}${off}</c:dLbls>`;
+  const texts = (kind: string, more: string) =>
+    words(drawn(plotted(kind, [seriesXml(0, { values: [31, 47, 53], more })]))).filter(word =>
+      /^(31|47|53)/.test(word),
+    );
+  for (const kind of ['barChart', 'lineChart', 'pieChart']) {
+    assert.deepEqual(texts(kind, taken), ['31'], kind);
+    assert.deepEqual(texts(kind, given), ['47.0'], kind);
+  }
+});
+
 test('a line stops at a gap, leaps it or falls to nought', () => {
   const line = (blanks: string) =>
     paths(
@@ -151,12 +185,13 @@ test('past a fixed scale lines and areas are cut, and markers left out', () => {
   }
 });
 
+const dated = (days: readonly number[]) =>
+  seriesXml(0, { values: [1, 2, 3] }).replace(
+    '<c:val>',
+    `<c:cat><c:numLit><c:formatCode>m/d/yyyy</c:formatCode>${days.map((day, i) => `<c:pt idx="${i}"><c:v>${day}</c:v></c:pt>`).join('')}</c:numLit></c:cat><c:val>`,
+  );
+
 test('a date axis has a slot for each day, in the date system of the workbook', () => {
-  const dated = (days: readonly number[]) =>
-    seriesXml(0, { values: [1, 2, 3] }).replace(
-      '<c:val>',
-      `<c:cat><c:numLit><c:formatCode>m/d/yyyy</c:formatCode>${days.map((day, i) => `<c:pt idx="${i}"><c:v>${day}</c:v></c:pt>`).join('')}</c:numLit></c:cat><c:val>`,
-    );
   const axes = '<c:dateAx><c:axId val="1"/></c:dateAx>';
   const text = plotted('lineChart', [dated([46023, 46024, 46027])], { axes });
   const british = makeLocale({ name: 'en-GB', shortDate: 'dd/MM/yyyy' });
@@ -168,6 +203,25 @@ test('a date axis has a slot for each day, in the date system of the workbook', 
   assert.equal(words(drawn(text, { date1904: true }))[0], '1/2/2030');
   // A point without a date, and a span of centuries, still end.
   assert.ok(drawn(plotted('lineChart', [dated([1, 2_000_000, 5])], { axes })).items.length < 50_000);
+});
+
+test('a date axis is labelled every so many months or years, month ends at the end of each', () => {
+  const cases = [
+    ['days', '<c:majorUnit val="1"/><c:majorTimeUnit val="months"/>', ['1/31/2024', '2/29/2024', '3/31/2024']],
+    ['days', '<c:majorUnit val="2"/><c:majorTimeUnit val="months"/>', ['1/31/2024', '3/31/2024']],
+    ['months', '', ['1/31/2024', '2/29/2024', '3/31/2024']],
+    ['months', '<c:majorUnit val="1"/><c:majorTimeUnit val="years"/>', ['1/31/2024']],
+    ['months', '<c:majorUnit val="2"/><c:majorTimeUnit val="days"/>', ['1/31/2024', '3/31/2024']],
+  ] as const;
+  for (const [base, major, labels] of cases) {
+    const axes = `<c:dateAx><c:axId val="1"/><c:baseTimeUnit val="${base}"/>${major}</c:dateAx>`;
+    const said = words(drawn(plotted('lineChart', [dated([45322, 45351, 45382])], { axes }), { width: 900 }));
+    assert.deepEqual(
+      said.filter(word => word.includes('/')),
+      labels,
+      `${base} ${major}`,
+    );
+  }
 });
 
 test('labels that touch are turned, and no more of them handed on than can be read', () => {

@@ -51,9 +51,11 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, ground: G
     }
     const said = valueLabels(series, group, model);
     if (said === null) continue;
-    for (const { value, at } of seen) {
-      const words = format(value, said.format);
-      labels.words([at[0] + APART, at[1]], words, said.text, said.text.color ?? ink, { anchor: 'start' });
+    for (const { i, value, at } of seen) {
+      const label = said(i);
+      if (label === null) continue;
+      const words = format(value, label.format);
+      labels.words([at[0] + APART, at[1]], words, label.text, label.text.color ?? ink, { anchor: 'start' });
     }
   }
 }

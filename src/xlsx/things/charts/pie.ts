@@ -5,7 +5,7 @@ import { categoryText } from './legend.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { within } from './scale.ts';
 import { lineOf, widthOf } from './text.ts';
-import type { Box, GroupNow, PlotDrawn, PlotTools, PointBox, SeriesLabels, SeriesNow } from './types.ts';
+import type { Box, GroupNow, PlotDrawn, PlotTools, PointBox, PointLabel, SeriesNow } from './types.ts';
 
 const TURN = 2 * Math.PI;
 
@@ -25,7 +25,8 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
   const total = largest === 0 ? 0 : values.reduce((sum, value) => sum + value / largest, 0);
 
   const labels = series.labels;
-  const said = labels !== null && (labels.value || labels.percent || labels.category) ? labels : null;
+  const isSaid = ({ value, percent, category }: PointLabel): boolean => value || percent || category;
+  const said = labels !== null && [labels, ...(labels.single?.values() ?? [])].some(isSaid) ? labels : null;
   // A place given to the slices themselves leaves no room for what is written round them.
   const given = tools.model.plotLayout?.inner ? shareOfArea(tools.model.plotLayout, tools.area) : null;
   const { x, y, w, h } = given ?? outer;
@@ -47,7 +48,10 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
     from = to;
   }
   if (said !== null) {
-    for (const point of points) drawLabel(canvas, series, said, ring, point, tools);
+    for (const point of points) {
+      const label = said.single?.get(point.i) ?? said;
+      if (isSaid(label)) drawLabel(canvas, series, label, ring, point, tools);
+    }
   }
   return { ok: true, inner, scale: null, x: null, points: () => points };
 }
@@ -83,7 +87,7 @@ function sectorBox(cx: number, cy: number, r: number, hole: number, from: number
 function drawLabel(
   canvas: Canvas,
   series: SeriesNow,
-  said: SeriesLabels,
+  said: PointLabel,
   ring: Ring,
   { i, from = 0, to = 0 }: PointBox,
   { format, model }: PlotTools,

@@ -13,7 +13,7 @@ import type {
   GroupNow,
   PlotTools,
   PointBox,
-  SeriesLabels,
+  PointLabel,
   SeriesNow,
 } from './types.ts';
 
@@ -87,13 +87,24 @@ export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: Axis
   return within(crossesAt ?? 0, min, max);
 }
 
-/** The labels that a series writes at its points; null when it writes none. */
+export type ValueLabel = Pick<PointLabel, 'text' | 'format'>;
+
+/** The labels that a series writes at its points, each null where none is; null when it writes none at all. */
 export function valueLabels(
   series: SeriesNow,
   group: GroupNow,
   model: ChartModel,
-): Pick<SeriesLabels, 'text' | 'format'> | null {
+): ((point: number) => ValueLabel | null) | null {
   const { labels } = series;
-  if (!(labels?.value ?? group.labels?.value)) return null;
-  return { text: labels?.text ?? model.text, format: labels?.format ?? series.val?.format ?? null };
+  const said = (label: ValueLabel | null): ValueLabel => ({
+    text: label?.text ?? model.text,
+    format: label?.format ?? series.val?.format ?? null,
+  });
+  const usual = (labels?.value ?? group.labels?.value) ? said(labels) : null;
+  const single = labels?.single;
+  if (single === undefined) return usual && (() => usual);
+  return point => {
+    const own = single.get(point);
+    return own === undefined ? usual : own.value ? said(own) : null;
+  };
 }

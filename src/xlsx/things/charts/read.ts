@@ -17,6 +17,7 @@ import type {
   ChartTitle,
   GroupKind,
   PlotLayout,
+  PointLabel,
   PointValue,
   SeriesSource,
 } from './types.ts';
@@ -200,15 +201,26 @@ function markerIn(text: string, region: Region, theme: ThemeFacts | null): Chart
 }
 
 function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['labels'] {
-  const said = familyOf(text, region);
-  const format = said.child('numFmt')?.tag.attrs;
+  const none = { value: false, category: false, percent: false, format: null, text: look };
+  const labels = labelIn(text, theme, region, none);
+  const single = familyOf(text, region)
+    .all('dLbl')
+    .map(point => [familyOf(text, point).number('idx') ?? 0, labelIn(text, theme, point, labels)] as const);
+  return single.length === 0 ? labels : { ...labels, single: new Map(single) };
+}
+
+/** What the part leaves out is as `usual` has it. */
+function labelIn(text: string, theme: ThemeFacts | null, region: Region, usual: PointLabel): PointLabel {
+  const { child, flag } = familyOf(text, region);
+  const isLeft = child('delete') !== null && flag('delete', true);
+  const format = child('numFmt')?.tag.attrs;
+  const linked = format !== undefined && isTrue(format.get('sourceLinked') ?? null);
   return {
-    value: said.flag('showVal', false),
-    category: said.flag('showCatName', false),
-    percent: said.flag('showPercent', false),
-    format:
-      format === undefined || isTrue(format.get('sourceLinked') ?? null) ? null : format.get('formatCode') || null,
-    text: textIn(text, said.child('txPr'), theme, look),
+    value: !isLeft && flag('showVal', usual.value),
+    category: !isLeft && flag('showCatName', usual.category),
+    percent: !isLeft && flag('showPercent', usual.percent),
+    format: format === undefined ? usual.format : linked ? null : format.get('formatCode') || null,
+    text: textIn(text, child('txPr'), theme, usual.text),
   };
 }
 
@@ -307,6 +319,7 @@ function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<str
         min: scaling.number('min'),
         max: scaling.number('max'),
         majorUnit: said.number('majorUnit'),
+        majorIn: said.value('majorTimeUnit') ?? 'days',
         format: {
           code: format?.get('formatCode') || 'General',
           linked: format === undefined || isTrue(linked ?? null),
@@ -318,6 +331,7 @@ function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<str
         crossesAt: said.number('crossesAt'),
         between: said.value('crossBetween') ?? 'between',
         baseUnit: said.value('baseTimeUnit') ?? 'days',
+        named: Math.max(1, Math.trunc(said.number('tickLblSkip') ?? 1)),
         ...lookIn(text, said.child('spPr'), theme),
         text: textIn(text, said.child('txPr'), theme, look),
       });

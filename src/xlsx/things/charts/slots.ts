@@ -33,7 +33,7 @@ export function slotsOf(
   const written = (cat: PointValue): string => (typeof cat === 'number' ? format(cat, code) : (cat ?? ''));
   const numbered = first === undefined || first.cat === null;
   // Of very many nobody could read more than a few.
-  const each = Math.ceil(points / MOST_SLOTS);
+  const each = axis.named * Math.ceil(points / MOST_SLOTS / axis.named);
   const labels = Array.from({ length: points }, (_, i) =>
     i % each > 0 ? '' : numbered ? String(i + 1) : written(cats[i] ?? null),
   );
@@ -48,6 +48,13 @@ function spansOf(level: readonly PointValue[], count: number): readonly Span[] {
     label === null || label === '' ? [] : [{ label: String(label), from }],
   );
   return starts.map((start, i) => ({ ...start, to: starts[i + 1]?.from ?? count }));
+}
+
+/** The day so many months after another; the last of its month where that is shorter. */
+function monthsAfter(from: Date, months: number): number {
+  const [year, month] = [from.getUTCFullYear(), from.getUTCMonth() + months];
+  const last = new Date(Date.UTC(year, month + 1, 0)).getUTCDate();
+  return Date.UTC(year, month, Math.min(from.getUTCDate(), last));
 }
 
 /** A unit of a date axis: how many lie between two days, and the day so many after another. */
@@ -68,14 +75,14 @@ const UNITS: ReadonlyMap<string, Unit> = new Map([
     'months',
     {
       between: (from, to) => 12 * (to.getUTCFullYear() - from.getUTCFullYear()) + to.getUTCMonth() - from.getUTCMonth(),
-      after: (from, units) => Date.UTC(from.getUTCFullYear(), from.getUTCMonth() + units, from.getUTCDate()),
+      after: monthsAfter,
     },
   ],
   [
     'years',
     {
       between: (from, to) => to.getUTCFullYear() - from.getUTCFullYear(),
-      after: (from, units) => Date.UTC(from.getUTCFullYear() + units, from.getUTCMonth(), from.getUTCDate()),
+      after: (from, units) => monthsAfter(from, 12 * units),
     },
   ],
 ]);
@@ -101,9 +108,16 @@ function datedSlots(
   const unit = UNITS.get(base)!;
   const count = unit.between(from, dateOf(max)) + 1;
   const major = axis.majorUnit !== null && axis.majorUnit > 0 ? axis.majorUnit : 1;
-  const labels = Array.from({ length: count }, (_, slot) =>
-    slot % major === 0 ? written((unit.after(from, slot) - start) / DAY) : '',
-  );
+  // Labels may be counted in a longer unit than the slots.
+  const longer = units.indexOf(axis.majorIn) > units.indexOf(base) ? UNITS.get(axis.majorIn)! : null;
+  const isLabelled = (slot: number, date: number): boolean => {
+    const at = longer === null ? slot : longer.between(from, new Date(date));
+    return at % major === 0 && (longer === null || longer.after(from, at) === date);
+  };
+  const labels = Array.from({ length: count }, (_, slot) => {
+    const date = unit.after(from, slot);
+    return isLabelled(slot, date) ? written((date - start) / DAY) : '';
+  });
   return {
     count,
     slotOf: point => {

@@ -41,13 +41,19 @@ export type SeriesSource = {
 
 type SeriesMarker = ChartLook & { readonly symbol: string | null; readonly size: number };
 
-export type SeriesLabels = {
+/** What a label says, and how. */
+export type PointLabel = {
   readonly value: boolean;
   readonly category: boolean;
   readonly percent: boolean;
   /** The labels' own number format; null where they take that of the values. */
   readonly format: string | null;
   readonly text: ChartTextLook;
+};
+
+export type SeriesLabels = PointLabel & {
+  /** Those of single points, where the part has any. */
+  readonly single?: ReadonlyMap<number, PointLabel>;
 };
 
 export type ChartSeries = ChartLook & {
@@ -92,6 +98,8 @@ export type ChartAxis = ChartLook & {
   readonly min: number | null;
   readonly max: number | null;
   readonly majorUnit: number | null;
+  /** What the major unit of a date axis counts: "days", "months" or "years". */
+  readonly majorIn: string;
   readonly format: { readonly code: string; readonly linked: boolean };
   readonly gridlines: ChartLook | null;
   readonly tick: string;
@@ -100,6 +108,8 @@ export type ChartAxis = ChartLook & {
   readonly crossesAt: number | null;
   readonly between: string;
   readonly baseUnit: string;
+  /** One category in so many is named. */
+  readonly named: number;
   readonly text: ChartTextLook;
 };
 

@@ -118,8 +118,8 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     numbers.set(group, number);
     number += group.series.length;
   }
-  // What stands on the second axis lies over the rest.
-  for (const group of [...own, ...others]) {
+  // What stands on the second axis lies over the rest, and areas lie behind what shares their axis.
+  for (const group of [own, others].flatMap(areasFirst)) {
     const ground = isMain(group) ? grounds.main : grounds.second!;
     if (group.kind === 'bar') drawBars(canvas, plot, group, ground, numbers.get(group)!, all.length === 1);
     else drawLines(canvas, plot, group, ground, numbers.get(group)!);
@@ -136,6 +136,9 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     points: () => points.flatMap(made => made()).sort((a, b) => a.series - b.series),
   };
 }
+
+const areasFirst = (groups: readonly GroupNow[]): readonly GroupNow[] =>
+  groups.toSorted((a, b) => Number(b.kind === 'area') - Number(a.kind === 'area'));
 
 const FAR = 1e6;
 /** Of more values than this nobody could read one. */
@@ -170,6 +173,7 @@ function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val' |
       min: null,
       max: null,
       majorUnit: null,
+      majorIn: 'days',
       format: { code: 'General', linked: true },
       gridlines: kind === 'val' ? { fill: null, line: null } : null,
       tick: model.modern ? 'none' : 'out',
@@ -178,6 +182,7 @@ function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val' |
       crossesAt: null,
       between: 'between',
       baseUnit: 'days',
+      named: 1,
       fill: null,
       line: null,
       text: model.text,
