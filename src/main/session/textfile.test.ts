@@ -90,6 +90,40 @@ test('lines keep their text wherever rows and columns go', t => {
   }
 });
 
+test('rows that were sorted keep their own fields when more is changed', t => {
+  const disk = latin('who,id,zip\nZoe,4111111111111111,00123\nAda,4111111111111112,00456\nMia,4111111111111113,0078\n');
+  const byName = { keys: [{ at: 1, descending: false }], headings: true, matchCase: false, across: false };
+  const cases: readonly (readonly [what: string, change: (session: Session) => unknown, after: string])[] = [
+    [
+      'a cell of one',
+      session => session.type(0, 'A2', 'Adam'),
+      'who,id,zip\nAdam,4111111111111112,00456\nMia,4111111111111113,0078\nZoe,4111111111111111,00123\n',
+    ],
+    [
+      'a cell of each',
+      session => ['D2', 'D3', 'D4'].map(ref => session.type(0, ref, 'x')),
+      'who,id,zip\nAda,4111111111111112,00456,x\nMia,4111111111111113,0078,x\nZoe,4111111111111111,00123,x\n',
+    ],
+    [
+      'a column taken out',
+      session => session.shiftLines(0, 'col', 1, 1, false),
+      'id,zip\n4111111111111112,00456\n4111111111111113,0078\n4111111111111111,00123\n',
+    ],
+    [
+      'a column put in, and a cell',
+      session => [session.shiftLines(0, 'col', 2, 1, true), session.type(0, 'A2', 'Adam')],
+      'who,,id,zip\nAdam,,4111111111111112,00456\nMia,,4111111111111113,0078\nZoe,,4111111111111111,00123\n',
+    ],
+  ];
+  for (const [what, change, after] of cases) {
+    const session = opened(t, disk);
+    assert.partialDeepStrictEqual(session.sort(0, 'A1:C4', byName), { ok: true }, what);
+    change(session);
+    assert.equal(session.save().saved, true, what);
+    assert.equal(readFileSync(session.path, 'latin1'), after, what);
+  }
+});
+
 test('letters that the file’s kind lacks are asked about, and UTF-8 keeps them', t => {
   const disk = latin('caf\xe9,1\r\n007,2\r\n');
   const session = opened(t, disk);

@@ -113,8 +113,6 @@ class KeptLines {
   /** Where each line begins, and the text's end. */
   readonly #starts: readonly number[];
   readonly #first = newLine();
-  /** The opened rows whose lines went to other rows, by what they hold. */
-  #moved: Map<string, number[]> | null = null;
 
   constructor({ text, from, sep, into, fresh }: LinesOf, { opened, now, changes }: SheetSides) {
     this.#text = text;
@@ -145,6 +143,7 @@ class KeptLines {
     const starts = this.#starts;
     const pieces = [text.slice(0, this.#from)];
     const last = this.#lastRow();
+    const { own, isWhole } = this.#linesOfRows(last);
     const lineEnd = text.slice(this.#first.end, this.#first.next) || '\r\n';
     /** Lines that follow each other as they did are taken over in one piece. */
     let run: { readonly from: number; to: number } | null = null;
@@ -153,23 +152,19 @@ class KeptLines {
       run = null;
     };
     for (let row = 1; row <= last; row++) {
-      const now = rowAt(this.#now, row);
-      const was = lineBefore(row, this.#rows);
-      const kept = was !== null && was < starts.length ? was : null;
-      const before = kept === null ? null : rowAt(this.#opened, kept);
-      const own = kept !== null && this.#untouched(now, before) ? kept : this.#movedHere(now);
+      const line = own[row]!;
       // The file's last line may have no end, and nothing can follow it so.
-      const follows = row < last && own === starts.length - 1 && !this.#endsWithLine();
-      if (own !== null && !follows) {
-        if (run?.to === own - 1) run.to = own;
+      const follows = row < last && line === starts.length - 1 && !this.#endsWithLine();
+      if (isWhole[row] && !follows) {
+        if (run?.to === line - 1) run.to = line;
         else {
           endRun();
-          run = { from: own, to: own };
+          run = { from: line, to: line };
         }
         continue;
       }
       endRun();
-      pieces.push(own === null ? this.#rewritten(now, before, kept) : this.#closed(own));
+      pieces.push(isWhole[row] ? this.#closed(line) : this.#rewritten(rowAt(this.#now, row), line || null));
       if (row < last || this.#endsWithLine()) pieces.push(lineEnd);
     }
     endRun();
@@ -202,15 +197,16 @@ class KeptLines {
     return Math.max(held, 1);
   }
 
+  /** Whether a row holds what a line does, less the columns put in and taken out since. */
   #untouched(now: RowEntry | null, before: RowEntry | null): boolean {
-    if (this.#cols.length > 0) return false;
     if (now === null || before === null)
       return this.#holdsNothing(this.#now, now) && this.#holdsNothing(this.#opened, before);
     const markup = markupOf(this.#now, now);
     const opened = markupOf(this.#opened, before);
-    if (now.r === before.r ? markup === opened : markup === withRow(opened, now.r)) return true;
-    const cells = this.#cells(this.#now, now);
-    const had = this.#cells(this.#opened, before);
+    const cols = this.#cols;
+    if (cols.length === 0 && (now.r === before.r ? markup === opened : markup === withRow(opened, now.r))) return true;
+    const cells = this.#cells(this.#now, now).filter(({ col }) => lineBefore(col, cols) !== null);
+    const had = this.#cells(this.#opened, before).filter(({ col }) => lineAfter(col, cols) !== null);
     return cells.length === had.length && cells.every((cell, at) => this.#saysSame(cell, had[at] as CellRecord));
   }
 
@@ -224,7 +220,7 @@ class KeptLines {
 
   /** Whether a cell shows and holds what it did, in whatever look, where it stands in the same column. */
   #saysSame(now: CellRecord, before: CellRecord): boolean {
-    return now.col === before.col && this.#holdsSame(now, before);
+    return now.col === lineAfter(before.col, this.#cols) && this.#holdsSame(now, before);
   }
 
   #holdsSame(now: CellRecord, before: CellRecord): boolean {
@@ -238,41 +234,84 @@ class KeptLines {
 
   #shown = (cell: CellRecord): string => shownIn(this.#now, cell);
 
-  // ---- Rows that moved ------------------------------------------------------------------------------------------------------
+  // ---- Whose line is whose ------------------------------------------------------------------------------------------------
 
-  /** The line of the file that says what a changed row holds now: the row was sorted there. */
-  #movedHere(now: RowEntry | null): number | null {
-    if (now === null || this.#cols.length > 0) return null;
-    const says = this.#sayingOf(this.#now, now);
-    if (says === '') return null;
-    this.#moved ??= this.#linesThatMoved();
-    return this.#moved.get(says)?.shift() ?? null;
-  }
-
-  /** Every line whose row holds something else now, by what it held. */
-  #linesThatMoved(): Map<string, number[]> {
-    const moved = new Map<string, number[]>();
-    for (const row of this.#opened.sheet.rows) {
-      const to = lineAfter(row.r, this.#rows);
-      if (to === null || this.#untouched(rowAt(this.#now, to), row)) continue;
-      const says = this.#sayingOf(this.#opened, row);
-      const lines = moved.get(says);
-      if (lines === undefined) moved.set(says, [row.r]);
-      else lines.push(row.r);
+  /**
+   * The line that each row has its fields from, 0 for none, and whether it is written as that line stands. Rows that were
+   * sorted have theirs from elsewhere, also where a cell of them was changed as well: lines that differ in a number's
+   * sixteenth figure alone hold the same number, and would otherwise lend it to each other.
+   */
+  #linesOfRows(last: number): { readonly own: Int32Array; readonly isWhole: Uint8Array } {
+    const own = new Int32Array(last + 1);
+    const isWhole = new Uint8Array(last + 1);
+    const isTaken = new Uint8Array(this.#starts.length);
+    const give = (row: number, line: number): void => {
+      own[row] = line;
+      isTaken[line] = 1;
+    };
+    const found = (row: number, line: number): void => {
+      give(row, line);
+      isWhole[row] = this.#cols.length === 0 ? 1 : 0;
+    };
+    let others: number[] = [];
+    for (let row = 1; row <= last; row++) {
+      const line = lineBefore(row, this.#rows) ?? 0;
+      const isIn = line > 0 && line < this.#starts.length;
+      if (isIn && this.#untouched(rowAt(this.#now, row), rowAt(this.#opened, line))) found(row, line);
+      else others.push(row);
     }
-    return moved;
+    if (others.length === 0) return { own, isWhole };
+
+    const isFree = ({ r }: RowEntry): boolean => !isTaken[r] && lineAfter(r, this.#rows) !== null;
+    const wholes = new Map<string, number[]>();
+    for (const row of this.#opened.sheet.rows) {
+      if (isFree(row)) listed(wholes, this.#sayingOf(this.#opened, row), row.r);
+    }
+    others = others.filter(row => {
+      const now = rowAt(this.#now, row);
+      const says = this.#sayingOf(this.#now, now);
+      const line = says === '' || now === null || this.#hasFormula(now) ? undefined : wholes.get(says)?.shift();
+      if (line !== undefined) found(row, line);
+      return line === undefined;
+    });
+
+    const fields = new Map<string, number[]>();
+    for (const row of this.#opened.sheet.rows) {
+      if (isFree(row)) for (const field of this.#fieldsOf(this.#opened, row)) listed(fields, field, row.r);
+    }
+    for (const row of others) {
+      const place = lineBefore(row, this.#rows) ?? 0;
+      const inPlace = place < this.#starts.length ? place : 0;
+      const shared = new Map<number, number>([[inPlace, 0]]);
+      for (const field of this.#fieldsOf(this.#now, rowAt(this.#now, row))) {
+        const lines = fields.get(field) ?? [];
+        if (lines.length > MOST_ALIKE) continue;
+        for (const line of lines) if (!isTaken[line]) shared.set(line, (shared.get(line) ?? 0) + 1);
+      }
+      const [line] = [...shared].reduce((best, one) => (one[1] > best[1] ? one : best));
+      give(row, line);
+    }
+    return { own, isWhole };
   }
 
-  #sayingOf(side: SheetSide, row: RowEntry): string {
-    const cells = this.#cells(side, row);
-    // A formula reads other cells where it stands now.
-    if (cells.length === 0 || cells.some(({ f }) => f !== null)) return '';
-    return JSON.stringify(cells.map(cell => [cell.col, heldIn(side, cell), codeOf(side, cell)]));
+  #hasFormula = (row: RowEntry): boolean => this.#cells(this.#now, row).some(({ f }) => f !== null);
+
+  #sayingOf = (side: SheetSide, row: RowEntry | null): string => this.#fieldsOf(side, row).join('\n');
+
+  /** What each cell of a row holds, with its column as it is now; less the columns that only one side has. */
+  #fieldsOf(side: SheetSide, row: RowEntry | null): readonly string[] {
+    if (row === null) return [];
+    return this.#cells(side, row).flatMap(cell => {
+      const isOpened = side === this.#opened;
+      const col = isOpened ? lineAfter(cell.col, this.#cols) : lineBefore(cell.col, this.#cols) && cell.col;
+      return col === null ? [] : [JSON.stringify([col, cell.f, heldIn(side, cell), codeOf(side, cell)])];
+    });
   }
 
   // ---- A line written anew --------------------------------------------------------------------------------------------------
 
-  #rewritten(now: RowEntry | null, before: RowEntry | null, kept: number | null): string {
+  #rewritten(now: RowEntry | null, kept: number | null): string {
+    const before = kept === null ? null : rowAt(this.#opened, kept);
     const cells = new Map(now === null ? [] : this.#cells(this.#now, now).map(cell => [cell.col, cell]));
     const had = new Map(before === null ? [] : this.#cells(this.#opened, before).map(cell => [cell.col, cell]));
     const line = newLine();
@@ -305,6 +344,15 @@ class KeptLines {
     if (this.#sep === this.#readSep) return writtenField(this.#text, line, place - 1) + (isOpen ? '"' : '');
     return fieldText(fieldOf(this.#text, line, place - 1), this.#sep);
   }
+}
+
+/** A field that more lines have than this says little of which one a row came from. */
+const MOST_ALIKE = 16;
+
+function listed(lists: Map<string, number[]>, key: string, line: number): void {
+  const list = lists.get(key);
+  if (list === undefined) lists.set(key, [line]);
+  else list.push(line);
 }
 
 /** Where a row or column stood before the changes; null for one put in since. */
