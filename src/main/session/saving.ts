@@ -109,7 +109,7 @@ function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number, l
   const words = kindOf(made.kind)?.words ?? '';
   const lines = keepsLines(session, sheet) ? ', and the lines you did not touch as they were' : '';
   const says = answer.saved
-    ? `${answer.says} It holds this sheet's values as they are shown${lines}; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
+    ? `${answer.says}${made.short} It holds this sheet's values as they are shown${lines}; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
     : unchanged && changed
       ? unkeptWords(session, words)
       : (answer.refused?.says ?? null);
@@ -236,7 +236,7 @@ function saveAs(
   noteSaved(session);
   savedLine(session, { path: into, textKind });
   settleWritable(session);
-  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.`;
+  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${text?.short ?? ''}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 
@@ -322,7 +322,7 @@ function saveTextCopy(
   if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null, ...workedOut(waited) };
   const { sheets } = session.prep.book;
   const others = sheets.length > 1 ? ' — only this sheet: a text file holds one' : '';
-  const says = `Saved the sheet ${sheets[position]?.name} as ${kindOf(made.kind)?.words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.`;
+  const says = `Saved the sheet ${sheets[position]?.name} as ${kindOf(made.kind)?.words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.${made.short}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 

@@ -124,6 +124,17 @@ test('rows that were sorted keep their own fields when more is changed', t => {
   }
 });
 
+test('a long number that the file holds less of is named, and kept whole where its format shows it', t => {
+  const session = opened(t, latin('who,phone\nZoe,491701234567\n'));
+  session.type(0, 'B3', '491707654321');
+  const said = / B3 is in it as it shows, as 4\.91708E\+11: with the number format 0 it would keep every figure\./;
+  assert.match(session.save().says ?? '', said);
+  assert.match(session.saveTextCopy(join(session.path, '..', 'Copy.csv'), 'csv', 0).says ?? '', / B2 is in it/);
+  session.format(0, 'B3', 'numFmt', 1);
+  assert.doesNotMatch(session.save().says ?? '', /is in it/);
+  assert.equal(readFileSync(session.path, 'latin1'), 'who,phone\nZoe,491701234567\n,491707654321\n');
+});
+
 test('letters that the file’s kind lacks are asked about, and UTF-8 keeps them', t => {
   const disk = latin('caf\xe9,1\r\n007,2\r\n');
   const session = opened(t, disk);

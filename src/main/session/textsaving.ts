@@ -5,6 +5,7 @@
 import {
   farCornerProblem,
   KINDS,
+  type Shortened,
   sheetLines,
   type TextKind,
   textBytes,
@@ -32,7 +33,13 @@ export const keepsLines = ({ options: { text }, prep }: SessionState, position: 
   Boolean(text?.readAs) && prep.book.sheets[position]?.key === OPENED_TEXT;
 
 /** A sheet's texts as they are shown; the sheet of the file's own over its own text, which keeps what nobody touched. */
-function textOf(session: SessionState, position: number, kind: TextKindKey, own: boolean): WrittenText | Refusal {
+function textOf(
+  session: SessionState,
+  position: number,
+  kind: TextKindKey,
+  own: boolean,
+  shortened: Shortened,
+): WrittenText | Refusal {
   const { prep, options } = session;
   const { text } = options;
   if (own && text?.readAs && keepsLines(session, position)) {
@@ -41,16 +48,24 @@ function textOf(session: SessionState, position: number, kind: TextKindKey, own:
     const { reader, frameSteps } = railOf(session);
     const [before, now] = [reader.sheet(OPENED_TEXT), prep.reader.sheet(position)];
     if (before !== null && now !== null) {
-      return keptText({ disk: text.disk, readAs: text.readAs }, kind, {
+      const sides = {
         opened: { reader, sheet: before },
         now: { reader: prep.reader, sheet: now },
         changes: frameSteps().flatMap(({ sheet, c }) => (sheet === OPENED_TEXT ? [c] : [])),
-      });
+      };
+      return keptText({ disk: text.disk, readAs: text.readAs }, kind, sides, shortened);
     }
   }
   const problem = farCornerProblem(prep.reader, position);
-  return problem === null ? textBytes(sheetLines(prep.reader, position), kind) : refused(problem);
+  return problem === null ? textBytes(sheetLines(prep.reader, position, shortened), kind) : refused(problem);
 }
+
+type LetteredText = {
+  readonly bytes: Uint8Array;
+  readonly kind: TextKindKey;
+  /** What is said of a figure that the file holds less of, with a space before it; '' for none. */
+  readonly short: string;
+};
 
 /** A sheet as text in the letters that were chosen, and the kind that it is then; or what is to be asked or said first. */
 export function lettered(
@@ -59,13 +74,19 @@ export function lettered(
   kind: TextKindKey,
   letters: LettersChoice,
   own: boolean,
-): { readonly bytes: Uint8Array; readonly kind: TextKindKey } | { readonly answer: TextSaved } {
-  const made = textOf(session, position, kind, own);
+): LetteredText | { readonly answer: TextSaved } {
+  const shortened: Shortened = { first: null };
+  const made = textOf(session, position, kind, own, shortened);
   if ('why' in made) return { answer: { saved: false, says: made.why } };
-  if (made.lacks === null || letters === 'lose') return { bytes: made.bytes, kind };
+  if (made.lacks === null || letters === 'lose') return { bytes: made.bytes, kind, short: shortWords(shortened) };
   if (letters === null) return { answer: { saved: false, says: null, lacks: made.lacks } };
   return lettered(session, position, withAllLetters(kind), 'lose', own);
 }
+
+const shortWords = ({ first }: Shortened): string =>
+  first === null
+    ? ''
+    : ` ${first.ref} is in it as it shows, as ${first.text}: with the number format 0 it would keep every figure.`;
 
 /** What was changed is nothing that the file could hold. It is said in full once. */
 export function unkeptWords(session: SessionState, words: string): string {

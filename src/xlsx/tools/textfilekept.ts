@@ -15,6 +15,8 @@ import {
   encodedAs,
   fieldText,
   kindOf,
+  noteShortened,
+  type Shortened,
   shownText,
   type TextKindKey,
   UTF_8_MARK,
@@ -39,7 +41,12 @@ type SheetSides = {
 
 type SheetSide = { readonly reader: Reader; readonly sheet: ReaderSheet };
 
-export function keptText({ disk, readAs }: OpenedText, kind: TextKindKey, sides: SheetSides): WrittenText {
+export function keptText(
+  { disk, readAs }: OpenedText,
+  kind: TextKindKey,
+  sides: SheetSides,
+  shortened: Shortened,
+): WrittenText {
   const same = kindOf(kind).code === kindOf(readAs).code && kindOf(kind).mark === kindOf(readAs).mark;
   const decoded = decodedAs(disk, readAs);
   const { sep, from } = separated(decoded, readAs);
@@ -53,7 +60,10 @@ export function keptText({ disk, readAs }: OpenedText, kind: TextKindKey, sides:
     lacks ??= written.lacks;
     return raw.textOf(written.bytes);
   };
-  const lines = new KeptLines({ text, from: from + (raw?.from ?? 0), sep, into: kindOf(kind).sep, fresh }, sides);
+  const lines = new KeptLines(
+    { text, from: from + (raw?.from ?? 0), sep, into: kindOf(kind).sep, fresh, shortened },
+    sides,
+  );
   const out = lines.written();
   if (raw !== null) return { bytes: raw.bytesOf(out), lacks };
   const whole = encodedAs(out, kind);
@@ -98,6 +108,7 @@ type LinesOf = {
   readonly into: string;
   /** What is typed anew, in the units of `text`. */
   readonly fresh: (words: string) => string;
+  readonly shortened: Shortened;
 };
 
 class KeptLines {
@@ -106,6 +117,7 @@ class KeptLines {
   readonly #readSep: string;
   readonly #sep: string;
   readonly #fresh: LinesOf['fresh'];
+  readonly #shortened: Shortened;
   readonly #opened: SheetSide;
   readonly #now: SheetSide;
   readonly #rows: readonly LineChange[];
@@ -114,13 +126,14 @@ class KeptLines {
   readonly #starts: readonly number[];
   readonly #first = newLine();
 
-  constructor({ text, from, sep, into, fresh }: LinesOf, { opened, now, changes }: SheetSides) {
+  constructor({ text, from, sep, into, fresh, shortened }: LinesOf, { opened, now, changes }: SheetSides) {
     this.#text = text;
     this.#from = from;
     this.#readSep = sep;
     // A file of one line and no comma is written with tabs, and one that names its separator keeps it.
     this.#sep = sep === ',' ? into : sep;
     this.#fresh = fresh;
+    this.#shortened = shortened;
     this.#opened = opened;
     this.#now = now;
     this.#rows = changes.filter(({ axis }) => axis === 'row');
@@ -331,11 +344,16 @@ class KeptLines {
       const place = from !== null && from <= line.ends.length ? from : null;
       const was = place === null ? null : (had.get(place) ?? null);
       const stays = place !== null && (cell === null || was === null ? cell === was : this.#holdsSame(cell, was));
-      fields.push(
-        stays ? this.#stays(line, place) : cell === null ? '' : this.#fresh(fieldText(this.#shown(cell), this.#sep)),
-      );
+      fields.push(stays ? this.#stays(line, place) : cell === null ? '' : this.#written(cell));
     }
     return fields.join(this.#sep);
+  }
+
+  /** A field as its cell shows it. */
+  #written(cell: CellRecord): string {
+    const text = this.#shown(cell);
+    noteShortened(this.#shortened, this.#now.reader, cell, text);
+    return this.#fresh(fieldText(text, this.#sep));
   }
 
   /** A field as the file has it, where it can stand among others so. */
