@@ -15,6 +15,8 @@ test('a figure is read however it is written, and nothing else is one', () => {
     '0,125': 0.125,
     '−3': -3,
     '1e3': 1000,
+    "1'234.50": 1234.5,
+    '12 500,50 zł': 12_500.5,
   };
   for (const [typed, figure] of Object.entries(cases)) assert.equal(figureTyped(typed), figure, typed);
   for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
@@ -30,5 +32,15 @@ test('a figure with a decimal comma is told from thousands by the computer it is
   const thousands = 'A point marks decimals here, and a comma parts thousands: 1,234.';
   assert.deepEqual([decimalPoint('1.234', true), decimalPoint('1 234', true)], [thousands, thousands]);
   assert.equal(decimalPoint('12,345', true), 'Decimals take a point here: 12.345.');
+  for (const amount of ['12,50 €', '€ 12,50', '12,50 zł', 'CHF 12,50', '12,50\u00a0€']) {
+    assert.equal(decimalPoint(amount, true), 'Decimals take a point here: 12.50.', amount);
+  }
+  for (const amount of ['12.50 €', 'CHF 12.50', '12.50zł']) {
+    assert.equal(decimalPoint(amount, true), 'An amount is typed without its sign here: 12.50.', amount);
+  }
+  const swiss = 'A point marks decimals here, and a comma parts thousands: 1,234.50.';
+  assert.deepEqual([decimalPoint("1'234.50"), decimalPoint('CHF 1’234.50', true)], [swiss, swiss]);
+  // These are numbers in a cell.
+  for (const text of ['€12.50', '12.50€', '12', '$5']) assert.equal(decimalPoint(text, true), null, text);
   for (const text of ['12,345', '12.5', '1.234', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
 });

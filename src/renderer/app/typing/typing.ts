@@ -248,7 +248,7 @@ type Move = {
 const READ = 3000;
 let pointSaid = false;
 
-/** What became a text, or another number, for its decimal comma. */
+/** What became a text, or another number, for being written as the computer's own figures are. */
 function sayPoint(typed: string): void {
   const says = pointSaid ? null : decimalPoint(typed, true);
   if (says === null) return;
@@ -301,7 +301,8 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
-  if (answer?.ok && book.decimalComma) sayPoint(typed);
+  // Apostrophes part thousands at computers whose decimals have a point.
+  if (answer?.ok && (book.decimalComma || /\d['’]\d/.test(typed))) sayPoint(typed);
   hold.replay();
   return true;
 }
