@@ -145,6 +145,8 @@ export function makeKeys(state: GridState, tools: KeyTools) {
       whole('insert');
     } else if (!alt && key === '-') {
       whole('delete');
+    } else if (!alt && key === 'Backspace') {
+      selecting.revealSelection();
     } else {
       return false;
     }
