@@ -146,7 +146,9 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     } else if (!alt && key === '-') {
       whole('delete');
     } else if (!alt && key === 'Backspace') {
+      selecting.growTo(state.sel.row, state.sel.col);
       selecting.revealSelection();
+      tools.schedule();
     } else {
       return false;
     }
