@@ -92,7 +92,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
 
   /** Keys while a thing is chosen; false for one that goes on to the cells. */
   function thingKey({ key, ctrl, alt }: Press): boolean {
-    if (state.thing === null || !options.onThing || ctrl || alt) return false;
+    if (state.thing === null || !options.onThing || alt || (ctrl && !ARROWS.has(key))) return false;
     const { id } = state.thing;
     if (key === 'Escape' && state.thingDrag?.moved) {
       state.thingDrag = null;
