@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { EN_US } from '../xlsx/numbers/numfmt.ts';
-import { borderWords, changeWords, menus, type WordedEntry } from './formats.ts';
+import { borderWords, changeWords, composesWords, menus, type WordedEntry } from './formats.ts';
 
 const words = (entry: object): string => changeWords(entry as WordedEntry);
 const format = (attr: string, to: unknown, code?: string): string => words({ kind: 'format', attr, to, code });
@@ -44,4 +44,13 @@ test('the controls offer money only where this computer can write it', () => {
     [...plain.sizes],
     [...plain.sizes].sort((a, b) => a - b),
   );
+});
+
+test('an input method composes the words of the languages that are typed so', () => {
+  assert.deepEqual(['ja-JP', 'zh-Hant-TW', 'ko', 'vi_VN', 'de-DE', 'kok-IN'].filter(composesWords), [
+    'ja-JP',
+    'zh-Hant-TW',
+    'ko',
+    'vi_VN',
+  ]);
 });

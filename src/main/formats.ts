@@ -91,6 +91,11 @@ export function writesComma(language: string): boolean {
   }
 }
 
+/** Languages whose words an input method composes from several keys. */
+const COMPOSED: ReadonlySet<string> = new Set(['ja', 'ko', 'vi', 'yue', 'zh']);
+
+export const composesWords = (language: string): boolean => COMPOSED.has(language.split(/[-_]/)[0]!.toLowerCase());
+
 /** Money formats stand only where this computer's money can be written. */
 export function menus(locale: Locale, codeFor: MoneyCodes = () => null): FormatMenus {
   const { fonts, sizes } = measured();

@@ -237,7 +237,8 @@ export function listenToKeys(host: HTMLElement, pressKey: (press: Press) => bool
     // A box that the page has put into the grid has its keys to itself.
     const target = event.target as HTMLElement;
     if (target !== host && (target.isContentEditable || target.matches('input, textarea, select'))) return;
-    if (event.isComposing) return;
+    // A word that an input method composes over the cells is the page's once it stands.
+    if (event.isComposing || (event.key === 'Process' && 'editContext' in host && host.editContext)) return;
     const press = pressOf(event, layout);
     if (pressKey(press) && !press.composes) event.preventDefault();
   });
