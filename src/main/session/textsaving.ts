@@ -5,6 +5,7 @@
 import {
   farCornerProblem,
   KINDS,
+  nothingShortened,
   type Shortened,
   sheetLines,
   type TextKind,
@@ -13,6 +14,7 @@ import {
   withAllLetters,
 } from '../../xlsx/tools/textfile.ts';
 import { keptText } from '../../xlsx/tools/textfilekept.ts';
+import { writesComma } from '../formats.ts';
 import { asOpened } from './standing.ts';
 import { railOf, refused } from './steps.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
@@ -75,18 +77,22 @@ export function lettered(
   letters: LettersChoice,
   own: boolean,
 ): LetteredText | { readonly answer: TextSaved } {
-  const shortened: Shortened = { first: null };
+  const shortened = nothingShortened();
   const made = textOf(session, position, kind, own, shortened);
   if ('why' in made) return { answer: { saved: false, says: made.why } };
-  if (made.lacks === null || letters === 'lose') return { bytes: made.bytes, kind, short: shortWords(shortened) };
+  if (made.lacks === null || letters === 'lose')
+    return { bytes: made.bytes, kind, short: shortWords(session, shortened) };
   if (letters === null) return { answer: { saved: false, says: null, lacks: made.lacks } };
   return lettered(session, position, withAllLetters(kind), 'lose', own);
 }
 
-const shortWords = ({ first }: Shortened): string =>
-  first === null
-    ? ''
-    : ` ${first.ref} is in it as it shows, as ${first.text}: with the number format 0 it would keep every figure.`;
+function shortWords({ options }: SessionState, { first, decimals }: Shortened): string {
+  const cut = first
+    ? ` ${first.ref} is in it as it shows, as ${first.text}: with the number format 0 it would keep every figure.`
+    : '';
+  // Others of this computer's programs read "5.5" as the fifth of May.
+  return decimals && writesComma(options.locale.name) ? `${cut} Decimals have a point in it: ${decimals}.` : cut;
+}
 
 /** What was changed is nothing that the file could hold. It is said in full once. */
 export function unkeptWords(session: SessionState, words: string): string {

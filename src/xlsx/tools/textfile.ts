@@ -140,12 +140,24 @@ export function shownText(reader: Reader, sheet: ReaderSheet, cell: CellRecord):
   return shown === null ? null : shown.hashes ? NOT_SHOWN : shown.text;
 }
 
-/** Where a text holds fewer figures than its sheet: the first such cell, and what stands for it. */
-export type Shortened = { first: { readonly ref: string; readonly text: string } | null };
+/** What a text holds otherwise than whoever reads it may take it for. */
+export type Shortened = {
+  /** The first cell with more figures than the text has, and what stands for it. */
+  first: { readonly ref: string; readonly text: string } | null;
+  /** The first figure with decimals. */
+  decimals: string | null;
+};
 
-/** Notes a whole number that General shows in powers of ten: the end of a telephone number would be gone. */
+export const nothingShortened = (): Shortened => ({ first: null, decimals: null });
+
+/**
+ * Notes a figure with decimals, and a whole number that General shows in powers of ten: the end of a telephone number would
+ * be gone.
+ */
 export function noteShortened(found: Shortened, reader: Reader, cell: CellRecord, text: string | null): void {
-  if (found.first !== null || !text?.includes('E+') || cell.t !== 'n') return;
+  if (text === null || cell.t !== 'n') return;
+  if (found.decimals === null && /^-?[\d,]*\.\d+%?$/.test(text)) found.decimals = text;
+  if (found.first !== null || !text.includes('E+')) return;
   const isGeneral = /^general$/i.test(formatCodeOf(reader.styles, cell.s, reader.locale));
   const value = Number(cell.v);
   if (isGeneral && Number.isInteger(value) && Number(text) !== value) found.first = { ref: cell.ref, text };
@@ -185,7 +197,7 @@ export function farCornerProblem(reader: Reader, index: number): string | null {
 export function* sheetLines(
   reader: Reader,
   index: number,
-  shortened: Shortened = { first: null },
+  shortened = nothingShortened(),
 ): Generator<readonly (string | null)[]> {
   const sheet = reader.sheet(index);
   const used = sheet && usedBlock(sheet);
