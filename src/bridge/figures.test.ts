@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decimalPoint, figureTyped } from './figures.ts';
+import { decimalPoint, figureTyped, readTwoWays } from './figures.ts';
 
 test('a figure is read however it is written, and nothing else is one', () => {
   const cases: { readonly [typed: string]: number } = {
@@ -21,6 +21,20 @@ test('a figure is read however it is written, and nothing else is one', () => {
   for (const [typed, figure] of Object.entries(cases)) assert.equal(figureTyped(typed), figure, typed);
   for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
     assert.ok(Number.isNaN(figureTyped(typed)), typed);
+  }
+});
+
+test('a figure that a comma for decimals lets mean two things says how each is typed', () => {
+  for (const [typed, whole, decimals] of [
+    ['250.000', '250000', '250'],
+    ['3,125', '3125', '3.1250'],
+    ['9,975 %', '9975', '9.9750'],
+    ['-1.500 €', '-1500', '-1.5'],
+  ] as const) {
+    assert.equal(readTwoWays(typed), `${typed} can mean two figures here: type ${whole}, or ${decimals}.`);
+  }
+  for (const typed of ['1250', '12,50', '0,125', '1.234,56', '1.234.567', '9.9750', 'B2', '']) {
+    assert.equal(readTwoWays(typed), null, typed);
   }
 });
 

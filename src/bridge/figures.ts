@@ -50,3 +50,19 @@ export function decimalPoint(typed: string, ownComma = false): string | null {
   const isAmount = ownComma && bare !== text && !TOUCHING.test(text) && FIGURE.test(bare);
   return isAmount ? `An amount is typed without its sign here: ${bare}.` : null;
 }
+
+const ONE_PART = /^([+-]?[1-9]\d{0,2})[.,](\d{3})$/;
+
+/**
+ * Why a figure cannot be taken for a box's at a computer whose decimals have a comma: what stands before its last three may
+ * be thousands, or a whole number. Null for every other text.
+ */
+export function readTwoWays(typed: string): string | null {
+  const found = ONE_PART.exec(lessMoney(typed.trim()).replace(/\s*%$/, ''));
+  if (found === null) return null;
+  const [, before, after] = found;
+  const short = String(Number(`${before}.${after}`));
+  // With three decimals it would be asked about again.
+  const decimals = /\.\d{3}$/.test(short) ? `${short}0` : short;
+  return `${typed.trim()} can mean two figures here: type ${before}${after}, or ${decimals}.`;
+}

@@ -64,8 +64,8 @@ const runForm =
 const vat =
   (way: 'add' | 'out'): Carried =>
   () => {
-    const rate = figureTyped(state.menu === 'vat' ? typedIn('books-vat-rate') : vatRate());
-    if (rate > 0) remember(VAT_RATE, String(rate));
+    const rate = state.menu === 'vat' ? typedIn('books-vat-rate') : vatRate();
+    if (figureTyped(rate) > 0) remember(VAT_RATE, rate);
     return answered(() => runBooks('vat', { rate, way }));
   };
 
