@@ -156,7 +156,8 @@ class KeptLines {
     const starts = this.#starts;
     const pieces = [text.slice(0, this.#from)];
     const last = this.#lastRow();
-    const { own, isWhole } = this.#linesOfRows(last);
+    const { own, isSame } = this.#linesOfRows(last);
+    const isWhole = (row: number): boolean => isSame[row] === 1 && this.#cols.length === 0;
     const lineEnd = text.slice(this.#first.end, this.#first.next) || '\r\n';
     /** Lines that follow each other as they did are taken over in one piece. */
     let run: { readonly from: number; to: number } | null = null;
@@ -168,7 +169,7 @@ class KeptLines {
       const line = own[row]!;
       // The file's last line may have no end, and nothing can follow it so.
       const follows = row < last && line === starts.length - 1 && !this.#endsWithLine();
-      if (isWhole[row] && !follows) {
+      if (isWhole(row) && !follows) {
         if (run?.to === line - 1) run.to = line;
         else {
           endRun();
@@ -177,7 +178,9 @@ class KeptLines {
         continue;
       }
       endRun();
-      pieces.push(isWhole[row] ? this.#closed(line) : this.#rewritten(rowAt(this.#now, row), line || null));
+      pieces.push(
+        isWhole(row) ? this.#closed(line) : this.#rewritten(rowAt(this.#now, row), line || null, isSame[row] === 1),
+      );
       if (row < last || this.#endsWithLine()) pieces.push(lineEnd);
     }
     endRun();
@@ -250,13 +253,13 @@ class KeptLines {
   // ---- Whose line is whose ------------------------------------------------------------------------------------------------
 
   /**
-   * The line that each row has its fields from, 0 for none, and whether it is written as that line stands. Rows that were
+   * The line that each row has its fields from, 0 for none, and whether it holds all that the line does. Rows that were
    * sorted have theirs from elsewhere, also where a cell of them was changed as well: lines that differ in a number's
    * sixteenth figure alone hold the same number, and would otherwise lend it to each other.
    */
-  #linesOfRows(last: number): { readonly own: Int32Array; readonly isWhole: Uint8Array } {
+  #linesOfRows(last: number): { readonly own: Int32Array; readonly isSame: Uint8Array } {
     const own = new Int32Array(last + 1);
-    const isWhole = new Uint8Array(last + 1);
+    const isSame = new Uint8Array(last + 1);
     const isTaken = new Uint8Array(this.#starts.length);
     const give = (row: number, line: number): void => {
       own[row] = line;
@@ -264,7 +267,7 @@ class KeptLines {
     };
     const found = (row: number, line: number): void => {
       give(row, line);
-      isWhole[row] = this.#cols.length === 0 ? 1 : 0;
+      isSame[row] = 1;
     };
     let others: number[] = [];
     for (let row = 1; row <= last; row++) {
@@ -273,7 +276,7 @@ class KeptLines {
       if (isIn && this.#untouched(rowAt(this.#now, row), rowAt(this.#opened, line))) found(row, line);
       else others.push(row);
     }
-    if (others.length === 0) return { own, isWhole };
+    if (others.length === 0) return { own, isSame };
 
     const isFree = ({ r }: RowEntry): boolean => !isTaken[r] && lineAfter(r, this.#rows) !== null;
     const wholes = new Map<string, number[]>();
@@ -304,7 +307,7 @@ class KeptLines {
       const [line] = [...shared].reduce((best, one) => (one[1] > best[1] ? one : best));
       give(row, line);
     }
-    return { own, isWhole };
+    return { own, isSame };
   }
 
   #hasFormula = (row: RowEntry): boolean => this.#cells(this.#now, row).some(({ f }) => f !== null);
@@ -323,9 +326,11 @@ class KeptLines {
 
   // ---- A line written anew --------------------------------------------------------------------------------------------------
 
-  #rewritten(now: RowEntry | null, kept: number | null): string {
-    const before = kept === null ? null : rowAt(this.#opened, kept);
-    const cells = new Map(now === null ? [] : this.#cells(this.#now, now).map(cell => [cell.col, cell]));
+  /** `isSame`: but for columns put in and taken out, the row holds what its line does. */
+  #rewritten(now: RowEntry | null, kept: number | null, isSame: boolean): string {
+    const before = kept === null || isSame ? null : rowAt(this.#opened, kept);
+    const isRead = now !== null && (!isSame || this.#cols.some(({ insert }) => insert));
+    const cells = new Map(isRead ? this.#cells(this.#now, now).map(cell => [cell.col, cell]) : []);
     const had = new Map(before === null ? [] : this.#cells(this.#opened, before).map(cell => [cell.col, cell]));
     const line = newLine();
     let least = this.#first.ends.length;
@@ -343,7 +348,8 @@ class KeptLines {
       const from = kept === null ? null : lineBefore(col, this.#cols);
       const place = from !== null && from <= line.ends.length ? from : null;
       const was = place === null ? null : (had.get(place) ?? null);
-      const stays = place !== null && (cell === null || was === null ? cell === was : this.#holdsSame(cell, was));
+      const stays =
+        place !== null && (isSame || (cell === null || was === null ? cell === was : this.#holdsSame(cell, was)));
       fields.push(stays ? this.#stays(line, place) : cell === null ? '' : this.#written(cell));
     }
     return fields.join(this.#sep);
