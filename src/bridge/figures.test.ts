@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decimalPoint, figureTyped, readTwoWays } from './figures.ts';
+import { decimalPoint, figureTyped, readTwoWays, writtenHere } from './figures.ts';
 
 test('a figure is read however it is written, and nothing else is one', () => {
   const cases: { readonly [typed: string]: number } = {
@@ -22,6 +22,20 @@ test('a figure is read however it is written, and nothing else is one', () => {
   for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
     assert.ok(Number.isNaN(figureTyped(typed)), typed);
   }
+});
+
+test('a cell says what it makes of figures in other letters, wherever it is typed', () => {
+  const cases: readonly (readonly [typed: string, ownComma: boolean, says: string | null])[] = [
+    ['１２３', false, 'Full-width figures are text here. Type 123.'],
+    ['－１，２３４．５', false, 'Full-width figures are text here. Type -1,234.5.'],
+    ['２０２６／６／７', false, 'Full-width figures are text here. Type 2026/6/7.'],
+    ['第１章', false, null],
+    ["1'234.50", false, 'A point marks decimals here, and a comma parts thousands: 1,234.50.'],
+    ['−12,5', true, 'Decimals take a point here: -12.5.'],
+    ['12,5', false, null],
+    ['12,5', true, 'Decimals take a point here: 12.5.'],
+  ];
+  for (const [typed, ownComma, says] of cases) assert.equal(writtenHere(typed, ownComma), says, typed);
 });
 
 test('a figure that a comma for decimals lets mean two things says how each is typed', () => {

@@ -36,7 +36,7 @@ const TOUCHING = /^[+-]?\p{Sc}[\d.,]+$|^[+-]?[\d.,]+\p{Sc}$/u;
  * may have been meant to part thousands, and an amount may have its sign.
  */
 export function decimalPoint(typed: string, ownComma = false): string | null {
-  const text = typed.trim();
+  const text = typed.trim().replace(/^−/, '-');
   const bare = lessMoney(text);
   if (APOSTROPHES.test(bare)) {
     return `A point marks decimals here, and a comma parts thousands: ${bare.replace(/['’]/g, ',')}.`;
@@ -49,6 +49,14 @@ export function decimalPoint(typed: string, ownComma = false): string | null {
   }
   const isAmount = ownComma && bare !== text && !TOUCHING.test(text) && FIGURE.test(bare);
   return isAmount ? `An amount is typed without its sign here: ${bare}.` : null;
+}
+
+/** What has become a text in a cell, or another figure, for how it was written; null for all that is as it was meant. */
+export function writtenHere(typed: string, ownComma: boolean): string | null {
+  const narrow = /[０-９]/.test(typed) ? typed.trim().normalize('NFKC') : '';
+  if (/^[-+]?[\d.,:/%-]+$/.test(narrow)) return `Full-width figures are text here. Type ${narrow}.`;
+  // Apostrophes part thousands also at computers whose decimals have a point.
+  return ownComma || /\d['’]\d/.test(typed) ? decimalPoint(typed, true) : null;
 }
 
 const ONE_PART = /^([+-]?[1-9]\d{0,2})[.,](\d{3})$/;

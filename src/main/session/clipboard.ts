@@ -3,14 +3,14 @@
  * copy by the clipboard's text, and puts in its cells rather than that text. Anything else there is another program's
  * text, each field read as if it were typed.
  */
-import { decimalPoint } from '../../bridge/figures.ts';
+import { writtenHere } from '../../bridge/figures.ts';
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { Area } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { writesComma } from '../formats.ts';
@@ -263,7 +263,7 @@ function pasteText(
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const isOurs = handedOut?.text === asLines(given);
-  const said = isOurs || !writesComma(session.options.locale.name) ? null : figureSaid(cells, top, left);
+  const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
 }
@@ -272,10 +272,14 @@ function pasteText(
 const LONGEST_FIGURE = 30;
 
 /** The first figure written as this computer's own are, and how it is written here. */
-function figureSaid(cells: readonly (readonly PasteItem[])[], top: number, left: number): string | null {
+function figureSaid(
+  cells: readonly (readonly PasteItem[])[],
+  { row: top, col: left }: CellPlace,
+  ownComma: boolean,
+): string | null {
   for (const [down, row] of cells.entries()) {
     for (const [across, { input = '' }] of row.entries()) {
-      const says = input.length <= LONGEST_FIGURE && /\d/.test(input) ? decimalPoint(input, true) : null;
+      const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
       if (says !== null) return `${cellRef(top + down, left + across)} came as ${input.trim()}. ${says}`;
     }
   }
