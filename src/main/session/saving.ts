@@ -18,7 +18,15 @@ import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
-import { keepsLines, kindOf, type LettersChoice, lettered, type TextSaved, unkeptWords } from './textsaving.ts';
+import {
+  keepsLines,
+  kindOf,
+  type LettersChoice,
+  lettered,
+  type TextSaved,
+  unkeptWords,
+  workbookWords,
+} from './textsaving.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
 
 const NOT_SURE = 'This app could not make a file it was sure of. Nothing has been written.';
@@ -232,11 +240,12 @@ function saveAs(
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
 
   const before = session.label;
+  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, before));
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
   settleWritable(session);
-  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${text?.short ?? ''}`;
+  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 

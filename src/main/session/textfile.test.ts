@@ -136,6 +136,19 @@ test('a long number that the file holds less of is named, and kept whole where i
   assert.equal(readFileSync(session.path, 'latin1'), 'who,phone\nZoe,491701234567\n,491707654321\n');
 });
 
+test('a workbook made of a text file says which number it has not as the file wrote it', t => {
+  const cases: readonly (readonly [text: string, says: RegExp])[] = [
+    ['who,zip\nZoe,00123\n', / C2 holds 123 in it, where May\.csv has 00123\.$/],
+    ['who,id\nZoe,4111111111111111\n', / C2 holds 4\.11111E\+15 in it, where May\.csv has 4111111111111111\.$/],
+    ['who,n\nZoe,123\n0,0.5\n', /stays as it was last saved\.$/],
+  ];
+  for (const [text, says] of cases) {
+    const session = opened(t, latin(text));
+    session.shiftLines(0, 'col', 1, 1, true);
+    assert.match(session.saveAs(join(session.path, '..', 'May.xlsx'), 'xlsx').says ?? '', says);
+  }
+});
+
 test('where decimals have a comma, a file says that its own have a point', t => {
   const german = makeLocale({ name: 'de-DE' });
   const cases: readonly (readonly [typed: string, locale: Locale, says: string | null])[] = [

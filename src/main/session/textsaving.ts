@@ -13,7 +13,7 @@ import {
   type WrittenText,
   withAllLetters,
 } from '../../xlsx/tools/textfile.ts';
-import { keptText } from '../../xlsx/tools/textfilekept.ts';
+import { fieldShortened, keptText } from '../../xlsx/tools/textfilekept.ts';
 import { writesComma } from '../formats.ts';
 import { asOpened } from './standing.ts';
 import { railOf, refused } from './steps.ts';
@@ -47,13 +47,13 @@ function textOf(
   if (own && text?.readAs && keepsLines(session, position)) {
     // With every change taken back the file is what somebody wrote.
     if (text.kind === kind && asOpened(session)) return { bytes: text.disk, lacks: null };
-    const { reader, frameSteps } = railOf(session);
+    const { reader } = railOf(session);
     const [before, now] = [reader.sheet(OPENED_TEXT), prep.reader.sheet(position)];
     if (before !== null && now !== null) {
       const sides = {
         opened: { reader, sheet: before },
         now: { reader: prep.reader, sheet: now },
-        changes: frameSteps().flatMap(({ sheet, c }) => (sheet === OPENED_TEXT ? [c] : [])),
+        changes: textShifts(session),
       };
       return keptText({ disk: text.disk, readAs: text.readAs }, kind, sides, shortened);
     }
@@ -93,6 +93,26 @@ function shortWords({ options }: SessionState, { first, decimals }: Shortened): 
   // Others of this computer's programs read "5.5" as the fifth of May.
   return decimals && writesComma(options.locale.name) ? `${cut} Decimals have a point in it: ${decimals}.` : cut;
 }
+
+/**
+ * What is said of a workbook made of a text file whose numbers it has not as they were written, with a space before it; ''
+ * for nothing.
+ */
+export function workbookWords(session: SessionState, label: string): string {
+  const { options, prep } = session;
+  const position = prep.book.sheets.findIndex(({ key }) => key === OPENED_TEXT);
+  const sheet = prep.reader.sheet(position);
+  if (!options.text?.readAs || !sheet) return '';
+  const { disk, readAs } = options.text;
+  const found = fieldShortened({ disk, readAs }, { now: { reader: prep.reader, sheet }, changes: textShifts(session) });
+  return found ? ` ${found.ref} holds ${found.shown} in it, where ${label} has ${found.field}.` : '';
+}
+
+/** The rows and columns that were put into the text file's own sheet, and taken out. */
+const textShifts = (session: SessionState) =>
+  railOf(session)
+    .frameSteps()
+    .flatMap(({ sheet, c }) => (sheet === OPENED_TEXT ? [c] : []));
 
 /** What was changed is nothing that the file could hold. It is said in full once. */
 export function unkeptWords(session: SessionState, words: string): string {

@@ -96,6 +96,35 @@ function unitsOf(disk: Uint8Array, kind: TextKindKey): Units {
   };
 }
 
+/** What is written so stands in more than the last lines. */
+const LINES_LOOKED_AT = 10_000;
+
+/** The first number that its file writes with zeros before it or with more than fifteen figures, and its cell has without. */
+export function fieldShortened(
+  { disk, readAs }: OpenedText,
+  { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
+): { readonly ref: string; readonly field: string; readonly shown: string } | null {
+  const text = decodedAs(disk, readAs);
+  const { sep, from } = separated(text, readAs);
+  const line = newLine();
+  for (let [at, row] = [from, 1]; at < text.length && row <= LINES_LOOKED_AT; at = line.next, row++) {
+    readLine(text, sep, at, line);
+    for (let col = 1; col <= line.ends.length; col++) {
+      const field = fieldOf(text, line, col - 1);
+      if (!/^(?:0\d+|\d{16,})$/.test(field)) continue;
+      const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
+      const [row2, col2] = [lineAfter(row, ofAxis('row')), lineAfter(col, ofAxis('col'))];
+      const stands = row2 === null ? null : rowAt(now, row2);
+      const cell = stands && cellsOf(now.sheet.text, stands).find(one => one.col === col2);
+      const held = cell ? heldIn(now, cell) : null;
+      if (!cell || held?.kind !== 'n' || Math.abs(held.v / Number(field) - 1) > 1e-14) continue;
+      const shown = shownIn(now, cell);
+      if (shown !== field) return { ref: cell.ref, field, shown };
+    }
+  }
+  return null;
+}
+
 // ---- The lines ------------------------------------------------------------------------------------------------------------
 
 type LinesOf = {
