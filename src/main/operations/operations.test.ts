@@ -87,6 +87,13 @@ test('a figure that a comma for decimals lets mean two things is asked for again
   assert.equal((await asking(small(t))('books', 1, 0, 'D1', 'loan', loan('250,000'))).ok, true);
 });
 
+test('a format code in the signs of a computer whose decimals have a comma is refused there', async t => {
+  const german = asking(small(t), { locale: makeLocale({ name: 'de-DE' }) });
+  const made = await german('formatMany', 1, 0, 'A1', [['numFmtCode', '#.##0,00']]);
+  assert.equal(made.why, 'A point marks decimals here, and a comma parts thousands: #,##0.00.');
+  assert.equal((await german('formatMany', 1, 0, 'A1', [['numFmtCode', '#,##0.00']])).ok, true);
+});
+
 test('a column sifted by very many values keeps every row that has one of them', async t => {
   const rows = Array.from({ length: 12_000 }, (_, at) => at + 2);
   const session = madeSession(t, { List: { A1: 'No', ...Object.fromEntries(rows.map(row => [`A${row}`, row])) } });
