@@ -172,6 +172,18 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
     await key(pressed, { ctrl: true, shift });
     await hands.until(`__calvora.changes.some(change => change.what === '${what}')`);
   }
+  // As a French keyboard has them: Ctrl+3, and Ctrl+1, which draws no lines.
+  const french = (sign: string, place: string): string =>
+    `void document.getElementById('grid').dispatchEvent(new KeyboardEvent('keydown', {
+      key: '${sign}', code: '${place}', ctrlKey: true, bubbles: true, cancelable: true }))`;
+  const before = await run('__calvora.changes.length');
+  await run(french('"', 'Digit3'));
+  await hands.until(`__calvora.changes.some(change => change.what === 'Italic')`);
+  await run(french('&', 'Digit1'));
+  await hands.until(`document.querySelector('#looks')?.contains(document.activeElement)`);
+  assert.equal(await run('__calvora.changes.length'), Number(before) + 1);
+  await keys('Escape');
+  await hands.until(`document.activeElement.id === 'grid'`);
   await key('F1', { alt: true });
   await hands.until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
   program.window.send('qor:menu-action', { action: 'undo-all' });

@@ -1,4 +1,6 @@
 /** Keys that people know from Excel, of commands that stand in the window's menu without a key or not at all. */
+
+import { figureKey } from '../grid/keys.ts';
 import { act } from './actions.ts';
 import { $ } from './elements.ts';
 import { todayTyped } from './ribbon/menus.ts';
@@ -54,7 +56,8 @@ function typeNow(isTime: boolean): boolean {
 
 export const usualKeysFeature: Feature = {
   wholeKey: event => {
-    const { key, code, ctrlKey, altKey, shiftKey, target } = event;
+    const { code, ctrlKey, altKey, shiftKey, target } = event;
+    const key = figureKey(event);
     if (state.sheetView === null || event.defaultPrevented) return false;
     if (ctrlKey && !altKey && (key === ';' || key === ':') && typeNow(key === ':')) {
       event.preventDefault();

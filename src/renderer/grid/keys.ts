@@ -61,6 +61,12 @@ const SHIFTED: ReadonlyMap<string, string> = new Map(
   ]),
 );
 
+/** What a key means with Ctrl: French and Czech keyboards write the figures of its row with Shift. */
+export function figureKey({ key, code, ctrlKey, shiftKey, altKey }: KeyboardEvent): string {
+  const figure = ctrlKey && !shiftKey && !altKey ? /^Digit(\d)$/.exec(code)?.[1] : undefined;
+  return key === '-' ? key : (figure ?? key);
+}
+
 /**
  * AltGr is reported as Ctrl and Alt together, and writes signs such as "@" and "€": others than the key writes by itself,
  * which is a command then.
@@ -73,7 +79,7 @@ export function pressOf(event: KeyboardEvent, layout: KeyboardLayout = USUAL_LAY
   const writes = key.length === 1 && !/^[a-z0-9]$/i.test(key) && !byItself;
   const altGr = event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey && writes);
   return {
-    key,
+    key: figureKey(event),
     ctrl: !altGr && (event.ctrlKey || event.metaKey),
     alt: !altGr && event.altKey,
     shift: event.shiftKey,
