@@ -12,7 +12,7 @@ import { startAtWork } from './program.ts';
 /** What is typed, one under the other. `moment` is 7 June 2026, half past ten, as this language writes it. */
 const [entries, moment] = JSON.parse(process.argv[2]!) as [entries: readonly string[], moment: string];
 
-const { hands, documents, open, leave } = await startAtWork();
+const { program, hands, documents, open, leave } = await startAtWork();
 const { keys, write, pressCell, run, until } = hands;
 
 const typed = async (text: string): Promise<string | null> => {
@@ -32,6 +32,13 @@ await open('Book.xlsx', pageBook({ One: { C1: 1 } }));
 await pressCell(1, 1);
 const said: (string | null)[] = [];
 for (const entry of entries) said.push(await typed(entry));
+// As a page of a bank has them.
+await program.window.writeClipboard({ text: 'Rent\t1.234,56\nPower\t12,5\n', html: '' });
+await pressCell(1, 4);
+await hands.key('v', { ctrl: true });
+await until(`__calvora.grid.drawnText().E2 === '12,5'`);
+await hands.key('Escape');
+const pasted = await hands.shown('edit-note-text');
 await saved();
 const book = openWorkbook(readFileSync(join(documents, 'Book.xlsx')));
 if (!book.ok) throw new Error(book.why);
@@ -51,4 +58,4 @@ await typed('=A2*1');
 await until(`__calvora.grid.drawnText().C2`);
 const again = await run('__calvora.grid.drawnText().C2');
 await leave();
-console.log(JSON.stringify({ values, said, line, again }));
+console.log(JSON.stringify({ values, said, pasted, line, again }));

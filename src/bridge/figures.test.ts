@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decimalPoint, figureTyped } from './figures.ts';
+import { decimalPoint, figureTyped, readTwoWays, writtenHere } from './figures.ts';
 
 test('a figure is read however it is written, and nothing else is one', () => {
   const cases: { readonly [typed: string]: number } = {
@@ -15,10 +15,40 @@ test('a figure is read however it is written, and nothing else is one', () => {
     '0,125': 0.125,
     '−3': -3,
     '1e3': 1000,
+    "1'234.50": 1234.5,
+    '12 500,50 zł': 12_500.5,
   };
   for (const [typed, figure] of Object.entries(cases)) assert.equal(figureTyped(typed), figure, typed);
   for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
     assert.ok(Number.isNaN(figureTyped(typed)), typed);
+  }
+});
+
+test('a cell says what it makes of figures in other letters, wherever it is typed', () => {
+  const cases: readonly (readonly [typed: string, ownComma: boolean, says: string | null])[] = [
+    ['１２３', false, 'Full-width figures are text here. Type 123.'],
+    ['－１，２３４．５', false, 'Full-width figures are text here. Type -1,234.5.'],
+    ['２０２６／６／７', false, 'Full-width figures are text here. Type 2026/6/7.'],
+    ['第１章', false, null],
+    ["1'234.50", false, 'A point marks decimals here, and a comma parts thousands: 1,234.50.'],
+    ['−12,5', true, 'Decimals take a point here: -12.5.'],
+    ['12,5', false, null],
+    ['12,5', true, 'Decimals take a point here: 12.5.'],
+  ];
+  for (const [typed, ownComma, says] of cases) assert.equal(writtenHere(typed, ownComma), says, typed);
+});
+
+test('a figure that a comma for decimals lets mean two things says how each is typed', () => {
+  for (const [typed, whole, decimals] of [
+    ['250.000', '250000', '250'],
+    ['3,125', '3125', '3.1250'],
+    ['9,975 %', '9975', '9.9750'],
+    ['-1.500 €', '-1500', '-1.5'],
+  ] as const) {
+    assert.equal(readTwoWays(typed), `${typed} can mean two figures here: type ${whole}, or ${decimals}.`);
+  }
+  for (const typed of ['1250', '12,50', '0,125', '1.234,56', '1.234.567', '9.9750', 'B2', '']) {
+    assert.equal(readTwoWays(typed), null, typed);
   }
 });
 
@@ -30,5 +60,15 @@ test('a figure with a decimal comma is told from thousands by the computer it is
   const thousands = 'A point marks decimals here, and a comma parts thousands: 1,234.';
   assert.deepEqual([decimalPoint('1.234', true), decimalPoint('1 234', true)], [thousands, thousands]);
   assert.equal(decimalPoint('12,345', true), 'Decimals take a point here: 12.345.');
+  for (const amount of ['12,50 €', '€ 12,50', '12,50 zł', 'CHF 12,50', '12,50\u00a0€']) {
+    assert.equal(decimalPoint(amount, true), 'Decimals take a point here: 12.50.', amount);
+  }
+  for (const amount of ['12.50 €', 'CHF 12.50', '12.50zł']) {
+    assert.equal(decimalPoint(amount, true), 'An amount is typed without its sign here: 12.50.', amount);
+  }
+  const swiss = 'A point marks decimals here, and a comma parts thousands: 1,234.50.';
+  assert.deepEqual([decimalPoint("1'234.50"), decimalPoint('CHF 1’234.50', true)], [swiss, swiss]);
+  // These are numbers in a cell.
+  for (const text of ['€12.50', '12.50€', '12', '$5']) assert.equal(decimalPoint(text, true), null, text);
   for (const text of ['12,345', '12.5', '1.234', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
 });

@@ -4,32 +4,73 @@ const COMMA_LAST = /^[+-]?[1-9]\d{0,2}(?:\.\d{3})+,\d*$/;
 
 const FIGURE = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
 
+/** What stands for money beside a figure. */
+const MONEY = String.raw`(?:\p{Sc}|CHF|EUR|GBP|USD|PLN|zł|kr|Kč|Ft|Fr)\.?`;
+const MONEY_BEFORE = new RegExp(`^([+-]?)\\s*${MONEY}\\s*(?=[+-]?[\\d,.])`, 'u');
+const MONEY_AFTER = new RegExp(`(?<=\\d)\\s*${MONEY}$`, 'u');
+
+const lessMoney = (text: string): string => text.replace(MONEY_BEFORE, '$1').replace(MONEY_AFTER, '');
+
 /**
  * A figure as people type it into a box of its own: with its thousands parted, a sign of money or a per cent sign, and with
  * a comma for decimals, as many computers write them. Not a number for anything else.
  */
 export function figureTyped(text: string): number {
-  const bare = text.replace(/\s+/g, '').replace('−', '-');
-  const plain = bare.replace(/^([+-]?)\p{Sc}/u, '$1').replace(/(?:\p{Sc}|%)$/u, '');
+  const bare = text.replace(/\s+|(?<=\d)['’](?=\d{3})/g, '').replace('−', '-');
+  const plain = lessMoney(bare).replace(/%$/, '');
   const whole = POINT_LAST.test(plain) ? plain.replaceAll(',', '') : plain;
   const read = (COMMA_LAST.test(whole) ? whole.replaceAll('.', '') : whole).replace(',', '.');
   return FIGURE.test(read) ? Number(read) : Number.NaN;
 }
 
-const DECIMAL_COMMA = /^[+-]?(?:\d+|[1-9]\d{0,2}(?:[.\s]\d{3})+),\d+\s?%?$/;
+const DECIMAL_COMMA = /^[+-]?(?:\d*|[1-9]\d{0,2}(?:[.\s'’]\d{3})+),\d+\s?%?$/;
 const OWN_THOUSANDS = /^[+-]?[1-9]\d{0,2}(?:[.\s]\d{3})+$/;
-const PARTING = /(?<=\d)[.\s](?=\d)/g;
+const APOSTROPHES = /^[+-]?[1-9]\d{0,2}(?:['’]\d{3})+(?:\.\d+)?$/;
+const PARTING = /(?<=\d)[.\s'’](?=\d)/g;
+/** A cell takes a sign of money for no text only where it touches the figure. */
+const TOUCHING = /^[+-]?\p{Sc}[\d.,]+$|^[+-]?[\d.,]+\p{Sc}$/u;
 
 /**
  * What a cell would have to be given for a figure typed with a decimal comma, as a sentence; null for any other text. Three
  * figures behind the comma are taken for thousands, unless the computer's own decimals have one: there a point before three
- * may have been meant to part thousands.
+ * may have been meant to part thousands, and an amount may have its sign.
  */
 export function decimalPoint(typed: string, ownComma = false): string | null {
-  const text = typed.trim();
-  if (ownComma && OWN_THOUSANDS.test(text)) {
-    return `A point marks decimals here, and a comma parts thousands: ${text.replace(PARTING, ',')}.`;
+  const text = typed.trim().replace(/^−/, '-');
+  const bare = lessMoney(text);
+  if (APOSTROPHES.test(bare)) {
+    return `A point marks decimals here, and a comma parts thousands: ${bare.replace(/['’]/g, ',')}.`;
   }
-  if (!DECIMAL_COMMA.test(text) || (!ownComma && POINT_LAST.test(text))) return null;
-  return `Decimals take a point here: ${text.replace(PARTING, '').replace(',', '.')}.`;
+  if (ownComma && OWN_THOUSANDS.test(bare)) {
+    return `A point marks decimals here, and a comma parts thousands: ${bare.replace(PARTING, ',')}.`;
+  }
+  if (DECIMAL_COMMA.test(bare) && (ownComma || !POINT_LAST.test(bare))) {
+    return `Decimals take a point here: ${bare.replace(PARTING, '').replace(',', '.')}.`;
+  }
+  const isAmount = ownComma && bare !== text && !TOUCHING.test(text) && FIGURE.test(bare);
+  return isAmount ? `An amount is typed without its sign here: ${bare}.` : null;
+}
+
+/** What has become a text in a cell, or another figure, for how it was written; null for all that is as it was meant. */
+export function writtenHere(typed: string, ownComma: boolean): string | null {
+  const narrow = /[０-９]/.test(typed) ? typed.trim().normalize('NFKC') : '';
+  if (/^[-+]?[\d.,:/%-]+$/.test(narrow)) return `Full-width figures are text here. Type ${narrow}.`;
+  // Apostrophes part thousands also at computers whose decimals have a point.
+  return ownComma || /\d['’]\d/.test(typed) ? decimalPoint(typed, true) : null;
+}
+
+const ONE_PART = /^([+-]?[1-9]\d{0,2})[.,](\d{3})$/;
+
+/**
+ * Why a figure cannot be taken for a box's at a computer whose decimals have a comma: what stands before its last three may
+ * be thousands, or a whole number. Null for every other text.
+ */
+export function readTwoWays(typed: string): string | null {
+  const found = ONE_PART.exec(lessMoney(typed.trim()).replace(/\s*%$/, ''));
+  if (found === null) return null;
+  const [, before, after] = found;
+  const short = String(Number(`${before}.${after}`));
+  // With three decimals it would be asked about again.
+  const decimals = /\.\d{3}$/.test(short) ? `${short}0` : short;
+  return `${typed.trim()} can mean two figures here: type ${before}${after}, or ${decimals}.`;
 }

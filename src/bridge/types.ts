@@ -189,6 +189,8 @@ export type BookView = {
   readonly recording?: string | null;
   /** This computer writes decimals with a comma; a cell takes them with a point all the same. */
   readonly decimalComma?: boolean;
+  /** Words are composed by an input method at this computer. */
+  readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */
   readonly says?: string;
   /** The file was made here, just now. */

@@ -115,6 +115,9 @@ export function makeDriver(
     type: async text => {
       await cover.send('Input.insertText', { text });
     },
+    compose: async text => {
+      await cover.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    },
     mouse,
     click: async (x, y) => {
       await mouse({ kind: 'move', x, y });

@@ -320,6 +320,8 @@ export interface WindowDriver {
   press(key: KeyPress): Promise<void>;
   /** Text inserted as typed. */
   type(text: string): Promise<void>;
+  /** What an input method shows of a word before it stands; `type` then puts the word in. */
+  compose(text: string): Promise<void>;
   mouse(input: MouseInput): Promise<void>;
   /** Move, down and up. */
   click(x: number, y: number): Promise<void>;

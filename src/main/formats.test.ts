@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { EN_US } from '../xlsx/numbers/numfmt.ts';
-import { borderWords, changeWords, menus, type WordedEntry } from './formats.ts';
+import { borderWords, changeWords, codeInOwnSigns, composesWords, menus, type WordedEntry } from './formats.ts';
 
 const words = (entry: object): string => changeWords(entry as WordedEntry);
 const format = (attr: string, to: unknown, code?: string): string => words({ kind: 'format', attr, to, code });
@@ -44,4 +44,34 @@ test('the controls offer money only where this computer can write it', () => {
     [...plain.sizes],
     [...plain.sizes].sort((a, b) => a - b),
   );
+});
+
+test('an input method composes the words of the languages that are typed so', () => {
+  assert.deepEqual(['ja-JP', 'zh-Hant-TW', 'ko', 'vi_VN', 'de-DE', 'kok-IN'].filter(composesWords), [
+    'ja-JP',
+    'zh-Hant-TW',
+    'ko',
+    'vi_VN',
+  ]);
+});
+
+test('a format code with the signs and letters of the computer is answered with those that it takes', () => {
+  const cases: readonly (readonly [typed: string, here: string | null])[] = [
+    ['0,00', '0.00'],
+    ['#.##0,00 €', '#,##0.00 €'],
+    ['#.##0', '#,##0'],
+    ['# ##0,0 "a,b"', '#,##0.0 "a,b"'],
+    ['TT.MM.JJJJ', 'dd.mm.yyyy'],
+    ['jj/mm/aaaa', 'dd/mm/yyyy'],
+    ['#,##0.00', null],
+    ['0.00', null],
+    ['#,##0,', null],
+    ['dd.mm.yyyy hh:mm', null],
+    ['0.000', null],
+  ];
+  for (const [typed, here] of cases) {
+    const says = codeInOwnSigns(typed);
+    if (here === null) assert.equal(says, null, typed);
+    else assert.ok(says?.endsWith(`: ${here}.`), `${typed}: ${says}`);
+  }
 });

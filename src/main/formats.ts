@@ -91,6 +91,38 @@ export function writesComma(language: string): boolean {
   }
 }
 
+/** Languages whose words an input method composes from several keys. */
+const COMPOSED: ReadonlySet<string> = new Set(['ja', 'ko', 'vi', 'yue', 'zh']);
+
+export const composesWords = (language: string): boolean => COMPOSED.has(language.split(/[-_]/)[0]!.toLowerCase());
+
+const DECIMAL_COMMA = /[0#?],[0#?]{1,2}(?![0#?,])/;
+const POINTED_THOUSANDS = /(?<![0#?.,])#\.##0(?![0#?.,])/;
+
+/** How dates are written in the codes of German and French programs: a day, a month and a year. */
+const OWN_DATES: readonly (readonly [code: RegExp, day: RegExp, year: RegExp])[] = [
+  [/(?<!\p{L})(?:t{1,2}[./ -]+m{1,4}[./ -]+j{2,4}|j{4}-m{1,2}-t{1,2})(?!\p{L})/iu, /t/gi, /j/gi],
+  [/(?<!\p{L})j{1,2}[./ -]+m{1,4}[./ -]+a{2,4}(?!\p{L})/iu, /j/gi, /a/gi],
+];
+
+/**
+ * What a format code would have to be that is typed with the signs of a computer whose decimals have a comma, as a sentence;
+ * null for any other. Taken as it stands it would show 1234.50 as 1.23450.
+ */
+export function codeInOwnSigns(typed: string): string | null {
+  const bare = typed.replace(/"[^"]*"|\\./g, '');
+  for (const [code, day, year] of OWN_DATES) {
+    const found = code.exec(bare);
+    if (found)
+      return `Days and years are d and y here: ${found[0].replace(day, 'd').replace(year, 'y').toLowerCase()}.`;
+  }
+  if (!DECIMAL_COMMA.test(bare) && !POINTED_THOUSANDS.test(bare)) return null;
+  const here = typed
+    .replace(/"[^"]*"|\\.|[.,]/g, piece => (piece === ',' ? '.' : piece === '.' ? ',' : piece))
+    .replace(/#[ \u00a0\u202f]##0/g, '#,##0');
+  return `A point marks decimals here, and a comma parts thousands: ${here}.`;
+}
+
 /** Money formats stand only where this computer's money can be written. */
 export function menus(locale: Locale, codeFor: MoneyCodes = () => null): FormatMenus {
   const { fonts, sizes } = measured();

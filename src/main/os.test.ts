@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { makeLocale } from '../xlsx/numbers/numfmt.ts';
-import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
+import { formatValue, makeLocale } from '../xlsx/numbers/numfmt.ts';
+import { currencyCodes, interpret, typingLocale } from '../xlsx/numbers/typing.ts';
 import {
   intentFromArgv,
   officeUserName,
@@ -120,6 +120,19 @@ test('dates are typed in the order they are shown in, also where the computer sa
   );
   const own = { ...american, shortDate: 'yyyy-MM-dd', currency: 'kr', currencyPositive: '3', currencyNegative: '8' };
   assert.deepEqual(withLanguageDefaults(own), own);
+});
+
+test('a date with its time is read again as every region writes it', () => {
+  const regions =
+    'ar-EG bg-BG cs-CZ de-CH fa-IR fr-CA hr-HR hu-HU ja-JP ko-KR lt-LT nl-NL pl-PL sk-SK sv-SE tr-TR zh-TW';
+  for (const name of regions.split(' ')) {
+    const settings = withLanguageDefaults(systemDateFormats({ localeName: name }, () => null));
+    const locale = makeLocale(settings);
+    const { text } = formatValue(46_180.4375, locale.builtins.get(22), { locale });
+    const options = { locale: typingLocale(settings), today: { y: 2026, m: 1, d: 1 }, csv: true };
+    const read = interpret(text, { numFmtId: 0, code: 'General' }, options);
+    assert.deepEqual([read.refused, 'v' in read && read.v], [undefined, 46_180.4375], `${name}: ${text}`);
+  }
 });
 
 test('notes are signed with the full name of the account where there is no Office', () => {

@@ -113,7 +113,9 @@ function datePicture(language: string): string {
       .map(({ type, value }) => {
         if (type === 'year') return 'yyyy';
         const letter = letters[type];
-        return letter ? letter.repeat(value.length) : /\p{L}/u.test(value) ? `'${value}'` : value;
+        if (letter) return letter.repeat(value.length);
+        // Marks that only say which way a text runs stand in no date that is typed.
+        return /\p{L}/u.test(value) ? `'${value}'` : value.replace(/\p{Cf}/gu, '');
       })
       .join('');
   } catch {

@@ -8,6 +8,7 @@ import { promisify } from 'node:util';
 type AtRegion = {
   readonly values: readonly (string | null)[];
   readonly said: readonly (string | null)[];
+  readonly pasted: string | null;
   readonly line: string;
   readonly again: string;
 };
@@ -35,6 +36,7 @@ test('entries mean the same at every computer, and a text file opens as it was s
     assert.equal(found.said[6], comma ? 'Decimals take a point here: 12.5.' : null, language);
     assert.match(found.said[7]!, /a comma parts .* and a point marks decimals/, language);
     assert.equal(/English names here/.test(found.said[8]!), !language.startsWith('en'), language);
+    assert.equal(found.pasted, comma ? 'E1 came as 1.234,56. Decimals take a point here: 1234.56.' : null, language);
     assert.deepEqual([found.line, found.again], [line, '46180.44'], language);
   }
 });

@@ -4,6 +4,7 @@ import type { FormatPair } from '../../bridge/types.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { MAX_TEXT } from '../../xlsx/numbers/typing.ts';
+import { codeInOwnSigns, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
 import {
   asksOf,
@@ -57,6 +58,13 @@ export function cellHandlers(shell: Shell) {
   };
   const { onBlock } = asksOf(shell);
 
+  /** Why a format's code cannot be meant as it stands, or null. */
+  const codeRefused = (pairs: readonly FormatPair[]): Result | null => {
+    const code = pairs.find(([attribute, to]) => attribute === 'numFmtCode' && typeof to === 'string')?.[1];
+    const why = code !== undefined && writesComma(shell.locale.name) ? codeInOwnSigns(String(code)) : null;
+    return why === null ? null : refusal(why);
+  };
+
   return {
     functionHelp: () => FUNCTION_HELP,
     checkCell: (id, index, ref) => {
@@ -98,7 +106,8 @@ export function cellHandlers(shell: Shell) {
         range,
         (book, i, block) => {
           const pair = formatIn(attribute, to);
-          return pair === null ? NOT_A_FORMAT : afterChange(book, book.format(i, block, ...pair));
+          if (pair === null) return NOT_A_FORMAT;
+          return afterChange(book, codeRefused([pair]) ?? book.format(i, block, ...pair));
         },
         NOT_A_FORMAT,
       ),
@@ -113,7 +122,10 @@ export function cellHandlers(shell: Shell) {
             Array.isArray(pair) && pair.length === 2 ? formatIn(pair[0], pair[1]) : null,
           );
           if (pairs.includes(null)) return NOT_A_FORMAT;
-          return afterChange(book, book.formatMany(i, block, pairs as FormatPair[]));
+          return afterChange(
+            book,
+            codeRefused(pairs as FormatPair[]) ?? book.formatMany(i, block, pairs as FormatPair[]),
+          );
         },
         NOT_A_FORMAT,
       ),

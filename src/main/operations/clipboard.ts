@@ -39,13 +39,13 @@ export function clipboardHandlers(shell: Shell) {
       if (blockIn(range) === null) return NOT_A_BLOCK;
       if (!(await shell.pressed())) return refusal(NOT_PRESSED);
       const { text } = await shell.readClipboard();
-      let pasted: string | null = null;
+      let [pasted, said]: (string | null)[] = [null, null];
       const answer = onBlocks(id, index, [range], (book, i, [block = '']) => {
         const result = book.paste(i, block, { how: textIn(how) || 'all', text: text ?? '' });
-        if (result.ok) pasted = result.pasted;
+        if (result.ok) [pasted, said] = [result.pasted, result.said ?? null];
         return result;
       });
-      return { ...answer, pasted };
+      return { ...answer, pasted, said };
     },
     fill: (id, index, range, dir) =>
       onBlocks(id, index, [range], (book, i, [block = '']) => book.fill(i, block, dir === 'right' ? 'right' : 'down')),

@@ -8,7 +8,7 @@ import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../te
 import { answersOf } from '../../bridge/handlers.ts';
 import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
-import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import { EN_US, makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import { createTrust } from '../macrotrust.ts';
 import type { Session } from '../session/index.ts';
 import { keepJournal } from '../session/putback.ts';
@@ -76,6 +76,22 @@ test('a print area of many blocks is read whole, and margins are in the units of
   assert.equal((await ask('setPaper', 1, 0, { area: blocks.join(', ') })).ok, true);
   const paper = await ask<{ readonly area: string; readonly units: string }>('paperOf', 1, 0);
   assert.deepEqual([paper.area, paper.units], [blocks.join(', '), 'in']);
+});
+
+test('a figure that a comma for decimals lets mean two things is asked for again', async t => {
+  const loan = (borrowed: string) => ({ borrowed, rate: '5', years: '1' });
+  const german = asking(small(t), { locale: makeLocale({ name: 'de-DE' }) });
+  const asked = await german('books', 1, 0, 'D1', 'loan', loan('250.000'));
+  assert.equal(asked.why, '250.000 can mean two figures here: type 250000, or 250.');
+  assert.equal((await german('books', 1, 0, 'D1', 'loan', loan('250.000,00'))).ok, true);
+  assert.equal((await asking(small(t))('books', 1, 0, 'D1', 'loan', loan('250,000'))).ok, true);
+});
+
+test('a format code in the signs of a computer whose decimals have a comma is refused there', async t => {
+  const german = asking(small(t), { locale: makeLocale({ name: 'de-DE' }) });
+  const made = await german('formatMany', 1, 0, 'A1', [['numFmtCode', '#.##0,00']]);
+  assert.equal(made.why, 'A point marks decimals here, and a comma parts thousands: #,##0.00.');
+  assert.equal((await german('formatMany', 1, 0, 'A1', [['numFmtCode', '#,##0.00']])).ok, true);
 });
 
 test('a column sifted by very many values keeps every row that has one of them', async t => {

@@ -1,7 +1,9 @@
 /** The Books, Money and Numbers tools, what-if tables and saved cases. */
+import { readTwoWays } from '../../bridge/figures.ts';
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { ToolFigures } from '../../bridge/types.ts';
-import { asksOf, bookAndSheet, NOT_OPEN, type OnSheet, recordIn, textIn } from './checks.ts';
+import { writesComma } from '../formats.ts';
+import { asksOf, bookAndSheet, NOT_OPEN, type OnSheet, recordIn, refusal, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -21,6 +23,15 @@ function figuresIn(sent: unknown): ToolFigures {
     return [[name, typeof value === 'number' ? value : textIn(value).slice(0, MOST_LETTERS)] as const];
   });
   return Object.fromEntries(given);
+}
+
+/** Why one of the figures cannot be taken where decimals have a comma, or null. */
+function problemIn(given: ToolFigures): string | null {
+  for (const value of Object.values(given)) {
+    const why = typeof value === 'string' ? readTwoWays(value) : null;
+    if (why !== null) return why;
+  }
+  return null;
 }
 
 /** More than a case has cells, so that the session can say so. */
@@ -49,9 +60,11 @@ export function toolHandlers(shell: Shell) {
 
   return {
     books: (id, index, range, tool, figures) =>
-      onBlock(id, index, range, (book, i, block) =>
-        afterChange(book, book.books(i, block, textIn(tool), figuresIn(figures))),
-      ),
+      onBlock(id, index, range, (book, i, block) => {
+        const given = figuresIn(figures);
+        const why = writesComma(shell.locale.name) ? problemIn(given) : null;
+        return afterChange(book, why === null ? book.books(i, block, textIn(tool), given) : refusal(why));
+      }),
     whatIfTable: (id, index, range, sent) =>
       onBlock(id, index, range, (book, i, block) => {
         const { rowInput, colInput } = recordIn(sent);

@@ -3,14 +3,17 @@
  * copy by the clipboard's text, and puts in its cells rather than that text. Anything else there is another program's
  * text, each field read as if it were typed.
  */
+import { writtenHere } from '../../bridge/figures.ts';
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { Area } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
+import { cellRef } from '../../xlsx/read/view.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
+import { writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
@@ -96,7 +99,12 @@ function joinsProblem({ prep }: SessionState, index: number, area: Area): string
 
 const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats', 'formulas', 'transposed']);
 
-export type PasteAnswer = SessionAnswer<{ readonly pasted: string; readonly recalculated: number }>;
+export type PasteAnswer = SessionAnswer<{
+  readonly pasted: string;
+  readonly recalculated: number;
+  /** How a figure went in that another program wrote with a comma for decimals; null for none. */
+  readonly said?: string | null;
+}>;
 
 /** Some desktops write line ends their own way. */
 const asLines = (text: string): string => text.replace(/\r\n?/g, '\n');
@@ -256,8 +264,28 @@ function pasteText(
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);
-  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated };
+  const isOurs = handedOut?.text === asLines(given);
+  const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
+}
+
+/** A figure of more letters is none. */
+const LONGEST_FIGURE = 30;
+
+/** The first figure written as this computer's own are, and how it is written here. */
+function figureSaid(
+  cells: readonly (readonly PasteItem[])[],
+  { row: top, col: left }: CellPlace,
+  ownComma: boolean,
+): string | null {
+  for (const [down, row] of cells.entries()) {
+    for (const [across, { input = '' }] of row.entries()) {
+      const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
+      if (says !== null) return `${cellRef(top + down, left + across)} came as ${input.trim()}. ${says}`;
+    }
+  }
+  return null;
 }
 
 export const clipboardMembers = (session: SessionState) => ({

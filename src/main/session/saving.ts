@@ -18,7 +18,15 @@ import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
-import { keepsLines, kindOf, type LettersChoice, lettered, type TextSaved, unkeptWords } from './textsaving.ts';
+import {
+  keepsLines,
+  kindOf,
+  type LettersChoice,
+  lettered,
+  type TextSaved,
+  unkeptWords,
+  workbookWords,
+} from './textsaving.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
 
 const NOT_SURE = 'This app could not make a file it was sure of. Nothing has been written.';
@@ -109,7 +117,7 @@ function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number, l
   const words = kindOf(made.kind)?.words ?? '';
   const lines = keepsLines(session, sheet) ? ', and the lines you did not touch as they were' : '';
   const says = answer.saved
-    ? `${answer.says} It holds this sheet's values as they are shown${lines}; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
+    ? `${answer.says}${made.short} It holds this sheet's values as they are shown${lines}; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
     : unchanged && changed
       ? unkeptWords(session, words)
       : (answer.refused?.says ?? null);
@@ -232,11 +240,12 @@ function saveAs(
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
 
   const before = session.label;
+  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, before));
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
   settleWritable(session);
-  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.`;
+  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 
@@ -322,7 +331,7 @@ function saveTextCopy(
   if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null, ...workedOut(waited) };
   const { sheets } = session.prep.book;
   const others = sheets.length > 1 ? ' — only this sheet: a text file holds one' : '';
-  const says = `Saved the sheet ${sheets[position]?.name} as ${kindOf(made.kind)?.words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.`;
+  const says = `Saved the sheet ${sheets[position]?.name} as ${kindOf(made.kind)?.words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.${made.short}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 

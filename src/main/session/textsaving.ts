@@ -5,13 +5,16 @@
 import {
   farCornerProblem,
   KINDS,
+  nothingShortened,
+  type Shortened,
   sheetLines,
   type TextKind,
   textBytes,
   type WrittenText,
   withAllLetters,
 } from '../../xlsx/tools/textfile.ts';
-import { keptText } from '../../xlsx/tools/textfilekept.ts';
+import { fieldShortened, keptText } from '../../xlsx/tools/textfilekept.ts';
+import { writesComma } from '../formats.ts';
 import { asOpened } from './standing.ts';
 import { railOf, refused } from './steps.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
@@ -32,25 +35,39 @@ export const keepsLines = ({ options: { text }, prep }: SessionState, position: 
   Boolean(text?.readAs) && prep.book.sheets[position]?.key === OPENED_TEXT;
 
 /** A sheet's texts as they are shown; the sheet of the file's own over its own text, which keeps what nobody touched. */
-function textOf(session: SessionState, position: number, kind: TextKindKey, own: boolean): WrittenText | Refusal {
+function textOf(
+  session: SessionState,
+  position: number,
+  kind: TextKindKey,
+  own: boolean,
+  shortened: Shortened,
+): WrittenText | Refusal {
   const { prep, options } = session;
   const { text } = options;
   if (own && text?.readAs && keepsLines(session, position)) {
     // With every change taken back the file is what somebody wrote.
     if (text.kind === kind && asOpened(session)) return { bytes: text.disk, lacks: null };
-    const { reader, frameSteps } = railOf(session);
+    const { reader } = railOf(session);
     const [before, now] = [reader.sheet(OPENED_TEXT), prep.reader.sheet(position)];
     if (before !== null && now !== null) {
-      return keptText({ disk: text.disk, readAs: text.readAs }, kind, {
+      const sides = {
         opened: { reader, sheet: before },
         now: { reader: prep.reader, sheet: now },
-        changes: frameSteps().flatMap(({ sheet, c }) => (sheet === OPENED_TEXT ? [c] : [])),
-      });
+        changes: textShifts(session),
+      };
+      return keptText({ disk: text.disk, readAs: text.readAs }, kind, sides, shortened);
     }
   }
   const problem = farCornerProblem(prep.reader, position);
-  return problem === null ? textBytes(sheetLines(prep.reader, position), kind) : refused(problem);
+  return problem === null ? textBytes(sheetLines(prep.reader, position, shortened), kind) : refused(problem);
 }
+
+type LetteredText = {
+  readonly bytes: Uint8Array;
+  readonly kind: TextKindKey;
+  /** What is said of a figure that the file holds less of, with a space before it; '' for none. */
+  readonly short: string;
+};
 
 /** A sheet as text in the letters that were chosen, and the kind that it is then; or what is to be asked or said first. */
 export function lettered(
@@ -59,13 +76,43 @@ export function lettered(
   kind: TextKindKey,
   letters: LettersChoice,
   own: boolean,
-): { readonly bytes: Uint8Array; readonly kind: TextKindKey } | { readonly answer: TextSaved } {
-  const made = textOf(session, position, kind, own);
+): LetteredText | { readonly answer: TextSaved } {
+  const shortened = nothingShortened();
+  const made = textOf(session, position, kind, own, shortened);
   if ('why' in made) return { answer: { saved: false, says: made.why } };
-  if (made.lacks === null || letters === 'lose') return { bytes: made.bytes, kind };
+  if (made.lacks === null || letters === 'lose')
+    return { bytes: made.bytes, kind, short: shortWords(session, shortened) };
   if (letters === null) return { answer: { saved: false, says: null, lacks: made.lacks } };
   return lettered(session, position, withAllLetters(kind), 'lose', own);
 }
+
+function shortWords({ options }: SessionState, { first, decimals }: Shortened): string {
+  const cut = first
+    ? ` ${first.ref} is in it as it shows, as ${first.text}: with the number format 0 it would keep every figure.`
+    : '';
+  // Others of this computer's programs read "5.5" as the fifth of May.
+  return decimals && writesComma(options.locale.name) ? `${cut} Decimals have a point in it: ${decimals}.` : cut;
+}
+
+/**
+ * What is said of a workbook made of a text file whose numbers it has not as they were written, with a space before it; ''
+ * for nothing.
+ */
+export function workbookWords(session: SessionState, label: string): string {
+  const { options, prep } = session;
+  const position = prep.book.sheets.findIndex(({ key }) => key === OPENED_TEXT);
+  const sheet = prep.reader.sheet(position);
+  if (!options.text?.readAs || !sheet) return '';
+  const { disk, readAs } = options.text;
+  const found = fieldShortened({ disk, readAs }, { now: { reader: prep.reader, sheet }, changes: textShifts(session) });
+  return found ? ` ${found.ref} holds ${found.shown} in it, where ${label} has ${found.field}.` : '';
+}
+
+/** The rows and columns that were put into the text file's own sheet, and taken out. */
+const textShifts = (session: SessionState) =>
+  railOf(session)
+    .frameSteps()
+    .flatMap(({ sheet, c }) => (sheet === OPENED_TEXT ? [c] : []));
 
 /** What was changed is nothing that the file could hold. It is said in full once. */
 export function unkeptWords(session: SessionState, words: string): string {

@@ -130,6 +130,23 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await says('Every change has been taken back.');
 });
 
+test('the keys known from Excel type today and the time, and bring the chosen cell back into sight', async () => {
+  const { keys, key, write, pressCell, until } = hands;
+  await pressCell(2, 5);
+  await write('Paid ');
+  await key(';', { ctrl: true });
+  await until(`/^Paid \\d{4}-\\d\\d-\\d\\d$/.test(document.activeElement.value)`);
+  await keys('Escape');
+  await key(':', { ctrl: true, shift: true });
+  await until(`/^\\d{1,2}:\\d\\d$/.test(document.activeElement.value)`);
+  await keys('Escape');
+  await hands.run(`__calvora.grid.scrollTo({ row: 65, col: 1 })`);
+  await until('__calvora.grid.visible?.r0 > 20');
+  await key('Backspace', { ctrl: true });
+  await until('__calvora.grid.visible.r0 <= 2');
+  assert.equal(await hands.run('__calvora.editing'), null);
+});
+
 test('the keys known from Excel go to a cell, put lines round the chosen ones and make a chart', async () => {
   const { keys, key, write, pressCell, run } = hands;
   await pressCell(1, 1);
@@ -155,6 +172,18 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
     await key(pressed, { ctrl: true, shift });
     await hands.until(`__calvora.changes.some(change => change.what === '${what}')`);
   }
+  // As a French keyboard has them: Ctrl+3, and Ctrl+1, which draws no lines.
+  const french = (sign: string, place: string): string =>
+    `void document.getElementById('grid').dispatchEvent(new KeyboardEvent('keydown', {
+      key: '${sign}', code: '${place}', ctrlKey: true, bubbles: true, cancelable: true }))`;
+  const before = await run('__calvora.changes.length');
+  await run(french('"', 'Digit3'));
+  await hands.until(`__calvora.changes.some(change => change.what === 'Italic')`);
+  await run(french('&', 'Digit1'));
+  await hands.until(`document.querySelector('#looks')?.contains(document.activeElement)`);
+  assert.equal(await run('__calvora.changes.length'), Number(before) + 1);
+  await keys('Escape');
+  await hands.until(`document.activeElement.id === 'grid'`);
   await key('F1', { alt: true });
   await hands.until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
   program.window.send('qor:menu-action', { action: 'undo-all' });

@@ -55,6 +55,7 @@ import { tabMenuFeature } from './sheets/tabmenu.ts';
 import { tabsFeature } from './sheets/tabs.ts';
 import { viewFeature } from './sheets/view.ts';
 import type { Feature } from './types.ts';
+import { composingFeature } from './typing/composing.ts';
 import { pickFeature } from './typing/picklist.ts';
 import { typingFeature } from './typing/typing.ts';
 import { undoFeature } from './undo.ts';
@@ -76,6 +77,7 @@ export const FEATURES: readonly Feature[] = [
   regionsFeature,
   usualKeysFeature,
   typingFeature,
+  composingFeature,
   viewFeature,
   tabsFeature,
   tabMenuFeature,

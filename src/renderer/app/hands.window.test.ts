@@ -1,6 +1,7 @@
 /** What people need whose window is small, or who work with a touchpad, with the keyboard alone or with their ears. */
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
 
@@ -13,8 +14,10 @@ const line = (row: number, name: string, owed: string): string =>
   `<row r="${row}"><c r="A${row}" t="str"><v>${name}</v></c><c r="B${row}" ${owed}</v></c></row>`;
 const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const ROWS = [line(1, 'Name', 't="str"><v>Owed'), line(2, 'Ann', '><v>5'), line(3, 'Bob', '><v>7')].join('');
-const SHEET = `<worksheet xmlns:r="${RELATED}"><sheetFormatPr defaultRowHeight="15"/><sheetData>${ROWS}</sheetData></worksheet>`;
-await open('List.xlsx', bookBytes({ sheets: { One: SHEET } }));
+const RULE =
+  '<dataValidations count="1"><dataValidation type="whole" operator="greaterThan" showInputMessage="1" promptTitle="Owed" prompt="In pounds" sqref="B3"><formula1>0</formula1></dataValidation></dataValidations>';
+const SHEET = `<worksheet xmlns:r="${RELATED}"><sheetFormatPr defaultRowHeight="15"/><sheetData>${ROWS}</sheetData>${RULE}</worksheet>`;
+await open('List.xlsx', bookBytes({ sheets: { One: SHEET, Two: sheetXml({ A1: 5 }) } }));
 
 test('in a small window the sheet ends where a panel begins', async () => {
   program.window.send('qor:menu-action', { action: 'changes' });
@@ -53,6 +56,34 @@ test('a bundle is folded, and a block is read out, without a mouse', async () =>
   await pressCell(9, 2);
   fold();
   await until(`document.getElementById('edit-note-text').textContent === 'The chosen cell is in no bundle.'`);
+});
+
+test('whoever listens hears the sheet that is gone to, what a cell carries and which thing is chosen', async () => {
+  const spoken = (says: string) =>
+    until(`document.getElementById('cell-spoken').textContent === ${JSON.stringify(says)}`);
+  await pressCell(3, 1);
+  await key('F2', { shift: true });
+  await until(`document.activeElement.id === 'noter-words'`);
+  await hands.write('Ask');
+  await key('Enter', { ctrl: true });
+  await spoken('A3: Bob, with a note');
+  await key('ArrowRight');
+  await spoken('B3: 7. Owed: In pounds');
+  await key('ArrowLeft');
+  await key('PageDown', { ctrl: true });
+  await spoken('Two. A1: 5');
+  await key('ArrowDown');
+  await spoken('A2: empty');
+  await key('PageUp', { ctrl: true });
+  await spoken('One. A3: Bob, with a note');
+  await dragCells([1, 1], [3, 2]);
+  await key('F1', { alt: true });
+  await spoken('Chart 1 chosen');
+  await key('Escape');
+  await spoken('A1:B3 chosen. A1: Name');
+  await key('z', { ctrl: true });
+  await key('z', { ctrl: true });
+  await until('__calvora.changes.every(change => !/Chart|note/i.test(change.what))');
 });
 
 test('a chart over a heading hides its sift button', async () => {

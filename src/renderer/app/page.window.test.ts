@@ -251,7 +251,7 @@ test('the Name Box and links go to cells, blocks, whole lines and names, and say
 
 test('the boxes of the tools send what was typed', async t => {
   const made = () => ({ ok: false, why: 'Choose a column of amounts.' }) as const;
-  const page = await openBook({ answers: { books: made, width: made } });
+  const page = await openBook({ answers: { books: made, width: made }, book: { decimalComma: true } });
   t.after(page.close);
   const figures = () =>
     page.asked
@@ -280,6 +280,11 @@ test('the boxes of the tools send what was typed', async t => {
   await page.press('#tab-books');
   await page.press('#rb-vat');
   assert.equal(await page.run(`document.activeElement.value`), '20');
+  await page.window.driver.type('9,975');
+  await page.key('Enter');
+  await page.until(`document.getElementById('edit-note-text').textContent.startsWith('9,975 can mean two figures')`);
+  assert.equal(figures(), undefined);
+  await page.run(`document.activeElement.select()`);
   await page.window.driver.type('5,5');
   await page.key('Enter');
   await page.until(`document.getElementById('edit-note-text').textContent.startsWith('Choose')`);

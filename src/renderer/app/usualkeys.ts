@@ -1,9 +1,14 @@
 /** Keys that people know from Excel, of commands that stand in the window's menu without a key or not at all. */
+
+import { figureKey } from '../grid/keys.ts';
 import { act } from './actions.ts';
 import { $ } from './elements.ts';
-import { gridOf } from './sheetgrid.ts';
+import { todayTyped } from './ribbon/menus.ts';
+import { gridFocused, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
+import { editRequested } from './typing/typing.ts';
+import { isTypingBox, typeInto } from './typing/typingbox.ts';
 
 const goTo = (): void => $('cellbar-ref').focus();
 
@@ -37,10 +42,28 @@ const FIGURES: ReadonlyMap<string, () => unknown> = new Map([
   ['Digit0', () => act('cols-show')],
 ]);
 
+const timeTyped = (now = new Date()): string => `${now.getHours()}:${String(now.getMinutes()).padStart(2, '0')}`;
+
+/** Types today's date, or the time, where the caret stands or into the chosen cell; false where neither is. */
+function typeNow(isTime: boolean): boolean {
+  const text = isTime ? timeTyped() : todayTyped();
+  const { activeElement: box } = document;
+  if (isTypingBox(box)) typeInto(box as HTMLTextAreaElement, text);
+  else if (gridFocused()) void editRequested({ kind: 'type', text });
+  else return false;
+  return true;
+}
+
 export const usualKeysFeature: Feature = {
   wholeKey: event => {
-    const { key, code, ctrlKey, altKey, shiftKey, target } = event;
-    if (state.sheetView === null || state.editing !== null || event.defaultPrevented) return false;
+    const { code, ctrlKey, altKey, shiftKey, target } = event;
+    const key = figureKey(event);
+    if (state.sheetView === null || event.defaultPrevented) return false;
+    if (ctrlKey && !altKey && (key === ';' || key === ':') && typeNow(key === ':')) {
+      event.preventDefault();
+      return true;
+    }
+    if (state.editing !== null) return false;
     if ((target as Element).matches('input, textarea')) return false;
     const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
     const sign = shiftKey && !/^[&*~]$/.test(key) ? undefined : SIGNS;

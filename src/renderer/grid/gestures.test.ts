@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { pressOf } from './keys.ts';
+import { figureKey, pressOf } from './keys.ts';
 import { charsOf, pointsOf, pxOf } from './lineedges.ts';
 import { draggedBox, filledTo, movedBy, scaledBox } from './mouse.ts';
 import { linesHeld, nearestLines } from './parting.ts';
@@ -30,6 +30,20 @@ test('a thing follows the pointer, or the edge of the handle held', () => {
   assert.deepEqual(scaledBox(box, 'nw', 25, 30), { left: 125, top: 120, width: 25, height: 20 });
   assert.deepEqual(scaledBox(box, 'ne', 0, -500), { left: 100, top: 0, width: 175, height: 140 });
   assert.equal(scaledBox(box, 'sw', 500, -500).width, 8);
+});
+
+test('a figure’s key is its figure with Ctrl on keyboards that write figures with Shift', () => {
+  const pressed = (key: string, code: string, held: object = { ctrlKey: true }) =>
+    figureKey({ key, code, ctrlKey: false, shiftKey: false, altKey: false, ...held } as KeyboardEvent);
+  assert.deepEqual(
+    [pressed('&', 'Digit1'), pressed('+', 'Digit1'), pressed('ç', 'Digit9'), pressed('5', 'Digit5')],
+    ['1', '1', '9', '5'],
+  );
+  // Whoever has the minus there deletes with it, as everybody does; with Shift the sign is meant, and without Ctrl the letter.
+  assert.equal(pressed('-', 'Digit6'), '-');
+  assert.equal(pressed('&', 'Digit7', { ctrlKey: true, shiftKey: true }), '&');
+  assert.equal(pressed('é', 'Digit2', {}), 'é');
+  assert.equal(pressed('+', 'NumpadAdd'), '+');
 });
 
 test('a column’s width counts whole characters of the screen’s scale', () => {

@@ -378,6 +378,7 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   await page.drawn();
   await pressTwice(await at(7, 8));
   await key('ArrowLeft');
+  await key('ArrowDown', { ctrl: true });
   await key('q');
   await key('Delete');
   await key('Escape');
@@ -387,6 +388,7 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
     [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 72, h: 72 } }],
     [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 90, h: 90 } }],
     [{ how: 'open', id: 4 }],
+    [{ how: 'nudge', id: 4 }],
     [{ how: 'nudge', id: 4 }],
     [{ how: 'typed', id: 4, text: 'q' }],
     [{ how: 'remove', id: 4 }],

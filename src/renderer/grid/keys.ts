@@ -61,6 +61,12 @@ const SHIFTED: ReadonlyMap<string, string> = new Map(
   ]),
 );
 
+/** What a key means with Ctrl: French and Czech keyboards write the figures of its row with Shift. */
+export function figureKey({ key, code, ctrlKey, shiftKey, altKey }: KeyboardEvent): string {
+  const figure = ctrlKey && !shiftKey && !altKey ? /^Digit(\d)$/.exec(code)?.[1] : undefined;
+  return key === '-' ? key : (figure ?? key);
+}
+
 /**
  * AltGr is reported as Ctrl and Alt together, and writes signs such as "@" and "€": others than the key writes by itself,
  * which is a command then.
@@ -73,7 +79,7 @@ export function pressOf(event: KeyboardEvent, layout: KeyboardLayout = USUAL_LAY
   const writes = key.length === 1 && !/^[a-z0-9]$/i.test(key) && !byItself;
   const altGr = event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey && writes);
   return {
-    key,
+    key: figureKey(event),
     ctrl: !altGr && (event.ctrlKey || event.metaKey),
     alt: !altGr && event.altKey,
     shift: event.shiftKey,
@@ -92,7 +98,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
 
   /** Keys while a thing is chosen; false for one that goes on to the cells. */
   function thingKey({ key, ctrl, alt }: Press): boolean {
-    if (state.thing === null || !options.onThing || ctrl || alt) return false;
+    if (state.thing === null || !options.onThing || alt || (ctrl && !ARROWS.has(key))) return false;
     const { id } = state.thing;
     if (key === 'Escape' && state.thingDrag?.moved) {
       state.thingDrag = null;
@@ -145,6 +151,10 @@ export function makeKeys(state: GridState, tools: KeyTools) {
       whole('insert');
     } else if (!alt && key === '-') {
       whole('delete');
+    } else if (!alt && key === 'Backspace') {
+      selecting.growTo(state.sel.row, state.sel.col);
+      selecting.revealSelection();
+      tools.schedule();
     } else {
       return false;
     }
@@ -233,7 +243,8 @@ export function listenToKeys(host: HTMLElement, pressKey: (press: Press) => bool
     // A box that the page has put into the grid has its keys to itself.
     const target = event.target as HTMLElement;
     if (target !== host && (target.isContentEditable || target.matches('input, textarea, select'))) return;
-    if (event.isComposing) return;
+    // A word that an input method composes over the cells is the page's once it stands.
+    if (event.isComposing || (event.key === 'Process' && 'editContext' in host && host.editContext)) return;
     const press = pressOf(event, layout);
     if (pressKey(press) && !press.composes) event.preventDefault();
   });

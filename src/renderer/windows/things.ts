@@ -5,7 +5,7 @@
 import type { ActionName } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { nameChosen } from '../app/cells/chosencell.ts';
+import { thingChosen } from '../app/cells/chosencell.ts';
 import { menuItem, openMenuAt } from '../app/cells/linesmenu.ts';
 import { type Chosen, change, changeable, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
@@ -42,7 +42,7 @@ async function showThing(id: number | null): Promise<void> {
   state.thing = null;
   showTools([]);
   if (id === null || book === null || sheet === null) {
-    nameChosen(state.selection);
+    thingChosen();
     return;
   }
   const still = shownNow('sheet');
@@ -50,7 +50,7 @@ async function showThing(id: number | null): Promise<void> {
   if (!still() || !found?.ok || gridNow()?.chosenThing()?.id !== id) return;
   const { thing, editable } = found;
   state.thing = thing;
-  nameChosen(state.selection);
+  thingChosen();
   const own = isOwn(thing);
   showTools([
     ...(editable && (own || thing.kind === 'chart') ? (['rb-thing-words'] as const) : []),

@@ -178,6 +178,8 @@ test('tabs, colours and rows of buttons are walked by the arrows, the keyboard s
   const chosen = `document.activeElement.ariaPressed + document.activeElement.dataset.hex`;
   const last = await page.run(`[...document.querySelectorAll('#sample .cv-swatch')].at(-1).dataset.hex`);
   assert.equal(await page.run(chosen), `true${last}`);
+  // High contrast gives all others the same ground, and nobody could tell them apart.
+  assert.equal(await page.run(`getComputedStyle(document.activeElement).forcedColorAdjust`), 'none');
 
   // What is ticked is still ticked when its row was out of sight.
   await page.keys('Tab', 'ArrowDown', ' ', 'End', ' ');

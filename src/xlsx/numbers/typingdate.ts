@@ -134,8 +134,8 @@ function timeFormat({ seconds, part, half, parts }: TimePieces, hours: number): 
 
 const NAMED_WITH_TIME = /^(.*\S)\s+(\d{1,2}:\d{1,2}(?::\d{1,2}(?:\.\d+)?)?(?:\s*[ap]m?)?)$/is;
 
-/** "24.10.2026", "24. 10. 2026", "2026. 10. 24.": three numbers always, since "24.10" is a number. */
-const WITH_POINTS = /^(\d{1,4})\.\s?(\d{1,2})\.\s?(\d{1,4})\.?(?=\s|$)/;
+/** "24.10.2026", "24. 10. 2026", "2026. 10. 24.", "24.10.2026 г.": three numbers always, since "24.10" is a number. */
+const WITH_POINTS = /^(\d{1,4})\.\s?(\d{1,2})\.\s?(\d{1,4})(?:\.|\sг\.)?(?=\s|$)/;
 
 export function dateOf(text: string, options: DateOptions): DateReading | null {
   const typed = options.points ? text.replace(WITH_POINTS, '$1/$2/$3') : text;

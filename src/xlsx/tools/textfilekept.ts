@@ -15,6 +15,8 @@ import {
   encodedAs,
   fieldText,
   kindOf,
+  noteShortened,
+  type Shortened,
   shownText,
   type TextKindKey,
   UTF_8_MARK,
@@ -39,7 +41,12 @@ type SheetSides = {
 
 type SheetSide = { readonly reader: Reader; readonly sheet: ReaderSheet };
 
-export function keptText({ disk, readAs }: OpenedText, kind: TextKindKey, sides: SheetSides): WrittenText {
+export function keptText(
+  { disk, readAs }: OpenedText,
+  kind: TextKindKey,
+  sides: SheetSides,
+  shortened: Shortened,
+): WrittenText {
   const same = kindOf(kind).code === kindOf(readAs).code && kindOf(kind).mark === kindOf(readAs).mark;
   const decoded = decodedAs(disk, readAs);
   const { sep, from } = separated(decoded, readAs);
@@ -53,7 +60,10 @@ export function keptText({ disk, readAs }: OpenedText, kind: TextKindKey, sides:
     lacks ??= written.lacks;
     return raw.textOf(written.bytes);
   };
-  const lines = new KeptLines({ text, from: from + (raw?.from ?? 0), sep, into: kindOf(kind).sep, fresh }, sides);
+  const lines = new KeptLines(
+    { text, from: from + (raw?.from ?? 0), sep, into: kindOf(kind).sep, fresh, shortened },
+    sides,
+  );
   const out = lines.written();
   if (raw !== null) return { bytes: raw.bytesOf(out), lacks };
   const whole = encodedAs(out, kind);
@@ -86,6 +96,35 @@ function unitsOf(disk: Uint8Array, kind: TextKindKey): Units {
   };
 }
 
+/** What is written so stands in more than the last lines. */
+const LINES_LOOKED_AT = 10_000;
+
+/** The first number that its file writes with zeros before it or with more than fifteen figures, and its cell has without. */
+export function fieldShortened(
+  { disk, readAs }: OpenedText,
+  { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
+): { readonly ref: string; readonly field: string; readonly shown: string } | null {
+  const text = decodedAs(disk, readAs);
+  const { sep, from } = separated(text, readAs);
+  const line = newLine();
+  for (let [at, row] = [from, 1]; at < text.length && row <= LINES_LOOKED_AT; at = line.next, row++) {
+    readLine(text, sep, at, line);
+    for (let col = 1; col <= line.ends.length; col++) {
+      const field = fieldOf(text, line, col - 1);
+      if (!/^(?:0\d+|\d{16,})$/.test(field)) continue;
+      const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
+      const [row2, col2] = [lineAfter(row, ofAxis('row')), lineAfter(col, ofAxis('col'))];
+      const stands = row2 === null ? null : rowAt(now, row2);
+      const cell = stands && cellsOf(now.sheet.text, stands).find(one => one.col === col2);
+      const held = cell ? heldIn(now, cell) : null;
+      if (!cell || held?.kind !== 'n' || Math.abs(held.v / Number(field) - 1) > 1e-14) continue;
+      const shown = shownIn(now, cell);
+      if (shown !== field) return { ref: cell.ref, field, shown };
+    }
+  }
+  return null;
+}
+
 // ---- The lines ------------------------------------------------------------------------------------------------------------
 
 type LinesOf = {
@@ -98,6 +137,7 @@ type LinesOf = {
   readonly into: string;
   /** What is typed anew, in the units of `text`. */
   readonly fresh: (words: string) => string;
+  readonly shortened: Shortened;
 };
 
 class KeptLines {
@@ -106,6 +146,7 @@ class KeptLines {
   readonly #readSep: string;
   readonly #sep: string;
   readonly #fresh: LinesOf['fresh'];
+  readonly #shortened: Shortened;
   readonly #opened: SheetSide;
   readonly #now: SheetSide;
   readonly #rows: readonly LineChange[];
@@ -113,16 +154,15 @@ class KeptLines {
   /** Where each line begins, and the text's end. */
   readonly #starts: readonly number[];
   readonly #first = newLine();
-  /** The opened rows whose lines went to other rows, by what they hold. */
-  #moved: Map<string, number[]> | null = null;
 
-  constructor({ text, from, sep, into, fresh }: LinesOf, { opened, now, changes }: SheetSides) {
+  constructor({ text, from, sep, into, fresh, shortened }: LinesOf, { opened, now, changes }: SheetSides) {
     this.#text = text;
     this.#from = from;
     this.#readSep = sep;
     // A file of one line and no comma is written with tabs, and one that names its separator keeps it.
     this.#sep = sep === ',' ? into : sep;
     this.#fresh = fresh;
+    this.#shortened = shortened;
     this.#opened = opened;
     this.#now = now;
     this.#rows = changes.filter(({ axis }) => axis === 'row');
@@ -145,6 +185,8 @@ class KeptLines {
     const starts = this.#starts;
     const pieces = [text.slice(0, this.#from)];
     const last = this.#lastRow();
+    const { own, isSame } = this.#linesOfRows(last);
+    const isWhole = (row: number): boolean => isSame[row] === 1 && this.#cols.length === 0;
     const lineEnd = text.slice(this.#first.end, this.#first.next) || '\r\n';
     /** Lines that follow each other as they did are taken over in one piece. */
     let run: { readonly from: number; to: number } | null = null;
@@ -153,23 +195,21 @@ class KeptLines {
       run = null;
     };
     for (let row = 1; row <= last; row++) {
-      const now = rowAt(this.#now, row);
-      const was = lineBefore(row, this.#rows);
-      const kept = was !== null && was < starts.length ? was : null;
-      const before = kept === null ? null : rowAt(this.#opened, kept);
-      const own = kept !== null && this.#untouched(now, before) ? kept : this.#movedHere(now);
+      const line = own[row]!;
       // The file's last line may have no end, and nothing can follow it so.
-      const follows = row < last && own === starts.length - 1 && !this.#endsWithLine();
-      if (own !== null && !follows) {
-        if (run?.to === own - 1) run.to = own;
+      const follows = row < last && line === starts.length - 1 && !this.#endsWithLine();
+      if (isWhole(row) && !follows) {
+        if (run?.to === line - 1) run.to = line;
         else {
           endRun();
-          run = { from: own, to: own };
+          run = { from: line, to: line };
         }
         continue;
       }
       endRun();
-      pieces.push(own === null ? this.#rewritten(now, before, kept) : this.#closed(own));
+      pieces.push(
+        isWhole(row) ? this.#closed(line) : this.#rewritten(rowAt(this.#now, row), line || null, isSame[row] === 1),
+      );
       if (row < last || this.#endsWithLine()) pieces.push(lineEnd);
     }
     endRun();
@@ -202,15 +242,16 @@ class KeptLines {
     return Math.max(held, 1);
   }
 
+  /** Whether a row holds what a line does, less the columns put in and taken out since. */
   #untouched(now: RowEntry | null, before: RowEntry | null): boolean {
-    if (this.#cols.length > 0) return false;
     if (now === null || before === null)
       return this.#holdsNothing(this.#now, now) && this.#holdsNothing(this.#opened, before);
     const markup = markupOf(this.#now, now);
     const opened = markupOf(this.#opened, before);
-    if (now.r === before.r ? markup === opened : markup === withRow(opened, now.r)) return true;
-    const cells = this.#cells(this.#now, now);
-    const had = this.#cells(this.#opened, before);
+    const cols = this.#cols;
+    if (cols.length === 0 && (now.r === before.r ? markup === opened : markup === withRow(opened, now.r))) return true;
+    const cells = this.#cells(this.#now, now).filter(({ col }) => lineBefore(col, cols) !== null);
+    const had = this.#cells(this.#opened, before).filter(({ col }) => lineAfter(col, cols) !== null);
     return cells.length === had.length && cells.every((cell, at) => this.#saysSame(cell, had[at] as CellRecord));
   }
 
@@ -224,7 +265,7 @@ class KeptLines {
 
   /** Whether a cell shows and holds what it did, in whatever look, where it stands in the same column. */
   #saysSame(now: CellRecord, before: CellRecord): boolean {
-    return now.col === before.col && this.#holdsSame(now, before);
+    return now.col === lineAfter(before.col, this.#cols) && this.#holdsSame(now, before);
   }
 
   #holdsSame(now: CellRecord, before: CellRecord): boolean {
@@ -238,42 +279,87 @@ class KeptLines {
 
   #shown = (cell: CellRecord): string => shownIn(this.#now, cell);
 
-  // ---- Rows that moved ------------------------------------------------------------------------------------------------------
+  // ---- Whose line is whose ------------------------------------------------------------------------------------------------
 
-  /** The line of the file that says what a changed row holds now: the row was sorted there. */
-  #movedHere(now: RowEntry | null): number | null {
-    if (now === null || this.#cols.length > 0) return null;
-    const says = this.#sayingOf(this.#now, now);
-    if (says === '') return null;
-    this.#moved ??= this.#linesThatMoved();
-    return this.#moved.get(says)?.shift() ?? null;
-  }
-
-  /** Every line whose row holds something else now, by what it held. */
-  #linesThatMoved(): Map<string, number[]> {
-    const moved = new Map<string, number[]>();
-    for (const row of this.#opened.sheet.rows) {
-      const to = lineAfter(row.r, this.#rows);
-      if (to === null || this.#untouched(rowAt(this.#now, to), row)) continue;
-      const says = this.#sayingOf(this.#opened, row);
-      const lines = moved.get(says);
-      if (lines === undefined) moved.set(says, [row.r]);
-      else lines.push(row.r);
+  /**
+   * The line that each row has its fields from, 0 for none, and whether it holds all that the line does. Rows that were
+   * sorted have theirs from elsewhere, also where a cell of them was changed as well: lines that differ in a number's
+   * sixteenth figure alone hold the same number, and would otherwise lend it to each other.
+   */
+  #linesOfRows(last: number): { readonly own: Int32Array; readonly isSame: Uint8Array } {
+    const own = new Int32Array(last + 1);
+    const isSame = new Uint8Array(last + 1);
+    const isTaken = new Uint8Array(this.#starts.length);
+    const give = (row: number, line: number): void => {
+      own[row] = line;
+      isTaken[line] = 1;
+    };
+    const found = (row: number, line: number): void => {
+      give(row, line);
+      isSame[row] = 1;
+    };
+    let others: number[] = [];
+    for (let row = 1; row <= last; row++) {
+      const line = lineBefore(row, this.#rows) ?? 0;
+      const isIn = line > 0 && line < this.#starts.length;
+      if (isIn && this.#untouched(rowAt(this.#now, row), rowAt(this.#opened, line))) found(row, line);
+      else others.push(row);
     }
-    return moved;
+    if (others.length === 0) return { own, isSame };
+
+    const isFree = ({ r }: RowEntry): boolean => !isTaken[r] && lineAfter(r, this.#rows) !== null;
+    const wholes = new Map<string, number[]>();
+    for (const row of this.#opened.sheet.rows) {
+      if (isFree(row)) listed(wholes, this.#sayingOf(this.#opened, row), row.r);
+    }
+    others = others.filter(row => {
+      const now = rowAt(this.#now, row);
+      const says = this.#sayingOf(this.#now, now);
+      const line = says === '' || now === null || this.#hasFormula(now) ? undefined : wholes.get(says)?.shift();
+      if (line !== undefined) found(row, line);
+      return line === undefined;
+    });
+
+    const fields = new Map<string, number[]>();
+    for (const row of this.#opened.sheet.rows) {
+      if (isFree(row)) for (const field of this.#fieldsOf(this.#opened, row)) listed(fields, field, row.r);
+    }
+    for (const row of others) {
+      const place = lineBefore(row, this.#rows) ?? 0;
+      const inPlace = place < this.#starts.length ? place : 0;
+      const shared = new Map<number, number>([[inPlace, 0]]);
+      for (const field of this.#fieldsOf(this.#now, rowAt(this.#now, row))) {
+        const lines = fields.get(field) ?? [];
+        if (lines.length > MOST_ALIKE) continue;
+        for (const line of lines) if (!isTaken[line]) shared.set(line, (shared.get(line) ?? 0) + 1);
+      }
+      const [line] = [...shared].reduce((best, one) => (one[1] > best[1] ? one : best));
+      give(row, line);
+    }
+    return { own, isSame };
   }
 
-  #sayingOf(side: SheetSide, row: RowEntry): string {
-    const cells = this.#cells(side, row);
-    // A formula reads other cells where it stands now.
-    if (cells.length === 0 || cells.some(({ f }) => f !== null)) return '';
-    return JSON.stringify(cells.map(cell => [cell.col, heldIn(side, cell), codeOf(side, cell)]));
+  #hasFormula = (row: RowEntry): boolean => this.#cells(this.#now, row).some(({ f }) => f !== null);
+
+  #sayingOf = (side: SheetSide, row: RowEntry | null): string => this.#fieldsOf(side, row).join('\n');
+
+  /** What each cell of a row holds, with its column as it is now; less the columns that only one side has. */
+  #fieldsOf(side: SheetSide, row: RowEntry | null): readonly string[] {
+    if (row === null) return [];
+    return this.#cells(side, row).flatMap(cell => {
+      const isOpened = side === this.#opened;
+      const col = isOpened ? lineAfter(cell.col, this.#cols) : lineBefore(cell.col, this.#cols) && cell.col;
+      return col === null ? [] : [JSON.stringify([col, cell.f, heldIn(side, cell), codeOf(side, cell)])];
+    });
   }
 
   // ---- A line written anew --------------------------------------------------------------------------------------------------
 
-  #rewritten(now: RowEntry | null, before: RowEntry | null, kept: number | null): string {
-    const cells = new Map(now === null ? [] : this.#cells(this.#now, now).map(cell => [cell.col, cell]));
+  /** `isSame`: but for columns put in and taken out, the row holds what its line does. */
+  #rewritten(now: RowEntry | null, kept: number | null, isSame: boolean): string {
+    const before = kept === null || isSame ? null : rowAt(this.#opened, kept);
+    const isRead = now !== null && (!isSame || this.#cols.some(({ insert }) => insert));
+    const cells = new Map(isRead ? this.#cells(this.#now, now).map(cell => [cell.col, cell]) : []);
     const had = new Map(before === null ? [] : this.#cells(this.#opened, before).map(cell => [cell.col, cell]));
     const line = newLine();
     let least = this.#first.ends.length;
@@ -291,12 +377,18 @@ class KeptLines {
       const from = kept === null ? null : lineBefore(col, this.#cols);
       const place = from !== null && from <= line.ends.length ? from : null;
       const was = place === null ? null : (had.get(place) ?? null);
-      const stays = place !== null && (cell === null || was === null ? cell === was : this.#holdsSame(cell, was));
-      fields.push(
-        stays ? this.#stays(line, place) : cell === null ? '' : this.#fresh(fieldText(this.#shown(cell), this.#sep)),
-      );
+      const stays =
+        place !== null && (isSame || (cell === null || was === null ? cell === was : this.#holdsSame(cell, was)));
+      fields.push(stays ? this.#stays(line, place) : cell === null ? '' : this.#written(cell));
     }
     return fields.join(this.#sep);
+  }
+
+  /** A field as its cell shows it. */
+  #written(cell: CellRecord): string {
+    const text = this.#shown(cell);
+    noteShortened(this.#shortened, this.#now.reader, cell, text);
+    return this.#fresh(fieldText(text, this.#sep));
   }
 
   /** A field as the file has it, where it can stand among others so. */
@@ -305,6 +397,15 @@ class KeptLines {
     if (this.#sep === this.#readSep) return writtenField(this.#text, line, place - 1) + (isOpen ? '"' : '');
     return fieldText(fieldOf(this.#text, line, place - 1), this.#sep);
   }
+}
+
+/** A field that more lines have than this says little of which one a row came from. */
+const MOST_ALIKE = 16;
+
+function listed(lists: Map<string, number[]>, key: string, line: number): void {
+  const list = lists.get(key);
+  if (list === undefined) lists.set(key, [line]);
+  else list.push(line);
 }
 
 /** Where a row or column stood before the changes; null for one put in since. */

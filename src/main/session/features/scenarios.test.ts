@@ -103,6 +103,7 @@ test('a case that Excel would not keep is refused in a sentence', context => {
     [{ name: 'B', figures: ['1'] }, 'Give a figure for each of the 2 cells.'],
     [{ name: 'B', cells: 'B2', figures: ['1', '2'] }, 'Give one figure, for B2.'],
     [{ name: 'B', figures: ['1', ' '] }, 'Give a figure for B2.'],
+    [{ name: 'B', figures: ['1,5', '2'] }, 'B1: Decimals take a point here: 1.5.'],
     [{ name: 'B', figures: ['1', 'TRUE'] }, 'TRUE, for B2: a case keeps a number or words.'],
     [
       { name: 'B', cells: 'B3', figures: ['1'] },

@@ -2,6 +2,7 @@
  * A sheet's saved cases: listed, kept, taken away, and one shown, which puts its figures into their cells. Excel calls them
  * scenarios.
  */
+import { decimalPoint, figureTyped } from '../../../bridge/figures.ts';
 import type { CasesView, WantedCase } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import { serialOf } from '../../../xlsx/numbers/typing.ts';
@@ -14,7 +15,7 @@ import type { SavedCase, ScenarioSet } from '../../../xlsx/tools/types.ts';
 import { editTextOf } from '../../sheets/index.ts';
 import { fromOutside } from '../calls.ts';
 import { authorOf, cellOn } from '../notebox.ts';
-import { ended, keyAt, NO_SHEET, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
+import { ended, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
@@ -131,6 +132,11 @@ function caseCells(
     }
     const figure = figureOf(session, figures[at], ref);
     if (!figure.ok) return figure;
+    // Shown, the case would put words where formulas read a number.
+    const says = Number.isNaN(Number(figure.val)) ? decimalPoint(figure.val) : null;
+    const index = says === null ? -1 : positionOf(session, key);
+    if (index >= 0 && !Number.isNaN(figureTyped(editTextOf(session.prep, index, ref))))
+      return refused(`${ref}: ${says}`);
     kept.push({ ref, val: figure.val });
   }
   return { ok: true, cells: kept };

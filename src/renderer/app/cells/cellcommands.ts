@@ -52,6 +52,7 @@ const pasteCells = (how: PasteWay) => async () => {
   );
   const area = made?.pasted ? areaOf(made.pasted) : null;
   if (area && still() && state.sheetView !== null) choosePasted(area);
+  if (made?.said) note(made.said);
 };
 
 /** What was pasted is chosen, as in Excel, while the person is still where it went. */

@@ -100,11 +100,23 @@ function showInBar(detail: CellDetail | null): void {
   bar.classList.toggle('cv-ghost', detail?.ghost === true);
 }
 
-/** The cells are drawn for the eye: a screen reader is told in words which is chosen. */
-function speak({ rangeRef, ref }: GridSelection, detail: CellDetail | null): void {
+/** The sheet that was named last, and the cell it was named with: null once another cell of it was spoken of. */
+let named: { readonly sheet: string; readonly ref: string | null } | null = null;
+
+/** The cells are drawn for the eye: a screen reader is told in words which is chosen, and on which sheet once it changes. */
+function speak({ rangeRef, ref, note: noted, thread, link }: GridSelection, detail: CellDetail | null): void {
+  const sheet = state.book?.sheets[state.sheet ?? -1]?.name ?? '';
+  if (named?.sheet !== sheet) named = { sheet, ref };
+  else if (named.ref !== ref) named = { sheet, ref: null };
+  const where = named.ref === null ? '' : `${sheet}. `;
   const among = rangeRef && rangeRef !== ref ? `${rangeRef} chosen. ` : '';
   const holds = Boolean(detail?.formula || detail?.typed);
-  $('cell-spoken').textContent = `${among}${ref}: ${detail?.shown || (holds ? 'shows nothing' : 'empty')}`;
+  const shown = detail?.shown || (holds ? 'shows nothing' : 'empty');
+  const carried = [noted && 'a note', thread && 'a comment', link && 'a link'].filter(Boolean);
+  const besides = carried.length > 0 ? `, with ${carried.join(' and ')}` : '';
+  const { title = '', text = '' } = detail?.prompt ?? {};
+  const asks = [title, text].filter(Boolean).join(': ');
+  $('cell-spoken').textContent = `${where}${among}${ref}: ${shown}${besides}${asks && `. ${asks}`}`;
 }
 
 /** False while a sheet is being shown: of the cells it announces until it stands only the last is anybody's choice. */
@@ -120,9 +132,17 @@ function stopAdding(): void {
 }
 
 /** The Name Box names the thing chosen, else the cells. */
-export function nameChosen(chosen: GridSelection | null): void {
+function nameChosen(chosen: GridSelection | null): void {
   const { thing } = state;
   showName(thing ? thing.name || 'Picture or shape' : chosen?.rangeRef || chosen?.ref || '');
+}
+
+/** A thing was chosen, or let go for the cells. */
+export function thingChosen(): void {
+  const { thing, selection, detail } = state;
+  nameChosen(selection);
+  if (thing) $('cell-spoken').textContent = `${thing.name || 'Picture or shape'} chosen`;
+  else if (selection) speak(selection, detail);
 }
 
 export function describe(chosen: GridSelection): void {
@@ -170,7 +190,7 @@ export function describe(chosen: GridSelection): void {
     if (!typing) {
       showWords(detail);
       showPickArrow(detail);
-      speak(chosen, detail);
+      if (state.thing === null) speak(chosen, detail);
     }
     showRulePrompt(detail?.prompt);
   });
@@ -203,6 +223,7 @@ export const chosenFeature: Feature = {
       if (state.selection) describe(state.selection);
     },
     bookLeft: () => {
+      named = null;
       showTotals(null);
       showRulePrompt(null);
       showWords(null);

@@ -1,5 +1,5 @@
 /** What a sift's menu offers and what it asks for: words on one side, the sift as the main process takes it on the other. */
-import { decimalPoint, figureTyped } from '../../../bridge/figures.ts';
+import { decimalPoint, figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
 
 type Sent = { readonly op: string; readonly before?: '*'; readonly after?: '*' } | SiftChoice;
@@ -80,10 +80,14 @@ export function conditionsOf(current: SiftMenuView['current']): Conditions {
   }
 }
 
-/** What the conditions ask of a column, or the sentence that says what is missing. */
+/**
+ * What the conditions ask of a column, or the sentence that says what is missing. `ownComma`: decimals have a comma at this
+ * computer.
+ */
 export function choiceOf(
   { op, val, and, op2, val2 }: Conditions,
-  { kind }: Pick<SiftMenuView, 'kind'>,
+  { kind, current }: Pick<SiftMenuView, 'kind' | 'current'>,
+  ownComma = false,
 ): SiftChoice | string {
   const sent = SIFT_CONDITIONS.find(([key]) => key === op)?.[2];
   const typed = val.trim();
@@ -94,10 +98,16 @@ export function choiceOf(
   if (typed === '') return 'Give what to compare with.';
   // No cell is more or less than a figure that is none here, and none of a column of figures is it: every row would go.
   const compares = kind === 'numbers' ? /Than|^equal$|^notEqual$/ : /Than/;
-  const unread = [[op, typed] as const, [op2, val2] as const].find(
-    ([one, text]) => compares.test(one) && decimalPoint(text),
-  );
-  if (unread) return decimalPoint(unread[1])!;
+  const stood = conditionsOf(current);
+  for (const [one, text] of [
+    [op, typed],
+    [op2, val2],
+  ] as const) {
+    // What stood already was nobody's typing.
+    const isTyped = text !== stood.val && text !== stood.val2;
+    const says = compares.test(one) ? (decimalPoint(text) ?? (ownComma && isTyped ? readTwoWays(text) : null)) : null;
+    if (says) return says;
+  }
   const first = conditionOf(op, typed);
   if (op2 === '') return { kind: 'custom', and: true, conditions: [first] };
   if (val2.trim() === '') return 'Give what to compare the second time with.';

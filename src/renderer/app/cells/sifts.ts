@@ -256,7 +256,7 @@ function siftFromMenu(view: SiftMenuView): SiftChoice | string | null {
     op2: typed('sift-op2'),
     val2: typed('sift-val2'),
   };
-  return choiceOf(conditions, view);
+  return choiceOf(conditions, view, state.book?.decimalComma);
 }
 
 async function siftApply(kind: 'sort' | 'clear' | 'colour' | 'apply', data: ActionData = {}): Promise<void> {

@@ -47,7 +47,8 @@ function boxOf(field: Pick<Field, 'id' | 'kind' | 'start' | 'choices'>): HTMLEle
   return box;
 }
 
-function todayTyped(now = new Date()): string {
+/** In an order that every computer reads alike. */
+export function todayTyped(now = new Date()): string {
   const two = (part: number) => String(part).padStart(2, '0');
   return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
 }

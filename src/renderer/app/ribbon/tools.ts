@@ -1,6 +1,6 @@
 /** The Books, Money and Numbers tools, the width typed for a column and the calculation's commands: what their boxes send. */
 import type { ActionName } from '../../../bridge/actions.ts';
-import { figureTyped } from '../../../bridge/figures.ts';
+import { figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
 import { noter } from '../../windows/notes.ts';
@@ -64,7 +64,15 @@ const runForm =
 const vat =
   (way: 'add' | 'out'): Carried =>
   () => {
-    const rate = figureTyped(state.menu === 'vat' ? typedIn('books-vat-rate') : vatRate());
+    const typed = state.menu === 'vat' ? typedIn('books-vat-rate') : vatRate();
+    // The rate that is offered was understood before.
+    const why = state.book?.decimalComma && typed !== vatRate() ? readTwoWays(typed) : null;
+    if (why !== null) {
+      note(why, { tone: 'refused' });
+      refusedBox()?.focus();
+      return;
+    }
+    const rate = figureTyped(typed);
     if (rate > 0) remember(VAT_RATE, String(rate));
     return answered(() => runBooks('vat', { rate, way }));
   };

@@ -2,7 +2,7 @@
  * Typing into a cell. What is typed goes to the main process as a whole; refused, it stays in the box exactly as it was
  * typed. Whatever leaves the cell (a key, a click, a command) puts it in first.
  */
-import { decimalPoint } from '../../../bridge/figures.ts';
+import { writtenHere } from '../../../bridge/figures.ts';
 import type { Direction, EditRequest } from '../../grid/types.ts';
 import { applyChange } from '../apply.ts';
 import { qor } from '../bridge.ts';
@@ -249,9 +249,9 @@ type Move = {
 const READ = 3000;
 let pointSaid = false;
 
-/** What became a text, or another number, for its decimal comma. */
-function sayPoint(typed: string): void {
-  const says = pointSaid ? null : decimalPoint(typed, true);
+/** What became a text, or another number, for being written as the computer's own figures are. */
+function sayPoint(typed: string, ownComma = false): void {
+  const says = pointSaid ? null : writtenHere(typed, ownComma);
   if (says === null) return;
   note(says);
   setTimeout(() => {
@@ -302,7 +302,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
-  if (answer?.ok && book.decimalComma) sayPoint(typed);
+  if (answer?.ok) sayPoint(typed, book.decimalComma);
   hold.replay();
   return true;
 }

@@ -203,7 +203,7 @@ export const aged: Tool = job => {
   const asAt = textIn(job, 'asAt');
   const day = readTyped(session, asAt);
   if (day.refused !== undefined || day.kind !== 'n' || !DATES.has(day.numFmtId)) {
-    return refused('As at: a date, like 30/11/2026.');
+    return refused('As at: a date, like 2026-11-30.');
   }
   const columns = columnsOf(job).map(col => ({
     col,
