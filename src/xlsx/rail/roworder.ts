@@ -13,8 +13,9 @@ const MOVED: ReadonlySet<PasteEntry['how']> = new Set(['sort', 'repeats']);
 const HELD: ReadonlySet<RailKind> = new Set(['value', 'clear', 'note', 'thread', 'link']);
 const WENT: ReadonlySet<RailKind> = new Set([...HELD, 'format']);
 
+/** Also where it says the file's own again, which another record had there. */
 const lies = (entry: RailEntry, kinds: ReadonlySet<RailKind>, { part, area }: PasteEntry): boolean =>
-  kinds.has(entry.kind) &&
+  kinds.has(entry.kind === 'back' ? entry.under.kind : entry.kind) &&
   'part' in entry &&
   entry.part === part &&
   factsOf(entry)
