@@ -14,6 +14,10 @@ const LIST: MadeSheet = {
   E1: ['=B2', 1],
 };
 
+/** A second look, in bold. */
+const BOLD =
+  '<styleSheet><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="2"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+
 const column = (session: Session, letter: string, rows = [1, 2, 3, 4, 5]): string =>
   rows.map(row => shown(session, `${letter}${row}`)).join();
 
@@ -304,6 +308,57 @@ test('the total tells that a line of units is one of headings, and forgets no re
   }
 });
 
+test('two rows of headings stay over a list without a total, however it is chosen', t => {
+  const bold = (ref: string, text: string) => ({
+    xml: `<c r="${ref}" s="1" t="inlineStr"><is><t>${text}</t></is></c>`,
+  });
+  const names = { A3: 'Cy', A4: 'Al', A5: 'Bo' };
+  const units = { A1: 'Name', A2: 'full', B1: 'Owes', B2: 'EUR', C1: 'Paid', C2: 'EUR' };
+  const dressed = { A1: bold('A1', 'Name'), B1: bold('B1', 'Town'), A2: bold('A2', 'full'), B2: bold('B2', 'born') };
+  const cases: readonly (readonly [MadeSheet, string, string])[] = [
+    [{ ...units, ...names, B3: 3, B4: 1, B5: 2, C3: 1, C5: 1 }, 'C', 'Name,full,Al,Bo,Cy'],
+    [{ ...dressed, ...names, B3: 'Rome', B4: 'Oslo', B5: 'Bonn' }, 'B', 'Name,full,Al,Bo,Cy'],
+    // A first record may say in words that it has no figure.
+    [{ ...names, A1: 'Name', A2: 'Di', B1: 'Owes', B2: 'none', B3: 3, B4: 1, B5: 2 }, 'B', 'Name,Al,Bo,Cy,Di'],
+  ];
+  for (const [cells, last, sorted] of cases) {
+    for (const range of ['A3', `A1:${last}5`, `A1:${last}1048576`]) {
+      const session = madeSession(t, { List: cells }, { parts: { 'xl/styles.xml': BOLD } });
+      assert.equal(why(session.quickSort(0, range, 'A3', false)), null);
+      assert.equal(column(session, 'A'), sorted, range);
+    }
+  }
+});
+
+test('records chosen without their headings are all put in order', t => {
+  const cells = {
+    A1: 'Name',
+    A2: 'Cy',
+    A3: 'Bo',
+    A4: 'Al',
+    B1: 'Town',
+    B2: 'Rome',
+    B4: 'Oslo',
+    C1: 'Owes',
+    C2: 3,
+    C3: 1,
+  };
+  const session = madeSession(t, { List: cells });
+  assert.equal(why(session.quickSort(0, 'A2:C4', 'A2', false)), null);
+  assert.equal(column(session, 'A', [1, 2, 3, 4]), 'Name,Al,Bo,Cy');
+});
+
+test('a title over a list and the totals under it, each apart, are no other lists', t => {
+  const title = { A1: 'Members', A2: 'as of May' };
+  const list = { A4: 'Name', A5: 'Cy', A6: 'Al', B4: 'Owes', B5: 3, B6: 1 };
+  const totals = { A8: 'Total', A9: 'Tax', B8: ['=SUM(B5:B6)', 4], B9: ['=B8*0.5', 2] } as const;
+  const session = madeSession(t, { List: { ...title, ...list, ...totals } });
+  assert.partialDeepStrictEqual(session.quickSort(0, 'A1:A1048576', 'A1', false, { alone: false }), {
+    sorted: 'A4:B6',
+  });
+  assert.equal(column(session, 'A', [1, 2, 4, 5, 6, 8, 9]), 'Members,as of May,Name,Al,Cy,Total,Tax');
+});
+
 test('a column that adds up rows in every row is no total', t => {
   const cells: MadeSheet = {
     ...{ A1: 3, A2: 2, A3: 1, A4: 4 },
@@ -440,6 +495,10 @@ test('a sort and what was typed into its rows before and since are taken back in
   assert.equal(why(session.undo(elsewhere)), null);
   while (session.changes().length > 0) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
   assert.equal(column(session, 'B', [2, 3, 4]), '3,2,1');
+  // What was typed says what the file had in that cell, for another record.
+  session.quickSort(0, 'A2', 'A2', false);
+  session.type(0, 'B2', '3');
+  assert.match(why(session.undo(first())) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
 });
 
 test('rows folded away with their group are not left behind by a sort', t => {
