@@ -13,13 +13,12 @@ import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
 import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote, TablePlace } from '../../tools/types.ts';
-import { letRowsGo } from '../../write/place.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
 import { pivotHolds } from '../checks.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
-import { rowsMemo, todayOf } from '../frame.ts';
+import { rowsKept, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
@@ -123,24 +122,7 @@ type Sorted =
     })
   | Refusal;
 
-/** So many rows stay read while they are put in order: each is looked at where it stood, and where it goes. */
-const ROWS_READ = 100_000;
-
 function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
-  const part = sheetInfo(rail, sheet)?.part ?? null;
-  const read = part === null ? null : rowsMemo(rail, part);
-  if (read) read.most = ROWS_READ;
-  let made: Sorted | null = null;
-  try {
-    made = sorted(rail, sheet, asked, wanted);
-    return made;
-  } finally {
-    // Else they are read once more when it is written.
-    if (read && !made?.ok) letRowsGo(read);
-  }
-}
-
-function sorted(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
   const early = sheetOfCellsProblem(rail, sheet, 'nothing can be sorted on it');
   if (early) return refuse(early);
@@ -308,5 +290,6 @@ function placedCells(
 }
 
 export const sortMembers = (rail: RailState) => ({
-  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) => sort(rail, sheet, block, wanted),
+  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) =>
+    rowsKept(rail, [sheet], () => sort(rail, sheet, block, wanted)),
 });
