@@ -9,7 +9,7 @@ import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { cellRef, colName, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
 import { closingRow, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
@@ -30,6 +30,7 @@ import {
   dataFrom,
   guessHeadings,
   hasButtons,
+  headsOf,
   isRecord,
   isTitle,
   kindOf,
@@ -205,6 +206,35 @@ function isPart({ prep }: SessionState, index: number, { top, bottom, left, righ
   return wide.left < left || wide.right > right;
 }
 
+/** So many records tell whether a block holds more than formulas of its own rows. */
+const RECORDS_READ = 20;
+
+/**
+ * What stands in the very rows of a list, an empty column away and under other headings: it may be the rest of the records.
+ * Formulas alone work out their row anew wherever it goes.
+ */
+function apartFrom(session: SessionState, index: number, list: Area, col: number): Area | null {
+  const { top, bottom } = list;
+  if (col < 1 || col > MAX_COL || bottom < top + 2) return null;
+  const { area, table } = listRound(session, index, { row: top, col });
+  if (table || area.top !== top || area.bottom !== bottom || meets(area, list)) return null;
+  const heads = [list, area].flatMap(one => headsOf(session, index, one) ?? null);
+  if (heads.includes(null) || new Set(heads).size < heads.length) return null;
+  const records = { ...area, top: top + 1, bottom: Math.min(bottom, top + RECORDS_READ) };
+  const filled = [...blockCells(session.prep, index, records).values()].filter(cell => kindOf(cell) !== 'blank');
+  return filled.length > formulasOf(session.prep, index, records).length ? area : null;
+}
+
+/** A list with all that stands so at its left and right. */
+function withApart(session: SessionState, index: number, { area, table }: ListBlock): ListBlock {
+  if (table || hasButtons(session, index, area)) return { area, table };
+  let { left, right } = area;
+  for (let one: Area | null = area; one; left = one?.left ?? left) one = apartFrom(session, index, one, one.left - 2);
+  for (let one: Area | null = area; one; right = one?.right ?? right)
+    one = apartFrom(session, index, one, one.right + 2);
+  return { area: { ...area, left, right }, table };
+}
+
 /** A chosen block without the title and the headings over the last line of these, which is at `top`. */
 function lessHeads(session: SessionState, index: number, area: Area, list: Area, top: number): Area {
   if (area.top >= top || area.bottom <= top) return area;
@@ -225,7 +255,15 @@ export function rowsBlock(
 ): ({ readonly ok: true } & ListBlock) | Question | Refusal {
   const as = (list: ListBlock) => ({ ok: true, ...list }) as const;
   const block = listBlock(session, index, chosen);
-  if (isOneCell(chosen) || block.table) return as(block);
+  if (block.table) return as(block);
+  if (isOneCell(chosen)) {
+    const round = listRound(session, index, { row: chosen.top, col: chosen.left });
+    const wide = withApart(session, index, round);
+    if (alone || covers(round.area, wide.area)) return as(block);
+    if (alone === false) return as(withoutTotals(session, index, wide));
+    const why = `An empty column parts ${areaText(round.area)} from the rest of ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what may belong to them.`;
+    return { ok: false, ask: 'alone', why };
+  }
   const { area } = block;
   const isColumns = wholeKind(chosen) === 'cols';
   const lists = listsUnder(session, index, area);
@@ -238,7 +276,7 @@ export function rowsBlock(
       : as(block);
   }
   if (list.table) return isColumns || covers(list.area, area) ? as(withoutTotals(session, index, list)) : as(block);
-  const whole = withoutTotals(session, index, list);
+  const whole = withoutTotals(session, index, parted ? withApart(session, index, list) : list);
   const { top, bottom } = whole.area;
   const own = isColumns ? { ...area, top, bottom } : lessHeads(session, index, area, list.area, top);
   if (!parted || alone) return as({ area: own, table: null, isUnder: own.top > top });

@@ -97,6 +97,12 @@ export function guessHeadings(session: SessionState, index: number, area: Area):
   return dataFrom(session, index, area) === top + 1;
 }
 
+/** The words over a block's columns; null where one has none. */
+export function headsOf(session: SessionState, index: number, area: Area): readonly string[] | null {
+  const [cells = []] = linesOf(session, index, { ...area, bottom: area.top });
+  return cells.every(cell => kindOf(cell) === 's') ? cells.map(cell => cell!.shown) : null;
+}
+
 /** Whether a row that stands under others of its list can be no line of headings for what it holds. */
 export function isRecord(session: SessionState, index: number, area: Area): boolean {
   const [cells = []] = linesOf(session, index, { ...area, bottom: area.top });

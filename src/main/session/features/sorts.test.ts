@@ -398,6 +398,32 @@ test('of cells that are part of a list it is asked whether the whole list is mea
   assert.equal(column(session, 'A'), 'Name,Al,Cy,Bo,Total', 'whole rows of a list need no question');
 });
 
+test('it is asked whether what stands in the same rows, an empty column away, goes with a list', t => {
+  const left = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' };
+  const right = { D1: 'Owes', D2: 3, D3: 1, D4: 2 };
+  const whole = 'A1:D4';
+  for (const range of ['A3', 'D2', 'A1:A1048576']) {
+    const session = madeSession(t, { List: { ...left, ...right } });
+    assert.partialDeepStrictEqual(session.quickSort(0, range, range, false), { ok: false, ask: 'alone' }, range);
+    assert.partialDeepStrictEqual(
+      session.rowsInfo(0, range, { alone: false }),
+      { block: whole, headings: true },
+      range,
+    );
+    assert.partialDeepStrictEqual(session.quickSort(0, range, 'A3', false, { alone: false }), { sorted: whole }, range);
+    assert.deepEqual([column(session, 'A'), column(session, 'D')], ['Name,Al,Bo,Cy,', 'Owes,1,2,3,']);
+  }
+  // Formulas of the same row say what they said, and a list with the same headings, or other rows, is one of its own.
+  for (const beside of [
+    { D1: 'Owes', D2: ['=LEN(A2)', 2], D3: ['=LEN(A3)', 2], D4: ['=LEN(A4)', 2] },
+    { ...right, D1: 'Name' },
+    { ...right, D5: 4 },
+  ] as const) {
+    const session = madeSession(t, { List: { ...left, ...beside } });
+    assert.partialDeepStrictEqual(session.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B4' });
+  }
+});
+
 test('columns that run through several lists are sorted by none of them', t => {
   const session = madeSession(t, { List: { ...WITH_TOTAL, A8: 'b', A9: 'a', B8: 1, B9: 2 } });
   assert.equal(
