@@ -3,6 +3,7 @@
  * cell, and belongs to two rows: such changes are taken back in their order only, or a value would land beside another's.
  */
 import { areaText, meets } from '../read/areas.ts';
+import { cellsIn } from './areas.ts';
 import { factsOf } from './kinds.ts';
 import { inOrder } from './state.ts';
 import type { PasteEntry, RailEntry, RailKind, RailState } from './types.ts';
@@ -22,6 +23,24 @@ const lies = (entry: RailEntry, kinds: ReadonlySet<RailKind>, { part, area }: Pa
     .areas(entry)
     .some(block => meets(block, area));
 
+/** Whether lines of the block were deleted since: they were those of other records before it was put in order. */
+const lostLines = (rail: RailState, { id }: PasteEntry): boolean =>
+  inOrder(rail, 'shift').some(({ moved }) => {
+    const note = moved.get(id);
+    if (note?.was.kind !== 'paste' || note.now.kind !== 'paste') return false;
+    return cellsIn(note.now.area) < cellsIn(note.was.area);
+  });
+
+/** Whether what the rows brought lies over cells of an older change: those are no members that stand any more. */
+function covered(rail: RailState, { id }: PasteEntry, [leader]: readonly RailEntry[]): boolean {
+  if (!leader || leader.id > id) return false;
+  for (const entry of rail.entries.values()) {
+    if (entry.group !== id) continue;
+    for (let under = entry.under; under; under = under.under) if (under.group === leader.id) return true;
+  }
+  return false;
+}
+
 /** Why a change and its members cannot be taken back for rows that changed places since, or with it; null when they can. */
 export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): string | null {
   const own = new Set(change);
@@ -30,12 +49,12 @@ export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): 
     const where = areaText(moved.area);
     const rows = moved.how === 'sort' ? `${where} was sorted` : `Repeats were removed from ${where}`;
     if (own.has(moved)) {
+      const over = `${rows}, and cells there were changed since. Take those changes back first.`;
+      if (lostLines(rail, moved)) return over;
       for (const entry of rail.entries.values()) {
-        if (entry.id > moved.id && !own.has(entry) && lies(entry, HELD, moved)) {
-          return `${rows}, and cells there were changed since. Take those changes back first.`;
-        }
+        if (entry.id > moved.id && !own.has(entry) && lies(entry, HELD, moved)) return over;
       }
-    } else if (change.some(entry => entry.id < moved.id && lies(entry, WENT, moved))) {
+    } else if (change.some(entry => entry.id < moved.id && lies(entry, WENT, moved)) || covered(rail, moved, change)) {
       return `${rows} since. Take that back first.`;
     }
   }

@@ -527,6 +527,31 @@ test('a sort and what was typed into its rows before and since are taken back in
   assert.match(why(session.undo(first())) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
 });
 
+test('what was pasted into a list goes back after its sort only, also where other cells lie over all of it', t => {
+  const session = madeSession(t, { List: { A1: 'N', A2: 'c', A3: 'a', A4: 'b', B1: 'V', B2: 3, B3: 2, B4: 1 } });
+  session.paste(0, 'B2', { text: '7' });
+  const [pasted] = session.changes();
+  session.quickSort(0, 'A2', 'A2', false);
+  assert.equal(why(session.undo(pasted!.id)), 'A2:B4 was sorted since. Take that back first.');
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(why(session.undo(pasted!.id)), null);
+});
+
+test('a sort stays for as long as rows are gone that were deleted from the sorted list', t => {
+  const session = madeSession(t, { List: { A1: 'N', A2: 'c', A3: 'a', A4: 'b', B1: 'V', B2: 3, B3: 2, B4: 1 } });
+  session.quickSort(0, 'A2', 'A2', false);
+  const [sorted] = session.changes();
+  // Under the list, and then its first record.
+  assert.equal(why(session.shiftLines(0, 'row', 6, 1, false)), null);
+  assert.equal(why(session.shiftLines(0, 'row', 2, 1, false)), null);
+  const says = 'A2:B3 was sorted, and cells there were changed since. Take those changes back first.';
+  assert.equal(why(session.undo(sorted!.id)), says);
+  assert.equal(column(session, 'A', [1, 2, 3]), 'N,b,c');
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(why(session.undo(sorted!.id)), null);
+  assert.equal(column(session, 'A', [1, 2, 3, 4]), 'N,c,a,b');
+});
+
 test('rows folded away with their group are not left behind by a sort', t => {
   const session = madeSession(t, { List: LIST });
   assert.equal(why(session.outline(0, 'A3:A4', { axis: 'row', how: 'group' })), null);
