@@ -517,6 +517,10 @@ test('a sort and what was typed into its rows before and since are taken back in
     why(session.undo(sorted)),
     'A2:B4 was sorted, and cells there were changed since. Take those changes back first.',
   );
+  // A column begun beside the list says something of its rows too.
+  session.undo(session.changes()[0]!.id);
+  session.type(0, 'C3', 'said of b');
+  assert.match(why(session.undo(sorted)) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
   const elsewhere = session.changes().find(({ ref }) => ref === 'D9')!.id;
   assert.equal(why(session.undo(elsewhere)), null);
   while (session.changes().length > 0) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
@@ -535,6 +539,40 @@ test('what was pasted into a list goes back after its sort only, also where othe
   assert.equal(why(session.undo(pasted!.id)), 'A2:B4 was sorted since. Take that back first.');
   assert.equal(why(session.undo(session.changes()[0]!.id)), null);
   assert.equal(why(session.undo(pasted!.id)), null);
+});
+
+test('a column taken away before a sort comes back after it only, in its own order', t => {
+  const cells = {
+    A1: 'N',
+    A2: 'c',
+    A3: 'a',
+    A4: 'b',
+    B1: 'V',
+    B2: 3,
+    B3: 2,
+    B4: 1,
+    C1: 'W',
+    C2: 'cw',
+    C3: 'aw',
+    C4: 'bw',
+  };
+  for (const takes of [
+    (session: Session) => session.shiftLines(0, 'col', 3, 1, false),
+    (session: Session) => session.clear(0, 'C1:C4'),
+    (session: Session) => {
+      const copied = session.copy(0, 'C1:C4', { cut: true });
+      return session.paste(0, 'F1', { text: copied.ok ? copied.text : '' });
+    },
+  ]) {
+    const session = madeSession(t, { List: cells });
+    assert.equal(why(takes(session)), null);
+    const [taken] = session.changes();
+    assert.partialDeepStrictEqual(session.quickSort(0, 'A2', 'A2', false), { sorted: 'A1:B4' });
+    assert.equal(why(session.undo(taken!.id)), 'A2:B4 was sorted since. Take that back first.');
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.equal(why(session.undo(taken!.id)), null);
+    assert.equal(column(session, 'C'), 'W,cw,aw,bw,');
+  }
 });
 
 test('a sort stays for as long as rows are gone that were deleted from the sorted list', t => {
