@@ -225,9 +225,20 @@ function apartFrom(session: SessionState, index: number, list: Area, col: number
   return filled.length > formulasOf(session.prep, index, records).length ? area : null;
 }
 
+/** Whether remarks stand right of a list under sift buttons: one column of what was typed there, without a heading. */
+function hasRemarks({ prep }: SessionState, index: number, { top, bottom, right }: Area): boolean {
+  const beside = { top, bottom, left: right + 1, right: right + 1 };
+  const first = right < MAX_COL ? firstFilledIn(prep, index, beside) : null;
+  if (first === null || first.row === top || formulasOf(prep, index, beside).length > 0) return false;
+  return regionOf(prep, index, beside, { ...beside, right: MAX_COL }).right === right + 1;
+}
+
 /** A list with all that stands so at its left and right. */
 function withApart(session: SessionState, index: number, { area, table }: ListBlock): ListBlock {
-  if (table || hasButtons(session, index, area)) return { area, table };
+  if (table) return { area, table };
+  if (hasButtons(session, index, area)) {
+    return { area: hasRemarks(session, index, area) ? { ...area, right: area.right + 1 } : area, table };
+  }
   let { left, right } = area;
   for (let one: Area | null = area; one; left = one?.left ?? left) one = apartFrom(session, index, one, one.left - 2);
   for (let one: Area | null = area; one; right = one?.right ?? right)
@@ -261,7 +272,7 @@ export function rowsBlock(
     const wide = withApart(session, index, round);
     if (alone || covers(round.area, wide.area)) return as(block);
     if (alone === false) return as(withoutTotals(session, index, wide));
-    const why = `An empty column parts ${areaText(round.area)} from the rest of ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what may belong to them.`;
+    const why = `${areaText(round.area)} may be part of the list ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what belongs to them.`;
     return { ok: false, ask: 'alone', why };
   }
   const { area } = block;

@@ -470,6 +470,21 @@ test('the row that carries sift buttons is the heading, and what stands beside t
   assert.equal(session.siftsOn(0).length, 1);
 });
 
+test('it is asked whether remarks beside a list with sift buttons go with its rows', t => {
+  const cells: MadeSheet = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Owes', B2: 3, B3: 1, B4: 2, C2: 'called' };
+  const session = madeSession(t, { List: sheetXml(cells, '<autoFilter ref="A1:B4"/>') });
+  const says =
+    'A1:B4 may be part of the list A1:C4. Changed alone, these cells would no longer stand beside what belongs to them.';
+  assert.equal(why(session.quickSort(0, 'A3', 'A3', false)), says);
+  assert.partialDeepStrictEqual(session.quickSort(0, 'A3', 'A3', false, { alone: false }), { sorted: 'A1:C4' });
+  assert.deepEqual([column(session, 'A'), column(session, 'C')], ['Name,Al,Bo,Cy,', ',,,called,']);
+  assert.equal(session.save().saved, true);
+  // A small table of totals is no remark.
+  const totals = { ...cells, C2: 'All', D2: ['=SUM(B2:B4)', 6] } as const;
+  const other = madeSession(t, { List: sheetXml(totals, '<autoFilter ref="A1:B4"/>') });
+  assert.partialDeepStrictEqual(other.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B4' });
+});
+
 const REL_TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
 /** Two columns of a sheet made a table. */
