@@ -56,11 +56,12 @@ function allCapitals(cells: readonly Cell[]): boolean {
   return texts.length > 0 && texts.every(text => text === text.toUpperCase() && text !== text.toLowerCase());
 }
 
-/** Whether all numbers of a row are years that follow each other. */
-function areYears(cells: readonly Cell[]): boolean {
-  const years = cells.flatMap(cell => (kindOf(cell) === 'n' ? Number(cell?.value.v) : []));
-  const follows = (year: number, at: number): boolean => at === 0 || Math.abs(year - years[at - 1]!) === 1;
-  return years.length > 1 && years.every((year, at) => year >= 1900 && year <= 2100 && follows(year, at));
+/** Whether the numbers of a row are years that follow each other, or count on from column to column as days do. */
+function areCounted(cells: readonly Cell[]): boolean {
+  const numbers = cells.flatMap(cell => (kindOf(cell) === 'n' ? Number(cell?.value.v) : []));
+  const steps = numbers.slice(1).map((number, at) => number - numbers[at]!);
+  const areYears = numbers.every(number => number >= 1900 && number <= 2100) && steps.every(by => Math.abs(by) === 1);
+  return steps.length > 0 && (areYears || (steps.length > 1 && steps.every(by => by === 1)));
 }
 
 /** The columns without words in the rows from one on, and with so many figures at least. */
@@ -92,7 +93,7 @@ export function guessHeadings(session: SessionState, index: number, area: Area):
     if ((!below && kind === 'n') || (!cell && under === 'n' && !hasWords)) return false;
     return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
   });
-  if (differs || [allCapitals, areYears].some(tells => tells(first) && !tells(second))) return true;
+  if (differs || [allCapitals, areCounted].some(tells => tells(first) && !tells(second))) return true;
   if (areWords(first) && figuresFrom(lines, 2, 2).some(at => kindOf(first[at]) === 's')) return true;
   return dataFrom(session, index, area) === top + 1;
 }
@@ -106,7 +107,7 @@ export function headsOf(session: SessionState, index: number, area: Area): reado
 /** Whether a row that stands under others of its list can be no line of headings for what it holds. */
 export function isRecord(session: SessionState, index: number, area: Area): boolean {
   const [cells = []] = linesOf(session, index, { ...area, bottom: area.top });
-  return !areWords(cells) && !areYears(cells);
+  return !areWords(cells) && !areCounted(cells);
 }
 
 // ---- Titles and further rows ------------------------------------------------------------------------------------------------------
@@ -137,7 +138,7 @@ export function underTitle(session: SessionState, index: number, area: Area): nu
   if (row === top || row + 1 >= bottom) return top;
   const isJoined = joins.some(one => one.top === row - 1 && one.right > one.left && meets(one, area));
   const [heads = []] = linesOf(session, index, { ...area, top: row, bottom: row });
-  const areHeads = heads.every(cell => ['s', 'blank', 'date'].includes(kindOf(cell))) || areYears(heads);
+  const areHeads = heads.every(cell => ['s', 'blank', 'date'].includes(kindOf(cell))) || areCounted(heads);
   return isJoined || (areHeads && guessHeadings(session, index, { ...area, top: row })) ? row : top;
 }
 

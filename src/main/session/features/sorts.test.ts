@@ -161,6 +161,9 @@ test('headings are guessed as Excel guesses them', t => {
     [{ A1: 'a', A2: 'b', B2: 'c' }, true],
     [{ A1: 2026, B1: 2027, A2: 3, B2: 4 }, true],
     [{ A1: 2026, B1: 2027, A2: 2028, B2: 2029 }, false],
+    // The days of a month.
+    [{ A1: 'Name', B1: 1, C1: 2, D1: 3, A2: 'Ann', B2: 8, C2: 0, D2: 8 }, true],
+    [{ A1: 'Name', B1: 1, C1: 2, A2: 'Ann', B2: 8, C2: 0 }, false],
     // The total under a list leaves its headings out.
     [{ A1: 'Town', B1: 10, A2: 'Rome', B2: 4, B3: ['=SUM(B1:B2)', 14] }, false],
     [{ A1: 'Town', B1: 10, A2: 'Rome', B2: 4, A3: 'Oslo', B3: 5, B4: ['=SUM(B2:B3)', 9] }, true],
@@ -328,6 +331,16 @@ test('two rows of headings stay over a list without a total, however it is chose
       assert.equal(column(session, 'A'), sorted, range);
     }
   }
+});
+
+test('headings joined down or across keep no list from being sorted', t => {
+  const heads = { A1: 'Name', B1: 'May', D1: 'June', B2: 'in', C2: 'out', D2: 'in' };
+  const cells = { ...heads, A3: 'Cy', B3: 3, C3: 1, D3: 2, A4: 'Al', B4: 1, C4: 5, D4: 4 };
+  const joined = '<mergeCells count="2"><mergeCell ref="A1:A2"/><mergeCell ref="B1:C1"/></mergeCells>';
+  const session = madeSession(t, { List: sheetXml(cells, joined) });
+  assert.equal(why(session.quickSort(0, 'A3', 'A3', false)), null);
+  assert.equal(column(session, 'A', [1, 3, 4]), 'Name,Al,Cy');
+  assert.equal(session.save().saved, true);
 });
 
 test('records chosen without their headings are all put in order', t => {

@@ -58,13 +58,12 @@ function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | n
   return tables.find(table => wholes(table).some(area => sameArea(area, block))) ?? null;
 }
 
-/** Why a block cannot be sorted for what is on it besides its cells, or null. */
-function sortBlocked(rail: RailState, part: string, block: Area): string | null {
-  const hits = (area: Area | null): area is Area => area !== null && meets(area, block);
-  const merged = rail.ask.mergesNow(rail, part).find(hits);
+/** Why a block cannot be sorted for what is on it besides its cells, or null. `data` is what of it moves. */
+function sortBlocked(rail: RailState, part: string, block: Area, data: Area): string | null {
+  const merged = rail.ask.mergesNow(rail, part).find(area => meets(area, data));
   if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet: separate them first.`;
   const tables = tablesOn(rail, part);
-  const table = tables.find(({ area }) => hits(area));
+  const table = tables.find(({ area }) => meets(area, block));
   return table && !tableSorted(tables, block)
     ? `This block is part of the table "${table.name}". Sort the whole table, or cells outside it.`
     : null;
@@ -137,7 +136,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
   const data = across ? { ...block, left: block.left + from } : { ...block, top: block.top + from };
   if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
   const blocked =
-    sortBlocked(rail, part, asked) ??
+    sortBlocked(rail, part, asked, data) ??
     pivotProblem(rail, sheet, data) ??
     carriedProblem(rail, sheet, data) ??
     rail.ask.lockStops(rail, sheet, 'sort', data);
