@@ -45,50 +45,58 @@ function copiedAt(rail: RailState, sheet: SheetKey, row: number, col: number): C
   return { value: held.shown, shown: held.shown };
 }
 
+/** Where nothing is worked out, no cell of a large block needs a name to be looked for. */
+const answerIn = (
+  answers: ReadonlyMap<CellKey, CellValue>,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+): CellValue | undefined => (answers.size === 0 ? undefined : answers.get(cellKey(sheet, row, col)));
+
 export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: number): CellContent {
   const part = partOfSheet(rail, sheet);
   if (part === null) return EMPTY;
-  const ref = cellRef(row, col);
-  const key = cellKey(sheet, row, col);
   // An answer that a formula elsewhere spills into the cell is copied as the plain value it shows.
-  const spilled = rail.entries.size === 0 ? undefined : spilledCells(rail, part).get(ref);
+  const filled = rail.entries.size === 0 ? null : spilledCells(rail, part);
+  const spilled = filled?.size ? filled.get(cellRef(row, col)) : undefined;
   if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', placeKey(part, row, col));
   if (typed?.value.kind === 'f' && typed.value.block) {
-    return { why: arrayIn(ref), shown: typedAnswers(rail).get(key) ?? BLANK };
+    return { why: arrayIn(cellRef(row, col)), shown: answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK };
   }
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
-    const first = cellRef(block.row, block.col);
+    const [ref, first] = [cellRef(row, col), cellRef(block.row, block.col)];
     const why =
       ref === first
         ? arrayIn(ref)
         : `${ref} is part of the array formula in ${first}. Copying or moving array formulas is not built yet.`;
-    return { why, shown: answersNow(rail).get(key) ?? storedAt(rail, part, row, col) };
+    return { why, shown: answerIn(answersNow(rail), sheet, row, col) ?? storedAt(rail, part, row, col) };
   }
   if (typed) {
     const { value } = typed;
-    return { value, shown: value.kind === 'f' ? (typedAnswers(rail).get(key) ?? BLANK) : value };
+    return { value, shown: value.kind === 'f' ? (answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK) : value };
   }
   const table = whatIfMadeAt(rail, sheet, row, col);
   if (table) {
-    const shown = typedAnswers(rail).get(key) ?? BLANK;
+    const shown = answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK;
     return table.anchor.row === row && table.anchor.col === col
-      ? { why: inWhatIf(ref), shown }
+      ? { why: inWhatIf(cellRef(row, col)), shown }
       : { value: shown, shown };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
-  if (rail.entries.size > 0 && unspilledCells(rail, part).has(ref)) return EMPTY;
+  const left = rail.entries.size === 0 ? null : unspilledCells(rail, part);
+  if (left?.size && left.has(cellRef(row, col))) return EMPTY;
   const { cell } = cellOf(rail, part, row, col);
   if (!cell || !holds(cell)) return EMPTY;
   const stored = originalValue(rail, part, cell);
   if (richText(rail, base(rail, part), cell)) {
     return {
-      why: `${ref} holds text with more than one look inside it (some words bold, say). Copying or moving that is not built yet.`,
+      why: `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say). Copying or moving that is not built yet.`,
       shown: stored,
     };
   }
-  const shown = answersNow(rail).get(key) ?? stored;
+  const shown = answerIn(answersNow(rail), sheet, row, col) ?? stored;
   if (cell.f === null) return { value: stored, shown };
   return formulaOf(rail, sheet, part, cell, shown);
 }

@@ -30,7 +30,7 @@ import type {
 } from '../read/types.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
-import { cellAt, rowAt } from '../write/place.ts';
+import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
@@ -196,6 +196,31 @@ export function rowsMemo(rail: RailState, part: string): RowMemo {
   const memo = rows.get(part) ?? new Map();
   rows.set(part, memo);
   return memo;
+}
+
+/** So many rows stay read while a change goes over them again and again: each cell is looked at where it stood, and where it goes. */
+const ROWS_READ = 100_000;
+
+/** Makes a change of a long list, whose rows stay read until it is written. */
+export function rowsKept<Answer extends { readonly ok: boolean }>(
+  rail: RailState,
+  sheets: readonly SheetKey[],
+  change: () => Answer,
+): Answer {
+  const read = sheets.flatMap(sheet => {
+    const part = partOfSheet(rail, sheet);
+    return part === null ? [] : rowsMemo(rail, part);
+  });
+  for (const memo of read) memo.most = ROWS_READ;
+  let stands = false;
+  try {
+    const answer = change();
+    stands = answer.ok;
+    return answer;
+  } finally {
+    // Else they are read once more when it is written.
+    if (!stands) read.forEach(letRowsGo);
+  }
 }
 
 /** What the frame has at a cell. */

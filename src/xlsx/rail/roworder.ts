@@ -3,6 +3,7 @@
  * cell, and belongs to two rows: such changes are taken back in their order only, or a value would land beside another's.
  */
 import { areaText, meets } from '../read/areas.ts';
+import { cellsIn } from './areas.ts';
 import { factsOf } from './kinds.ts';
 import { inOrder } from './state.ts';
 import type { PasteEntry, RailEntry, RailKind, RailState } from './types.ts';
@@ -13,13 +14,58 @@ const MOVED: ReadonlySet<PasteEntry['how']> = new Set(['sort', 'repeats']);
 const HELD: ReadonlySet<RailKind> = new Set(['value', 'clear', 'note', 'thread', 'link']);
 const WENT: ReadonlySet<RailKind> = new Set([...HELD, 'format']);
 
-const lies = (entry: RailEntry, kinds: ReadonlySet<RailKind>, { part, area }: PasteEntry): boolean =>
-  kinds.has(entry.kind) &&
+/** Also where it says the file's own again, which another record had there. */
+const lies = (
+  entry: RailEntry,
+  kinds: ReadonlySet<RailKind>,
+  { part, area }: Pick<PasteEntry, 'part' | 'area'>,
+): boolean =>
+  kinds.has(entry.kind === 'back' ? entry.under.kind : entry.kind) &&
   'part' in entry &&
   entry.part === part &&
   factsOf(entry)
     .areas(entry)
     .some(block => meets(block, area));
+
+/** Whether lines of the block were deleted since: they were those of other records before it was put in order. */
+const lostLines = (rail: RailState, { id }: PasteEntry): boolean =>
+  inOrder(rail, 'shift').some(({ moved }) => {
+    const note = moved.get(id);
+    if (note?.was.kind !== 'paste' || note.now.kind !== 'paste') return false;
+    return cellsIn(note.now.area) < cellsIn(note.was.area);
+  });
+
+/** The block with the columns beside it: what stands there says something of the same rows. */
+const withBeside = ({ part, area }: PasteEntry): Pick<PasteEntry, 'part' | 'area'> => ({
+  part,
+  area: { ...area, left: area.left - 1, right: area.right + 1 },
+});
+
+/** Whether a change took something away beside the block, which would come back beside other records. */
+function emptiedBeside(entry: RailEntry, moved: PasteEntry): boolean {
+  if (entry.kind === 'shift') {
+    return entry.part === moved.part && entry.axis === 'col' && !entry.insert && entry.at === moved.area.right + 1;
+  }
+  return (
+    (entry.kind === 'clear' || (entry.kind === 'value' && entry.value.kind === 'blank')) &&
+    lies(entry, HELD, withBeside(moved))
+  );
+}
+
+/** Whether what the rows brought lies over cells of an older change: those are no members that stand any more. */
+function covered(rail: RailState, { id }: PasteEntry, [leader]: readonly RailEntry[]): boolean {
+  if (!leader || leader.id > id) return false;
+  for (const entry of rail.entries.values()) {
+    if (entry.group !== id) continue;
+    for (let under = entry.under; under; under = under.under) if (under.group === leader.id) return true;
+  }
+  return false;
+}
+
+const wentAlong =
+  (moved: PasteEntry) =>
+  (entry: RailEntry): boolean =>
+    entry.id < moved.id && (lies(entry, WENT, moved) || emptiedBeside(entry, moved));
 
 /** Why a change and its members cannot be taken back for rows that changed places since, or with it; null when they can. */
 export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): string | null {
@@ -29,12 +75,13 @@ export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): 
     const where = areaText(moved.area);
     const rows = moved.how === 'sort' ? `${where} was sorted` : `Repeats were removed from ${where}`;
     if (own.has(moved)) {
+      const over = `${rows}, and cells there were changed since. Take those changes back first.`;
+      if (lostLines(rail, moved)) return over;
+      const beside = withBeside(moved);
       for (const entry of rail.entries.values()) {
-        if (entry.id > moved.id && !own.has(entry) && lies(entry, HELD, moved)) {
-          return `${rows}, and cells there were changed since. Take those changes back first.`;
-        }
+        if (entry.id > moved.id && !own.has(entry) && lies(entry, HELD, beside)) return over;
       }
-    } else if (change.some(entry => entry.id < moved.id && lies(entry, WENT, moved))) {
+    } else if (change.some(wentAlong(moved)) || covered(rail, moved, change)) {
       return `${rows} since. Take that back first.`;
     }
   }

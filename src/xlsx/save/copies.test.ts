@@ -133,6 +133,18 @@ test('a copy has its own chart, notes, conversations and table, and reads its ow
   takenBack(rail, changes => changes[0]!);
 });
 
+test('a copied table is never named as a cell is', () => {
+  const book = openWorkbook(original);
+  assert.ok(book.ok);
+  const renamed = ['tables/table1.xml', 'worksheets/sheet1.xml', 'worksheets/sheet2.xml'].map(name => {
+    const text = new TextDecoder().decode(book.pkg.read(`xl/${name}`));
+    return [`xl/${name}`, textPart(text.replaceAll('Sales', 'Tax'))] as const;
+  });
+  const { rail, copy } = railOf(buildFile(original, new Map(renamed)));
+  assert.equal(said(copy()), 'done');
+  assert.match(rail.parts().get('xl/tables/table2.xml')?.text() ?? '', / name="Tax_3" displayName="Tax_3" /);
+});
+
 test('what could not be said of a copy refuses it, by name', () => {
   const withPart = (part: string, from: string | RegExp, to: string) => {
     const book = openWorkbook(original);

@@ -9,8 +9,8 @@ import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { cellRef, colName, MAX_ROW } from '../../../xlsx/read/view.ts';
-import { closingRow, totalledFrom, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
+import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { closingRow, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
   blockCells,
@@ -26,6 +26,18 @@ import {
 import { asUsed } from '../copies.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../types.ts';
+import {
+  dataFrom,
+  guessHeadings,
+  hasButtons,
+  headsOf,
+  isRecord,
+  isTitle,
+  kindOf,
+  lessTitles,
+  remarksIn,
+  underTitle,
+} from './headings.ts';
 
 const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
@@ -53,6 +65,8 @@ type ListBlock = {
   readonly area: Area;
   /** The table that it is all of, or all of under the headings. */
   readonly table: SheetTable | null;
+  /** Rows chosen from under the headings of their list. */
+  readonly isUnder?: boolean;
 };
 
 /** What lies under the sheet's own sift buttons, with the rows written under it since. */
@@ -103,22 +117,9 @@ function listRound(session: SessionState, index: number, { row, col }: CellPlace
 /** The rows that a total and what follows from it may take under a list. */
 const MOST_CLOSING = 12;
 
-/** The rows of a block in which nothing but one text stands. */
-function remarksIn(prep: SessionState['prep'], index: number, block: Area): ReadonlySet<number> {
-  const remarks = new Set<number>();
-  if (block.left === block.right) return remarks;
-  const kinds = new Map<number, string[]>();
-  for (const [place, cell] of blockCells(prep, index, block)) {
-    const kind = kindOf(cell);
-    const row = Number.parseInt(place, 10);
-    if (kind !== 'blank') kinds.set(row, [...(kinds.get(row) ?? []), kind]);
-  }
-  for (const [row, [first, second]] of kinds) if (first === 's' && second === undefined) remarks.add(row);
-  return remarks;
-}
-
 /** A block without the rows over and under it that total the others. */
-function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
+function lessTotals(session: SessionState, index: number, area: Area): Area {
+  const { prep } = session;
   let { top, bottom } = area;
   const name = prep.book.sheets[index]?.name ?? '';
   const totalsIn = (row: number, beside: number): number => {
@@ -128,7 +129,8 @@ function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
   };
   const last = { ...area, top: Math.max(top + 1, bottom - MOST_CLOSING + 1) };
   const formulas = [...formulasOf(prep, index, last)];
-  if (formulas.length > 0) bottom = (closingRow(formulas, remarksIn(prep, index, last), area, name) ?? bottom + 1) - 1;
+  if (formulas.length > 0)
+    bottom = (closingRow(formulas, remarksIn(session, index, last), area, name) ?? bottom + 1) - 1;
   while (bottom > top && totalsIn(bottom, bottom - 1) > 0) bottom--;
   // A total may stand among the headings too.
   const isOver = (row: number): boolean => {
@@ -139,46 +141,6 @@ function lessTotals({ prep }: SessionState, index: number, area: Area): Area {
   };
   while (top < bottom && isOver(top)) top++;
   return top < bottom ? { ...area, top, bottom } : area;
-}
-
-/** The first row that the totals under a list count, where they tell. One empty row may part them from it. */
-const dataFrom = (prep: SessionState['prep'], index: number, list: Area): number | null =>
-  totalledFrom(
-    formulasOf(prep, index, { ...list, top: list.bottom + 1, bottom: list.bottom + 2 }),
-    list,
-    prep.book.sheets[index]?.name ?? '',
-  );
-
-/** What stands over a list's records may take so many lines. */
-const MOST_TITLES = 4;
-
-/** The first row of a block under the title that touches its headings: lines of one text, or one joined across the columns. */
-function underTitle(session: SessionState, index: number, area: Area): number {
-  const { prep } = session;
-  const { top, bottom, left, right } = area;
-  if (left === right) return top;
-  const first = { ...area, bottom: Math.min(bottom, top + MOST_TITLES) };
-  const remarks = remarksIn(prep, index, first);
-  const joins = prep.reader.sheet(index)?.merges ?? [];
-  let row = top;
-  while (row < first.bottom && remarks.has(row)) row++;
-  if (row === top || row + 1 >= bottom) return top;
-  const isJoined = joins.some(one => one.top === row - 1 && one.right > one.left && meets(one, area));
-  const heads = [...blockCells(prep, index, { ...area, top: row, bottom: row }).values()];
-  const areWords = heads.every(cell => ['s', 'blank', 'date'].includes(kindOf(cell))) || areYears(heads);
-  return isJoined || (areWords && guessHeadings(session, index, { ...area, top: row })) ? row : top;
-}
-
-/** A list from the last line of its headings on. A record that the total under it forgets is none of these. */
-function lessTitles(session: SessionState, index: number, area: Area): Area {
-  const { prep } = session;
-  if (hasButtons(session, index, area)) return area;
-  const list = { ...area, top: underTitle(session, index, area) };
-  const heads = { ...list, bottom: (dataFrom(prep, index, list) ?? list.top) - 1 };
-  const areWords = (): boolean =>
-    [...blockCells(prep, index, heads).values()].every(cell => ['s', 'blank'].includes(kindOf(cell)));
-  const isHigh = heads.bottom > list.top && heads.bottom - list.top < MOST_TITLES;
-  return isHigh && areWords() ? { ...list, top: heads.bottom } : list;
 }
 
 /** What is sorted and sifted of the list round a cell. Of chosen cells the first row may be a record like any other. */
@@ -217,15 +179,22 @@ export type Question = {
   readonly why: string;
 };
 
-/** The lists that a block runs through, two at most. What is one row high, as a title is, has nothing to put in order. */
+/**
+ * The lists that a block runs through, two at most. What is one row high has nothing to put in order, and neither a title of
+ * several lines nor the totals under a list, each an empty row away from it, are a list of their own.
+ */
 function listsUnder(session: SessionState, index: number, block: Area): readonly ListBlock[] {
   const lists: ListBlock[] = [];
   for (let { top } = block; top <= block.bottom && lists.length < 2; ) {
     const place = firstFilledIn(session.prep, index, { ...block, top });
     if (place === null) break;
     const list = listRound(session, index, place);
-    if (list.area.bottom > list.area.top) lists.push(list);
-    top = list.area.bottom + 1;
+    const { area } = list;
+    const over = lists.at(-1);
+    if (over && isTitle(session, index, over.area) && area.right > area.left) lists.pop();
+    const isTotals = over?.area.bottom === area.top - 2 && dataFrom(session, index, over.area) !== null;
+    if (area.bottom > area.top && !isTotals) lists.push(list);
+    top = area.bottom + 1;
   }
   return lists;
 }
@@ -235,6 +204,54 @@ function isPart({ prep }: SessionState, index: number, { top, bottom, left, righ
   const rows = { ...list, top, bottom, left: Math.min(list.left, left), right: Math.max(list.right, right) };
   const wide = regionOf(prep, index, { top, bottom, left, right }, rows);
   return wide.left < left || wide.right > right;
+}
+
+/** So many records tell whether a block holds more than formulas of its own rows. */
+const RECORDS_READ = 20;
+
+/**
+ * What stands in the very rows of a list, an empty column away and under other headings: it may be the rest of the records.
+ * Formulas alone work out their row anew wherever it goes.
+ */
+function apartFrom(session: SessionState, index: number, list: Area, col: number): Area | null {
+  const { top, bottom } = list;
+  if (col < 1 || col > MAX_COL || bottom < top + 2) return null;
+  const { area, table } = listRound(session, index, { row: top, col });
+  if (table || area.top !== top || area.bottom !== bottom || meets(area, list)) return null;
+  const heads = [list, area].flatMap(one => headsOf(session, index, one) ?? null);
+  if (heads.includes(null) || new Set(heads).size < heads.length) return null;
+  const records = { ...area, top: top + 1, bottom: Math.min(bottom, top + RECORDS_READ) };
+  const filled = [...blockCells(session.prep, index, records).values()].filter(cell => kindOf(cell) !== 'blank');
+  return filled.length > formulasOf(session.prep, index, records).length ? area : null;
+}
+
+/** Whether remarks stand right of a list under sift buttons: one column of what was typed there, without a heading. */
+function hasRemarks({ prep }: SessionState, index: number, { top, bottom, right }: Area): boolean {
+  const beside = { top, bottom, left: right + 1, right: right + 1 };
+  const first = right < MAX_COL ? firstFilledIn(prep, index, beside) : null;
+  if (first === null || first.row === top || formulasOf(prep, index, beside).length > 0) return false;
+  return regionOf(prep, index, beside, { ...beside, right: MAX_COL }).right === right + 1;
+}
+
+/** A list with all that stands so at its left and right. */
+function withApart(session: SessionState, index: number, { area, table }: ListBlock): ListBlock {
+  if (table) return { area, table };
+  if (hasButtons(session, index, area)) {
+    return { area: hasRemarks(session, index, area) ? { ...area, right: area.right + 1 } : area, table };
+  }
+  let { left, right } = area;
+  for (let one: Area | null = area; one; left = one?.left ?? left) one = apartFrom(session, index, one, one.left - 2);
+  for (let one: Area | null = area; one; right = one?.right ?? right)
+    one = apartFrom(session, index, one, one.right + 2);
+  return { area: { ...area, left, right }, table };
+}
+
+/** A chosen block without the title and the headings over the last line of these, which is at `top`. */
+function lessHeads(session: SessionState, index: number, area: Area, list: Area, top: number): Area {
+  if (area.top >= top || area.bottom <= top) return area;
+  const over = { ...area, bottom: list.top - 1 };
+  const filled = new Set([...blockCells(session.prep, index, over).keys()].map(place => Number.parseInt(place, 10)));
+  return filled.size === remarksIn(session, index, over).size ? { ...area, top } : area;
 }
 
 /**
@@ -249,22 +266,31 @@ export function rowsBlock(
 ): ({ readonly ok: true } & ListBlock) | Question | Refusal {
   const as = (list: ListBlock) => ({ ok: true, ...list }) as const;
   const block = listBlock(session, index, chosen);
-  if (isOneCell(chosen) || block.table) return as(block);
+  if (block.table) return as(block);
+  if (isOneCell(chosen)) {
+    const round = listRound(session, index, { row: chosen.top, col: chosen.left });
+    const wide = withApart(session, index, round);
+    if (alone || covers(round.area, wide.area)) return as(block);
+    if (alone === false) return as(withoutTotals(session, index, wide));
+    const why = `${areaText(round.area)} may be part of the list ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what belongs to them.`;
+    return { ok: false, ask: 'alone', why };
+  }
   const { area } = block;
   const isColumns = wholeKind(chosen) === 'cols';
   const lists = listsUnder(session, index, area);
   const parted = lists.find(list => list.table === null && isPart(session, index, area, list.area));
   const [list] = lists;
-  if (!list || !(isColumns || parted || list.table)) return as(block);
+  if (!list) return as(block);
   if (lists.length > 1) {
     return isColumns || parted
       ? refused(`${areaText(area)} runs through more than one list. Choose a cell of the one that is meant.`)
       : as(block);
   }
   if (list.table) return isColumns || covers(list.area, area) ? as(withoutTotals(session, index, list)) : as(block);
-  const whole = withoutTotals(session, index, list);
-  const own = isColumns ? { ...area, top: whole.area.top, bottom: whole.area.bottom } : area;
-  if (!parted || alone) return as({ area: own, table: null });
+  const whole = withoutTotals(session, index, parted ? withApart(session, index, list) : list);
+  const { top, bottom } = whole.area;
+  const own = isColumns ? { ...area, top, bottom } : lessHeads(session, index, area, list.area, top);
+  if (!parted || alone) return as({ area: own, table: null, isUnder: own.top > top });
   if (alone === false) return as(whole);
   return {
     ok: false,
@@ -288,54 +314,10 @@ export function totalsBetween(session: SessionState, key: SheetKey, area: Area):
 
 // ---- Headings -------------------------------------------------------------------------------------------------------------------
 
-const kindOf = (cell: BlockCell | undefined): string =>
-  !cell || cell.value.kind === 'blank' || cell.value.v === '' ? 'blank' : cell.date ? 'date' : cell.value.kind;
-
-/** A font colour that says black is one that says nothing. */
-const lookOf = (cell: BlockCell | undefined): string => cell?.look.replaceAll('"#000000"', 'null') ?? '';
-
-function allCapitals(cells: readonly (BlockCell | undefined)[]): boolean {
-  const texts = cells.flatMap(cell => (kindOf(cell) === 's' ? String(cell?.value.v) : []));
-  return texts.length > 0 && texts.every(text => text === text.toUpperCase() && text !== text.toLowerCase());
-}
-
-/** Whether all numbers of a row are years that follow each other. */
-function areYears(cells: readonly (BlockCell | undefined)[]): boolean {
-  const years = cells.flatMap(cell => (kindOf(cell) === 'n' ? Number(cell?.value.v) : []));
-  const follows = (year: number, at: number): boolean => at === 0 || Math.abs(year - years[at - 1]!) === 1;
-  return years.length > 1 && years.every((year, at) => year >= 1900 && year <= 2100 && follows(year, at));
-}
-
-/**
- * Whether a block's first row is headings. Excel goes by what they are and how they look; dates and years over amounts, and a
- * first row that the total under the list leaves out, tell it too.
- */
-function guessHeadings({ prep }: SessionState, index: number, area: Area): boolean {
-  const { top, left, right, bottom } = area;
-  if (top === bottom) return false;
-  const cells = blockCells(prep, index, { ...area, bottom: top + 1 });
-  const columns = Array.from({ length: right - left + 1 }, (_, at) => left + at);
-  const rowOf = (row: number) => columns.map(col => cells.get(`${row}:${col}`));
-  const [first, second] = [rowOf(top), rowOf(top + 1)];
-  const hasWords = first.some(cell => kindOf(cell) === 's');
-  const differs = first.some((cell, at) => {
-    const below = second[at];
-    const [kind, under] = [kindOf(cell), kindOf(below)];
-    // A figure over nothing at all is a gap in the figures, and so is nothing over a figure where no words stand beside it.
-    if ((!below && kind === 'n') || (!cell && under === 'n' && !hasWords)) return false;
-    return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
-  });
-  if (differs || [allCapitals, areYears].some(tells => tells(first) && !tells(second))) return true;
-  return dataFrom(prep, index, area) === top + 1;
-}
-
-/** Whether sift buttons stand on a block's first row. */
-const hasButtons = ({ prep }: SessionState, index: number, area: Area): boolean =>
-  siftsOf(prep, index).some(sift => sift.area.top === area.top && meets({ ...sift.area, bottom: area.top }, area));
-
 /** Whether the block's first row stays at the top: a table's heading row and one with sift buttons do whatever the guess says. */
-export function hasHeadings(session: SessionState, index: number, { area, table }: ListBlock): boolean {
+export function hasHeadings(session: SessionState, index: number, { area, table, isUnder }: ListBlock): boolean {
   if (table) return table.header && area.top === table.area.top;
+  if (isUnder && isRecord(session, index, area)) return false;
   return hasButtons(session, index, area) || guessHeadings(session, index, area);
 }
 

@@ -14,6 +14,10 @@ const LIST: MadeSheet = {
   E1: ['=B2', 1],
 };
 
+/** A second look, in bold. */
+const BOLD =
+  '<styleSheet><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="2"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+
 const column = (session: Session, letter: string, rows = [1, 2, 3, 4, 5]): string =>
   rows.map(row => shown(session, `${letter}${row}`)).join();
 
@@ -157,6 +161,9 @@ test('headings are guessed as Excel guesses them', t => {
     [{ A1: 'a', A2: 'b', B2: 'c' }, true],
     [{ A1: 2026, B1: 2027, A2: 3, B2: 4 }, true],
     [{ A1: 2026, B1: 2027, A2: 2028, B2: 2029 }, false],
+    // The days of a month.
+    [{ A1: 'Name', B1: 1, C1: 2, D1: 3, A2: 'Ann', B2: 8, C2: 0, D2: 8 }, true],
+    [{ A1: 'Name', B1: 1, C1: 2, A2: 'Ann', B2: 8, C2: 0 }, false],
     // The total under a list leaves its headings out.
     [{ A1: 'Town', B1: 10, A2: 'Rome', B2: 4, B3: ['=SUM(B1:B2)', 14] }, false],
     [{ A1: 'Town', B1: 10, A2: 'Rome', B2: 4, A3: 'Oslo', B3: 5, B4: ['=SUM(B2:B3)', 9] }, true],
@@ -304,6 +311,67 @@ test('the total tells that a line of units is one of headings, and forgets no re
   }
 });
 
+test('two rows of headings stay over a list without a total, however it is chosen', t => {
+  const bold = (ref: string, text: string) => ({
+    xml: `<c r="${ref}" s="1" t="inlineStr"><is><t>${text}</t></is></c>`,
+  });
+  const names = { A3: 'Cy', A4: 'Al', A5: 'Bo' };
+  const units = { A1: 'Name', A2: 'full', B1: 'Owes', B2: 'EUR', C1: 'Paid', C2: 'EUR' };
+  const dressed = { A1: bold('A1', 'Name'), B1: bold('B1', 'Town'), A2: bold('A2', 'full'), B2: bold('B2', 'born') };
+  const cases: readonly (readonly [MadeSheet, string, string])[] = [
+    [{ ...units, ...names, B3: 3, B4: 1, B5: 2, C3: 1, C5: 1 }, 'C', 'Name,full,Al,Bo,Cy'],
+    [{ ...dressed, ...names, B3: 'Rome', B4: 'Oslo', B5: 'Bonn' }, 'B', 'Name,full,Al,Bo,Cy'],
+    // A first record may say in words that it has no figure.
+    [{ ...names, A1: 'Name', A2: 'Di', B1: 'Owes', B2: 'none', B3: 3, B4: 1, B5: 2 }, 'B', 'Name,Al,Bo,Cy,Di'],
+  ];
+  for (const [cells, last, sorted] of cases) {
+    for (const range of ['A3', `A1:${last}5`, `A1:${last}1048576`]) {
+      const session = madeSession(t, { List: cells }, { parts: { 'xl/styles.xml': BOLD } });
+      assert.equal(why(session.quickSort(0, range, 'A3', false)), null);
+      assert.equal(column(session, 'A'), sorted, range);
+    }
+  }
+});
+
+test('headings joined down or across keep no list from being sorted', t => {
+  const heads = { A1: 'Name', B1: 'May', D1: 'June', B2: 'in', C2: 'out', D2: 'in' };
+  const cells = { ...heads, A3: 'Cy', B3: 3, C3: 1, D3: 2, A4: 'Al', B4: 1, C4: 5, D4: 4 };
+  const joined = '<mergeCells count="2"><mergeCell ref="A1:A2"/><mergeCell ref="B1:C1"/></mergeCells>';
+  const session = madeSession(t, { List: sheetXml(cells, joined) });
+  assert.equal(why(session.quickSort(0, 'A3', 'A3', false)), null);
+  assert.equal(column(session, 'A', [1, 3, 4]), 'Name,Al,Cy');
+  assert.equal(session.save().saved, true);
+});
+
+test('records chosen without their headings are all put in order', t => {
+  const cells = {
+    A1: 'Name',
+    A2: 'Cy',
+    A3: 'Bo',
+    A4: 'Al',
+    B1: 'Town',
+    B2: 'Rome',
+    B4: 'Oslo',
+    C1: 'Owes',
+    C2: 3,
+    C3: 1,
+  };
+  const session = madeSession(t, { List: cells });
+  assert.equal(why(session.quickSort(0, 'A2:C4', 'A2', false)), null);
+  assert.equal(column(session, 'A', [1, 2, 3, 4]), 'Name,Al,Bo,Cy');
+});
+
+test('a title over a list and the totals under it, each apart, are no other lists', t => {
+  const title = { A1: 'Members', A2: 'as of May' };
+  const list = { A4: 'Name', A5: 'Cy', A6: 'Al', B4: 'Owes', B5: 3, B6: 1 };
+  const totals = { A8: 'Total', A9: 'Tax', B8: ['=SUM(B5:B6)', 4], B9: ['=B8*0.5', 2] } as const;
+  const session = madeSession(t, { List: { ...title, ...list, ...totals } });
+  assert.partialDeepStrictEqual(session.quickSort(0, 'A1:A1048576', 'A1', false, { alone: false }), {
+    sorted: 'A4:B6',
+  });
+  assert.equal(column(session, 'A', [1, 2, 4, 5, 6, 8, 9]), 'Members,as of May,Name,Al,Cy,Total,Tax');
+});
+
 test('a column that adds up rows in every row is no total', t => {
   const cells: MadeSheet = {
     ...{ A1: 3, A2: 2, A3: 1, A4: 4 },
@@ -341,6 +409,32 @@ test('of cells that are part of a list it is asked whether the whole list is mea
   assert.partialDeepStrictEqual(session.rowsInfo(0, WHOLE_B, { alone: true }), { block: 'B1:B4', alone: true });
   assert.partialDeepStrictEqual(session.sort(0, 'A2:B3', { ...by(1), headings: false }), { ok: true });
   assert.equal(column(session, 'A'), 'Name,Al,Cy,Bo,Total', 'whole rows of a list need no question');
+});
+
+test('it is asked whether what stands in the same rows, an empty column away, goes with a list', t => {
+  const left = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' };
+  const right = { D1: 'Owes', D2: 3, D3: 1, D4: 2 };
+  const whole = 'A1:D4';
+  for (const range of ['A3', 'D2', 'A1:A1048576']) {
+    const session = madeSession(t, { List: { ...left, ...right } });
+    assert.partialDeepStrictEqual(session.quickSort(0, range, range, false), { ok: false, ask: 'alone' }, range);
+    assert.partialDeepStrictEqual(
+      session.rowsInfo(0, range, { alone: false }),
+      { block: whole, headings: true },
+      range,
+    );
+    assert.partialDeepStrictEqual(session.quickSort(0, range, 'A3', false, { alone: false }), { sorted: whole }, range);
+    assert.deepEqual([column(session, 'A'), column(session, 'D')], ['Name,Al,Bo,Cy,', 'Owes,1,2,3,']);
+  }
+  // Formulas of the same row say what they said, and a list with the same headings, or other rows, is one of its own.
+  for (const beside of [
+    { D1: 'Owes', D2: ['=LEN(A2)', 2], D3: ['=LEN(A3)', 2], D4: ['=LEN(A4)', 2] },
+    { ...right, D1: 'Name' },
+    { ...right, D5: 4 },
+  ] as const) {
+    const session = madeSession(t, { List: { ...left, ...beside } });
+    assert.partialDeepStrictEqual(session.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B4' });
+  }
 });
 
 test('columns that run through several lists are sorted by none of them', t => {
@@ -387,6 +481,21 @@ test('the row that carries sift buttons is the heading, and what stands beside t
   assert.equal(column(session, 'A'), 'Name,Aa,Al,Bo,Cy', 'a row written under the list since is part of it');
   assert.equal(column(session, 'C'), 'x,b,a,c,');
   assert.equal(session.siftsOn(0).length, 1);
+});
+
+test('it is asked whether remarks beside a list with sift buttons go with its rows', t => {
+  const cells: MadeSheet = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Owes', B2: 3, B3: 1, B4: 2, C2: 'called' };
+  const session = madeSession(t, { List: sheetXml(cells, '<autoFilter ref="A1:B4"/>') });
+  const says =
+    'A1:B4 may be part of the list A1:C4. Changed alone, these cells would no longer stand beside what belongs to them.';
+  assert.equal(why(session.quickSort(0, 'A3', 'A3', false)), says);
+  assert.partialDeepStrictEqual(session.quickSort(0, 'A3', 'A3', false, { alone: false }), { sorted: 'A1:C4' });
+  assert.deepEqual([column(session, 'A'), column(session, 'C')], ['Name,Al,Bo,Cy,', ',,,called,']);
+  assert.equal(session.save().saved, true);
+  // A small table of totals is no remark.
+  const totals = { ...cells, C2: 'All', D2: ['=SUM(B2:B4)', 6] } as const;
+  const other = madeSession(t, { List: sheetXml(totals, '<autoFilter ref="A1:B4"/>') });
+  assert.partialDeepStrictEqual(other.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B4' });
 });
 
 const REL_TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -436,10 +545,77 @@ test('a sort and what was typed into its rows before and since are taken back in
     why(session.undo(sorted)),
     'A2:B4 was sorted, and cells there were changed since. Take those changes back first.',
   );
+  // A column begun beside the list says something of its rows too.
+  session.undo(session.changes()[0]!.id);
+  session.type(0, 'C3', 'said of b');
+  assert.match(why(session.undo(sorted)) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
   const elsewhere = session.changes().find(({ ref }) => ref === 'D9')!.id;
   assert.equal(why(session.undo(elsewhere)), null);
   while (session.changes().length > 0) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
   assert.equal(column(session, 'B', [2, 3, 4]), '3,2,1');
+  // What was typed says what the file had in that cell, for another record.
+  session.quickSort(0, 'A2', 'A2', false);
+  session.type(0, 'B2', '3');
+  assert.match(why(session.undo(first())) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
+});
+
+test('what was pasted into a list goes back after its sort only, also where other cells lie over all of it', t => {
+  const session = madeSession(t, { List: { A1: 'N', A2: 'c', A3: 'a', A4: 'b', B1: 'V', B2: 3, B3: 2, B4: 1 } });
+  session.paste(0, 'B2', { text: '7' });
+  const [pasted] = session.changes();
+  session.quickSort(0, 'A2', 'A2', false);
+  assert.equal(why(session.undo(pasted!.id)), 'A2:B4 was sorted since. Take that back first.');
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(why(session.undo(pasted!.id)), null);
+});
+
+test('a column taken away before a sort comes back after it only, in its own order', t => {
+  const cells = {
+    A1: 'N',
+    A2: 'c',
+    A3: 'a',
+    A4: 'b',
+    B1: 'V',
+    B2: 3,
+    B3: 2,
+    B4: 1,
+    C1: 'W',
+    C2: 'cw',
+    C3: 'aw',
+    C4: 'bw',
+  };
+  for (const takes of [
+    (session: Session) => session.shiftLines(0, 'col', 3, 1, false),
+    (session: Session) => session.clear(0, 'C1:C4'),
+    (session: Session) => {
+      const copied = session.copy(0, 'C1:C4', { cut: true });
+      return session.paste(0, 'F1', { text: copied.ok ? copied.text : '' });
+    },
+  ]) {
+    const session = madeSession(t, { List: cells });
+    assert.equal(why(takes(session)), null);
+    const [taken] = session.changes();
+    assert.partialDeepStrictEqual(session.quickSort(0, 'A2', 'A2', false), { sorted: 'A1:B4' });
+    assert.equal(why(session.undo(taken!.id)), 'A2:B4 was sorted since. Take that back first.');
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.equal(why(session.undo(taken!.id)), null);
+    assert.equal(column(session, 'C'), 'W,cw,aw,bw,');
+  }
+});
+
+test('a sort stays for as long as rows are gone that were deleted from the sorted list', t => {
+  const session = madeSession(t, { List: { A1: 'N', A2: 'c', A3: 'a', A4: 'b', B1: 'V', B2: 3, B3: 2, B4: 1 } });
+  session.quickSort(0, 'A2', 'A2', false);
+  const [sorted] = session.changes();
+  // Under the list, and then its first record.
+  assert.equal(why(session.shiftLines(0, 'row', 6, 1, false)), null);
+  assert.equal(why(session.shiftLines(0, 'row', 2, 1, false)), null);
+  const says = 'A2:B3 was sorted, and cells there were changed since. Take those changes back first.';
+  assert.equal(why(session.undo(sorted!.id)), says);
+  assert.equal(column(session, 'A', [1, 2, 3]), 'N,b,c');
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(why(session.undo(sorted!.id)), null);
+  assert.equal(column(session, 'A', [1, 2, 3, 4]), 'N,c,a,b');
 });
 
 test('rows folded away with their group are not left behind by a sort', t => {

@@ -10,6 +10,7 @@ import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '
 import { contentAt, lookOf } from '../contents.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { putNameMoved } from '../features/names.ts';
+import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { PLAIN } from '../looks/looks.ts';
@@ -47,7 +48,7 @@ const move = (
   top: number,
   left: number,
   options: MoveOptions = {},
-): Pasted | Refusal => moveCells(rail, sheet, src, sheet, top, left, options);
+): Pasted | Refusal => rowsKept(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
 
 const moveAcross = (
   rail: RailState,
@@ -57,7 +58,8 @@ const moveAcross = (
   top: number,
   left: number,
   options: MoveOptions = {},
-): Pasted | Refusal => moveCells(rail, srcSheet, src, dstSheet, top, left, options);
+): Pasted | Refusal =>
+  rowsKept(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
 
 function moveCells(
   rail: RailState,

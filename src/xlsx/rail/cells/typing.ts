@@ -169,9 +169,10 @@ export function typedEntry(
   }
 
   // As in Excel, a line break makes the cell wrap, which it then does until that is set otherwise.
-  const wraps = rail.ask.showsFormat(rail, part, row, col, 'wrap', true);
   const breaks = !copied && value.kind === 's' && value.v.includes('\n');
-  const wrap = wraps ? prev?.need.wrap === true : breaks;
+  const wrapped = prev?.need.wrap === true;
+  const wraps = breaks !== wrapped && rail.ask.showsFormat(rail, part, row, col, 'wrap', true);
+  const wrap = wraps ? wrapped : breaks;
   // An apostrophe or a number format that typing once gave the cell stays with it.
   const carried = read.numFmtId === null && prev ? prev.need.numFmtId : null;
   const numFmtId = read.numFmtId ?? carried;

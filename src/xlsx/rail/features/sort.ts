@@ -13,13 +13,12 @@ import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
 import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote, TablePlace } from '../../tools/types.ts';
-import { letRowsGo } from '../../write/place.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, meets, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
 import { pivotHolds } from '../checks.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
-import { rowsMemo, todayOf } from '../frame.ts';
+import { rowsKept, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
@@ -59,13 +58,12 @@ function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | n
   return tables.find(table => wholes(table).some(area => sameArea(area, block))) ?? null;
 }
 
-/** Why a block cannot be sorted for what is on it besides its cells, or null. */
-function sortBlocked(rail: RailState, part: string, block: Area): string | null {
-  const hits = (area: Area | null): area is Area => area !== null && meets(area, block);
-  const merged = rail.ask.mergesNow(rail, part).find(hits);
+/** Why a block cannot be sorted for what is on it besides its cells, or null. `data` is what of it moves. */
+function sortBlocked(rail: RailState, part: string, block: Area, data: Area): string | null {
+  const merged = rail.ask.mergesNow(rail, part).find(area => meets(area, data));
   if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet: separate them first.`;
   const tables = tablesOn(rail, part);
-  const table = tables.find(({ area }) => hits(area));
+  const table = tables.find(({ area }) => meets(area, block));
   return table && !tableSorted(tables, block)
     ? `This block is part of the table "${table.name}". Sort the whole table, or cells outside it.`
     : null;
@@ -123,24 +121,7 @@ type Sorted =
     })
   | Refusal;
 
-/** So many rows stay read while they are put in order: each is looked at where it stood, and where it goes. */
-const ROWS_READ = 100_000;
-
 function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
-  const part = sheetInfo(rail, sheet)?.part ?? null;
-  const read = part === null ? null : rowsMemo(rail, part);
-  if (read) read.most = ROWS_READ;
-  let made: Sorted | null = null;
-  try {
-    made = sorted(rail, sheet, asked, wanted);
-    return made;
-  } finally {
-    // Else they are read once more when it is written.
-    if (read && !made?.ok) letRowsGo(read);
-  }
-}
-
-function sorted(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
   const early = sheetOfCellsProblem(rail, sheet, 'nothing can be sorted on it');
   if (early) return refuse(early);
@@ -155,7 +136,7 @@ function sorted(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWante
   const data = across ? { ...block, left: block.left + from } : { ...block, top: block.top + from };
   if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
   const blocked =
-    sortBlocked(rail, part, asked) ??
+    sortBlocked(rail, part, asked, data) ??
     pivotProblem(rail, sheet, data) ??
     carriedProblem(rail, sheet, data) ??
     rail.ask.lockStops(rail, sheet, 'sort', data);
@@ -308,5 +289,6 @@ function placedCells(
 }
 
 export const sortMembers = (rail: RailState) => ({
-  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) => sort(rail, sheet, block, wanted),
+  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) =>
+    rowsKept(rail, [sheet], () => sort(rail, sheet, block, wanted)),
 });

@@ -231,7 +231,10 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const said = replay.lines.get(part)?.rowAttrs ?? NOTHING_SAID;
   const attrs = said.size < MANY_CELLS ? NOTHING_SAID : said;
   const count = countOf(here) + countAhead(here.filled) + attrs.size;
-  if (count < MANY_CELLS || stands(rail, 'unmerge')) return null;
+  if (count < MANY_CELLS || stands(rail, 'unmerge')) {
+    letRowsGo(rowsMemo(rail, part));
+    return null;
+  }
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
   const same =

@@ -8,6 +8,7 @@
 import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
 import { contentTypesOf, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
+import { readsAsCell } from '../../tools/names.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
@@ -163,12 +164,17 @@ export function twinTables(rail: RailState, part: string): TwinTables {
     const was = attr(tag, 'displayName') ?? attr(tag, 'name') ?? '';
     ids.set(table, ++id);
     let number = id + 1;
-    while (taken.has(`${was}${number}`.toUpperCase())) number++;
-    taken.add(`${was}${number}`.toUpperCase());
-    for (const name of new Set([was, attr(tag, 'name') ?? was])) names.set(name.toUpperCase(), `${was}${number}`);
+    while (taken.has(numbered(was, number).toUpperCase())) number++;
+    const now = numbered(was, number);
+    taken.add(now.toUpperCase());
+    for (const name of new Set([was, attr(tag, 'name') ?? was])) names.set(name.toUpperCase(), now);
   }
   return { names, ids };
 }
+
+/** Excel opens no workbook with a table that is named as a cell is: Tax3 is one. */
+const numbered = (name: string, number: number): string =>
+  readsAsCell(`${name}${number}`) === null ? `${name}${number}` : `${name}_${number}`;
 
 /** The tables of the workbook, and of every sheet that was ever copied here: one taken away may be brought back. */
 function tablesEver(rail: RailState) {
