@@ -78,17 +78,17 @@ export const arrayCut = (at: string, area: Area): string =>
   `The array formula in ${at} covers ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`;
 
 export const panesCut = (S: string, change: LineChange): string =>
-  `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`;
+  `${startUpper(changeWords(change))} ${change.count === 1 ? 'is' : 'are'} part of what is pinned on ${S}. Unpin rows and columns first.`;
 
 export const filterGone = (S: string, change: LineChange, what: 'filter' | 'sort'): string =>
-  `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it ${what === 'sort' ? 'in Excel ' : ''}first.`;
+  `${startUpper(changeWords(change))} would take away all of the ${what === 'sort' ? `sort on ${S}. Remove it in Excel first` : `sift on ${S}. Turn its sift buttons off first`}.`;
 
 /** A sort made here, which stands among the changes. */
 export const sortGone = (S: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} would take away all of the sort on ${S}. Take that sort back first.`;
 
 export const filteredGone = (S: string, col: number): string =>
-  `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
+  `Column ${colName(col)} is sifted on ${S}. Clear the sift first.`;
 
 export const notePushed = (S: string, at: string): string =>
   `The note in ${at} would be pushed off the end of ${S}. Move the note first.`;

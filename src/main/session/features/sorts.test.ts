@@ -442,13 +442,13 @@ test('a sort and what was typed into its rows before and since are taken back in
   assert.equal(column(session, 'B', [2, 3, 4]), '3,2,1');
 });
 
-test('rows folded away with their group are not left behind by a sort', t => {
+test('rows folded away with their bundle are not left behind by a sort', t => {
   const session = madeSession(t, { List: LIST });
   assert.equal(why(session.outline(0, 'A3:A4', { axis: 'row', how: 'group' })), null);
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'close', at: 5 })), null);
   assert.equal(
     why(session.quickSort(0, 'A2', 'A2', false)),
-    'Row 3 is folded away with its group, and would stay behind. Open the group first.',
+    'Row 3 is folded away with its bundle, and would stay behind. Open the bundle first.',
   );
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'open', at: 5 })), null);
   assert.equal(why(session.quickSort(0, 'A2', 'A2', false)), null);
