@@ -14,7 +14,7 @@ import { remember } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Carried, Feature } from '../types.ts';
-import { closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
+import { backToForm, closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
 
 const runBooks = (tool: string, figures: ToolFigures = {}) =>
   change(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
@@ -46,6 +46,7 @@ function refusedBox(): HTMLElement | null {
 /** A form goes once its tool has done its work; refused, it stays, and comes back, with all that was typed. */
 async function answered(run: () => Promise<unknown>): Promise<void> {
   const { menu } = state;
+  await backToForm();
   const made = await run();
   if (state.menu !== menu) return;
   keepTyped(!made);
@@ -138,8 +139,7 @@ const TOOLS: { readonly [Name in ActionName]?: Carried } = {
   'books-vat-out': vat('out'),
   'books-match-run': () => {
     state.matchIn = typedIn('books-match-in');
-    closeMenu();
-    return runBooks('match', { against: state.matchIn });
+    return answered(() => runBooks('match', { against: state.matchIn }));
   },
   'books-aged-run': runForm('aged', { asAt: 'books-as-at' }),
   'books-depreciation-run': runForm('depreciation', {
