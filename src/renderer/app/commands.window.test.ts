@@ -432,7 +432,7 @@ test('cut, copy and paste are the cells’ over the cells, and the box’s in a 
 });
 
 test('a form stays while its cells are looked up on another sheet, and works on the one it was opened on', async () => {
-  const { press, pressCell, dragCells, run, until, keys } = hands;
+  const { press, pressCell, dragCells, run, until, write, keys } = hands;
   await open(
     'Lists.xlsx',
     pageBook({ Orders: { B2: 'Nut', B3: 'Bolt' }, Prices: { A1: 'Nut', B1: 0.5, A2: 'Bolt', B2: 2 } }),
@@ -463,5 +463,18 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await says('There is something in column C');
   await until(`__calvora.sheet === 0 && document.activeElement.id === 'books-match-in'`);
   await boxHas('Prices!A1');
+  await keys('Escape');
+
+  // The box that it is about has the keyboard, and what is typed next takes the place of what it held.
+  program.window.send('qor:menu-action', { action: 'money-loan' });
+  await until(`document.activeElement.id === 'money-loan-borrowed'`);
+  await write('500');
+  await keys('Tab');
+  await write('200');
+  await keys('Enter');
+  await says('A yearly rate');
+  await until(`document.activeElement.id === 'money-loan-rate'`);
+  await write('5');
+  await boxHas('5');
   await keys('Escape');
 });

@@ -34,13 +34,20 @@ const opens =
   () =>
     openMenu(which);
 
-/** The box of the open form that a refusal begins with the name of, as "Years: whole years, from 1 to 50." does; else the first. */
-function refusedBox(): HTMLElement | null {
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+
+/** The box of the open form that a refusal is about: it begins with the label, or has most of its words; else the first. */
+function refusedBox(): HTMLInputElement | HTMLSelectElement | null {
+  const says = $('edit-note-text').textContent ?? '';
+  const said = new Set(wordsIn(says));
   const boxes = [...$('fmt-menu').querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
-  const [named, ...rest] = ($('edit-note-text').textContent ?? '').split(':');
-  const isNamed = ({ labels }: HTMLInputElement | HTMLSelectElement): boolean =>
-    rest.length > 0 && labels?.[0]?.textContent.startsWith(named!) === true;
-  return boxes.find(isNamed) ?? boxes[0] ?? null;
+  const shared = boxes.map(({ labels }) => {
+    const label = labels?.[0]?.textContent ?? '';
+    const [start, ...rest] = says.split(':');
+    const words = wordsIn(label);
+    return rest.length > 0 && label.startsWith(start!) ? 2 : words.filter(word => said.has(word)).length / words.length;
+  });
+  return boxes[shared.indexOf(Math.max(...shared))] ?? null;
 }
 
 /** A form goes once its tool has done its work; refused, it stays, and comes back, with all that was typed. */
@@ -51,7 +58,11 @@ async function answered(run: () => Promise<unknown>): Promise<void> {
   if (state.menu !== menu) return;
   keepTyped(!made);
   if (made) closeMenu();
-  else refusedBox()?.focus();
+  else {
+    const box = refusedBox();
+    box?.focus();
+    if (box instanceof HTMLInputElement) box.select();
+  }
 }
 
 /** Reads a form's boxes and runs its tool. */

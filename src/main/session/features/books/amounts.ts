@@ -203,7 +203,8 @@ export const aged: Tool = job => {
   const asAt = textIn(job, 'asAt');
   const day = readTyped(session, asAt);
   if (day.refused !== undefined || day.kind !== 'n' || !DATES.has(day.numFmtId)) {
-    return refused('As at: a date, like 30/11/2026.');
+    const isDayFirst = session.options.typing?.order === 'dmy';
+    return refused(`As at: a date, like ${isDayFirst ? '30/11/2026' : '2026-11-30'}.`);
   }
   const columns = columnsOf(job).map(col => ({
     col,

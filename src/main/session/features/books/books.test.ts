@@ -404,6 +404,9 @@ test('nothing is written over, and a refusal names what is in the way', context 
       { from: 'H40:F2', col: 2 },
       'The list to look in needs two columns at least: what is looked for, then what to bring back.',
     ],
+    ['A1:A3', 'lookup', { from: 'F2:G40', col: 3 }, 'Bring back its column 2: the list has no more.'],
+    ['A1:A3', 'lookup', { from: 'F2:H40', col: 4 }, 'Bring back which column of it: from 2 to 3.'],
+    ['E1:F3', 'aged', { asAt: 'soon' }, 'As at: a date, like 30/11/2026.'],
     ['A1:A3', 'match', { against: 'words' }, 'Say which list to look in as cells, like D2:D60 or Bank!B2:B80.'],
     ['A1:A10001', 'rank', {}, 'That is more than 10,000 rows. Choose fewer.'],
     ['A1:A3', 'other', {}, 'That is not one of the Books tools.'],
@@ -461,6 +464,15 @@ test('answers have room, figures are read however they are written, and one cell
   const names = paid.books(0, 'A2', 'vat', { rate: 20, way: 'add' });
   assert.equal(names.ok ? 'done' : names.why, 'There are no amounts in the cells chosen.');
   assert.ok(paid.books(0, 'A2', 'cases', { worst: -10, best: 10 }).ok);
+
+  // An error among the figures shows in their total, where leaving it out would make that wrong.
+  const broken = opened(context, list('A', [['Flow'], [100], [50]]));
+  assert.ok(broken.type(0, 'A3', '=1/0').ok);
+  assert.ok(broken.books(0, 'A1:A3', 'dcf', { rate: '10', first: 'now' }).ok);
+  holds(broken, 'D2=100 D3=#DIV/0! D4=#DIV/0!', 'dcf');
+  const american = madeSession(context, { Plan: { A1: 1 } }, { options: { typing: { order: 'mdy' } } });
+  const dayless = american.books(0, 'A1', 'aged', { asAt: '30/11/2026' });
+  assert.equal(dayless.ok ? 'done' : dayless.why, 'As at: a date, like 2026-11-30.');
 
   const gaps = opened(context, { A2: 500, B3: 300, B4: 200 });
   assert.ok(gaps.books(0, 'B2:B4', 'vat', { rate: 20, way: 'add' }).ok);

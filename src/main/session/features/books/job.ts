@@ -39,6 +39,8 @@ export type BlockTest = (cell: BlockCell | undefined) => boolean;
 
 /** A number that shows as a date is a label, as words are: nobody wants 46,356 added to a day's takings. */
 export const isAmount = (cell: BlockCell | undefined): boolean => cell?.value.kind === 'n' && cell.date === null;
+/** What a total of figures counts, or shows: one that leaves an error out would be wrong without a word. */
+export const counts = (cell: BlockCell | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
 export const isDate = (cell: BlockCell | undefined): boolean => cell !== undefined && cell.date !== null;
 export const isWords = (cell: BlockCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
 /** Something that can be looked for. */

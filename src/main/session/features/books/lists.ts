@@ -163,7 +163,11 @@ export const lookup: Tool = job => {
   }
   const column = figureIn(job, 'col');
   if (!(Number.isInteger(column) && column >= 2 && column <= width)) {
-    return refused(`Bring back which column of it: from 2 to ${width}.`);
+    return refused(
+      width === 2
+        ? 'Bring back its column 2: the list has no more.'
+        : `Bring back which column of it: from 2 to ${width}.`,
+    );
   }
   return saidBeside(job, {
     heading: 'Found',
