@@ -465,7 +465,7 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await boxHas('Prices!A1');
   await keys('Escape');
 
-  // The box that it is about has the keyboard, and what is typed next takes the place of what it held.
+  // What is typed takes the place of what a box held, also in the one that a refusal is about.
   program.window.send('qor:menu-action', { action: 'money-loan' });
   await until(`document.activeElement.id === 'money-loan-borrowed'`);
   await write('500');

@@ -3,6 +3,7 @@ import type { ActionName } from '../../../bridge/actions.ts';
 import { figureTyped } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
+import { focusOn } from '../../windows/keyboard.ts';
 import { noter } from '../../windows/notes.ts';
 import { qor } from '../bridge.ts';
 import { showState, toggleChanges } from '../changes.ts';
@@ -58,11 +59,7 @@ async function answered(run: () => Promise<unknown>): Promise<void> {
   if (state.menu !== menu) return;
   keepTyped(!made);
   if (made) closeMenu();
-  else {
-    const box = refusedBox();
-    box?.focus();
-    if (box instanceof HTMLInputElement) box.select();
-  }
+  else focusOn(refusedBox());
 }
 
 /** Reads a form's boxes and runs its tool. */
