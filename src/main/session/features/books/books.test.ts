@@ -484,3 +484,21 @@ test('answers have room, figures are read however they are written, and one cell
   assert.ok(waiting.books(0, 'A1:B2', 'budget', {}).ok);
   holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');
 });
+
+test('codes and account numbers that read as one number are told apart', context => {
+  const codes = ['007', '7', '007', '1234567890123456', '1234567890123457', '1234567890123456'];
+  const cells: { [ref: string]: MadeCell } = { A1: 'Account', B1: 'Paid', N1: '1234567890123458', N2: '7' };
+  for (const [at, code] of codes.entries()) {
+    cells[`A${at + 2}`] = code;
+    cells[`B${at + 2}`] = 2 ** at;
+  }
+  const session = opened(context, cells);
+  assert.ok(session.books(0, 'A1:B7', 'groups', {}).ok);
+  holds(session, 'D2=007 E2=5 F2=2 D3=7 E3=2 F3=1 E4=40 F4=2 E5=16 F5=1 E6=63 F6=6', 'groups');
+  assert.ok(session.clear(0, 'B1:F7').ok);
+  assert.ok(session.books(0, 'A1:A7', 'repeats', {}).ok);
+  holds(session, 'B2= B3= B4=Repeat B5= B6= B7=Repeat', 'repeats');
+  assert.ok(session.clear(0, 'B1:B7').ok);
+  assert.ok(session.books(0, 'A1:A7', 'match', { against: 'N1:N2' }).ok);
+  holds(session, 'B3=Matched B5=Not in the other list B6=Not in the other list', 'match');
+});

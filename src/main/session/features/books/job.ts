@@ -13,6 +13,7 @@ import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.t
 import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
+import { readTyped } from '../sorts.ts';
 
 export type Job = {
   readonly session: SessionState;
@@ -137,6 +138,26 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
     cell,
   );
   return compares && /^[<>=]/.test(text) ? `"="&${plain}` : plain;
+}
+
+/**
+ * The rows of a column whose entry COUNTIF and SUMIF take for another one of it, since both read as the same number: "007"
+ * and "7", or two card numbers that differ after their 15th figure.
+ */
+export function takenForOthers(job: Job, col: number): ReadonlySet<number> {
+  const found = new Map<number, { readonly text: string; readonly rows: number[]; isMixed: boolean }>();
+  for (const row of rowsWith(job, col, isEntry)) {
+    const { value } = cellIn(job, row, col)!;
+    const text = String(value.kind === 'blank' ? '' : value.v).toLowerCase();
+    if (!/\d/.test(text)) continue;
+    const read = value.kind === 'n' ? value : readTyped(job.session, text);
+    if ('refused' in read || read.kind !== 'n') continue;
+    const alike = found.get(read.v) ?? { text, rows: [], isMixed: false };
+    alike.rows.push(row);
+    alike.isMixed ||= alike.text !== text;
+    found.set(read.v, alike);
+  }
+  return new Set([...found.values()].flatMap(({ rows, isMixed }) => (isMixed ? rows : [])));
 }
 
 // ---- Room for what is written ---------------------------------------------------------------------------------------------

@@ -28,6 +28,7 @@ import {
   soughtIn,
   type Tool,
   taken,
+  takenForOthers,
   textIn,
   type Written,
   withoutDates,
@@ -63,21 +64,26 @@ function saidBeside(job: Job, { heading, test, formula, alike, what, none, words
   return { ok: true, draft, words: `${words}, beside ${areaText(dataIn(job))}` };
 }
 
-export const repeats: Tool = job =>
-  isOneColumn(job)
-    ? saidBeside(job, {
-        heading: 'Repeat?',
-        test: isEntry,
-        formula: (row, col) => {
-          const cell = cellRef(row, col);
-          return `=IF(COUNTIF(${fixed(job.first, col)}:${cell},${soughtIn(job, row, col, cell)})>1,"Repeat","")`;
-        },
-        alike: false,
-        what: 'them',
-        none: 'There is nothing in the cells chosen.',
-        words: 'Repeats marked',
-      })
-    : refused('Choose one column to look for repeats in.');
+export const repeats: Tool = job => {
+  if (!isOneColumn(job)) return refused('Choose one column to look for repeats in.');
+  const mistaken = takenForOthers(job, job.area.left);
+  return saidBeside(job, {
+    heading: 'Repeat?',
+    test: isEntry,
+    formula: (row, col) => {
+      const cell = cellRef(row, col);
+      const before = `${fixed(job.first, col)}:${cell}`;
+      const came = mistaken.has(row)
+        ? `MATCH(${cell},${before},0)<ROWS(${before})`
+        : `COUNTIF(${before},${soughtIn(job, row, col, cell)})>1`;
+      return `=IF(${came},"Repeat","")`;
+    },
+    alike: false,
+    what: 'them',
+    none: 'There is nothing in the cells chosen.',
+    words: 'Repeats marked',
+  });
+};
 
 const TIDIED: ReadonlyMap<string, readonly [heading: string, formula: (cell: string) => string]> = new Map([
   ['spaces', ['Spaces tidied', cell => `=TRIM(${cell})`]],
@@ -131,6 +137,8 @@ function listIn(typed: string): List | null {
   };
 }
 
+const LONG_NUMBER = /^\s*\d{16,}\s*$/;
+
 export const match: Tool = job => {
   if (!isOneColumn(job)) {
     return refused('Choose one column — the list to look for — and say which list to look in.');
@@ -140,8 +148,14 @@ export const match: Tool = job => {
   return saidBeside(job, {
     heading: 'In the other list',
     test: isEntry,
-    formula: (row, col) =>
-      `=IF(COUNTIF(${list.fixed},${soughtIn(job, row, col, cellRef(row, col))})>0,"Matched","Not in the other list")`,
+    formula: (row, col) => {
+      const cell = cellRef(row, col);
+      // COUNTIF reads figures in words as a number, and of a number only the first 15.
+      const isFound = LONG_NUMBER.test(nameIn(job, row, col))
+        ? `ISNUMBER(MATCH(${cell},${list.fixed},0))`
+        : `COUNTIF(${list.fixed},${soughtIn(job, row, col, cell)})>0`;
+      return `=IF(${isFound},"Matched","Not in the other list")`;
+    },
     alike: true,
     what: 'the list',
     none: 'There is nothing in the cells chosen to look for.',
@@ -218,16 +232,20 @@ export const groups: Tool = job => {
   for (const [at, name] of ['Group', 'Total', 'How many'].entries()) draft.put(area.top, left + at, name, heading);
   const pieces = withoutDates(job, dataIn(job, summed, summed));
   const all = fixedBlock(dataIn(job, by, by));
+  const mistaken = takenForOthers(job, by);
   for (const [at, { from, amount }] of [...found.values()].entries()) {
     const row = area.top + 1 + at;
-    const sought = soughtIn(job, from, by, cellRef(row, left));
-    const sums = pieces.map(
-      piece => `SUMIF(${fixedBlock({ ...piece, left: by, right: by })},${sought},${fixedBlock(piece)})`,
-    );
+    const name = cellRef(row, left);
+    const sought = soughtIn(job, from, by, name);
+    const isExact = mistaken.has(from);
+    const sums = pieces.map(piece => {
+      const [names, amounts] = [fixedBlock({ ...piece, left: by, right: by }), fixedBlock(piece)];
+      return isExact ? `SUMPRODUCT(--(${names}=${name}),${amounts})` : `SUMIF(${names},${sought},${amounts})`;
+    });
     // Always words: "1-3" is no date here.
     draft.put(row, left, `'${nameIn(job, from, by)}`, { row: from, col: by });
     draft.put(row, left + 1, `=${sums.join('+')}`, amount === null ? money : { row: amount, col: summed });
-    draft.put(row, left + 2, `=COUNTIF(${all},${sought})`);
+    draft.put(row, left + 2, isExact ? `=SUMPRODUCT(--(${all}=${name}))` : `=COUNTIF(${all},${sought})`);
   }
   const { bottom } = table;
   const sum = (col: number): string =>
