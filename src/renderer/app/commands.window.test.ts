@@ -478,3 +478,26 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await boxHas('5');
   await keys('Escape');
 });
+
+test('an amount with a point between its thousands is not taken for a small one', async t => {
+  const page = await openPage({
+    bytes: pageBook({ Sheet1: { A1: 1 } }),
+    book: { decimalComma: true },
+    answers: { books: () => ({ ok: false, why: 'Asked.' }) },
+  });
+  t.after(page.close);
+  const { press, until, write, keys, window, asked } = page;
+  const says = (words: string) =>
+    until(`document.getElementById('edit-note-text').textContent === ${JSON.stringify(words)}`);
+  await press('#open-workbook');
+  await until('__calvora.sheetView && __calvora.grid.visible');
+  window.send('qor:menu-action', { action: 'money-loan' });
+  await until(`document.activeElement.id === 'money-loan-borrowed'`);
+  await write('20.000');
+  await keys('Enter');
+  await says('A point marks decimals here, and a comma parts thousands: 20,000.');
+  await write('20,000');
+  await keys('Enter');
+  await says('Asked.');
+  assert.equal(asked.filter(([name]) => name === 'books').length, 1);
+});

@@ -1,6 +1,6 @@
 /** The Books, Money and Numbers tools, the width typed for a column and the calculation's commands: what their boxes send. */
 import type { ActionName } from '../../../bridge/actions.ts';
-import { figureTyped } from '../../../bridge/figures.ts';
+import { decimalPoint, figureTyped } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
 import { focusOn } from '../../windows/keyboard.ts';
@@ -51,9 +51,25 @@ function refusedBox(): HTMLInputElement | HTMLSelectElement | null {
   return boxes[shared.indexOf(Math.max(...shared))] ?? null;
 }
 
+/**
+ * An amount typed as "20.000" where points part thousands: here that is 20, and nobody means it. Shares have decimals enough to
+ * be meant so.
+ */
+const pointedBox = (): HTMLInputElement | undefined =>
+  [...$('fmt-menu').querySelectorAll<HTMLInputElement>('input[inputmode="decimal"]')].find(
+    ({ value, labels }) => /^[^,]*\.\d{3}\s*$/.test(value) && !labels?.[0]?.textContent.includes('%'),
+  );
+
 /** A form goes once its tool has done its work; refused, it stays, and comes back, with all that was typed. */
 async function answered(run: () => Promise<unknown>): Promise<void> {
-  const { menu } = state;
+  const { menu, book } = state;
+  const pointed = book?.decimalComma ? pointedBox() : undefined;
+  const says = pointed && decimalPoint(pointed.value, true);
+  if (says) {
+    note(says, { tone: 'refused' });
+    focusOn(pointed);
+    return;
+  }
   await backToForm();
   const made = await run();
   if (state.menu !== menu) return;
