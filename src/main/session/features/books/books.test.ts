@@ -296,6 +296,8 @@ test('schedules stand at the chosen cell and follow the figures above them', con
   );
   straight.type(0, 'C2', '1001');
   holds(straight, 'D7=300.33 E8=400.34 D9=300.34 E9=100', 'the last year takes what is left over');
+  straight.type(0, 'C3', '2');
+  holds(straight, 'D7=450.5 E8=100 D9=0 E9=100', 'a shorter life ends where it did');
   run(
     'depreciation',
     { cost: '800', life: '1', left: '', method: 'reducing', rate: '25' },
