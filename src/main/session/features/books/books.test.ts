@@ -504,3 +504,15 @@ test('codes and account numbers that read as one number are told apart', context
   assert.ok(session.books(0, 'A1:A7', 'match', { against: 'N1:N2' }).ok);
   holds(session, 'B3=Matched B5=Not in the other list B6=Not in the other list', 'match');
 });
+
+test('whole columns stand for the list in them, wherever it begins and the sheet ends', context => {
+  const cells = { B3: 'Item', C3: 'Amount', B4: 'Nut', C4: 5, B5: 'Bolt', C5: 7, H30: 'far down' };
+  const session = opened(context, cells);
+  assert.ok(session.books(0, 'C1:C1048576', 'vat', { rate: 20, way: 'add' }).ok);
+  holds(session, 'D1= D3=VAT at 20% D4=1 E5=8.4', 'vat');
+  const other = opened(context, cells);
+  assert.ok(other.books(0, 'B1:C1048576', 'cross', {}).ok);
+  holds(other, 'D3=Total D4=5 C6=12 D6=12 D7=Agrees B31=', 'cross');
+  const empty = other.books(0, 'F10', 'cross', {});
+  assert.equal(empty.ok ? 'done' : empty.why, 'Choose a block of figures — rows and columns of them.');
+});

@@ -12,7 +12,7 @@ import { blockCells } from '../../../sheets/index.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
 import { doneWithLabels } from '../../widening.ts';
-import { hasHeadings, listBlock, lockedFor } from '../blocks.ts';
+import { hasHeadings, lockedFor, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
 import { isAmount, type Job, rowsWith, type Tool } from './job.ts';
@@ -88,7 +88,7 @@ function books(
   const tool = ON_BLOCKS.get(name) ?? AT_CELL.get(name);
   if (tool === undefined) return refused('That is not one of the Books tools.');
   const here = { top: cell.row, left: cell.col, bottom: cell.row, right: cell.col };
-  const block = AT_CELL.has(name) ? { area: here, table: null } : listBlock(session, index, chosen);
+  const block = AT_CELL.has(name) ? { area: here, table: null } : readBlock(session, index, chosen);
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
   const headings = hasHeadings(session, index, block);
