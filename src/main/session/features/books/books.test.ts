@@ -408,6 +408,15 @@ test('nothing is written over, and a refusal names what is in the way', context 
     ],
     ['A1:A3', 'lookup', { from: 'F2:G40', col: 3 }, 'Bring back its column 2: the list has no more.'],
     ['A1:A3', 'lookup', { from: 'F2:H40', col: 4 }, 'Bring back which column of it: from 2 to 3.'],
+    ...['A0:B5', 'A1:XFE5', 'A1:B1048577', 'A:B5', 'A1:B', 'AB'].map(
+      from =>
+        [
+          'A1:A3',
+          'lookup',
+          { from, col: 2 },
+          'Say which list to look in as a block, its first column what is looked for, like F2:H40 or Prices!A2:C99.',
+        ] as const,
+    ),
     ['E1:F3', 'aged', { asAt: 'soon' }, 'As at: a date, like 30/11/2026.'],
     ['A1:A3', 'match', { against: 'words' }, 'Say which list to look in as cells, like D2:D60 or Bank!B2:B80.'],
     ['A1:A10001', 'rank', {}, 'That is more than 10,000 rows. Choose fewer.'],
@@ -515,4 +524,13 @@ test('whole columns stand for the list in them, wherever it begins and the sheet
   holds(other, 'D3=Total D4=5 C6=12 D6=12 D7=Agrees B31=', 'cross');
   const empty = other.books(0, 'F10', 'cross', {});
   assert.equal(empty.ok ? 'done' : empty.why, 'Choose a block of figures — rows and columns of them.');
+});
+
+test('the list to look in can be whole columns, as a press on their letters gives them', context => {
+  const session = madeSession(context, { Orders: { A1: 'Nut', A2: 'Screw' }, 'Price list': { A1: 'Nut', B1: 3 } });
+  assert.ok(session.books(0, 'A1:A2', 'lookup', { from: "'Price list'!A:B", col: 2 }).ok);
+  holds(session, 'B1=3 B2=Not found', 'lookup');
+  assert.ok(session.clear(0, 'B1:B2').ok);
+  assert.ok(session.books(0, 'A1:A2', 'match', { against: "'Price list'!$A:$A" }).ok);
+  holds(session, 'B1=Matched B2=Not in the other list', 'match');
 });

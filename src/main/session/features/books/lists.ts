@@ -3,7 +3,7 @@
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
-import { cellRef, colName, colNumber } from '../../../../xlsx/read/view.ts';
+import { cellRef, colName, colNumber, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
@@ -112,9 +112,9 @@ export const text: Tool = job => {
 
 // ---- Another list ---------------------------------------------------------------------------------------------------------
 
-/** A cell or a block, a sheet in front of it or not. */
+/** A cell, a block or whole columns, a sheet in front of it or not. */
 const LIST =
-  /^\s*(?:('(?:[^']|'')+'|[^'!:\s][^'!:]*)!)?\$?([a-z]{1,3})\$?(\d{1,7})(?::\$?([a-z]{1,3})\$?(\d{1,7}))?\s*$/i;
+  /^\s*(?:('(?:[^']|'')+'|[^'!:\s][^'!:]*)!)?\$?([a-z]{1,3})(?:\$?(\d{1,7}))?(?::\$?([a-z]{1,3})(?:\$?(\d{1,7}))?)?\s*$/i;
 
 type List = {
   /** As formulas name it, and as sentences do. */
@@ -126,14 +126,25 @@ type List = {
 
 function listIn(typed: string): List | null {
   const [found, sheet, left, top, right, bottom] = LIST.exec(typed) ?? [];
-  if (found === undefined || left === undefined || top === undefined) return null;
+  if (found === undefined || left === undefined) return null;
+  // One cell, two corners, or two columns.
+  if (
+    top === undefined ? right === undefined || bottom !== undefined : (right === undefined) !== (bottom === undefined)
+  ) {
+    return null;
+  }
+  const cols = [left, ...(right === undefined ? [] : [right])].map(col => col.toUpperCase());
+  const rows = [top, bottom].flatMap(row => (row === undefined ? [] : [row]));
+  if (cols.some(col => colNumber(col) > MAX_COL) || rows.some(row => !(Number(row) >= 1 && Number(row) <= MAX_ROW))) {
+    return null;
+  }
   const on = sheet === undefined ? '' : `${sheet.startsWith("'") ? sheet : sheetRef(sheet)}!`;
-  const cells = [[left.toUpperCase(), top] as const];
-  if (right !== undefined && bottom !== undefined) cells.push([right.toUpperCase(), bottom]);
+  const named = (sign: string): string =>
+    on + cols.map((col, at) => `${sign}${col}${rows[at] === undefined ? '' : `${sign}${rows[at]}`}`).join(':');
   return {
-    fixed: on + cells.map(([col, row]) => `$${col}$${row}`).join(':'),
-    words: on + cells.map(([col, row]) => `${col}${row}`).join(':'),
-    width: right === undefined ? null : colNumber(right.toUpperCase()) - colNumber(left.toUpperCase()) + 1,
+    fixed: named('$'),
+    words: named(''),
+    width: right === undefined ? null : colNumber(cols[1]!) - colNumber(cols[0]!) + 1,
   };
 }
 
