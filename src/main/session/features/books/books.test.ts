@@ -406,6 +406,12 @@ test('nothing is written over, and a refusal names what is in the way', context 
       { from: 'H40:F2', col: 2 },
       'The list to look in needs two columns at least: what is looked for, then what to bring back.',
     ],
+    [
+      'F1:F3',
+      'match',
+      { against: 'G1:G9' },
+      'The answers go into column G, which is part of the list to look in. Choose another list.',
+    ],
     ['A1:A3', 'lookup', { from: 'F2:G40', col: 3 }, 'Bring back its column 2: the list has no more.'],
     ['A1:A3', 'lookup', { from: 'F2:H40', col: 4 }, 'Bring back which column of it: from 2 to 3.'],
     ...['A0:B5', 'A1:XFE5', 'A1:B1048577', 'A:B5', 'A1:B', 'AB'].map(

@@ -1,7 +1,7 @@
 /** Tools for lists: one held against another, looked up in it, totalled by its groups, tidied, its repeats marked. */
 
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
-import { areaText } from '../../../../xlsx/read/areas.ts';
+import { areaText, meets } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { cellRef, colName, colNumber, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
@@ -122,7 +122,26 @@ type List = {
   readonly words: string;
   /** How many columns it has, as it was written; null for a single cell. */
   readonly width: number | null;
+  /** Where it lies on the sheet chosen; null on another. */
+  readonly area: Area | null;
 };
+
+/** The answers would read themselves. */
+function takesAnswers({ area: { top, left, bottom } }: Job, { area }: List): Refusal | null {
+  const answers = { top, left: left + 1, bottom, right: left + 1 };
+  if (area === null || !meets(area, answers)) return null;
+  return refused(
+    `The answers go into column ${colName(left + 1)}, which is part of the list to look in. Choose another list.`,
+  );
+}
+
+/** The block between two corners, or all of its columns where no rows are named. */
+const blockOf = (cols: readonly number[], rows: readonly number[]): Area => ({
+  top: rows.length === 0 ? 1 : Math.min(...rows),
+  left: Math.min(...cols),
+  bottom: rows.length === 0 ? MAX_ROW : Math.max(...rows),
+  right: Math.max(...cols),
+});
 
 function listIn(typed: string): List | null {
   const [found, sheet, left, top, right, bottom] = LIST.exec(typed) ?? [];
@@ -145,6 +164,7 @@ function listIn(typed: string): List | null {
     fixed: named('$'),
     words: named(''),
     width: right === undefined ? null : colNumber(cols[1]!) - colNumber(cols[0]!) + 1,
+    area: sheet === undefined ? blockOf(cols.map(colNumber), rows.map(Number)) : null,
   };
 }
 
@@ -156,6 +176,8 @@ export const match: Tool = job => {
   }
   const list = listIn(textIn(job, 'against'));
   if (list === null) return refused('Say which list to look in as cells, like D2:D60 or Bank!B2:B80.');
+  const inside = takesAnswers(job, list);
+  if (inside) return inside;
   return saidBeside(job, {
     heading: 'In the other list',
     test: isEntry,
@@ -194,6 +216,8 @@ export const lookup: Tool = job => {
         : `Bring back which column of it: from 2 to ${width}.`,
     );
   }
+  const inside = takesAnswers(job, list);
+  if (inside) return inside;
   return saidBeside(job, {
     heading: 'Found',
     test: isEntry,
