@@ -56,7 +56,7 @@ function refusedBox(): HTMLInputElement | HTMLSelectElement | null {
  * be meant so.
  */
 const pointedBox = (): HTMLInputElement | undefined =>
-  [...$('fmt-menu').querySelectorAll<HTMLInputElement>('input[inputmode="decimal"]')].find(
+  [...$('fmt-menu').querySelectorAll<HTMLInputElement>('input[inputmode="decimal"], #money-seek-goal')].find(
     ({ value, labels }) => /^[^,]*\.\d{3}\s*$/.test(value) && !labels?.[0]?.textContent.includes('%'),
   );
 
