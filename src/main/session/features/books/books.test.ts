@@ -469,6 +469,18 @@ test('answers have room, figures are read however they are written, and one cell
     assert.match(answer.ok ? 'done' : answer.why, says);
   }
 
+  const sold = opened(
+    context,
+    list('A', [
+      ['Date', 'Customer', 'Product', 'Sold'],
+      [day(0), 'Ann', 'Nut', 1],
+      [day(1), 'Bob', 'Nut', 2],
+      [day(2), 'Ann', 'Bolt', 4],
+    ]),
+  );
+  assert.ok(sold.books(0, 'C3', 'groups', {}).ok);
+  holds(sold, 'F2=Nut G2=3 F3=Bolt G3=4 G4=7', 'groups by the column chosen');
+
   const paid = opened(
     context,
     list('A', [

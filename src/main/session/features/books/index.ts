@@ -15,7 +15,7 @@ import { doneWithLabels } from '../../widening.ts';
 import { hasHeadings, lockedFor, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
-import { isAmount, type Job, rowsWith, type Tool } from './job.ts';
+import { columnsOf, isAmount, isWords, type Job, rowsWith, type Tool } from './job.ts';
 import { groups, lookup, match, repeats, text } from './lists.ts';
 import { breakeven, depreciation, loan } from './schedules.ts';
 import { sought } from './seek.ts';
@@ -61,8 +61,14 @@ type Worked = {
 
 /** What of a list a tool works on where one cell of it is chosen. */
 function aroundCell(tool: Tool, job: Job, col: number): Area {
-  if (ON_COLUMNS.has(tool)) return { ...job.area, left: col, right: col };
-  return ON_LAST.has(tool) && rowsWith(job, col, isAmount).length > 0 ? { ...job.area, right: col } : job.area;
+  const { area } = job;
+  if (ON_COLUMNS.has(tool)) return { ...area, left: col, right: col };
+  const isAmounts = (one: number): boolean => rowsWith(job, one, isAmount).length > 0;
+  // Words with figures right of them are the groups that are meant.
+  if (tool === groups && rowsWith(job, col, isWords).length > 0) {
+    return columnsOf(job).some(one => one > col && isAmounts(one)) ? { ...area, left: col } : area;
+  }
+  return ON_LAST.has(tool) && isAmounts(col) ? { ...area, right: col } : area;
 }
 
 function books(
