@@ -278,6 +278,17 @@ test('unpaid invoices fall into their bands by the day asked about', context => 
   holds(session, 'E1=As at F1=11/30/2026 F3=3 F4=12 F5=48 F6=192 F7=256 E8=Total F8=511 F9=Agrees', 'aged');
   session.type(0, 'F1', '1/12/2026');
   holds(session, 'F3=1 F4=6 F5=24 F6=96 F7=384 F9=Agrees', 'a day later');
+
+  const sent = opened(
+    context,
+    list('A', [
+      ['Sent on', 'Pay by', 'Owed'],
+      [day(-45), day(-15), 1],
+      [day(-10), day(20), 2],
+    ]),
+  );
+  assert.ok(sent.books(0, 'B2', 'aged', { asAt: '30/11/2026' }).ok);
+  holds(sent, 'F3=2 F4=1 F5=0 F8=3', 'late by the column chosen');
 });
 
 test('schedules stand at the chosen cell and follow the figures above them', context => {

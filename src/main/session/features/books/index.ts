@@ -15,7 +15,7 @@ import { doneWithLabels } from '../../widening.ts';
 import { hasHeadings, lockedFor, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
-import { columnsOf, isAmount, isWords, type Job, rowsWith, type Tool } from './job.ts';
+import { columnsOf, isAmount, isDate, isWords, type Job, rowsWith, type Tool } from './job.ts';
 import { groups, lookup, match, repeats, text } from './lists.ts';
 import { breakeven, depreciation, loan } from './schedules.ts';
 import { sought } from './seek.ts';
@@ -67,6 +67,11 @@ function aroundCell(tool: Tool, job: Job, col: number): Area {
   // Words with figures right of them are the groups that are meant.
   if (tool === groups && rowsWith(job, col, isWords).length > 0) {
     return columnsOf(job).some(one => one > col && isAmounts(one)) ? { ...area, left: col } : area;
+  }
+  // An invoice's own date stands before the one it is due.
+  const areDates = (one: number): boolean => rowsWith(job, one, isDate).length > 0;
+  if (tool === aged && areDates(col) && columnsOf(job).some(one => one < col && areDates(one))) {
+    return { ...area, left: col };
   }
   return ON_LAST.has(tool) && isAmounts(col) ? { ...area, right: col } : area;
 }
