@@ -476,6 +476,12 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await until(`document.activeElement.id === 'money-loan-rate'`);
   await write('5');
   await boxHas('5');
+  await tab('Prices');
+  await until(`__calvora.sheet === 1 && document.activeElement.id === 'money-loan-rate'`);
+  await pressCell(2, 2);
+  await until(`__calvora.range.ref === 'B2' && !document.getElementById('fmt-menu').hidden`);
+  await press('#money-loan-rate');
+  await boxHas('5');
   await keys('Escape');
 });
 

@@ -5,6 +5,7 @@ import { act } from '../actions.ts';
 import { arrowKeys } from '../arrows.ts';
 import { changeable, formattable } from '../command.ts';
 import { $, button, el } from '../elements.ts';
+import { readyForCommand } from '../followers.ts';
 import { cellsBox, cellsBoxNow, choiceBox, numberBox, textBox } from '../inputs.ts';
 import { remembered } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
@@ -229,11 +230,14 @@ const isForm = (which: string | null): boolean =>
 /** The box of the form that had the keyboard last. */
 let boxLeft: HTMLElement | null = null;
 
-/** Shows the sheet that the open form is about again, where another one is shown. */
-export async function backToForm(): Promise<void> {
+/** Shows the sheet that the open form is about again, where another one is shown. False when what is typed there is refused. */
+export async function backToForm(): Promise<boolean> {
   const { book, menuSheet, sheetId } = state;
   const home = book?.sheets.findIndex(({ id }) => id === menuSheet) ?? -1;
-  if (menuSheet !== sheetId && home >= 0) await showSheet(home);
+  if (menuSheet === sheetId || home < 0) return true;
+  if (!(await readyForCommand())) return false;
+  await showSheet(home);
+  return true;
 }
 
 /** Another sheet is about to be shown. A form goes only with the sheet that it is about. */
@@ -340,7 +344,8 @@ export const menusFeature: Feature = {
   },
   pressed: target => {
     const pointing = cellsBoxNow() !== null && target.closest('#grid');
-    const lookingUp = isForm(state.menu) && target.closest('#sheet-line .cv-tab, #tab-steps');
+    const isAway = state.menuSheet !== state.sheetId;
+    const lookingUp = isForm(state.menu) && target.closest(`#sheet-line .cv-tab, #tab-steps${isAway ? ', #grid' : ''}`);
     const own =
       pointing || lookingUp || target.closest('#fmt-menu') || target.closest('.cv-format :is([data-action], select)');
     if (state.menu !== null && !own) closeMenu();

@@ -70,7 +70,7 @@ async function answered(run: () => Promise<unknown>): Promise<void> {
     focusOn(pointed);
     return;
   }
-  await backToForm();
+  if (!(await backToForm())) return;
   const made = await run();
   if (state.menu !== menu) return;
   keepTyped(!made);
