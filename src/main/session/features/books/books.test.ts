@@ -563,3 +563,9 @@ test('the list to look in can be whole columns, as a press on their letters give
   assert.ok(session.books(0, 'A1:A2', 'match', { against: "'Price list'!$A:$A" }).ok);
   holds(session, 'B1=Matched B2=Not in the other list', 'match');
 });
+
+test('spaces of web pages are tidied, too', context => {
+  const session = opened(context, { A1: '\u00a0Ann\u00a0 smith ', A2: 'Bob' });
+  assert.ok(session.books(0, 'A1:A2', 'text', { how: 'spaces' }).ok);
+  assert.deepEqual([shown(session, 'B1'), session.editText(0, 'B2')], ['Ann smith', '=TRIM(A2)']);
+});

@@ -102,7 +102,11 @@ export const text: Tool = job => {
   return saidBeside(job, {
     heading,
     test: isWords,
-    formula: (row, col) => formula(cellRef(row, col)),
+    formula: (row, col) => {
+      const cell = cellRef(row, col);
+      // Words from a web page have spaces that TRIM leaves.
+      return formula(nameIn(job, row, col).includes('\u00a0') ? `SUBSTITUTE(${cell},CHAR(160)," ")` : cell);
+    },
     alike: true,
     what: 'the words',
     none: 'There are no words in the cells chosen.',
