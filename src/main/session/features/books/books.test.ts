@@ -569,3 +569,13 @@ test('spaces of web pages are tidied, too', context => {
   assert.ok(session.books(0, 'A1:A2', 'text', { how: 'spaces' }).ok);
   assert.deepEqual([shown(session, 'B1'), session.editText(0, 'B2')], ['Ann smith', '=TRIM(A2)']);
 });
+
+test('hours add up past a day', context => {
+  const session = opened(context, { A1: 'Hours' });
+  for (const [at, hours] of ['8:00', '9:30', '10:45'].entries()) assert.ok(session.type(0, `A${at + 2}`, hours).ok);
+  assert.ok(session.books(0, 'A1:A4', 'rank', {}).ok);
+  holds(session, 'C2=8:00:00 C4=28:15:00', 'running total');
+  assert.ok(session.clear(0, 'B1:C4').ok);
+  assert.ok(session.books(0, 'A1:A4', 'figures', {}).ok);
+  holds(session, 'D3=28:15:00 D6=10:45', 'figures');
+});

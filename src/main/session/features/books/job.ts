@@ -196,6 +196,9 @@ export function besideProblem(job: Job, table: Area, where: string): Refusal | n
 
 // ---- What is written ------------------------------------------------------------------------------------------------------
 
+/** "[h]:mm:ss", which goes on after 24 hours. */
+const ELAPSED = 46;
+
 /** The cells of a block as a tool fills them; a cell it says nothing of stays as it is. */
 export class Draft {
   readonly area: Area;
@@ -214,13 +217,19 @@ export class Draft {
 
   /** Text as it would be typed; `like` is the cell whose look it takes, and `numFmtId` a format in place of that one's. */
   put(row: number, col: number, input: string, like?: CellPlace, numFmtId?: number): void {
-    const look = like && this.#lookOf(like, numFmtId);
+    const look = like && this.#lookOf(like, input.startsWith('=SUM') && this.#isClock(like) ? ELAPSED : numFmtId);
     // With a look given, a formula that names no other sheet has nothing that typing would have to see to.
     const isRead = look !== undefined && input.startsWith('=') && !input.includes('!');
     this.rows[row - this.area.top]![col - this.area.left] = {
       ...(isRead ? { value: { kind: 'f', text: input.slice(1) } } : { input }),
       ...(look ? { look } : {}),
     };
+  }
+
+  /** Whether a cell shows its time as a clock does, on which 28 hours are 4. */
+  #isClock({ row, col }: CellPlace): boolean {
+    const { code } = railOf(this.#job.session).numberFormatAt(this.#job.key, row, col);
+    return /^[^[dy]*h/i.test(code.replace(/"[^"]*"|\\.|\[(?!h+\])[^\]]*\]/gi, ''));
   }
 
   #lookOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {
