@@ -85,8 +85,8 @@ function leftOvers(laid: Laid, kind: Kind): string[] {
 const ADDED: ReadonlySet<Format> = new Set(['money', 'whole', 'number', 'decimal', 'hours']);
 
 /**
- * A figure filled in alone on a new line, such as money paid that nobody planned: a total that was the sum of its lines has to
- * stay that.
+ * A figure or a word filled in alone on a new line, such as money paid that nobody planned, or a shift that is nobody's yet: a
+ * total that was the sum of its lines has to stay that.
  */
 function lostFigures(laid: Laid, kind: Kind): string[] {
   const faults = new Set<string>();
@@ -110,13 +110,60 @@ function lostFigures(laid: Laid, kind: Kind): string[] {
       return Math.abs(said - typed - lines.reduce<number>((sum, one) => sum + (typeof one === 'number' ? one : 0), 0));
     };
     for (const cell of line) {
-      if (!cell.typed || !ADDED.has(cell.format)) continue;
-      const after = answers(laid, kind, 'example', new Map([[cell, 7]]));
+      const isFigure = ADDED.has(cell.format);
+      const word = inLines.find(({ col, value }) => col === cell.col && typeof value === 'string')?.value;
+      const filling = isFigure ? 7 : word;
+      if (!cell.typed || filling === undefined || filling === null) continue;
+      const after = answers(laid, kind, 'example', new Map([[cell, kept(filling, cell.format)]]));
       const filled = [...columns].find(([, col]) => col === cell.col)![0];
       for (const [head, col] of columns) {
-        const [was, is] = [apart(head, col, before, 0), apart(head, col, after, col === cell.col ? 7 : 0)];
+        const [was, is] = [apart(head, col, before, 0), apart(head, col, after, isFigure && col === cell.col ? 7 : 0)];
         if (was === null || was > 1e-6 || (is !== null && is < 1e-6)) continue;
         faults.add(`${list.name}: the total of “${head}” is not its lines’ with “${filled}” alone filled in`);
+      }
+    }
+  }
+  return [...faults];
+}
+
+/** An amount as the page shows it; 0 where there is none. */
+const pence = (amount: PlainValue | undefined): number =>
+  typeof amount === 'number' ? Math.round(Math.abs(amount) * 100 + 1e-6) * Math.sign(amount) : 0;
+
+/**
+ * Half a box sold, a quarter of an hour worked: a total of amounts that are worked out has to stay what those on the page add up
+ * to, to the penny.
+ */
+function lostPence(laid: Laid, kind: Kind): string[] {
+  const faults = new Set<string>();
+  const before = answers(laid, kind, 'example');
+  const isAmount = ({ format, formula }: LaidCell): boolean => format === 'money' && formula !== null;
+  const inLines = ({ row }: LaidCell): boolean => laid.lists.some(({ first, last }) => row >= first && row <= last);
+  for (const [price, quantity] of [
+    [0.07, 0.25],
+    [0.11, 0.75],
+    [0.29, 0.5],
+  ] as const) {
+    const odd = new Map<LaidCell, number>();
+    for (const cell of laid.cells) {
+      const more = cell.format === 'money' ? price : ['number', 'decimal'].includes(cell.format) ? quantity : 0;
+      if (more > 0 && cell.typed && typeof cell.value === 'number' && inLines(cell)) odd.set(cell, cell.value + more);
+    }
+    const after = answers(laid, kind, 'example', odd);
+    for (const { first, last, columns } of laid.lists) {
+      for (const [head, col] of columns) {
+        const lines = laid.cells.filter(
+          cell => isAmount(cell) && cell.col === col && cell.row >= first && cell.row <= last,
+        );
+        const sum = (all: ReadonlyMap<string, PlainValue>): number =>
+          lines.reduce((total, { row }) => total + pence(all.get(cellRef(row, col))), 0);
+        for (const cell of laid.cells) {
+          const at = cellRef(cell.row, cell.col);
+          const was = pence(before.get(at));
+          if (!isAmount(cell) || lines.includes(cell) || was === 0 || was !== sum(before)) continue;
+          const apart = Math.abs(pence(after.get(at)) - sum(after));
+          if (apart > 0 && apart < 10) faults.add(`${at} is not what the amounts of “${head}” add up to, to the penny`);
+        }
       }
     }
   }
@@ -167,6 +214,7 @@ export function faultsOf({ id, title, kind }: Written): readonly string[] {
     ...formulaFaults(laid),
     ...leftOvers(laid, kind),
     ...lostFigures(laid, kind),
+    ...lostPence(laid, kind),
     ...cutTexts(laid, kind),
   ];
   if (faults.length > 0) return faults;

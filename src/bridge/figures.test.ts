@@ -19,7 +19,7 @@ test('a figure is read however it is written, and nothing else is one', () => {
     '12 500,50 zł': 12_500.5,
   };
   for (const [typed, figure] of Object.entries(cases)) assert.equal(figureTyped(typed), figure, typed);
-  for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%']) {
+  for (const typed of ['', '%', 'ten', '1,2,3', '5.5.5', '12,34.5', '0x10', '5 %%', '1e400']) {
     assert.ok(Number.isNaN(figureTyped(typed)), typed);
   }
 });

@@ -20,7 +20,8 @@ export function figureTyped(text: string): number {
   const plain = lessMoney(bare).replace(/%$/, '');
   const whole = POINT_LAST.test(plain) ? plain.replaceAll(',', '') : plain;
   const read = (COMMA_LAST.test(whole) ? whole.replaceAll('.', '') : whole).replace(',', '.');
-  return FIGURE.test(read) ? Number(read) : Number.NaN;
+  const figure = FIGURE.test(read) ? Number(read) : Number.NaN;
+  return Number.isFinite(figure) ? figure : Number.NaN;
 }
 
 const DECIMAL_COMMA = /^[+-]?(?:\d*|[1-9]\d{0,2}(?:[.\s'’]\d{3})+),\d+\s?%?$/;

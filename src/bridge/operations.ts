@@ -434,6 +434,7 @@ export const OPERATIONS = {
     [id: BookId, label: string, start: MacroPlace],
     | Changed<{
         ran: string | null;
+        changed: boolean;
         chosen: MacroPlace | null;
         /** The line that a refusal names, from 1. */
         at: { readonly module: string; readonly line: number } | null;

@@ -52,7 +52,7 @@ export const kind: Ledger = {
         format: 'money',
         width: 18,
         needs: ['Owed', 'Rate a year', 'Paid a month'],
-        formula: `IF([Months left]="never","",IF([Rate a year]=0,0,([Months left]-1)*[Paid a month]+${LAST}*(1+${RATE})-[Owed]))`,
+        formula: `IF([Months left]="never","",IF([Rate a year]=0,0,ROUND(([Months left]-1)*[Paid a month]+${LAST}*(1+${RATE})-[Owed],2)))`,
         total: 'sum',
       },
     ],

@@ -1,7 +1,7 @@
 import type { Column, Summary } from '../types.ts';
 
 /** What makes no difference yet is left out of the total, too. */
-const PLANNED = 'ROUND(SUMPRODUCT(([Actual*]<>"")*[How many*]*[At*]),2)';
+const PLANNED = 'SUMPRODUCT(([Actual*]<>"")*ROUND([How many*]*[At*],2))';
 const MORE = { line: '[Actual]-N([Planned])', total: `SUM([Actual:])-${PLANNED}` };
 const LESS = { line: 'N([Planned])-[Actual]', total: `${PLANNED}-SUM([Actual:])` };
 
@@ -15,8 +15,8 @@ const columns = (head: string, difference: typeof MORE): readonly Column[] => [
     format: 'money',
     width: 14,
     needs: ['How many', 'At'],
-    formula: '[How many]*[At]',
-    total: 'ROUND(SUMPRODUCT([How many:],[At:]),2)',
+    formula: 'ROUND([How many]*[At],2)',
+    total: 'SUMPRODUCT(ROUND([How many*]*[At*],2))',
   },
   { head: 'Actual', format: 'money', width: 14, total: 'sum' },
   {

@@ -4,9 +4,9 @@
  */
 import type { Ledger } from '../types.ts';
 
-/** What a distance is worth after so many miles; without a limit the first rate holds for all of it. */
-const claimed = (distance: string, before: string): string =>
-  `${distance}*{Rate after that}+({Rate}-{Rate after that})*IF({For the first}="",${distance},MAX(MIN(${distance},{For the first}-${before}),0))`;
+/** What the journeys down to a line are worth together; without a limit the first rate holds for all of them. */
+const claimed = (distance: string): string =>
+  `ROUND(${distance}*{Rate after that}+({Rate}-{Rate after that})*IF({For the first}="",${distance},MAX(MIN(${distance},{For the first}-{Driven earlier this year}),0)),2)`;
 
 export const kind: Ledger = {
   shape: 'ledger',
@@ -23,7 +23,7 @@ export const kind: Ledger = {
     {
       name: 'To claim',
       format: 'money',
-      formula: `ROUND(${claimed('{Distance here}', '{Driven earlier this year}')},2)`,
+      formula: claimed('{Distance here}'),
       main: true,
     },
   ],
@@ -38,7 +38,8 @@ export const kind: Ledger = {
         head: 'Amount',
         format: 'money',
         needs: ['Distance'],
-        formula: claimed('[Distance]', '({Driven earlier this year}+SUM([Distance..])-[Distance])'),
+        // What a journey adds to the claim, so that the lines add up to it.
+        formula: `${claimed('SUM([Distance..])')}-${claimed('(SUM([Distance..])-[Distance])')}`,
       },
     ],
     example: [

@@ -1,6 +1,6 @@
 import type { Ledger } from '../types.ts';
 
-const OWN = '--([Lines.Name:]=[Who])';
+const AMOUNTS = 'ROUND([Lines.Hours*]*[Lines.Pay an hour*]*[Lines.Paid at*],2)';
 
 export const kind: Ledger = {
   shape: 'ledger',
@@ -12,7 +12,7 @@ export const kind: Ledger = {
     {
       name: 'Overtime pay',
       format: 'money',
-      formula: 'ROUND(SUMPRODUCT([Lines.Hours:],[Lines.Pay an hour:],[Lines.Paid at:]),2)',
+      formula: `SUMPRODUCT(${AMOUNTS})`,
       main: true,
     },
   ],
@@ -29,7 +29,7 @@ export const kind: Ledger = {
         format: 'money',
         width: 13,
         needs: ['Hours', 'Pay an hour', 'Paid at'],
-        formula: '[Hours]*[Pay an hour]*[Paid at]',
+        formula: 'ROUND([Hours]*[Pay an hour]*[Paid at],2)',
       },
       { head: 'Agreed by', width: 16 },
     ],
@@ -56,7 +56,7 @@ export const kind: Ledger = {
         format: 'money',
         width: 14,
         needs: ['Who'],
-        formula: `ROUND(SUMPRODUCT(${OWN},[Lines.Hours:],[Lines.Pay an hour:],[Lines.Paid at:]),2)`,
+        formula: `SUMPRODUCT(([Lines.Name*]=[Who])*${AMOUNTS})`,
       },
     ],
     example: [['Amira'], ['Ben']],

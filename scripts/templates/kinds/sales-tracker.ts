@@ -1,5 +1,7 @@
 import type { Ledger } from '../types.ts';
 
+const AMOUNTS = 'ROUND([Lines.Quantity*]*[Lines.Price*],2)';
+
 export const kind: Ledger = {
   shape: 'ledger',
   what: 'Every sale as it is made, how far the target is and which product sells',
@@ -8,7 +10,7 @@ export const kind: Ledger = {
   top: [
     { name: 'Target', format: 'money', value: 2000 },
     { name: 'Sales', format: 'whole', formula: 'COUNT([Lines.Quantity:])' },
-    { name: 'Sold', format: 'money', formula: 'ROUND(SUMPRODUCT([Lines.Quantity:],[Lines.Price:]),2)' },
+    { name: 'Sold', format: 'money', formula: `SUMPRODUCT(${AMOUNTS})` },
     { name: 'Of the target', format: 'percent', formula: 'IF(N({Target})=0,"",{Sold}/{Target})', main: true },
   ],
   list: {
@@ -24,7 +26,7 @@ export const kind: Ledger = {
         format: 'money',
         width: 14,
         needs: ['Quantity', 'Price'],
-        formula: '[Quantity]*[Price]',
+        formula: 'ROUND([Quantity]*[Price],2)',
       },
     ],
     example: [
@@ -49,7 +51,7 @@ export const kind: Ledger = {
         head: 'Sold',
         format: 'money',
         needs: ['Product'],
-        formula: 'SUMPRODUCT(([Lines.Product:]=[Product])*1,[Lines.Quantity:],[Lines.Price:])',
+        formula: `SUMPRODUCT(([Lines.Product*]=[Product])*${AMOUNTS})`,
         total: 'sum',
       },
     ],

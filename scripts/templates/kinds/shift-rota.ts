@@ -35,8 +35,8 @@ export const kind: Planner = {
       {
         head: 'Hours',
         format: 'decimal',
-        needs: ['Name'],
-        formula: hoursOf('[Monday>Sunday]'),
+        // A shift that is nobody's yet counts, too.
+        formula: `IF(COUNTA([Name],[Monday>Sunday])=0,"",${hoursOf('[Monday>Sunday]')})`,
         total: hoursOf('[Monday:Sunday]'),
       },
     ],

@@ -21,7 +21,7 @@ export const kind: Tracker = {
     {
       name: 'Stock counted',
       format: 'money',
-      formula: 'SUMPRODUCT([Lines.Counted:],[Lines.Cost each:])',
+      formula: 'SUMPRODUCT(ROUND([Lines.Counted*]*[Lines.Cost each*],2))',
       main: true,
     },
   ],
@@ -44,7 +44,7 @@ export const kind: Tracker = {
         head: 'Worth',
         format: 'money',
         needs: ['Counted', 'Cost each'],
-        formula: '[Counted]*[Cost each]',
+        formula: 'ROUND([Counted]*[Cost each],2)',
       },
       {
         head: 'State',

@@ -21,7 +21,7 @@ export const kind: Tracker = {
     {
       name: 'Worth in all',
       format: 'money',
-      formula: 'SUMPRODUCT([Lines.In stock:],[Lines.Cost each:])',
+      formula: 'SUMPRODUCT(ROUND([Lines.In stock*]*[Lines.Cost each*],2))',
       main: true,
     },
   ],
@@ -35,7 +35,7 @@ export const kind: Tracker = {
       { head: 'Order at', format: 'number' },
       { head: 'Fill up to', format: 'number', width: 11 },
       { head: 'Cost each', format: 'money' },
-      { head: 'Worth', format: 'money', needs: ['In stock', 'Cost each'], formula: '[In stock]*[Cost each]' },
+      { head: 'Worth', format: 'money', needs: ['In stock', 'Cost each'], formula: 'ROUND([In stock]*[Cost each],2)' },
       {
         head: 'To order',
         format: 'number',

@@ -49,9 +49,9 @@ export function macroHandlers(shell: Shell) {
         ref: typeof ref === 'string' ? ref.slice(0, 40) : 'A1',
         active: typeof active === 'string' ? active.slice(0, 20) : null,
       });
-      const { ran = null, chosen = null } = answer.ok ? answer : {};
+      const { ran = null, changed = false, chosen = null } = answer.ok ? answer : {};
       const at = answer.ok ? null : (answer.at ?? null);
-      return { ...afterChange(book, answer), ran, chosen, at };
+      return { ...afterChange(book, answer), ran, changed, chosen, at };
     },
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

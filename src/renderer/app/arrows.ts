@@ -3,6 +3,8 @@
  * at the ends; letters go to the next whose words begin with them.
  */
 
+import { focusOn } from '../windows/keyboard.ts';
+
 const CONTROLS = 'button:not(:disabled):not([hidden])';
 
 /** The control one visual line up or down that lies nearest; from the last line round to the first. */
@@ -18,7 +20,7 @@ function tabRound(menu: HTMLElement, event: KeyboardEvent): void {
   const controls = [...menu.querySelectorAll<HTMLElement>(`${CONTROLS}, input, select`)];
   const at = controls.indexOf(event.target as HTMLElement);
   event.preventDefault();
-  controls.at(event.shiftKey ? at - 1 : (at + 1) % controls.length)?.focus();
+  focusOn(controls.at(event.shiftKey ? at - 1 : (at + 1) % controls.length));
 }
 
 /** Letters pressed within a second of each other are one beginning. */

@@ -459,3 +459,57 @@ test('cut, copy and paste are the cells’ over the cells, and the box’s in a 
   await until(`document.getElementById('edit-note-text').textContent === '${why}'`);
   assert.deepEqual(asked('copyLook'), [[0, 'B2', 1, 'A3:B4']]);
 });
+
+test('a form stays while its cells are looked up on another sheet, and works on the one it was opened on', async () => {
+  const { press, pressCell, dragCells, run, until, write, keys } = hands;
+  await open(
+    'Lists.xlsx',
+    pageBook({ Orders: { B2: 'Nut', B3: 'Bolt' }, Prices: { A1: 'Nut', B1: 0.5, A2: 'Bolt', B2: 2 } }),
+  );
+  const tab = (name: string) => press(`#sheet-line [data-index="${name === 'Orders' ? 0 : 1}"]`);
+  const boxHas = (text: string) => until(`document.activeElement.value === ${JSON.stringify(text)}`);
+  await dragCells([2, 2], [3, 2]);
+  await until(`__calvora.range.ref === 'B2:B3'`);
+  program.window.send('qor:menu-action', { action: 'numbers-lookup' });
+  await until(`document.activeElement.id === 'numbers-look-from'`);
+  await tab('Prices');
+  await until(`__calvora.sheet === 1 && document.activeElement.id === 'numbers-look-from'`);
+  await dragCells([1, 1], [2, 2]);
+  await boxHas('Prices!A1:B2');
+  await keys('Enter');
+  await changes(1);
+  await until(`__calvora.sheet === 0 && document.getElementById('fmt-menu').hidden`);
+  assert.equal(await run(`qor.cell(__calvora.book.bookId, 0, 'C3').then(cell => cell.shown)`), '2');
+
+  // A refusal leaves the form as it was.
+  program.window.send('qor:menu-action', { action: 'books-match' });
+  await until(`document.activeElement.id === 'books-match-in'`);
+  await tab('Prices');
+  await until(`__calvora.sheet === 1 && document.activeElement.id === 'books-match-in'`);
+  await pressCell(1, 1);
+  await boxHas('Prices!A1');
+  await keys('Enter');
+  await says('There is something in column C');
+  await until(`__calvora.sheet === 0 && document.activeElement.id === 'books-match-in'`);
+  await boxHas('Prices!A1');
+  await keys('Escape');
+
+  // What is typed takes the place of what a box held, also in the one that a refusal is about.
+  program.window.send('qor:menu-action', { action: 'money-loan' });
+  await until(`document.activeElement.id === 'money-loan-borrowed'`);
+  await write('500');
+  await keys('Tab');
+  await write('200');
+  await keys('Enter');
+  await says('A yearly rate');
+  await until(`document.activeElement.id === 'money-loan-rate'`);
+  await write('5');
+  await boxHas('5');
+  await tab('Prices');
+  await until(`__calvora.sheet === 1 && document.activeElement.id === 'money-loan-rate'`);
+  await pressCell(2, 2);
+  await until(`__calvora.range.ref === 'B2' && !document.getElementById('fmt-menu').hidden`);
+  await press('#money-loan-rate');
+  await boxHas('5');
+  await keys('Escape');
+});

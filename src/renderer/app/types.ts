@@ -139,6 +139,8 @@ export type PageState = {
 
   /** What is open under a button: "colours", "width", a form's key, "list:" and a list's key … */
   menu: string | null;
+  /** The id of the sheet whose cells an open form is about: another one may be shown meanwhile, to look cells up. */
+  menuSheet: string | null;
   /** The tab being renamed; `committing` while the main process has the name. */
   renaming: {
     readonly id: string;

@@ -5,6 +5,7 @@ import { qor } from '../app/bridge.ts';
 import { cellOf } from '../app/cells/links.ts';
 import { readBook } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
+import { note } from '../app/note.ts';
 import { focusGrid, gridOf } from '../app/sheetgrid.ts';
 import { showSheet } from '../app/sheets/sheets.ts';
 import { state } from '../app/state.ts';
@@ -246,6 +247,7 @@ async function run(): Promise<void> {
   }
   macros.close();
   if (made.chosen) await choose(made.chosen);
+  if (made.changed === false) note(`${macro.label} ran, and changed nothing.`);
 }
 
 /** Chooses what the macro left chosen, and brings it into sight. */

@@ -26,13 +26,16 @@ let allow: (given: object) => void = () => {};
 
 const page = await openPage({
   bytes: pageBook({ Sheet1: { A1: 1 } }),
-  answers: {
+  answers: own => ({
     macros: () => view,
     mayRunMacros: () => new Promise<never>(resolve => (allow = resolve as typeof allow)),
-    runMacro: () => new Promise<never>(resolve => (answer = resolve as typeof answer)),
+    runMacro: () =>
+      new Promise<never>(resolve => {
+        answer = given => resolve({ ...(own.undoAll?.(1) as object), ...given } as never);
+      }),
     recordStart: () => ({ ok: true, recording: { name: 'Macro1' } }),
     recordStop: () => ({ ok: false, why: 'It could not be kept.' }),
-  },
+  }),
 });
 const { run, until, key, press, window, asked, close } = page;
 after(close);
@@ -85,6 +88,18 @@ test('a module is told from a macro of its name, and a No says nothing', async (
   assert.equal(await run(`document.getElementById('macros').hidden`), false);
   await key('Escape');
   await until(`document.getElementById('macros').hidden`);
+});
+
+test('a run that changes nothing says so', async () => {
+  menu('macros-open');
+  await until(`document.querySelector('#macros-list [aria-selected="true"]')`);
+  await run(`document.getElementById('macros-run').click()`);
+  await until(`document.getElementById('macros-run').disabled`);
+  allow({ ok: true });
+  await until(`document.getElementById('macros-said').textContent === 'First is running…'`);
+  answer({ ran: 'First', changed: false, chosen: { sheet: 0, ref: 'B2', active: 'B2' } });
+  await until(`document.getElementById('edit-note-text').textContent === 'First ran, and changed nothing.'`);
+  assert.equal(await run('__calvora.range.ref'), 'B2');
 });
 
 test('what is recorded is kept before a save, and a save waits where it cannot be', async () => {

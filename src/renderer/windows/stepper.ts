@@ -41,7 +41,7 @@ const stepper = pageWindow<Held>({
   first: () => $('stepper-next'),
   draw: ({ ref, steps, at, why }) => {
     const isLast = at === steps.length - 1;
-    $('stepper-where').textContent = `${ref}, one piece at a time — the next piece is underlined.`;
+    $('stepper-where').textContent = `${ref}, one piece at a time${isLast ? '' : ' — the next piece is underlined'}.`;
     const formula = $('stepper-formula');
     formula.replaceChildren(...stepWords(steps[at]!, isLast && why === null));
     say('stepper-said', isLast ? (why ?? `${ref} comes to this.`) : '');

@@ -35,7 +35,8 @@ const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
   split: block => `Splits the text of ${block} into pieces, each in a column of its own.`,
   totals: block =>
     `Puts a total under each group of ${block}, and one for them all. A group is each run of rows that show the same in the column chosen. The first row is the headings.`,
-  rules: block => `What the cells ${block} take. Cells already filled in are not checked.`,
+  rules: block =>
+    `What the ${block.includes(':') ? `cells ${block} take` : `cell ${block} takes`}. Cells already filled in are not checked.`,
 };
 
 const tidy = pageWindow<Held>({

@@ -12,6 +12,7 @@ import { MEMBERS } from './members.ts';
 import { kindOf, localsOf } from './scope.ts';
 import type { Arg, Body, CallExpr, Expr, MemberExpr, ModuleTree, Proc, ProjectTree, Statement } from './tree.ts';
 import type { MacroPlace } from './types.ts';
+import { notRun } from './values.ts';
 
 export type Problem = { readonly why: string; readonly place: MacroPlace };
 
@@ -146,7 +147,7 @@ export class Walk {
   protected statement(s: Statement): void {
     switch (s.k) {
       case 'unknown':
-        this.say(`${this.place} (${s.words.slice(0, 60)}) is not run by this app yet: ${s.why}.`);
+        this.say(`${this.place} (${s.words.slice(0, 60)}) is not run by this app yet: ${notRun(s.why)}.`);
         break;
       case 'dim':
         for (const { type, isArray } of s.vars) {

@@ -15,7 +15,19 @@ import type { Frame, Leaving } from './procedures.ts';
 import { keyOf, Scope } from './scope.ts';
 import type { Body, Comparison, Condition, Expr, Proc, Statement, Test } from './tree.ts';
 import type { MacroHost, MacroMemory, MacroPlace, MacroRun, MacroStart, MacroValue, ModuleKind } from './types.ts';
-import { HostRefusal, isObj, NOTHING, num, plain, Refused, toBool, toNum, VbaError, withDecimal } from './values.ts';
+import {
+  HostRefusal,
+  isObj,
+  NOTHING,
+  notRun,
+  num,
+  plain,
+  Refused,
+  toBool,
+  toNum,
+  VbaError,
+  withDecimal,
+} from './values.ts';
 import { give, kept, type Memory, memoryOf, objectRequired, valueIn } from './variables.ts';
 
 export { MAX_STEPS, MOST } from './budget.ts';
@@ -80,7 +92,7 @@ function stopped(stop: unknown, at: MacroPlace): MacroRun {
   }
   if (stop instanceof Refused) {
     const why =
-      `At ${place}, this macro reaches what this app does not run yet: ${stop.message}. ` +
+      `At ${place}, this macro reaches what this app does not run yet: ${notRun(stop.message)}. ` +
       'So it is stopped, and what it had changed is taken back.';
     return { ok: false, why, line, place: stopAt };
   }

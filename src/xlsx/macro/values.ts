@@ -27,6 +27,10 @@ export class VbaError extends Error {
 /** What is not done here as Excel does it: a clause that is set into a sentence. */
 export class Refused extends Error {}
 
+/** What a reason is about, for a sentence that says itself that this app does not run it yet. */
+export const notRun = (why: string): string =>
+  why.replace(/ (?:is|are) not (?:run by this app|worked out here)(?: yet)?$|, which this app does not run yet$/, '');
+
 /** What the workbook will not take or give, in a whole sentence. */
 export class HostRefusal extends Error {
   readonly refused: string;

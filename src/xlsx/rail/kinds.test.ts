@@ -281,8 +281,8 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     gone(rows(4, 1)),
     'The array formula in B3 covers B3:B4, and this change would cut through it. Excel refuses to change part of an array.',
   ],
-  [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the filter on "A". Remove it first.'],
-  [sift, gone(cols(4, 1)), 'Column D is filtered on "A". Clear its filter first.'],
+  [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the sift on "A". Turn its sift buttons off first.'],
+  [sift, gone(cols(4, 1)), 'Column D is sifted on "A". Clear the sift first.'],
   [
     { ...rules, rules: [{ ...rule, formula1: 'B2>1' }] },
     rows(4, 1),
@@ -326,7 +326,7 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     rows(4, 1),
     'Row 4 cannot be inserted: the PivotTable "PivotTable1" is in the way (A3:B5), and lays out its own cells. Choose rows above or below it.',
   ],
-  [pins, gone(rows(2, 1)), 'Row 2 is part of what is frozen on "A". Unfreeze the panes first.'],
+  [pins, gone(rows(2, 1)), 'Row 2 is part of what is pinned on "A". Unpin rows and columns first.'],
   [
     named('A!B5'),
     rows(3, 1),

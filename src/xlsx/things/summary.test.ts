@@ -131,6 +131,19 @@ test('items stand in their order, each with its total', () => {
   assert.deepEqual(sortedOf(['b', 'East', 'é', 'east', 'Dec', 'Apr', 'item 10', 'item 9']), [5, 0, 4, 2, 1, 3, 6, 7]);
 });
 
+test('words alike but for capitals are one item, spelt as the first of them', () => {
+  const fields = fieldsIn([
+    ['Region', 'Sales'],
+    ['north', 1],
+    ['South', 2],
+    ['North', 4],
+  ]);
+  const request = { down: [0], across: [], value: { field: 1, count: false } };
+  assert.deepEqual(laid(fields, request).slice(1), ['north|5', 'South|2', 'Grand Total|7']);
+  const { shared } = layoutOf(fields, request);
+  assert.match(recordsPart(fields, shared), /<x v="0"\/>.*<x v="1"\/>.*<x v="0"\/>/);
+});
+
 test('what is empty is an item after all words, and is neither added up nor counted', () => {
   const fields = fieldsIn([
     ['Region', 'Product', 'Sales'],

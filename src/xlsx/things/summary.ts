@@ -95,6 +95,9 @@ export function fieldsOf(
   return { ok: true, fields };
 }
 
+/** What tells one item of a field from another: capitals do not, to Excel. */
+export const itemKey = (word: string | null): string | null => word?.toLowerCase() ?? null;
+
 // ---- The order of a field's words ---------------------------------------------------------------------------------------
 
 const BY_WORDS = new Intl.Collator('en', { sensitivity: 'base', numeric: false });
@@ -137,13 +140,13 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
   const items = new Map<number, readonly number[]>();
   for (const at of [...down, ...across]) {
     const places = new Map<string | null, number>();
+    const words: (string | null)[] = [];
     const seen = fields[at]!.values.map(value => {
       const word = value === null ? null : String(value);
-      const place = places.get(word) ?? places.size;
-      places.set(word, place);
+      const place = places.get(itemKey(word)) ?? words.push(word) - 1;
+      places.set(itemKey(word), place);
       return place;
     });
-    const words = [...places.keys()];
     const inOrder = orderOf(words);
     const numbers = new Array<number>(words.length);
     for (const [number, place] of inOrder.entries()) numbers[place] = number;

@@ -9,7 +9,7 @@ import { closeOf } from '../write/elements.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
 import { escapeAttr, escapeTextAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
 import { pivotRecord } from '../write/summarysheet.ts';
-import { areaOfTable } from './summary.ts';
+import { areaOfTable, itemKey } from './summary.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from './types.ts';
 
 const OFFICE_RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -97,12 +97,12 @@ export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts)
 
 export function recordsPart(fields: readonly SummaryField[], axes: Axes): string {
   const columns = fields.map(({ kind, values }, at) => {
-    const places = new Map(axes.get(at)?.map((word, place) => [word, place]));
+    const places = new Map(axes.get(at)?.map((word, place) => [itemKey(word), place]));
     return values.map(value => {
       if (typeof value === 'number') {
         return kind === 'date' ? `<d v="${dayText(value)}"/>` : `<n v="${numberText(value)}"/>`;
       }
-      const place = places.get(value);
+      const place = places.get(itemKey(value));
       if (place !== undefined) return `<x v="${place}"/>`;
       return value === null ? EMPTY : `<s v="${escapeTextAttr(value)}"/>`;
     });

@@ -158,7 +158,7 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       cols(9, 1),
       /^Row 2 of "Figures" holds a cell that says it stands in another row/,
     ],
-    [data('', '', '<pane ySplit="1" state="frozen"/>'), rows(1, 2, false), /^Rows 1 to 2 is part of what is frozen/],
+    [data('', '', '<pane ySplit="1" state="frozen"/>'), rows(1, 2, false), /^Rows 1 to 2 are part of what is pinned/],
     [data('<row r="2"><c r="B2"><f t="array" ref="B2:B4">A2:A4</f></c></row>'), rows(2, 3, false), null],
     [
       data('<row r="2"><c r="B2"><f t="array" ref="B2:B4">A2:A4</f></c></row>'),
@@ -178,11 +178,11 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       rows(3, 1),
       /^"Figures" has long formulas that very many cells share/,
     ],
-    [data('', '<autoFilter ref="A2:B3"/>'), rows(1, 4, false), /^Rows 1 to 4 would take away all of the filter/],
+    [data('', '<autoFilter ref="A2:B3"/>'), rows(1, 4, false), /^Rows 1 to 4 would take away all of the sift/],
     [
       data('', '<autoFilter ref="A2:B3"><filterColumn colId="1"/></autoFilter>'),
       cols(2, 1, false),
-      /^Column B is filtered/,
+      /^Column B is sifted/,
     ],
     [
       data(

@@ -81,17 +81,17 @@ export const arrayCut = (at: string, area: Area): string =>
   `The array formula in ${at} covers ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`;
 
 export const panesCut = (S: string, change: LineChange): string =>
-  `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`;
+  `${startUpper(changeWords(change))} ${change.count === 1 ? 'is' : 'are'} part of what is pinned on ${S}. Unpin rows and columns first.`;
 
 export const filterGone = (S: string, change: LineChange): string =>
-  `${startUpper(changeWords(change))} would take away all of the filter on ${S}. Remove it first.`;
+  `${startUpper(changeWords(change))} would take away all of the sift on ${S}. Turn its sift buttons off first.`;
 
 /** The cells that a table notes to have been sorted, where they are not its own. */
 export const sortGone = (S: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} would take away all of the sort on ${S}. Sort the table again first.`;
 
 export const filteredGone = (S: string, col: number): string =>
-  `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
+  `Column ${colName(col)} is sifted on ${S}. Clear the sift first.`;
 
 export const notePushed = (S: string, at: string): string =>
   `The note in ${at} would be pushed off the end of ${S}. Move the note first.`;

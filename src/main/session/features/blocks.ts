@@ -199,6 +199,19 @@ function listsUnder(session: SessionState, index: number, block: Area): readonly
   return lists;
 }
 
+/**
+ * The same for a tool that reads cells and writes beside them: whole columns stand for the rows of the one list in them, which
+ * may begin far down and end far above whatever else the sheet holds.
+ */
+export function readBlock(session: SessionState, index: number, chosen: Area): ListBlock {
+  const block = listBlock(session, index, chosen);
+  if (wholeKind(chosen) !== 'cols' || block.table) return block;
+  const [list, other] = listsUnder(session, index, block.area);
+  if (!list || other) return block;
+  const { area, table } = withoutTotals(session, index, list);
+  return { area: { ...block.area, top: area.top, bottom: area.bottom }, table };
+}
+
 /** Whether filled cells of the same list touch a block at its left or right. */
 function isPart({ prep }: SessionState, index: number, { top, bottom, left, right }: Area, list: Area): boolean {
   const rows = { ...list, top, bottom, left: Math.min(list.left, left), right: Math.max(list.right, right) };

@@ -257,7 +257,7 @@ test("rows and columns go in and out of a sift made here as of the file's, and a
     '<autoFilter ref="A1:B7"><filterColumn colId="1"><filters><filter val="2"/></filters></filterColumn></autoFilter>';
   const session = madeSession(t, { List: sheetXml({ ...LIST, D1: 'x' }, filter, [2, 4, 5, 6, 7]) });
   const rows = (at: number, count: number, insert: boolean) => session.shiftLines(0, 'row', at, count, insert);
-  assert.match(why(session.shiftLines(0, 'col', 2, 1, false)) ?? '', /^Column B is filtered/);
+  assert.match(why(session.shiftLines(0, 'col', 2, 1, false)) ?? '', /^Column B is sifted/);
   session.siftClear(0, 'B1');
   assert.equal(why(session.shiftLines(0, 'col', 2, 1, false)), null);
   assert.match(why(session.undo(session.changes()[1]!.id)) ?? '', /^There are changes made on "List" since/);

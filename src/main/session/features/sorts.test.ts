@@ -618,13 +618,13 @@ test('a sort stays for as long as rows are gone that were deleted from the sorte
   assert.equal(column(session, 'A', [1, 2, 3, 4]), 'N,c,a,b');
 });
 
-test('rows folded away with their group are not left behind by a sort', t => {
+test('rows folded away with their bundle are not left behind by a sort', t => {
   const session = madeSession(t, { List: LIST });
   assert.equal(why(session.outline(0, 'A3:A4', { axis: 'row', how: 'group' })), null);
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'close', at: 5 })), null);
   assert.equal(
     why(session.quickSort(0, 'A2', 'A2', false)),
-    'Row 3 is folded away with its group, and would stay behind. Open the group first.',
+    'Row 3 is folded away with its bundle, and would stay behind. Open the bundle first.',
   );
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'open', at: 5 })), null);
   assert.equal(why(session.quickSort(0, 'A2', 'A2', false)), null);

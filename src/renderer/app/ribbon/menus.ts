@@ -5,9 +5,11 @@ import { act } from '../actions.ts';
 import { arrowKeys } from '../arrows.ts';
 import { changeable, formattable } from '../command.ts';
 import { $, button, el } from '../elements.ts';
+import { readyForCommand } from '../followers.ts';
 import { cellsBox, cellsBoxNow, choiceBox, numberBox, textBox } from '../inputs.ts';
 import { remembered } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
+import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 import { linesWords } from '../words.ts';
@@ -222,6 +224,30 @@ function placeMenu(menu: HTMLElement, opener: HTMLElement | null): void {
   if (excess > 0) menu.style.left = `${Math.max(0, left - Math.ceil(excess))}px`;
 }
 
+/** A tool's form: cells for it may be looked up on other sheets. */
+const isForm = (which: string | null): boolean =>
+  which !== null && (Object.hasOwn(FORMS, which) || which === 'match' || which === 'vat');
+
+/** The box of the form that had the keyboard last. */
+let boxLeft: HTMLElement | null = null;
+
+/** Shows the sheet that the open form is about again, where another one is shown. False when what is typed there is refused. */
+export async function backToForm(): Promise<boolean> {
+  const { book, menuSheet, sheetId } = state;
+  const home = book?.sheets.findIndex(({ id }) => id === menuSheet) ?? -1;
+  if (menuSheet === sheetId || home < 0) return true;
+  if (!(await readyForCommand())) return false;
+  await showSheet(home);
+  return true;
+}
+
+/** Another sheet is about to be shown. A form goes only with the sheet that it is about. */
+function sheetLeft(): void {
+  const stays =
+    isForm(state.menu) && state.book?.sheets.some(({ id, state: how }) => id === state.menuSheet && how === 'visible');
+  if (!stays) closeMenu();
+}
+
 export function closeMenu(): void {
   const menu = $('fmt-menu');
   // A box that closes under the keyboard hands it to the cells.
@@ -230,6 +256,7 @@ export function closeMenu(): void {
   menu.replaceChildren();
   for (const opener of document.querySelectorAll('[aria-controls="fmt-menu"]')) opener.ariaExpanded = 'false';
   state.menu = null;
+  state.menuSheet = null;
 }
 
 /** A list asks for itself when one of its items is chosen; everything else works on the chosen cells at once. */
@@ -248,6 +275,7 @@ export function openMenu(which: string): void {
   const opener = openerOf(which);
   placeMenu(menu, opener);
   state.menu = which;
+  state.menuSheet = state.sheetId;
   if (opener) opener.ariaExpanded = 'true';
   // Colours are picked with the mouse more often than not; Down goes into them.
   if (which === 'colours' || which === 'fills') return;
@@ -296,7 +324,20 @@ export const menusFeature: Feature = {
     'fmt-width': () => openMenu('width'),
     'rows-height': () => openMenu('rowheight'),
   },
-  follows: { bookLeft: closeMenu, sheetLeft: closeMenu, menusClose: closeMenu },
+  follows: {
+    bookLeft: closeMenu,
+    sheetLeft,
+    menusClose: closeMenu,
+    sheetShown: () => {
+      if (state.menu === null) return;
+      const menu = $('fmt-menu');
+      placeMenu(menu, openerOf(state.menu));
+      // Lists begin on the left, and a form may not lie over the one that is looked up.
+      const room = window.innerWidth - MARGIN - menu.offsetWidth;
+      if (state.sheetId !== state.menuSheet) menu.style.left = `${Math.max(0, room)}px`;
+      boxLeft?.focus();
+    },
+  },
   keys: {
     menu: event => {
       if (event.key === 'Escape' && state.menu !== null) closeMenu();
@@ -304,13 +345,19 @@ export const menusFeature: Feature = {
   },
   pressed: target => {
     const pointing = cellsBoxNow() !== null && target.closest('#grid');
-    const own = pointing || target.closest('#fmt-menu') || target.closest('.cv-format :is([data-action], select)');
+    const isAway = state.menuSheet !== state.sheetId;
+    const lookingUp = isForm(state.menu) && target.closest(`#sheet-line .cv-tab, #tab-steps${isAway ? ', #grid' : ''}`);
+    const own =
+      pointing || lookingUp || target.closest('#fmt-menu') || target.closest('.cv-format :is([data-action], select)');
     if (state.menu !== null && !own) closeMenu();
   },
   starts: () => {
     const menu = $('fmt-menu');
     arrowKeys(menu);
     menu.addEventListener('keydown', menuKeys);
+    menu.addEventListener('focusin', ({ target }) => {
+      boxLeft = target as HTMLElement;
+    });
     for (const press of ['mousedown', 'keydown']) $('cv-bars').addEventListener(press, openList);
     // The menu stands behind the rows: Down goes into it from the button that opened it.
     $('cv-bars').addEventListener('keydown', event => {

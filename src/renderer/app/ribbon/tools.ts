@@ -3,6 +3,7 @@ import type { ActionName } from '../../../bridge/actions.ts';
 import { figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
+import { focusOn } from '../../windows/keyboard.ts';
 import { noter } from '../../windows/notes.ts';
 import { qor } from '../bridge.ts';
 import { showState, toggleChanges } from '../changes.ts';
@@ -14,7 +15,7 @@ import { remember } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Carried, Feature } from '../types.ts';
-import { closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
+import { backToForm, closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
 
 const runBooks = (tool: string, figures: ToolFigures = {}) =>
   change(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
@@ -34,23 +35,31 @@ const opens =
   () =>
     openMenu(which);
 
-/** The box of the open form that a refusal begins with the name of, as "Years: whole years, from 1 to 50." does; else the first. */
-function refusedBox(): HTMLElement | null {
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+
+/** The box of the open form that a refusal is about: it begins with the label, or has most of its words; else the first. */
+function refusedBox(): HTMLInputElement | HTMLSelectElement | null {
+  const says = $('edit-note-text').textContent ?? '';
+  const said = new Set(wordsIn(says));
   const boxes = [...$('fmt-menu').querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
-  const [named, ...rest] = ($('edit-note-text').textContent ?? '').split(':');
-  const isNamed = ({ labels }: HTMLInputElement | HTMLSelectElement): boolean =>
-    rest.length > 0 && labels?.[0]?.textContent.startsWith(named!) === true;
-  return boxes.find(isNamed) ?? boxes[0] ?? null;
+  const shared = boxes.map(({ labels }) => {
+    const label = labels?.[0]?.textContent ?? '';
+    const [start, ...rest] = says.split(':');
+    const words = wordsIn(label);
+    return rest.length > 0 && label.startsWith(start!) ? 2 : words.filter(word => said.has(word)).length / words.length;
+  });
+  return boxes[shared.indexOf(Math.max(...shared))] ?? null;
 }
 
 /** A form goes once its tool has done its work; refused, it stays, and comes back, with all that was typed. */
 async function answered(run: () => Promise<unknown>): Promise<void> {
   const { menu } = state;
+  if (!(await backToForm())) return;
   const made = await run();
   if (state.menu !== menu) return;
   keepTyped(!made);
   if (made) closeMenu();
-  else refusedBox()?.focus();
+  else focusOn(refusedBox());
 }
 
 /** Reads a form's boxes and runs its tool. */
@@ -69,7 +78,7 @@ const vat =
     const why = state.book?.decimalComma && typed !== vatRate() ? readTwoWays(typed) : null;
     if (why !== null) {
       note(why, { tone: 'refused' });
-      refusedBox()?.focus();
+      focusOn(refusedBox());
       return;
     }
     const rate = figureTyped(typed);
@@ -146,8 +155,7 @@ const TOOLS: { readonly [Name in ActionName]?: Carried } = {
   'books-vat-out': vat('out'),
   'books-match-run': () => {
     state.matchIn = typedIn('books-match-in');
-    closeMenu();
-    return runBooks('match', { against: state.matchIn });
+    return answered(() => runBooks('match', { against: state.matchIn }));
   },
   'books-aged-run': runForm('aged', { asAt: 'books-as-at' }),
   'books-depreciation-run': runForm('depreciation', {

@@ -63,10 +63,12 @@ let boxFrom: Spot | null = null;
 /** The same for a box that takes cells: they take the place of what it holds. */
 function pointedInBox({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
   const box = cellsBoxNow();
+  const name = state.sheetId === state.menuSheet ? null : state.book?.sheets[state.sheet ?? -1]?.name;
   if (phase === 'down') boxFrom = box && { on, row: row || 1, col: col || 1 };
   if (box === null || boxFrom === null) return false;
   if (boxFrom.on === 'cell' && on !== 'cell') return true;
-  box.value = refText(blockOf(boxFrom, { row: row || boxFrom.row, col: col || boxFrom.col }));
+  const block = blockOf(boxFrom, { row: row || boxFrom.row, col: col || boxFrom.col });
+  box.value = `${name ? sheetPrefix(name) : ''}${refText(block)}`;
   return true;
 }
 

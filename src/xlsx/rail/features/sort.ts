@@ -148,7 +148,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
 
   const folded = across ? null : foldedRow(rail, part, data, table);
   if (folded !== null) {
-    return refuse(`Row ${folded} is folded away with its group, and would stay behind. Open the group first.`);
+    return refuse(`Row ${folded} is folded away with its bundle, and would stay behind. Open the bundle first.`);
   }
   const lines: number[] = [];
   for (let line = across ? data.left : data.top; line <= (across ? data.right : data.bottom); line++) {

@@ -249,7 +249,7 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
   const pinned =
     '<worksheet><sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft"/></sheetView></sheetViews><sheetData/></worksheet>';
   const one = madeRail({ A: pinned });
-  const refused = '"A". Unfreeze the panes first.';
+  const refused = '"A". Unpin rows and columns first.';
   assert.ok(said(one.shiftLines(0, rows(1, 1, false))).endsWith(refused));
   const chosen = { active: { row: 3, col: 1 }, sqref: 'A3' };
   const unpinned = one.viewChange(0, 'panes', single(chosen));

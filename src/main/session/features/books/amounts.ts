@@ -160,7 +160,7 @@ export const cross: Tool = job => {
     !hasAmounts(col) && rows.some(row => isDate(cellIn(job, row, col)) || cellIn(job, row, col)?.value.kind === 's');
   const figures = columns.filter((col, at) => !(at === 0 && named) && !isLabel(col));
   const [left, right] = [figures[0], figures.at(-1)];
-  if (rows.length === 0 || left === undefined || right === undefined) {
+  if (left === undefined || right === undefined || !figures.some(hasAmounts)) {
     return refused('Choose a block of figures — rows and columns of them.');
   }
   const total = area.right + 1;
@@ -203,7 +203,8 @@ export const aged: Tool = job => {
   const asAt = textIn(job, 'asAt');
   const day = readTyped(session, asAt);
   if (day.refused !== undefined || day.kind !== 'n' || !DATES.has(day.numFmtId)) {
-    return refused('As at: a date, like 2026-11-30.');
+    const isDayFirst = session.options.typing?.order === 'dmy';
+    return refused(`As at: a date, like ${isDayFirst ? '30/11/2026' : '2026-11-30'}.`);
   }
   const columns = columnsOf(job).map(col => ({
     col,

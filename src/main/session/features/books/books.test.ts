@@ -278,6 +278,17 @@ test('unpaid invoices fall into their bands by the day asked about', context => 
   holds(session, 'E1=As at F1=11/30/2026 F3=3 F4=12 F5=48 F6=192 F7=256 E8=Total F8=511 F9=Agrees', 'aged');
   session.type(0, 'F1', '1/12/2026');
   holds(session, 'F3=1 F4=6 F5=24 F6=96 F7=384 F9=Agrees', 'a day later');
+
+  const sent = opened(
+    context,
+    list('A', [
+      ['Sent on', 'Pay by', 'Owed'],
+      [day(-45), day(-15), 1],
+      [day(-10), day(20), 2],
+    ]),
+  );
+  assert.ok(sent.books(0, 'B2', 'aged', { asAt: '30/11/2026' }).ok);
+  holds(sent, 'F3=2 F4=1 F5=0 F8=3', 'late by the column chosen');
 });
 
 test('schedules stand at the chosen cell and follow the figures above them', context => {
@@ -296,6 +307,8 @@ test('schedules stand at the chosen cell and follow the figures above them', con
   );
   straight.type(0, 'C2', '1001');
   holds(straight, 'D7=300.33 E8=400.34 D9=300.34 E9=100', 'the last year takes what is left over');
+  straight.type(0, 'C3', '2');
+  holds(straight, 'D7=450.5 E8=100 D9=0 E9=100', 'a shorter life ends where it did');
   run(
     'depreciation',
     { cost: '800', life: '1', left: '', method: 'reducing', rate: '25' },
@@ -404,6 +417,24 @@ test('nothing is written over, and a refusal names what is in the way', context 
       { from: 'H40:F2', col: 2 },
       'The list to look in needs two columns at least: what is looked for, then what to bring back.',
     ],
+    [
+      'F1:F3',
+      'match',
+      { against: 'G1:G9' },
+      'The answers go into column G, which is part of the list to look in. Choose another list.',
+    ],
+    ['A1:A3', 'lookup', { from: 'F2:G40', col: 3 }, 'Bring back its column 2: the list has no more.'],
+    ['A1:A3', 'lookup', { from: 'F2:H40', col: 4 }, 'Bring back which column of it: from 2 to 3.'],
+    ...['A0:B5', 'A1:XFE5', 'A1:B1048577', 'A:B5', 'A1:B', 'AB'].map(
+      from =>
+        [
+          'A1:A3',
+          'lookup',
+          { from, col: 2 },
+          'Say which list to look in as a block, its first column what is looked for, like F2:H40 or Prices!A2:C99.',
+        ] as const,
+    ),
+    ['E1:F3', 'aged', { asAt: 'soon' }, 'As at: a date, like 30/11/2026.'],
     ['A1:A3', 'match', { against: 'words' }, 'Say which list to look in as cells, like D2:D60 or Bank!B2:B80.'],
     ['A1:A10001', 'rank', {}, 'That is more than 10,000 rows. Choose fewer.'],
     ['A1:A3', 'other', {}, 'That is not one of the Books tools.'],
@@ -449,6 +480,18 @@ test('answers have room, figures are read however they are written, and one cell
     assert.match(answer.ok ? 'done' : answer.why, says);
   }
 
+  const sold = opened(
+    context,
+    list('A', [
+      ['Date', 'Customer', 'Product', 'Sold'],
+      [day(0), 'Ann', 'Nut', 1],
+      [day(1), 'Bob', 'Nut', 2],
+      [day(2), 'Ann', 'Bolt', 4],
+    ]),
+  );
+  assert.ok(sold.books(0, 'C3', 'groups', {}).ok);
+  holds(sold, 'F2=Nut G2=3 F3=Bolt G3=4 G4=7', 'groups by the column chosen');
+
   const paid = opened(
     context,
     list('A', [
@@ -462,6 +505,15 @@ test('answers have room, figures are read however they are written, and one cell
   assert.equal(names.ok ? 'done' : names.why, 'There are no amounts in the cells chosen.');
   assert.ok(paid.books(0, 'A2', 'cases', { worst: -10, best: 10 }).ok);
 
+  // An error among the figures shows in their total, where leaving it out would make that wrong.
+  const broken = opened(context, list('A', [['Flow'], [100], [50]]));
+  assert.ok(broken.type(0, 'A3', '=1/0').ok);
+  assert.ok(broken.books(0, 'A1:A3', 'dcf', { rate: '10', first: 'now' }).ok);
+  holds(broken, 'D2=100 D3=#DIV/0! D4=#DIV/0!', 'dcf');
+  const american = madeSession(context, { Plan: { A1: 1 } }, { options: { typing: { order: 'mdy' } } });
+  const dayless = american.books(0, 'A1', 'aged', { asAt: '30/11/2026' });
+  assert.equal(dayless.ok ? 'done' : dayless.why, 'As at: a date, like 2026-11-30.');
+
   const gaps = opened(context, { A2: 500, B3: 300, B4: 200 });
   assert.ok(gaps.books(0, 'B2:B4', 'vat', { rate: 20, way: 'add' }).ok);
   holds(gaps, 'C2= C3=60 C4=40', 'an empty cell over figures is no heading');
@@ -471,4 +523,59 @@ test('answers have room, figures are read however they are written, and one cell
   const waiting = opened(context, { A1: 4, B1: 5, A2: 10, B2: ['=IF(A2>5,"",1)', ''] });
   assert.ok(waiting.books(0, 'A1:B2', 'budget', {}).ok);
   holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');
+});
+
+test('codes and account numbers that read as one number are told apart', context => {
+  const codes = ['007', '7', '007', '1234567890123456', '1234567890123457', '1234567890123456'];
+  const cells: { [ref: string]: MadeCell } = { A1: 'Account', B1: 'Paid', N1: '1234567890123458', N2: '7' };
+  for (const [at, code] of codes.entries()) {
+    cells[`A${at + 2}`] = code;
+    cells[`B${at + 2}`] = 2 ** at;
+  }
+  const session = opened(context, cells);
+  assert.ok(session.books(0, 'A1:B7', 'groups', {}).ok);
+  holds(session, 'D2=007 E2=5 F2=2 D3=7 E3=2 F3=1 E4=40 F4=2 E5=16 F5=1 E6=63 F6=6', 'groups');
+  assert.ok(session.clear(0, 'B1:F7').ok);
+  assert.ok(session.books(0, 'A1:A7', 'repeats', {}).ok);
+  holds(session, 'B2= B3= B4=Repeat B5= B6= B7=Repeat', 'repeats');
+  assert.ok(session.clear(0, 'B1:B7').ok);
+  assert.ok(session.books(0, 'A1:A7', 'match', { against: 'N1:N2' }).ok);
+  holds(session, 'B3=Matched B5=Not in the other list B6=Not in the other list', 'match');
+});
+
+test('whole columns stand for the list in them, wherever it begins and the sheet ends', context => {
+  const cells = { B3: 'Item', C3: 'Amount', B4: 'Nut', C4: 5, B5: 'Bolt', C5: 7, H30: 'far down' };
+  const session = opened(context, cells);
+  assert.ok(session.books(0, 'C1:C1048576', 'vat', { rate: 20, way: 'add' }).ok);
+  holds(session, 'D1= D3=VAT at 20% D4=1 E5=8.4', 'vat');
+  const other = opened(context, cells);
+  assert.ok(other.books(0, 'B1:C1048576', 'cross', {}).ok);
+  holds(other, 'D3=Total D4=5 C6=12 D6=12 D7=Agrees B31=', 'cross');
+  const empty = other.books(0, 'F10', 'cross', {});
+  assert.equal(empty.ok ? 'done' : empty.why, 'Choose a block of figures — rows and columns of them.');
+});
+
+test('the list to look in can be whole columns, as a press on their letters gives them', context => {
+  const session = madeSession(context, { Orders: { A1: 'Nut', A2: 'Screw' }, 'Price list': { A1: 'Nut', B1: 3 } });
+  assert.ok(session.books(0, 'A1:A2', 'lookup', { from: "'Price list'!A:B", col: 2 }).ok);
+  holds(session, 'B1=3 B2=Not found', 'lookup');
+  assert.ok(session.clear(0, 'B1:B2').ok);
+  assert.ok(session.books(0, 'A1:A2', 'match', { against: "'Price list'!$A:$A" }).ok);
+  holds(session, 'B1=Matched B2=Not in the other list', 'match');
+});
+
+test('spaces of web pages are tidied, too', context => {
+  const session = opened(context, { A1: '\u00a0Ann\u00a0 smith ', A2: 'Bob' });
+  assert.ok(session.books(0, 'A1:A2', 'text', { how: 'spaces' }).ok);
+  assert.deepEqual([shown(session, 'B1'), session.editText(0, 'B2')], ['Ann smith', '=TRIM(A2)']);
+});
+
+test('hours add up past a day', context => {
+  const session = opened(context, { A1: 'Hours' });
+  for (const [at, hours] of ['8:00', '9:30', '10:45'].entries()) assert.ok(session.type(0, `A${at + 2}`, hours).ok);
+  assert.ok(session.books(0, 'A1:A4', 'rank', {}).ok);
+  holds(session, 'C2=8:00:00 C4=28:15:00', 'running total');
+  assert.ok(session.clear(0, 'B1:C4').ok);
+  assert.ok(session.books(0, 'A1:A4', 'figures', {}).ok);
+  holds(session, 'D3=28:15:00 D6=10:45', 'figures');
 });

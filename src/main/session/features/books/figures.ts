@@ -7,6 +7,7 @@ import {
   besideProblem,
   cellIn,
   columnsOf,
+  counts,
   Draft,
   dataIn,
   figureIn,
@@ -63,7 +64,7 @@ export const cases: Tool = job => {
   ] as const) {
     if (headings) draft.put(area.top, at, name, { row: area.top, col });
     // Money going out, below nothing, grows as money coming in shrinks.
-    for (const row of figures) {
+    for (const row of rowsWith(job, col, counts)) {
       draft.put(row, at, `=${cellRef(row, col)}*(1+SIGN(${cellRef(row, col)})*${fixed(change, at)})`, { row, col });
     }
     draft.put(total, at, `=SUM(${areaText(dataIn(job, at, at))})`, { row: last, col });
@@ -100,7 +101,7 @@ export const dcf: Tool = job => {
     }
   }
   const start = textIn(job, 'first') === 'later' ? 1 : 0;
-  for (const row of flows) {
+  for (const row of rowsWith(job, col, counts)) {
     draft.put(row, period, String(start + row - first));
     draft.put(row, factor, `=1/(1+${fixed(share, worth)})^${cellRef(row, period)}`);
     draft.put(row, worth, `=${cellRef(row, col)}*${cellRef(row, factor)}`, { row, col });

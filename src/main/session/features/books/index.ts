@@ -12,10 +12,10 @@ import { blockCells } from '../../../sheets/index.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
 import { doneWithLabels } from '../../widening.ts';
-import { hasHeadings, listBlock, lockedFor } from '../blocks.ts';
+import { hasHeadings, lockedFor, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
-import { isAmount, type Job, rowsWith, type Tool } from './job.ts';
+import { columnsOf, isAmount, isDate, isWords, type Job, rowsWith, type Tool } from './job.ts';
 import { groups, lookup, match, repeats, text } from './lists.ts';
 import { breakeven, depreciation, loan } from './schedules.ts';
 import { sought } from './seek.ts';
@@ -61,8 +61,19 @@ type Worked = {
 
 /** What of a list a tool works on where one cell of it is chosen. */
 function aroundCell(tool: Tool, job: Job, col: number): Area {
-  if (ON_COLUMNS.has(tool)) return { ...job.area, left: col, right: col };
-  return ON_LAST.has(tool) && rowsWith(job, col, isAmount).length > 0 ? { ...job.area, right: col } : job.area;
+  const { area } = job;
+  if (ON_COLUMNS.has(tool)) return { ...area, left: col, right: col };
+  const isAmounts = (one: number): boolean => rowsWith(job, one, isAmount).length > 0;
+  // Words with figures right of them are the groups that are meant.
+  if (tool === groups && rowsWith(job, col, isWords).length > 0) {
+    return columnsOf(job).some(one => one > col && isAmounts(one)) ? { ...area, left: col } : area;
+  }
+  // An invoice's own date stands before the one it is due.
+  const areDates = (one: number): boolean => rowsWith(job, one, isDate).length > 0;
+  if (tool === aged && areDates(col) && columnsOf(job).some(one => one < col && areDates(one))) {
+    return { ...area, left: col };
+  }
+  return ON_LAST.has(tool) && isAmounts(col) ? { ...area, right: col } : area;
 }
 
 function books(
@@ -88,7 +99,7 @@ function books(
   const tool = ON_BLOCKS.get(name) ?? AT_CELL.get(name);
   if (tool === undefined) return refused('That is not one of the Books tools.');
   const here = { top: cell.row, left: cell.col, bottom: cell.row, right: cell.col };
-  const block = AT_CELL.has(name) ? { area: here, table: null } : listBlock(session, index, chosen);
+  const block = AT_CELL.has(name) ? { area: here, table: null } : readBlock(session, index, chosen);
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
   const headings = hasHeadings(session, index, block);

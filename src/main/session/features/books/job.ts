@@ -13,6 +13,7 @@ import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.t
 import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
+import { readTyped } from '../sorts.ts';
 
 export type Job = {
   readonly session: SessionState;
@@ -39,6 +40,8 @@ export type BlockTest = (cell: BlockCell | undefined) => boolean;
 
 /** A number that shows as a date is a label, as words are: nobody wants 46,356 added to a day's takings. */
 export const isAmount = (cell: BlockCell | undefined): boolean => cell?.value.kind === 'n' && cell.date === null;
+/** What a total of figures counts, or shows: one that leaves an error out would be wrong without a word. */
+export const counts = (cell: BlockCell | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
 export const isDate = (cell: BlockCell | undefined): boolean => cell !== undefined && cell.date !== null;
 export const isWords = (cell: BlockCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
 /** Something that can be looked for. */
@@ -137,6 +140,26 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
   return compares && /^[<>=]/.test(text) ? `"="&${plain}` : plain;
 }
 
+/**
+ * The rows of a column whose entry COUNTIF and SUMIF take for another one of it, since both read as the same number: "007"
+ * and "7", or two card numbers that differ after their 15th figure.
+ */
+export function takenForOthers(job: Job, col: number): ReadonlySet<number> {
+  const found = new Map<number, { readonly text: string; readonly rows: number[]; isMixed: boolean }>();
+  for (const row of rowsWith(job, col, isEntry)) {
+    const { value } = cellIn(job, row, col)!;
+    const text = String(value.kind === 'blank' ? '' : value.v).toLowerCase();
+    if (!/\d/.test(text)) continue;
+    const read = value.kind === 'n' ? value : readTyped(job.session, text);
+    if ('refused' in read || read.kind !== 'n') continue;
+    const alike = found.get(read.v) ?? { text, rows: [], isMixed: false };
+    alike.rows.push(row);
+    alike.isMixed ||= alike.text !== text;
+    found.set(read.v, alike);
+  }
+  return new Set([...found.values()].flatMap(({ rows, isMixed }) => (isMixed ? rows : [])));
+}
+
 // ---- Room for what is written ---------------------------------------------------------------------------------------------
 
 export const liesOnSheet = ({ bottom, right }: Area): boolean => bottom <= MAX_ROW && right <= MAX_COL;
@@ -173,6 +196,9 @@ export function besideProblem(job: Job, table: Area, where: string): Refusal | n
 
 // ---- What is written ------------------------------------------------------------------------------------------------------
 
+/** "[h]:mm:ss", which goes on after 24 hours. */
+const ELAPSED = 46;
+
 /** The cells of a block as a tool fills them; a cell it says nothing of stays as it is. */
 export class Draft {
   readonly area: Area;
@@ -191,13 +217,19 @@ export class Draft {
 
   /** Text as it would be typed; `like` is the cell whose look it takes, and `numFmtId` a format in place of that one's. */
   put(row: number, col: number, input: string, like?: CellPlace, numFmtId?: number): void {
-    const look = like && this.#lookOf(like, numFmtId);
+    const look = like && this.#lookOf(like, input.startsWith('=SUM') && this.#isClock(like) ? ELAPSED : numFmtId);
     // With a look given, a formula that names no other sheet has nothing that typing would have to see to.
     const isRead = look !== undefined && input.startsWith('=') && !input.includes('!');
     this.rows[row - this.area.top]![col - this.area.left] = {
       ...(isRead ? { value: { kind: 'f', text: input.slice(1) } } : { input }),
       ...(look ? { look } : {}),
     };
+  }
+
+  /** Whether a cell shows its time as a clock does, on which 28 hours are 4. */
+  #isClock({ row, col }: CellPlace): boolean {
+    const { code } = railOf(this.#job.session).numberFormatAt(this.#job.key, row, col);
+    return /^[^[dy]*h/i.test(code.replace(/"[^"]*"|\\.|\[(?!h+\])[^\]]*\]/gi, ''));
   }
 
   #lookOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {

@@ -1,9 +1,9 @@
 /** Tools for lists: one held against another, looked up in it, totalled by its groups, tidied, its repeats marked. */
 
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
-import { areaText } from '../../../../xlsx/read/areas.ts';
+import { areaText, meets } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
-import { cellRef, colName, colNumber } from '../../../../xlsx/read/view.ts';
+import { cellRef, colName, colNumber, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
@@ -28,6 +28,7 @@ import {
   soughtIn,
   type Tool,
   taken,
+  takenForOthers,
   textIn,
   type Written,
   withoutDates,
@@ -63,21 +64,26 @@ function saidBeside(job: Job, { heading, test, formula, alike, what, none, words
   return { ok: true, draft, words: `${words}, beside ${areaText(dataIn(job))}` };
 }
 
-export const repeats: Tool = job =>
-  isOneColumn(job)
-    ? saidBeside(job, {
-        heading: 'Repeat?',
-        test: isEntry,
-        formula: (row, col) => {
-          const cell = cellRef(row, col);
-          return `=IF(COUNTIF(${fixed(job.first, col)}:${cell},${soughtIn(job, row, col, cell)})>1,"Repeat","")`;
-        },
-        alike: false,
-        what: 'them',
-        none: 'There is nothing in the cells chosen.',
-        words: 'Repeats marked',
-      })
-    : refused('Choose one column to look for repeats in.');
+export const repeats: Tool = job => {
+  if (!isOneColumn(job)) return refused('Choose one column to look for repeats in.');
+  const mistaken = takenForOthers(job, job.area.left);
+  return saidBeside(job, {
+    heading: 'Repeat?',
+    test: isEntry,
+    formula: (row, col) => {
+      const cell = cellRef(row, col);
+      const before = `${fixed(job.first, col)}:${cell}`;
+      const came = mistaken.has(row)
+        ? `MATCH(${cell},${before},0)<ROWS(${before})`
+        : `COUNTIF(${before},${soughtIn(job, row, col, cell)})>1`;
+      return `=IF(${came},"Repeat","")`;
+    },
+    alike: false,
+    what: 'them',
+    none: 'There is nothing in the cells chosen.',
+    words: 'Repeats marked',
+  });
+};
 
 const TIDIED: ReadonlyMap<string, readonly [heading: string, formula: (cell: string) => string]> = new Map([
   ['spaces', ['Spaces tidied', cell => `=TRIM(${cell})`]],
@@ -96,7 +102,11 @@ export const text: Tool = job => {
   return saidBeside(job, {
     heading,
     test: isWords,
-    formula: (row, col) => formula(cellRef(row, col)),
+    formula: (row, col) => {
+      const cell = cellRef(row, col);
+      // Words from a web page have spaces that TRIM leaves.
+      return formula(nameIn(job, row, col).includes('\u00a0') ? `SUBSTITUTE(${cell},CHAR(160)," ")` : cell);
+    },
     alike: true,
     what: 'the words',
     none: 'There are no words in the cells chosen.',
@@ -106,9 +116,9 @@ export const text: Tool = job => {
 
 // ---- Another list ---------------------------------------------------------------------------------------------------------
 
-/** A cell or a block, a sheet in front of it or not. */
+/** A cell, a block or whole columns, a sheet in front of it or not. */
 const LIST =
-  /^\s*(?:('(?:[^']|'')+'|[^'!:\s][^'!:]*)!)?\$?([a-z]{1,3})\$?(\d{1,7})(?::\$?([a-z]{1,3})\$?(\d{1,7}))?\s*$/i;
+  /^\s*(?:('(?:[^']|'')+'|[^'!:\s][^'!:]*)!)?\$?([a-z]{1,3})(?:\$?(\d{1,7}))?(?::\$?([a-z]{1,3})(?:\$?(\d{1,7}))?)?\s*$/i;
 
 type List = {
   /** As formulas name it, and as sentences do. */
@@ -116,20 +126,53 @@ type List = {
   readonly words: string;
   /** How many columns it has, as it was written; null for a single cell. */
   readonly width: number | null;
+  /** Where it lies on the sheet chosen; null on another. */
+  readonly area: Area | null;
 };
+
+/** The answers would read themselves. */
+function takesAnswers({ area: { top, left, bottom } }: Job, { area }: List): Refusal | null {
+  const answers = { top, left: left + 1, bottom, right: left + 1 };
+  if (area === null || !meets(area, answers)) return null;
+  return refused(
+    `The answers go into column ${colName(left + 1)}, which is part of the list to look in. Choose another list.`,
+  );
+}
+
+/** The block between two corners, or all of its columns where no rows are named. */
+const blockOf = (cols: readonly number[], rows: readonly number[]): Area => ({
+  top: rows.length === 0 ? 1 : Math.min(...rows),
+  left: Math.min(...cols),
+  bottom: rows.length === 0 ? MAX_ROW : Math.max(...rows),
+  right: Math.max(...cols),
+});
 
 function listIn(typed: string): List | null {
   const [found, sheet, left, top, right, bottom] = LIST.exec(typed) ?? [];
-  if (found === undefined || left === undefined || top === undefined) return null;
+  if (found === undefined || left === undefined) return null;
+  // One cell, two corners, or two columns.
+  if (
+    top === undefined ? right === undefined || bottom !== undefined : (right === undefined) !== (bottom === undefined)
+  ) {
+    return null;
+  }
+  const cols = [left, ...(right === undefined ? [] : [right])].map(col => col.toUpperCase());
+  const rows = [top, bottom].flatMap(row => (row === undefined ? [] : [row]));
+  if (cols.some(col => colNumber(col) > MAX_COL) || rows.some(row => !(Number(row) >= 1 && Number(row) <= MAX_ROW))) {
+    return null;
+  }
   const on = sheet === undefined ? '' : `${sheet.startsWith("'") ? sheet : sheetRef(sheet)}!`;
-  const cells = [[left.toUpperCase(), top] as const];
-  if (right !== undefined && bottom !== undefined) cells.push([right.toUpperCase(), bottom]);
+  const named = (sign: string): string =>
+    on + cols.map((col, at) => `${sign}${col}${rows[at] === undefined ? '' : `${sign}${rows[at]}`}`).join(':');
   return {
-    fixed: on + cells.map(([col, row]) => `$${col}$${row}`).join(':'),
-    words: on + cells.map(([col, row]) => `${col}${row}`).join(':'),
-    width: right === undefined ? null : colNumber(right.toUpperCase()) - colNumber(left.toUpperCase()) + 1,
+    fixed: named('$'),
+    words: named(''),
+    width: right === undefined ? null : colNumber(cols[1]!) - colNumber(cols[0]!) + 1,
+    area: sheet === undefined ? blockOf(cols.map(colNumber), rows.map(Number)) : null,
   };
 }
+
+const LONG_NUMBER = /^\s*\d{16,}\s*$/;
 
 export const match: Tool = job => {
   if (!isOneColumn(job)) {
@@ -137,11 +180,19 @@ export const match: Tool = job => {
   }
   const list = listIn(textIn(job, 'against'));
   if (list === null) return refused('Say which list to look in as cells, like D2:D60 or Bank!B2:B80.');
+  const inside = takesAnswers(job, list);
+  if (inside) return inside;
   return saidBeside(job, {
     heading: 'In the other list',
     test: isEntry,
-    formula: (row, col) =>
-      `=IF(COUNTIF(${list.fixed},${soughtIn(job, row, col, cellRef(row, col))})>0,"Matched","Not in the other list")`,
+    formula: (row, col) => {
+      const cell = cellRef(row, col);
+      // COUNTIF reads figures in words as a number, and of a number only the first 15.
+      const isFound = LONG_NUMBER.test(nameIn(job, row, col))
+        ? `ISNUMBER(MATCH(${cell},${list.fixed},0))`
+        : `COUNTIF(${list.fixed},${soughtIn(job, row, col, cell)})>0`;
+      return `=IF(${isFound},"Matched","Not in the other list")`;
+    },
     alike: true,
     what: 'the list',
     none: 'There is nothing in the cells chosen to look for.',
@@ -163,8 +214,14 @@ export const lookup: Tool = job => {
   }
   const column = figureIn(job, 'col');
   if (!(Number.isInteger(column) && column >= 2 && column <= width)) {
-    return refused(`Bring back which column of it: from 2 to ${width}.`);
+    return refused(
+      width === 2
+        ? 'Bring back its column 2: the list has no more.'
+        : `Bring back which column of it: from 2 to ${width}.`,
+    );
   }
+  const inside = takesAnswers(job, list);
+  if (inside) return inside;
   return saidBeside(job, {
     heading: 'Found',
     test: isEntry,
@@ -214,16 +271,20 @@ export const groups: Tool = job => {
   for (const [at, name] of ['Group', 'Total', 'How many'].entries()) draft.put(area.top, left + at, name, heading);
   const pieces = withoutDates(job, dataIn(job, summed, summed));
   const all = fixedBlock(dataIn(job, by, by));
+  const mistaken = takenForOthers(job, by);
   for (const [at, { from, amount }] of [...found.values()].entries()) {
     const row = area.top + 1 + at;
-    const sought = soughtIn(job, from, by, cellRef(row, left));
-    const sums = pieces.map(
-      piece => `SUMIF(${fixedBlock({ ...piece, left: by, right: by })},${sought},${fixedBlock(piece)})`,
-    );
+    const name = cellRef(row, left);
+    const sought = soughtIn(job, from, by, name);
+    const isExact = mistaken.has(from);
+    const sums = pieces.map(piece => {
+      const [names, amounts] = [fixedBlock({ ...piece, left: by, right: by }), fixedBlock(piece)];
+      return isExact ? `SUMPRODUCT(--(${names}=${name}),${amounts})` : `SUMIF(${names},${sought},${amounts})`;
+    });
     // Always words: "1-3" is no date here.
     draft.put(row, left, `'${nameIn(job, from, by)}`, { row: from, col: by });
     draft.put(row, left + 1, `=${sums.join('+')}`, amount === null ? money : { row: amount, col: summed });
-    draft.put(row, left + 2, `=COUNTIF(${all},${sought})`);
+    draft.put(row, left + 2, isExact ? `=SUMPRODUCT(--(${all}=${name}))` : `=COUNTIF(${all},${sought})`);
   }
   const { bottom } = table;
   const sum = (col: number): string =>

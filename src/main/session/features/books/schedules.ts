@@ -73,7 +73,8 @@ export const depreciation: Tool = job => {
     return [
       String(at + 1),
       at === 0 ? `=${COST}` : `=${cellRef(row - 1, col + 3)}`,
-      `=IF(${year}=${LIFE},${start}-${LEFT},${usual})`,
+      // Of a life that was shortened since, the years after it lose nothing more.
+      `=IF(${year}>=${LIFE},${start}-${LEFT},${usual})`,
       `=${start}-${lost}`,
     ];
   });
