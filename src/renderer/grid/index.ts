@@ -526,10 +526,6 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       };
     },
     show,
-    setFonts(byFont) {
-      state.fonts = byFont ?? {};
-      redrawn();
-    },
     setPages(map) {
       state.pages = map !== null && map.pages?.length > 0 ? map : null;
       schedule();
