@@ -19,6 +19,14 @@ function order(rows: number): string {
 }
 
 const text = ledger();
+/** Every other cell of a column joined with the one beside it. */
+const joined = packed({
+  Ledger: text.replace(
+    '</sheetData>',
+    `</sheetData><mergeCells>${Array.from({ length: PASTED / 2 }, (_, at) => `<mergeCell ref="L${at * 2 + 1}:M${at * 2 + 1}"/>`).join('')}</mergeCells>`,
+  ),
+});
+
 const long = packed({ Ledger: text, Other: ledger({ rows: PASTED, seed: 7 }) });
 
 /** A change of a list, and a value typed into it afterwards. `prepare` puts in what it is made on, and is not measured. */
@@ -99,4 +107,10 @@ export const measures: readonly Measure[] = [
     const copied = must(session.copy(1, `A1:J${PASTED}`));
     return session.paste(0, 'A2', { text: copied.text });
   }),
+  ...changed(
+    'a value typed into 160,000 cells beside 20,000 joined ones',
+    5000,
+    session => session.type(0, 'K1', '5', { all: `K1:N${PASTED}` }),
+    { bytes: joined },
+  ),
 ];

@@ -1,6 +1,6 @@
 /** Notes on cells: what one says, and one put on, changed, shown, hidden or taken away. */
 import type { NoteView } from '../../../bridge/types.ts';
-import { inArea } from '../../../xlsx/rail/areas.ts';
+import { areaAt } from '../../../xlsx/formula/areaindex.ts';
 import { plainLines } from '../../../xlsx/tools/noteswritten.ts';
 import { fromOutside } from '../calls.ts';
 import { authorOf, boxesOn, cellOn } from '../notebox.ts';
@@ -32,7 +32,7 @@ export const cellToChange = (session: SessionState, index: number, cell: string)
 export function isJoined(session: SessionState, { key, row, col }: OnCell): boolean {
   const rail = railOf(session);
   const part = rail.sheetInfo(key)?.part;
-  return part !== undefined && part !== null && rail.mergesOf(part).some(area => inArea({ row, col }, area));
+  return part !== undefined && part !== null && areaAt(rail.mergesOf(part), row, col) !== undefined;
 }
 
 const noteOn = (session: SessionState, { key, ref }: OnCell) => railOf(session).noteNow(key, ref);
