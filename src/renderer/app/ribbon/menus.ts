@@ -295,7 +295,14 @@ export const menusFeature: Feature = {
     'fmt-width': () => openMenu('width'),
     'rows-height': () => openMenu('rowheight'),
   },
-  follows: { bookLeft: closeMenu, sheetLeft: closeMenu, menusClose: closeMenu },
+  follows: {
+    bookLeft: () => {
+      closeMenu();
+      refused.clear();
+    },
+    sheetLeft: closeMenu,
+    menusClose: closeMenu,
+  },
   keys: {
     menu: event => {
       if (event.key === 'Escape' && state.menu !== null) closeMenu();
