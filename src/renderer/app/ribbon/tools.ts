@@ -34,7 +34,10 @@ const opens =
   () =>
     openMenu(which);
 
-/** The box of the open form that a refusal begins with the name of, as "Years: whole years, from 1 to 50." does; else the first. */
+/**
+ * The box of the open form that a refusal begins with the name of, as "Years: whole years, from 1 to 50." does; else the
+ * first.
+ */
 function refusedBox(): HTMLElement | null {
   const boxes = [...$('fmt-menu').querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
   const [named, ...rest] = ($('edit-note-text').textContent ?? '').split(':');

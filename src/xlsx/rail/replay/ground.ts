@@ -1,10 +1,10 @@
 /**
  * The rows of a sheet written ahead, with the formats, emptied cells, values, large spills and hidden rows that stand for
- * long, so that everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a
- * value typed into it then costs what it costs on a sheet without them.
+ * long, so that everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written
+ * once, and a value typed into it then costs what it costs on a sheet without them.
  *
- * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
- * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
+ * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or another
+ * value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
 import type { FilledCells } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
