@@ -25,11 +25,15 @@ export type CellContent =
       /** What the cell shows: a formula's answer. */
       readonly shown: CellValue;
     }
-  /** It cannot be copied but as what it shows. */
-  | { readonly why: string; readonly shown: CellValue };
+  /** It cannot be copied but as what it shows. `holds` says only what it is, to go on with what else cannot be done. */
+  | { readonly why: string; readonly holds: string; readonly shown: CellValue };
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 const EMPTY: CellContent = { value: BLANK, shown: BLANK };
+
+const only = (shown: CellValue, holds: string, cannot: string): CellContent => {
+  return { why: `${holds}. ${cannot}`, holds, shown };
+};
 
 /** What the file's formulas show whose answers changed. */
 export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
@@ -54,16 +58,15 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', placeKey(part, row, col));
   if (typed?.value.kind === 'f' && typed.value.block) {
-    return { why: arrayIn(ref), shown: typedAnswers(rail).get(key) ?? BLANK };
+    return arrayIn(ref, typedAnswers(rail).get(key) ?? BLANK);
   }
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
     const first = cellRef(block.row, block.col);
-    const why =
-      ref === first
-        ? arrayIn(ref)
-        : `${ref} is part of the array formula in ${first}. Copying or moving array formulas is not built yet.`;
-    return { why, shown: answersNow(rail).get(key) ?? storedAt(rail, part, row, col) };
+    const shown = answersNow(rail).get(key) ?? storedAt(rail, part, row, col);
+    return ref === first
+      ? arrayIn(ref, shown)
+      : only(shown, `${ref} is part of the array formula in ${first}`, NO_ARRAYS);
   }
   if (typed) {
     const { value } = typed;
@@ -72,9 +75,7 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const table = whatIfMadeAt(rail, sheet, row, col);
   if (table) {
     const shown = typedAnswers(rail).get(key) ?? BLANK;
-    return table.anchor.row === row && table.anchor.col === col
-      ? { why: inWhatIf(ref), shown }
-      : { value: shown, shown };
+    return table.anchor.row === row && table.anchor.col === col ? inWhatIf(ref, shown) : { value: shown, shown };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
   if (rail.entries.size > 0 && unspilledCells(rail, part).has(ref)) return EMPTY;
@@ -82,10 +83,8 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   if (!cell || !holds(cell)) return EMPTY;
   const stored = originalValue(rail, part, cell);
   if (richText(rail, base(rail, part), cell)) {
-    return {
-      why: `${ref} holds text with more than one look inside it (some words bold, say). Copying or moving that is not built yet.`,
-      shown: stored,
-    };
+    const holds = `${ref} holds text with more than one look inside it (some words bold, say)`;
+    return only(stored, holds, 'Copying or moving that is not built yet.');
   }
   const shown = answersNow(rail).get(key) ?? stored;
   if (cell.f === null) return { value: stored, shown };
@@ -97,12 +96,13 @@ const storedAt = (rail: RailState, part: string, row: number, col: number): Cell
   return cell ? originalValue(rail, part, cell) : BLANK;
 };
 
-const arrayIn = (ref: string): string =>
-  `${ref} holds an array formula. Copying or moving array formulas is not built yet.`;
+const NO_ARRAYS = 'Copying or moving array formulas is not built yet.';
+
+const arrayIn = (ref: string, shown: CellValue): CellContent => only(shown, `${ref} holds an array formula`, NO_ARRAYS);
 
 /** Said of a table's first cell, which holds it; the others are copied as the values they show. */
-const inWhatIf = (ref: string): string =>
-  `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.`;
+const inWhatIf = (ref: string, shown: CellValue): CellContent =>
+  only(shown, `${ref} is part of a what-if data table, which Excel works out`, 'It cannot be copied here.');
 
 function formulaOf(
   rail: RailState,
@@ -115,13 +115,14 @@ function formulaOf(
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
   // Excel marks the cells that a changing formula spills into with an empty formula.
   if (formula === null && f === '') return { value: shown, shown };
-  if (formula?.t === 'array') return { why: arrayIn(ref), shown };
-  if (formula?.t === 'dataTable') return { why: inWhatIf(ref), shown };
+  if (formula?.t === 'array') return arrayIn(ref, shown);
+  if (formula?.t === 'dataTable') return inWhatIf(ref, shown);
   if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
   const run = runOf(rail, part, formula);
   const moved = run && readFrom(run, { row, col });
-  if (!moved || moved.bad)
-    return { why: `${ref} holds a formula this app could not read. It cannot be copied.`, shown };
+  if (!moved || moved.bad) {
+    return only(shown, `${ref} holds a formula this app could not read`, 'It cannot be copied.');
+  }
   return { value: { kind: 'f', text: moved.text }, shown };
 }
 
