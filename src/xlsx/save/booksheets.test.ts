@@ -295,6 +295,16 @@ test("the document's list of what is in the file", () => {
   assert.match(appProblem(listed, listed, change) ?? '', /lists 4, and should list 3/);
   // A list that was not true before stays as it was.
   assert.equal(appProblem(listed, listed, { ...change, opened: sheets('A', 'B', 'C', 'E') }), null);
+  const [alike, renamed] = [titles(['A', 'B', 'A', 'B']), titles(['A', 'C', 'A', 'B'])].map(text =>
+    text.replace('<i4>4', '<i4>2'),
+  );
+  const one = {
+    opened: sheets('A', 'B'),
+    sheets: sheets('A', 'C'),
+    map: new Map([['B', 'C']]),
+    gone: new Set<string>(),
+  };
+  assert.equal(appProblem(alike!, renamed!, one), null, 'names that are called as the sheets were');
 });
 
 test('what the document lists does not keep sheets from coming and going', () => {
