@@ -27,6 +27,19 @@ const joined = packed({
   ),
 });
 
+const LINKS = 10_000;
+const linked = packed(
+  {
+    Orders: order(LINKS)
+      .replace('<worksheet', '$& xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"')
+      .replace(
+        '</sheetData>',
+        `$&<hyperlinks>${Array.from({ length: LINKS }, (_, at) => `<hyperlink ref="B${at + 1}" location="A1"/>`).join('')}</hyperlinks>`,
+      ),
+  },
+  500,
+);
+
 const long = packed({ Ledger: text, Other: ledger({ rows: PASTED, seed: 7 }) });
 
 /** A change of a list, and a value typed into it afterwards. `prepare` puts in what it is made on, and is not measured. */
@@ -92,6 +105,12 @@ export const measures: readonly Measure[] = [
     3000,
     session => session.sort(0, 'A1:L30001', sorted) as SessionAnswer,
     { bytes: packed({ Orders: order(30_001) }, 500) },
+  ),
+  ...changed(
+    'a list with 10,000 links sorted',
+    3000,
+    session => session.sort(0, `A1:L${LINKS}`, sorted) as SessionAnswer,
+    { bytes: linked },
   ),
   ...changed('100,000 rows by 10 sifted by a value', 1000, session => sifted(session, '100'), { prepare: withButtons }),
   ...changed('and by another', 1000, session => sifted(session, '2000.5'), {
