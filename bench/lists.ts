@@ -97,6 +97,11 @@ const sorted = {
 const sifted = (session: Session, value: string) =>
   session.siftColumn(0, 'B1', { kind: 'values', values: [value], dates: [], blank: false });
 
+const pasted = (session: Session): SessionAnswer => {
+  const copied = must(session.copy(1, `A1:J${PASTED}`));
+  return session.paste(0, 'A2', { text: copied.text });
+};
+
 const withButtons = (session: Session): void => void must(session.siftButtons(0, LIST));
 
 export const measures: readonly Measure[] = [
@@ -122,9 +127,9 @@ export const measures: readonly Measure[] = [
   ...changed('a block of a million cells made bold', 1000, session => session.format(0, LIST, 'bold', true)),
   ...changed('the same coloured', 1000, session => session.format(0, LIST, 'fill', 'FFFF00')),
   ...changed('the same given a number format', 1000, session => session.format(0, LIST, 'numFmt', 4)),
-  ...changed('400,000 cells pasted from another sheet', 5000, session => {
-    const copied = must(session.copy(1, `A1:J${PASTED}`));
-    return session.paste(0, 'A2', { text: copied.text });
+  ...changed('400,000 cells pasted from another sheet', 5000, pasted),
+  ...changed('the heading over them made bold', 1000, session => session.format(0, 'A1:J1', 'bold', true), {
+    prepare: session => void answered(session, () => pasted(session)),
   }),
   ...changed(
     'a value typed into 160,000 cells beside 20,000 joined ones',
