@@ -19,6 +19,27 @@ function order(rows: number): string {
 }
 
 const text = ledger();
+/** Every other cell of a column joined with the one beside it. */
+const joined = packed({
+  Ledger: text.replace(
+    '</sheetData>',
+    `</sheetData><mergeCells>${Array.from({ length: PASTED / 2 }, (_, at) => `<mergeCell ref="L${at * 2 + 1}:M${at * 2 + 1}"/>`).join('')}</mergeCells>`,
+  ),
+});
+
+const LINKS = 10_000;
+const linked = packed(
+  {
+    Orders: order(LINKS)
+      .replace('<worksheet', '$& xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"')
+      .replace(
+        '</sheetData>',
+        `$&<hyperlinks>${Array.from({ length: LINKS }, (_, at) => `<hyperlink ref="B${at + 1}" location="A1"/>`).join('')}</hyperlinks>`,
+      ),
+  },
+  500,
+);
+
 const long = packed({ Ledger: text, Other: ledger({ rows: PASTED, seed: 7 }) });
 
 /** A change of a list, and a value typed into it afterwards. `prepare` puts in what it is made on, and is not measured. */
@@ -76,6 +97,11 @@ const sorted = {
 const sifted = (session: Session, value: string) =>
   session.siftColumn(0, 'B1', { kind: 'values', values: [value], dates: [], blank: false });
 
+const pasted = (session: Session): SessionAnswer => {
+  const copied = must(session.copy(1, `A1:J${PASTED}`));
+  return session.paste(0, 'A2', { text: copied.text });
+};
+
 const withButtons = (session: Session): void => void must(session.siftButtons(0, LIST));
 
 export const measures: readonly Measure[] = [
@@ -84,6 +110,12 @@ export const measures: readonly Measure[] = [
     3000,
     session => session.sort(0, 'A1:L30001', sorted) as SessionAnswer,
     { bytes: packed({ Orders: order(30_001) }, 500) },
+  ),
+  ...changed(
+    'a list with 10,000 links sorted',
+    3000,
+    session => session.sort(0, `A1:L${LINKS}`, sorted) as SessionAnswer,
+    { bytes: linked },
   ),
   ...changed('100,000 rows by 10 sifted by a value', 1000, session => sifted(session, '100'), { prepare: withButtons }),
   ...changed('and by another', 1000, session => sifted(session, '2000.5'), {
@@ -95,8 +127,14 @@ export const measures: readonly Measure[] = [
   ...changed('a block of a million cells made bold', 1000, session => session.format(0, LIST, 'bold', true)),
   ...changed('the same coloured', 1000, session => session.format(0, LIST, 'fill', 'FFFF00')),
   ...changed('the same given a number format', 1000, session => session.format(0, LIST, 'numFmt', 4)),
-  ...changed('400,000 cells pasted from another sheet', 5000, session => {
-    const copied = must(session.copy(1, `A1:J${PASTED}`));
-    return session.paste(0, 'A2', { text: copied.text });
+  ...changed('400,000 cells pasted from another sheet', 5000, pasted),
+  ...changed('the heading over them made bold', 1000, session => session.format(0, 'A1:J1', 'bold', true), {
+    prepare: session => void answered(session, () => pasted(session)),
   }),
+  ...changed(
+    'a value typed into 160,000 cells beside 20,000 joined ones',
+    5000,
+    session => session.type(0, 'K1', '5', { all: `K1:N${PASTED}` }),
+    { bytes: joined },
+  ),
 ];

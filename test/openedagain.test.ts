@@ -107,7 +107,10 @@ function takenBack(session: Session, stood: ReadonlySet<number>, names: readonly
   }
 }
 
-/** On the headings, in the list and under it, in the what-if table, at the note and below everything; in the PivotTable and the totals, and below. */
+/**
+ * On the headings, in the list and under it, in the what-if table, at the note and below everything; in the PivotTable and
+ * the totals, and below.
+ */
 const PLACES: readonly Place[] = [
   ...(
     [

@@ -32,7 +32,7 @@ import {
 import { CSP, createWindow, type MainWindowOptions } from '../src/main/window.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { openRail } from '../src/xlsx/rail/index.ts';
-import type { FormatAttribute, RailResult } from '../src/xlsx/rail/types.ts';
+import type { EntryValue, FormatAttribute, RailResult } from '../src/xlsx/rail/types.ts';
 import { parseRange, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
@@ -105,6 +105,8 @@ async function openWith(features: string, folder: string, options: MainWindowOpt
   });
 }
 
+const typedOf = (value: EntryValue): string => (value.kind === 'f' ? `=${value.text}` : String(value.v ?? ''));
+
 /** A workbook open to be changed, as a session would hold it. */
 function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
   const opened = openWorkbook(bytes);
@@ -142,7 +144,7 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
           row: Number(at['row'] ?? 0),
           col: Number(at['col'] ?? 0),
           was: String(at['wasShown'] ?? ''),
-          now: String(at['typed'] ?? ''),
+          now: entry.kind === 'value' ? typedOf(entry.value) : '',
           what: entry.kind,
           saved: false,
         };

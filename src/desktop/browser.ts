@@ -110,8 +110,9 @@ export async function startBrowser(options: BrowserOptions, place: WindowPlace):
 }
 
 /** Windows and macOS always have one for a person's programs. */
-function hasScreen(environment: NodeJS.ProcessEnv = process.env): boolean {
-  return process.platform !== 'linux' || Boolean(environment['DISPLAY'] || environment['WAYLAND_DISPLAY']);
+function hasScreen(): boolean {
+  const { platform, env } = process;
+  return platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
 }
 
 interface Attempt extends Omit<Browser, 'product'> {

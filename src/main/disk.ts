@@ -85,11 +85,11 @@ function quietly<T>(act: () => T): T | null {
   }
 }
 
-/** Room for so many bytes. Only a definite "no" counts. */
-function roomFor(folder: string, size: number): { readonly enough: boolean; readonly free: number | null } {
+/** Whether there is room for so many bytes. Only a definite "no" counts. */
+function hasRoom(folder: string, size: number): boolean {
   const facts = quietly(() => fs.statfsSync(folder));
   const free = facts === null ? Number.NaN : facts.bavail * facts.bsize;
-  return Number.isFinite(free) && free > 0 ? { enough: free > size, free } : { enough: true, free: null };
+  return !(free > 0) || free > size;
 }
 
 const MARK = '.qor-save-';
@@ -296,7 +296,7 @@ type Put =
 
 /** Writes over a file that was just read, reads it back, and puts the old bytes back when they differ. */
 function put(filePath: string, there: Uint8Array, bytes: Uint8Array, fingerprint: Fingerprint): Put {
-  if (!roomFor(dirname(placeOf(filePath)), bytes.length).enough) return { refused: refusalOf('noSpace'), fingerprint };
+  if (!hasRoom(dirname(placeOf(filePath)), bytes.length)) return { refused: refusalOf('noSpace'), fingerprint };
   const leftovers = leftoversBeside(filePath);
   const hadOtherName = (quietly(() => fs.statSync(filePath).nlink) ?? 1) > 1;
   // A large workbook takes seconds to prepare, and something else may have written to it meanwhile.

@@ -66,7 +66,6 @@ export type Journal = {
   readonly clear: () => void;
   /** Its files are there. */
   readonly started: boolean;
-  readonly writing: boolean;
 };
 
 /** What a journal holds, read back. */
@@ -183,9 +182,6 @@ export function openJournal(
     },
     get started() {
       return started;
-    },
-    get writing() {
-      return !off;
     },
   };
 }

@@ -71,13 +71,13 @@ export function forget(store: BaseStore, path: string): boolean {
   return Number(store.db.prepare('DELETE FROM recent_workbooks WHERE path = ?').run(path).changes) > 0;
 }
 
-/** Keeps the newest of the rows that are not pinned; answers how many went. */
-function trim(store: BaseStore, keep: number = KEEP_RECENT): number {
+/** Keeps the newest of the rows that are not pinned. */
+function trim(store: BaseStore): void {
   const cut = store.db.prepare(
     `DELETE FROM recent_workbooks WHERE pinned = 0 AND path NOT IN
        (SELECT path FROM recent_workbooks WHERE pinned = 0 ORDER BY opened_at DESC LIMIT ?)`,
   );
-  return Number(cut.run(usable(keep, KEEP_RECENT)).changes);
+  cut.run(KEEP_RECENT);
 }
 
 // ---- Listing --------------------------------------------------------------------------------------------------------------

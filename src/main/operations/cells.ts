@@ -1,6 +1,7 @@
 /** Typing, looks, sizes, joined cells, rows and columns, the list of changes, and how things are worked out. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { FormatPair } from '../../bridge/types.ts';
+import { NO_FUNCTION } from '../../xlsx/calc/typed.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { MAX_TEXT } from '../../xlsx/numbers/typing.ts';
@@ -46,7 +47,7 @@ function workedOut(book: Session): Result {
 
 /** At computers of other languages Excel's functions have names of that language, which this app does not take. */
 function withEnglishNames(result: Result, language: string): Result {
-  const isUnknown = !result.ok && result.why.includes("is not one of Excel's own functions");
+  const isUnknown = !result.ok && result.why.includes(NO_FUNCTION);
   if (!isUnknown || /^en\b/i.test(language)) return result;
   return { ...result, why: `${result.why} Functions have their English names here, such as SUM and IF.` };
 }

@@ -29,7 +29,10 @@ const isQuestion = (answer: object): answer is Question => 'ask' in answer && 'w
 /** What the person said so far to the questions of one call. */
 type Answers = { readonly alone?: boolean; readonly textAsNumbers?: boolean; readonly replace?: boolean };
 
-/** A filter may pick any of its column's values, one a row, and each whole: they are taken one by one, not through the usual bounds. */
+/**
+ * A filter may pick any of its column's values, one a row, and each whole: they are taken one by one, not through the usual
+ * bounds.
+ */
 const MOST_VALUES = 1_048_576;
 
 function siftIn(sent: unknown): SiftChoice {

@@ -130,7 +130,10 @@ export type Shell = Slices &
     readonly choosePrinter: (pages: number, printers: readonly [string, ...string[]]) => Promise<string | null>;
 
     // The computer and the window.
-    /** Whether a person pressed something for this: what reaches other files or the clipboard is no script's to ask for. `keeps`: what comes of it asks for the same press. */
+    /**
+     * Whether a person pressed something for this: what reaches other files or the clipboard is no script's to ask for.
+     * `keeps`: what comes of it asks for the same press.
+     */
     readonly pressed: (options?: { readonly keeps?: boolean }) => Promise<boolean>;
     readonly readClipboard: () => Promise<ClipboardContents>;
     readonly writeClipboard: (contents: ClipboardContents) => Promise<boolean>;

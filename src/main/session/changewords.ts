@@ -8,7 +8,7 @@ import { PAPERS } from '../../xlsx/tools/paper.ts';
 import { areaWords } from '../../xlsx/tools/printnames.ts';
 
 const grown = (text: string): string => text.slice(0, 1).toUpperCase() + text.slice(1);
-const counted = (count: number, one: string, many = `${one}s`): string => `${count} ${count === 1 ? one : many}`;
+const counted = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;
 
 /** "row 3", "rows 3 to 5"; "" for none. */
 const linesWords = (one: string, first: number, count: number, name: (line: number) => string | number): string =>

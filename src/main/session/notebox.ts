@@ -1,5 +1,5 @@
 /** What new notes and comments ask of the computer: who signs them, and where their boxes go on this screen. */
-import { inArea } from '../../xlsx/rail/areas.ts';
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { lineStarts } from '../../xlsx/read/starts.ts';
 import type { Area, CellPlace, LayoutFacts } from '../../xlsx/read/types.ts';
@@ -33,7 +33,7 @@ export function edgesOf(layout: LayoutFacts): Edges {
 /** The joined cells that a cell is one of. */
 export function joinedAt(rail: Rail, key: SheetKey, cell: CellPlace): Area | null {
   const part = rail.sheetInfo(key)?.part ?? null;
-  return part === null ? null : (rail.mergesOf(part).find(area => inArea(cell, area)) ?? null);
+  return part === null ? null : (areaAt(rail.mergesOf(part), cell.row, cell.col) ?? null);
 }
 
 /** Places the boxes of new notes on a sheet, beside all of joined cells; each is null where it could not be worked out. */

@@ -106,7 +106,7 @@ export function queryMembers(session: SessionState) {
       const found = yield* errorChecksOf(session.prep, index);
       return found.map(check => ({ ...check, ref: cellRef(check.row, check.col) }));
     },
-    find: (query: string, options?: { readonly limit?: number }) => find(session.prep, query, options),
+    find: (query: string) => find(session.prep, query),
     outlineOf: (index: number) => outlineOf(session, index),
 
     copying: () => copying(session),

@@ -1,6 +1,6 @@
 /** Typing into a cell, and whether a cell can be typed into at all. */
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { meantInPercent } from '../../xlsx/numbers/typing.ts';
-import { inArea, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
@@ -78,9 +78,9 @@ function typeIntoAll(
   const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'fills');
   if (early) return refused(early);
   const part = rail.sheetInfo(key)?.part ?? null;
-  const joined = part === null ? [] : rail.mergesOf(part).filter(one => meets(one, area));
+  const joined = part === null ? [] : rail.mergesOf(part);
   const itemAt = (row: number, col: number): PasteItem | null => {
-    const over = joined.find(one => inArea({ row, col }, one));
+    const over = areaAt(joined, row, col);
     if (over && (over.top !== row || over.left !== col)) return null;
     if (held.kind !== 'f') return { input };
     const { text, bad } = translateFormula(held.text, row - active.row, col - active.col);

@@ -9,7 +9,7 @@
 import { advancesIn } from '../../xlsx/display/advances.ts';
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
-import { areasOver } from '../../xlsx/formula/areaindex.ts';
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
@@ -43,8 +43,6 @@ export function fittedRows(
   // Of very many looks each row's cells are asked at once.
   const looks = tall.size > FEW_LOOKS ? '\\d+' : [...tall.keys()].join('|');
   const named = new RegExp(`\\ss\\s*=\\s*["'](?:${looks})["']`);
-  const isJoined = (row: number, col: number): boolean =>
-    areasOver(sheet.merges, { top: row, left: col, bottom: row, right: col }).length > 0;
   /** What texts need by their look and room: thousands of cells may share a long one. */
   const known = new Map<string, Map<string, number>>();
   const once = (text: string, kind: string, measure: () => number): number => {
@@ -60,7 +58,7 @@ export function fittedRows(
     for (const cell of row.empty ? [] : cells.cellsIn(row)) {
       const line = tall.get(cell.s);
       // Excel fits no row to joined cells.
-      if (line === undefined || isJoined(row.r, cell.col)) continue;
+      if (line === undefined || areaAt(sheet.merges, row.r, cell.col)) continue;
       const { align, font } = prep.looks[cell.s]!;
       px = Math.max(px, line);
       if (align.rotation !== 0) {

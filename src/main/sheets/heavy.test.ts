@@ -5,6 +5,7 @@ import { bookBytes } from '../../../test/package.ts';
 import { colName } from '../../xlsx/read/view.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows, sheetView } from './index.ts';
+import { reachOn } from './reach.ts';
 
 const FORMATS = ['', 'wrapText="1"', 'textRotation="5"'].map(align => `<xf><alignment ${align}/></xf>`);
 
@@ -42,6 +43,15 @@ const HEAVY: { readonly [what: string]: Heavy } = {
     text: words('word'),
     after: `<conditionalFormatting sqref="${times(25_000, row => `A${row} `)}"><cfRule type="colorScale" priority="1"><colorScale><cfvo type="min"/><cfvo type="max"/><color rgb="FFF8696B"/><color rgb="FF63BE7B"/></colorScale></cfRule></conditionalFormatting>`,
   },
+  'colour rules on 25,000 rows under 100,000 others': {
+    rows: cells(100_000, 1, () => 0),
+    text: words('word'),
+    after: times(
+      25_000,
+      row =>
+        `<conditionalFormatting sqref="C${100_000 + row}"><cfRule type="cellIs" dxfId="0" priority="${row}" operator="equal"><formula>5</formula></cfRule></conditionalFormatting>`,
+    ),
+  },
   'wrapped cells beside 25,000 joined ones': {
     rows: cells(25_000, 1, () => 1),
     text: words('word'),
@@ -71,6 +81,7 @@ test('a small file that says very much is shown in the time a person waits', () 
     const view = prepare(book);
     assert.ok(sheetView(view, 0, 1).ok);
     assert.ok(sheetRows(view, 0, 1, 200).length > 0);
+    assert.ok(reachOn(view, 0, [], col => col * 64).extent);
     const ms = process.threadCpuUsage(before).user / 1000;
     assert.ok(ms < 2000, `${what} took ${Math.round(ms)} ms`);
   }

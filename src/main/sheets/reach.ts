@@ -179,8 +179,12 @@ function ruledOn(prep: PreparedView, index: number, { sheet }: SheetCells, last:
   /** Stretches of rows to which the rules could add something. */
   const asked: [first: number, last: number][] = [];
   let left = MOST_RULED;
+  const downwards = ruled.sort((a, b) => a.top - b.top);
+  let [begun, ruledTo] = [0, 0];
   for (const [at, { r, hidden }] of sheet.rows.entries()) {
-    if (hidden || last[at]! >= right || !ruled.some(({ top, bottom }) => top <= r && r <= bottom)) continue;
+    while (begun < downwards.length && downwards[begun]!.top <= r)
+      ruledTo = Math.max(ruledTo, downwards[begun++]!.bottom);
+    if (hidden || last[at]! >= right || r > ruledTo) continue;
     left -= right;
     if (left < 0) break;
     const before = asked.at(-1);

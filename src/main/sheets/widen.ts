@@ -1,8 +1,8 @@
 /** How wide a column becomes for a date or number in it that would show as ####, as in Excel. */
 import { cellWidth } from '../../xlsx/display/fit.ts';
 import { columnPx } from '../../xlsx/display/textwidth.ts';
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { widthText } from '../../xlsx/rail/looks/colfit.ts';
-import { holds } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { colPx, defaultColPx } from '../../xlsx/read/geometry.ts';
@@ -45,7 +45,7 @@ function pixelsFor(prep: PreparedView, index: number, row: number, col: number, 
   const column = columnAt(sheet.cols, col);
   if (value === null || look === undefined || isSized(column) || look.align.rotation !== 0 || look.align.shrink)
     return null;
-  if (sheet.merges.some(area => holds(area, row, col)) || sheet.views.showFormulas) return null;
+  if (areaAt(sheet.merges, row, col) || sheet.views.showFormulas) return null;
 
   const code = formatCodeOf(reader.styles, cell.s, reader.locale);
   const isGeneral = code === 'General';

@@ -299,6 +299,14 @@ test('the boxes of the tools send what was typed', async t => {
   await page.key('Enter');
   while (figures()?.[0] !== 'depreciation') await page.run('new Promise(resolve => setTimeout(resolve, 20))');
   assert.deepEqual(figures()?.[1], { cost: '12,000', life: '5', left: '0', method: 'straight', rate: '25' });
+  await page.until(`document.getElementById('edit-note-text').textContent.startsWith('Choose')`);
+
+  await page.run(`window.before = __calvora.book`);
+  page.window.send('qor:menu-action', { action: 'open-workbook' });
+  await page.until(`__calvora.book !== before && __calvora.sheetView`);
+  await page.press('#tab-books');
+  await page.press('#rb-depreciation');
+  assert.equal(await page.run(`document.activeElement.value`), '', 'nothing of another workbook');
 });
 
 test('what comes late for a workbook that is gone changes nothing', async t => {

@@ -502,12 +502,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       return true;
     },
     coversEnd(row, col) {
-      const [x, y] = [geometry.X(col + 1) - geometry.X(1) - 1, geometry.Y(row + 1) - geometry.Y(1) - 1];
-      return state.held.some(object => {
-        if (object.hidden) return false;
-        const { left, top, width, height } = things.boxNow(object);
-        return left <= x && x < left + width && top <= y && y < top + height;
-      });
+      return things.isOver(geometry.X(col + 1) - geometry.X(1) - 1, geometry.Y(row + 1) - geometry.Y(1) - 1);
     },
     settleThing() {
       if (state.thingDropped === null) return;
@@ -526,10 +521,6 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       };
     },
     show,
-    setFonts(byFont) {
-      state.fonts = byFont ?? {};
-      redrawn();
-    },
     setPages(map) {
       state.pages = map !== null && map.pages?.length > 0 ? map : null;
       schedule();

@@ -381,11 +381,12 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return node;
   }
 
-  /** Where a thing is now: where a drag has taken it, or left it. */
-  function boxNow(object: SheetThing): Box {
-    const going = [state.thingDrag, state.thingDropped].find(drag => drag?.id === object.id);
-    return going?.now ?? thingBox(object);
-  }
+  /** Where a drag has taken a thing, or left it. */
+  const draggedTo = ({ id }: SheetThing): Box | undefined =>
+    (state.thingDrag?.id === id ? state.thingDrag?.now : undefined) ??
+    (state.thingDropped?.id === id ? state.thingDropped?.now : undefined);
+
+  const boxNow = (object: SheetThing): Box => draggedTo(object) ?? thingBox(object);
 
   /** The chosen thing's frame. */
   function thingFrame(object: SheetThing, n: number, box: Box, ox: number, oy: number): HTMLElement {
@@ -413,6 +414,16 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return lying.boxes;
   }
 
+  /** Whether a thing lies over a place, in sheet pixels from the first cell's corner. */
+  function isOver(x: number, y: number): boolean {
+    const boxes = boxesNow();
+    return state.held.some((object, n) => {
+      if (object.hidden) return false;
+      const { left, top, width, height } = draggedTo(object) ?? boxes[n]!;
+      return left <= x && x < left + width && top <= y && y < top + height;
+    });
+  }
+
   /** What a pane shows of the sheet's things; a pane without an end shows all of them, or those near of very many. */
   function heldBoxes({ name: pane, ox, oy, width, height }: ThingPane): readonly HTMLElement[] {
     const making: { readonly n: number; readonly make: (hasRoom: boolean) => HTMLElement }[] = [];
@@ -420,12 +431,11 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     const isMany = held.length > MANY;
     const boxes = boxesNow();
     const [right, down] = [X(1) - ox, Y(1) - oy];
-    const moving = [state.thingDrag?.id, state.thingDropped?.id];
     for (let n = 0; n < held.length; n++) {
       const object = held[n]!;
       if (object.hidden) continue;
       const id = object.id ?? null;
-      const box = id !== null && moving.includes(id) ? boxNow(object) : boxes[n]!;
+      const box = draggedTo(object) ?? boxes[n]!;
       const [left, top] = [box.left + right, box.top + down];
       const shows = left < width && top < height && left + box.width > 0 && top + box.height > 0;
       const chosen = state.thing !== null && id !== null && id === state.thing.id;
@@ -531,5 +541,5 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
   const waiting = (): boolean =>
     [state.pictures, state.charts].some(answers => [...answers.values()].some(answer => answer === null));
 
-  return { heldBoxes, boxNow, chooseThing, takeThings, forgetGone, freshCharts, waiting };
+  return { heldBoxes, boxNow, isOver, chooseThing, takeThings, forgetGone, freshCharts, waiting };
 }

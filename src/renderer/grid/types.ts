@@ -279,7 +279,6 @@ export type Grid = {
   readonly middle: () => { readonly x: number; readonly y: number };
   /** Draws a sheet afresh, with A1 chosen. */
   readonly show: (view: GridView, sources: GridSources) => void;
-  readonly setFonts: (byFont?: Typefaces | null) => void;
   readonly setPages: (map: PageMap | null) => void;
   readonly pagesDrawn: () => { readonly labels: readonly string[]; readonly hand: number; readonly auto: number };
   /** Resolves once the page's rows, charts and pictures have come and been drawn. */

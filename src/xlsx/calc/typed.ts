@@ -147,24 +147,25 @@ function lastCall(tree: FormulaNode, functions: ReadonlySet<string>): string | n
   return found;
 }
 
+/** Said of a name that is called as a function and is none. */
+export const NO_FUNCTION = "which is not one of Excel's own functions";
+
 /** What is wrong with the first call that Excel or this app would not take, as a phrase after the formula's place. */
-function functionProblem(state: CalcState, { sheet }: CalcFormula, tree: FormulaNode): string | null {
-  let problem: string | null = null;
-  walk(tree, node => {
-    if (problem !== null || node.t !== 'fn') return;
-    const { name } = node;
-    problem = NOT_HELD.has(name)
-      ? `uses ${name}, which this app does not write into a cell yet`
-      : callProblem(state, sheet, node);
-  });
-  return problem;
-}
+const functionProblem = (state: CalcState, { sheet }: CalcFormula, tree: FormulaNode): string | null =>
+  firstProblem(tree, node =>
+    NOT_HELD.has(node.name)
+      ? `uses ${node.name}, which this app does not write into a cell yet`
+      : callProblem(state, sheet, node),
+  );
 
 /** The same of a formula that stands in no cell, by what Excel alone would not take. */
-export function callsProblem(state: CalcState, sheet: SheetKey, tree: FormulaNode): string | null {
+export const callsProblem = (state: CalcState, sheet: SheetKey, tree: FormulaNode): string | null =>
+  firstProblem(tree, node => callProblem(state, sheet, node));
+
+function firstProblem(tree: FormulaNode, problemOf: (call: FnNode) => string | null): string | null {
   let problem: string | null = null;
   walk(tree, node => {
-    if (problem === null && node.t === 'fn') problem = callProblem(state, sheet, node);
+    if (node.t === 'fn') problem ??= problemOf(node);
   });
   return problem;
 }
@@ -174,7 +175,7 @@ function callProblem(state: CalcState, sheet: SheetKey, node: FnNode): string | 
   const entry = state.functions.get(name);
   if (entry === undefined) {
     if (EXCEL_NAMES.has(name) || nameAt(state, name, sheet) !== null) return null;
-    return `uses ${node.raw}, which is not one of Excel's own functions (Excel would show #NAME?)`;
+    return `uses ${node.raw}, ${NO_FUNCTION} (Excel would show #NAME?)`;
   }
   const given = node.args.length;
   const within = given >= entry.min && given <= entry.max;

@@ -106,6 +106,11 @@ export function areasOver<Block extends Area>(blocks: readonly Block[], area: Ar
   return found.sort((a, b) => a - b).map(place => blocks[place]!);
 }
 
+/** The first of a list's blocks that holds a cell. */
+export function areaAt<Block extends Area>(blocks: readonly Block[], row: number, col: number): Block | undefined {
+  return blocks.length === 0 ? undefined : areasOver(blocks, { top: row, left: col, bottom: row, right: col })[0];
+}
+
 function put(list: List, id: number, area: Area): void {
   const run = Math.floor(list.ids.length / RUN);
   list.ids.push(id);

@@ -100,11 +100,11 @@ function fixed(x: number): bigint {
   return x < 0 ? -size : size;
 }
 
-/** A fixed-point value times 2^k as a double, the x87's way. */
-export function toDouble(f: bigint, k = 0): number {
+/** A fixed-point value as a double, the x87's way. */
+export function toDouble(f: bigint): number {
   if (f === 0n) return 0;
   const { mantissa, exponent } = roundBits(f < 0n ? -f : f, ONE, 64);
-  const size = stored(mantissa, exponent + k);
+  const size = stored(mantissa, exponent);
   return f < 0n ? -size : size;
 }
 

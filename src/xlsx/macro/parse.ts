@@ -35,7 +35,6 @@ class ModuleReader extends StatementReader {
   readonly #consts: Constant[] = [];
   readonly #procs: Proc[] = [];
   readonly #unknown: Unread[] = [];
-  #optionPrivate = false;
   #explicit = false;
 
   constructor(module: ModuleText) {
@@ -61,7 +60,6 @@ class ModuleReader extends StatementReader {
       consts: this.#consts,
       procs: this.#procs,
       unknown: this.#unknown,
-      optionPrivate: this.#optionPrivate,
       explicit: this.#explicit,
     };
   }
@@ -111,7 +109,6 @@ class ModuleReader extends StatementReader {
   #option(line: number): void {
     const word = this.expectId('Explicit, Private, Base or Compare').toLowerCase();
     if (word === 'explicit') this.#explicit = true;
-    else if (word === 'private') this.#optionPrivate = true;
     else if (word === 'base') {
       const base = this.peek();
       if (base.t !== 'num' || base.v !== 0) {

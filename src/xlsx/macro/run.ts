@@ -88,7 +88,7 @@ function stopped(stop: unknown, at: MacroPlace): MacroRun {
     const why =
       `Excel stops this macro at ${place} with “${stop.message}” (error ${stop.number}). ` +
       'So does this app — and takes back what it had changed.';
-    return { ok: false, why, line, place: stopAt, vbaError: stop.number };
+    return { ok: false, why, line, place: stopAt };
   }
   if (stop instanceof Refused) {
     const why =

@@ -119,7 +119,6 @@ export type ModuleTree = {
   readonly consts: readonly Constant[];
   readonly procs: readonly Proc[];
   readonly unknown: readonly Unread[];
-  readonly optionPrivate: boolean;
   readonly explicit: boolean;
 };
 

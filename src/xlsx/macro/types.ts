@@ -201,8 +201,6 @@ export type MacroRun =
       readonly line?: number;
       /** The line that the sentence names. */
       readonly place?: MacroPlace;
-      /** The number of VBA's own error that stopped it. */
-      readonly vbaError?: number;
       /** True when it was refused before anything ran. */
       readonly before?: true;
     };

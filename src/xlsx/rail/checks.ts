@@ -2,8 +2,8 @@
  * Why a cell's contents cannot be changed, in one sentence, or nothing. Asked before any entry exists; the order of the
  * questions is part of the answer: the first that applies is what the person reads.
  */
-
 import type { SheetCell } from '../calc/types.ts';
+import { areaAt } from '../formula/areaindex.ts';
 import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/types.ts';
 import { findTag, flagAttr } from '../read/tags.ts';
@@ -104,7 +104,7 @@ export function cellProblem(
   const found = cellOf(rail, part, row, col);
   if (found.problem) return found.problem;
   if (asked.merged) {
-    const joined = rail.ask.mergesNow(rail, part).find(area => inArea({ row, col }, area));
+    const joined = areaAt(rail.ask.mergesNow(rail, part), row, col);
     if (joined && (joined.top !== row || joined.left !== col)) {
       const anchor = cellRef(joined.top, joined.left);
       const instead = asked.merged === 'block' ? 'Separate the joined cells first.' : `Type into ${anchor} instead.`;

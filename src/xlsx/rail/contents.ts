@@ -26,11 +26,15 @@ export type CellContent =
       /** What the cell shows: a formula's answer. */
       readonly shown: CellValue;
     }
-  /** It cannot be copied but as what it shows. */
-  | { readonly why: string; readonly shown: CellValue };
+  /** It cannot be copied but as what it shows. `holds` says only what it is, to go on with what else cannot be done. */
+  | { readonly why: string; readonly holds: string; readonly shown: CellValue };
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 const EMPTY: CellContent = { value: BLANK, shown: BLANK };
+
+const only = (shown: CellValue, holds: string, cannot: string): CellContent => {
+  return { why: `${holds}. ${cannot}`, holds, shown };
+};
 
 /** What the file's formulas show whose answers changed. */
 export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
@@ -62,16 +66,15 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', placeKey(part, row, col));
   if (typed?.value.kind === 'f' && typed.value.block) {
-    return { why: arrayIn(cellRef(row, col)), shown: answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK };
+    return arrayIn(cellRef(row, col), answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK);
   }
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
     const [ref, first] = [cellRef(row, col), cellRef(block.row, block.col)];
-    const why =
-      ref === first
-        ? arrayIn(ref)
-        : `${ref} is part of the array formula in ${first}. Copying or moving array formulas is not built yet.`;
-    return { why, shown: answerIn(answersNow(rail), sheet, row, col) ?? storedAt(rail, part, row, col) };
+    const shown = answerIn(answersNow(rail), sheet, row, col) ?? storedAt(rail, part, row, col);
+    return ref === first
+      ? arrayIn(ref, shown)
+      : only(shown, `${ref} is part of the array formula in ${first}`, NO_ARRAYS);
   }
   if (typed) {
     const { value } = typed;
@@ -81,7 +84,7 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   if (table) {
     const shown = answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK;
     return table.anchor.row === row && table.anchor.col === col
-      ? { why: inWhatIf(cellRef(row, col)), shown }
+      ? inWhatIf(cellRef(row, col), shown)
       : { value: shown, shown };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
@@ -91,10 +94,8 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   if (!cell || !holds(cell)) return EMPTY;
   const stored = originalValue(rail, part, cell);
   if (richText(rail, base(rail, part), cell)) {
-    return {
-      why: `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say). Copying or moving that is not built yet.`,
-      shown: stored,
-    };
+    const holds = `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say)`;
+    return only(stored, holds, 'Copying or moving that is not built yet.');
   }
   const shown = answerIn(answersNow(rail), sheet, row, col) ?? stored;
   if (cell.f === null) return { value: stored, shown };
@@ -106,12 +107,13 @@ const storedAt = (rail: RailState, part: string, row: number, col: number): Cell
   return cell ? originalValue(rail, part, cell) : BLANK;
 };
 
-const arrayIn = (ref: string): string =>
-  `${ref} holds an array formula. Copying or moving array formulas is not built yet.`;
+const NO_ARRAYS = 'Copying or moving array formulas is not built yet.';
+
+const arrayIn = (ref: string, shown: CellValue): CellContent => only(shown, `${ref} holds an array formula`, NO_ARRAYS);
 
 /** Said of a table's first cell, which holds it; the others are copied as the values they show. */
-const inWhatIf = (ref: string): string =>
-  `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.`;
+const inWhatIf = (ref: string, shown: CellValue): CellContent =>
+  only(shown, `${ref} is part of a what-if data table, which Excel works out`, 'It cannot be copied here.');
 
 function formulaOf(
   rail: RailState,
@@ -126,13 +128,14 @@ function formulaOf(
   if (formula === null && f === '') return { value: shown, shown };
   // One that spills is a formula like any other; of those entered over a block the file says no mark.
   if (formula?.t === 'array')
-    return attrs.has('cm') && f ? { value: { kind: 'f', text: f }, shown } : { why: arrayIn(ref), shown };
-  if (formula?.t === 'dataTable') return { why: inWhatIf(ref), shown };
+    return attrs.has('cm') && f ? { value: { kind: 'f', text: f }, shown } : arrayIn(ref, shown);
+  if (formula?.t === 'dataTable') return inWhatIf(ref, shown);
   if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '', plain: true }, shown };
   const run = runOf(rail, part, formula);
   const moved = run && readFrom(run, { row, col });
-  if (!moved || moved.bad)
-    return { why: `${ref} holds a formula this app could not read. It cannot be copied.`, shown };
+  if (!moved || moved.bad) {
+    return only(shown, `${ref} holds a formula this app could not read`, 'It cannot be copied.');
+  }
   return { value: { kind: 'f', text: moved.text, plain: true }, shown };
 }
 

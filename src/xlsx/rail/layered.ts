@@ -8,20 +8,12 @@ import { MapView } from './mapview.ts';
  * It holds its keys in the order of a plain map.
  */
 export class Layered<K, V> extends MapView<K, V> {
-  #ground: ReadonlyMap<K, V>;
+  #ground: ReadonlyMap<K, V> = new Map();
   /** What was put in since, also under keys of the ground. */
-  #over: Map<K, V>;
+  #over = new Map<K, V>();
   /** Keys of the ground that were taken away; one that was put in again since lies in `over`, at its end. */
-  #gone: Set<K>;
-  #size: number;
-
-  constructor(entries: Iterable<readonly [K, V]> = []) {
-    super();
-    this.#ground = new Map();
-    this.#over = new Map(entries);
-    this.#gone = new Set();
-    this.#size = this.#over.size;
-  }
+  #gone = new Set<K>();
+  #size = 0;
 
   get size(): number {
     return this.#size;

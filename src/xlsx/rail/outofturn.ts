@@ -2,6 +2,7 @@
  * What a change taken back before newer ones would bring back wrongly. Cells cut, or joined, since then were cut and joined
  * without it: a formula would read the places that its cells have left, a value would lie under joined cells unseen.
  */
+import { areasOver } from '../formula/areaindex.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { areaRef, cellRef, eachCellOf, inArea, sameArea } from './areas.ts';
 import { type CellMove, type RewrittenCell, rewritesFor } from './cells/moved.ts';
@@ -66,7 +67,7 @@ function coveredIn(
   for (const entry of entries) {
     if (!sheetInfo(rail, entry.sheet)) continue;
     for (const area of rail.ask.mergesNow(rail, entry.part)) {
-      const covered = entry.areas.some(one => sameArea(one, area)) ? under(rail, entry, area) : null;
+      const covered = areasOver(entry.areas, area).some(one => sameArea(one, area)) ? under(rail, entry, area) : null;
       if (covered === null) continue;
       return `${covered} would hold something that nobody sees under the joined cells ${areaRef(area)}. So this change cannot be taken back here.`;
     }

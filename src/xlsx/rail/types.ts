@@ -193,8 +193,6 @@ export type EntryValue = CellValue | FormulaText;
 export type ValueEntry = OnSheet<'value'> & {
   readonly row: number;
   readonly col: number;
-  /** Exactly what was typed. */
-  readonly typed: string;
   readonly value: EntryValue;
   /** What typing gives the cell's look. */
   readonly need: {
@@ -206,8 +204,6 @@ export type ValueEntry = OnSheet<'value'> & {
     /** A line break was typed, and its row's height can be worked out. */
     readonly wrap?: true;
   };
-  /** The cell's format must change. */
-  readonly styleChanges: boolean;
   /** The cell stood in the file. */
   readonly exists: boolean;
   readonly originalS: number | null;

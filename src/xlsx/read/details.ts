@@ -16,25 +16,19 @@ type Field = {
   readonly part: DetailPart;
   /** Its element, prefix included. */
   readonly element: string;
-  readonly excelName: string;
   readonly words: string;
 };
 
-const field = (part: DetailPart, element: string, excelName: string, words = excelName): Field => ({
-  part,
-  element,
-  excelName,
-  words,
-});
+const field = (part: DetailPart, element: string, words: string): Field => ({ part, element, words });
 
 export const FIELDS: { readonly [key in DetailKey]: Field } = {
   title: field(CORE, 'dc:title', 'Title'),
   subject: field(CORE, 'dc:subject', 'Subject'),
   author: field(CORE, 'dc:creator', 'Author'),
-  tags: field(CORE, 'cp:keywords', 'Keywords', 'Tags'),
+  tags: field(CORE, 'cp:keywords', 'Tags'),
   category: field(CORE, 'cp:category', 'Category'),
   comments: field(CORE, 'dc:description', 'Comments'),
-  status: field(CORE, 'cp:contentStatus', 'Content status', 'Status'),
+  status: field(CORE, 'cp:contentStatus', 'Status'),
   manager: field(APP, 'Manager', 'Manager'),
   company: field(APP, 'Company', 'Company'),
 };

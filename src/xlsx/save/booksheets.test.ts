@@ -4,6 +4,7 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { CHART_HERE, chartParts, chartXml } from '../../../test/charts.ts';
 import { assertNamed, type Fault } from '../../../test/faults.ts';
 import { bookBytes, relsXml } from '../../../test/package.ts';
 import { openRail, type Rail } from '../rail/index.ts';
@@ -205,6 +206,24 @@ test('a workbook without window settings is given those that say which sheet is 
   assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
 });
 
+test("a PivotTable's chart follows a sheet whose name has more letters in capitals, or an exclamation mark", () => {
+  for (const name of ['Straße', 'Groß!', 'ŉ']) {
+    const drawn = (sheet: string): string =>
+      `<c:pivotSource><c:name>[Book.xlsx]${sheet}!Pivot!1</c:name></c:pivotSource>`;
+    const bytes = bookBytes({
+      sheets: { [name]: sheet('').replace('</worksheet>', `${CHART_HERE}</worksheet>`), Groß: sheet('') },
+      parts: chartParts(chartXml('<c:barChart/>', { before: drawn(name) })),
+    });
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    const rail = openRail(book);
+    assert.ok(rail.renameSheet(0, 'Roads').ok);
+    const parts = rail.parts();
+    assert.ok(parts.get(CHART)?.text().includes(drawn('Roads')), parts.get(CHART)?.text());
+    assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
+  }
+});
+
 test('a deleted sheet whose part stays, and a chart that keeps an old name, are named', () => {
   const changed = everything();
   const kept = new Map(changed.parts);
@@ -295,6 +314,16 @@ test("the document's list of what is in the file", () => {
   assert.match(appProblem(listed, listed, change) ?? '', /lists 4, and should list 3/);
   // A list that was not true before stays as it was.
   assert.equal(appProblem(listed, listed, { ...change, opened: sheets('A', 'B', 'C', 'E') }), null);
+  const [alike, renamed] = [titles(['A', 'B', 'A', 'B']), titles(['A', 'C', 'A', 'B'])].map(text =>
+    text.replace('<i4>4', '<i4>2'),
+  );
+  const one = {
+    opened: sheets('A', 'B'),
+    sheets: sheets('A', 'C'),
+    map: new Map([['B', 'C']]),
+    gone: new Set<string>(),
+  };
+  assert.equal(appProblem(alike!, renamed!, one), null, 'names that are called as the sheets were');
 });
 
 test('what the document lists does not keep sheets from coming and going', () => {

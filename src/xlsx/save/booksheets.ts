@@ -316,9 +316,10 @@ const PIVOT_OF_CHART: Naming = {
   places: text => elementsOf(text, 'pivotSource').flatMap(({ start, end }) => formulaTexts(text, ['name'], start, end)),
   renamed: (was, now, map) => {
     const from = was.indexOf(']') + 1;
-    const names = [...map].filter(([name]) => was.slice(from).toUpperCase().startsWith(`${name}!`));
-    const [name, to] = names.sort(([a], [b]) => b.length - a.length)[0] ?? ['', ''];
-    return now === was.slice(0, from) + to + was.slice(from + name.length);
+    const ends = Array.from(was.slice(from).matchAll(/!/g), ({ index }) => from + index);
+    const end = ends.findLast(at => map.has(was.slice(from, at).toUpperCase())) ?? from;
+    const sheet = was.slice(from, end);
+    return now === was.slice(0, from) + (map.get(sheet.toUpperCase()) ?? sheet) + was.slice(end);
   },
 };
 

@@ -97,11 +97,14 @@ export function appProblem(was: string, now: string, { opened, sheets, map, gone
   // A heading is known by what it lists: it is in the language of the Excel that saved the workbook.
   const named = (all: Sheets, type: string): string[] =>
     all.flatMap(sheet => (sheet.type === type && sheet.state !== 'veryHidden' ? [sheet.name] : []));
+  const types = new Set(['worksheet', 'chartsheet']);
   const typeUnder = (items: readonly string[]): string | undefined =>
-    ['worksheet', 'chartsheet'].find(type => JSON.stringify(named(opened, type)) === JSON.stringify(items));
+    [...types].find(type => JSON.stringify(named(opened, type)) === JSON.stringify(items));
   for (const [at, { label, items }] of old.groups.entries()) {
     const there = got.groups[at]?.items ?? [];
     const type = typeUnder(items);
+    // Names may be called as the sheets are, which stand there once.
+    types.delete(type ?? '');
     const wanted: readonly (string | TitleOwner)[] =
       type === undefined ? items.flatMap(item => rangeNow(item, map, gone)) : named(sheets, type);
     if (there.length !== wanted.length) return `its "${label}" lists ${there.length}, and should list ${wanted.length}`;

@@ -135,9 +135,6 @@ export type SubtotalPlan = {
   readonly totals: readonly TotalRow[];
   /** How deep each row ends, by its number after the inserts. Totals that were there are not among them. */
   readonly levels: ReadonlyMap<number, number>;
-  /** The first and last row that is no total, before the inserts. */
-  readonly firstData: number;
-  readonly lastData: number;
   readonly groups: number;
 };
 
@@ -190,5 +187,5 @@ export function plan(wanted: SubtotalsWanted): SubtotalPlan | Refused {
   for (const { first, last } of groups) for (let row = first; row <= last; row++) levels.set(moved(row), depth + 1);
   for (const { row, grand: overall } of totals) levels.set(row, overall ? 0 : depth);
   const inserts = places.map(({ at, count }) => ({ at, count })).reverse();
-  return { inserts, totals, levels, firstData, lastData, groups: groups.length };
+  return { inserts, totals, levels, groups: groups.length };
 }

@@ -10,8 +10,6 @@ export type FieldContext = { readonly locale: Partial<TypingLocale>; readonly to
 type FieldFormula = {
   /** With its "=". */
   readonly formula: string;
-  /** What the field is where that cannot be read as a formula. */
-  readonly orText: string;
 };
 
 /** A value with its look. */
@@ -42,7 +40,7 @@ const GENERAL = { numFmtId: 0, code: 'General' };
 export function fieldValue(field: string, ctx: FieldContext): FieldFormula | FieldCell | FieldRefusal | null {
   if (field === '') return null;
   if (field.length > MAX_TEXT) return { refused: 'a field longer than a cell can hold' };
-  if (field.startsWith('=') && field.length > 1) return { formula: field.trimEnd(), orText: field };
+  if (field.startsWith('=') && field.length > 1) return { formula: field.trimEnd() };
   const wrap = /[\r\n]/.test(field);
   const text: FieldCell = { kind: 's', v: field, numFmtId: null, numFmtCode: null, wrap };
   if (field.startsWith("'")) return text;
@@ -59,7 +57,7 @@ export function fieldValue(field: string, ctx: FieldContext): FieldFormula | Fie
   // A date with its month's name and a time, which typing does not take either, is text.
   if (typed.refused !== REFUSE_SIGN_FORMULA) return text;
   const formula = signFormula(field);
-  return formula === null ? text : { formula, orText: field };
+  return formula === null ? text : { formula };
 }
 
 /** The formula Excel makes of a field led by +, - or @; null for text. */

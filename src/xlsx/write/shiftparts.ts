@@ -168,13 +168,12 @@ export function movedRefs(
   text: string,
   locals: ReadonlySet<string>,
   move: (area: Area, local: string) => Area | null,
-  attribute = 'ref',
 ): string | null {
   const splices: Splice[] = [];
   for (const tag of findTagsAmong(text, locals)) {
-    const ref = tag.attrs.get(attribute);
+    const ref = tag.attrs.get('ref');
     const area = ref === undefined ? null : parseRange(ref);
-    const span = area && attrValueSpan(text, tag.start, tag.end, attribute);
+    const span = area && attrValueSpan(text, tag.start, tag.end, 'ref');
     if (!area || !span) continue;
     const moved = move(area, tag.local);
     if (!moved) return null;

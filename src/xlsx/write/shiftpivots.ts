@@ -107,11 +107,12 @@ export function renamedPivotOfChart(text: string, map: RenameMap): string {
   if (source === null) return text;
   const { name, raw } = source;
   const [book = '', rest = ''] = source.parts;
-  // A sheet's name may have an exclamation mark in it.
-  const [was] = [...map.keys()]
-    .filter(one => rest.toUpperCase().startsWith(`${one}!`))
-    .sort((a, b) => b.length - a.length);
-  if (was === undefined) return text;
-  const insert = encodeFormula(book + map.get(was) + rest.slice(was.length));
-  return splice(text, [{ at: name.end, end: name.end + raw.length, insert }]);
+  // Both names may have exclamation marks in them.
+  for (let at = rest.lastIndexOf('!'); at > 0; at = rest.lastIndexOf('!', at - 1)) {
+    const to = map.get(rest.slice(0, at).toUpperCase());
+    if (to === undefined) continue;
+    const insert = encodeFormula(book + to + rest.slice(at));
+    return splice(text, [{ at: name.end, end: name.end + raw.length, insert }]);
+  }
+  return text;
 }

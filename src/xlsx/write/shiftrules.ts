@@ -197,8 +197,8 @@ type AnchoredProblem = {
 };
 
 /**
- * The first rule, else the first dropdown, after the cells that would read differently from cell to cell after the change. `here`: it
- * is on the sheet that changes, and its cells move too.
+ * The first rule, else the first dropdown, after the cells that would read differently from cell to cell after the change.
+ * `here`: it is on the sheet that changes, and its cells move too.
  */
 export function anchoredProblem(
   text: string,

@@ -111,6 +111,9 @@ test("the document's list of sheets", () => {
   const untrue = app([2, 1], ['A', 'Old', 'Rate']);
   assert.equal(appXml(untrue, changes), untrue);
   assert.equal(appXml(text.replace('<vt:i4>2<', '<vt:i4>9<'), changes), null);
+  // A name may be a sheet's too.
+  const named = { listed: [{ was: ['Sales'], now: ['Costs', 'New'] }], map: new Map(), gone: new Set<string>() };
+  assert.equal(appXml(app([1, 1], ['Sales', 'Sales']), named), app([2, 1], ['Costs', 'New', 'Sales']));
 });
 
 test('the calculation chain loses entries and nothing else', () => {

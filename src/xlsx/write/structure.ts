@@ -251,6 +251,8 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
 
   const splices: Splice[] = [];
   const now: string[] = [];
+  // Each stands there once: names may be called as the sheets are.
+  const lists = [...listed];
   const variants = itemsOf(text, pairs, 'variant');
   let next = 0;
   for (let i = 0; i < variants.length; i += 2) {
@@ -281,8 +283,8 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
   return splice(text, splices);
 
   function titlesNowOf(owned: readonly string[]): readonly string[] {
-    const sheets = listed.find(({ was }) => was.length === owned.length && was.every((name, at) => name === owned[at]));
-    if (sheets) return sheets.now;
+    const at = lists.findIndex(({ was }) => was.length === owned.length && was.every((name, i) => name === owned[i]));
+    if (at >= 0) return lists.splice(at, 1)[0]!.now;
     return owned.flatMap(title => {
       const read = /^(?:'((?:[^']|'')*)'|([^'!][^!]*))!(.*)$/s.exec(title);
       const sheet = (read?.[1]?.replaceAll("''", "'") ?? read?.[2] ?? '').toUpperCase();

@@ -93,7 +93,6 @@ export type BookReading = {
   readonly hiddenNote: string;
   readonly whyShown: boolean;
   readonly whyText: string;
-  readonly refusalShown: boolean;
   readonly onContrast: number | null;
   readonly onColour: string | null;
   readonly hook: string | null;
@@ -112,7 +111,6 @@ export const READ_BOOK = probe(`
     hiddenNote: shown('sheet-hidden') ? text('sheet-hidden') : '',
     whyShown: shown('book-why'),
     whyText: text('book-why'),
-    refusalShown: shown('refusal'),
     onContrast: on && contrast(style(on).color, style(on).backgroundColor),
     onColour: on && style(on).color,
     hook: hook?.book?.label ?? null,
@@ -206,7 +204,6 @@ export type TypingReading = {
   readonly editorShown: boolean;
   readonly editorText: string;
   readonly note: string;
-  readonly noteTone: string;
   readonly state: string;
   readonly saveEnabled: boolean;
   readonly changesButton: string;
@@ -229,7 +226,6 @@ export const READ_TYPING = probe(`
     editorShown: shown('cell-editor'),
     editorText: $('cell-editor').value,
     note: note(),
-    noteTone: $('edit-note').dataset.tone ?? '',
     state: text('book-state'),
     saveEnabled: !$('save').disabled,
     changesButton: text('show-changes'),
@@ -248,7 +244,6 @@ export const READ_TYPING = probe(`
 export type LookReading = {
   readonly text: string | null;
   readonly weight: string | null;
-  readonly slant: string | null;
   readonly line: string | null;
   readonly colour: string | null;
   readonly fill: string | null;
@@ -263,7 +258,6 @@ export const readLook = (ref: string): string =>
   return {
     text: words?.textContent ?? null,
     weight: drawnAs?.fontWeight ?? null,
-    slant: drawnAs?.fontStyle ?? null,
     line: drawnAs?.textDecorationLine ?? null,
     colour: drawnAs?.color ?? null,
     fill: cell && style(cell).backgroundColor,

@@ -72,13 +72,13 @@ function toToday(session: SessionState): SessionAnswer {
   return ended(session, railOf(session).workOutFor({ y, m, d }), {});
 }
 
-const CALLS = new RegExp(`\\b(${[...VOLATILE].join('|')})\\(`, 'g');
+const VOLATILE_CALLS = new RegExp(`\\b(${[...VOLATILE].join('|')})\\(`, 'g');
 
 /** What no working out brings up to date here, as a sentence: a formula whose answer changes every time. */
 function leftAsItWas({ prep }: SessionState): string | null {
   for (const { name, index } of prep.book.sheets) {
     const text = cellsAt(prep, index)?.sheet.text ?? '';
-    for (const { 0: call, 1: called, index: at } of text.matchAll(CALLS)) {
+    for (const { 0: call, 1: called, index: at } of text.matchAll(VOLATILE_CALLS)) {
       if (!text.startsWith('<f', text.lastIndexOf('<', at))) continue;
       return `${called} on the sheet "${name}" shows what Excel last made of it: ${call}) changes every time, and is not worked out here.`;
     }

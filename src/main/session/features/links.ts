@@ -108,7 +108,7 @@ function firstHolds(
   words: string,
 ): { readonly ok: true; readonly cell: 'text' | 'empty' | 'number' } | Refused {
   const held = rail.contentAt(key, top, left);
-  if (held.why !== undefined) return refused(held.why.replace(/Copying[^.]*\.$/, 'A link on it is not built yet.'));
+  if (held.why !== undefined) return refused(`${held.holds}. A link on it is not built yet.`);
   const cell = areaText({ top, bottom: top, left, right: left });
   switch (held.value.kind) {
     case 'b':

@@ -90,14 +90,13 @@ function cellsIn(
   eachHeld(prep, index, area, (row, col, s, value) => {
     if (refusal !== null) return;
     const refuse = (why: string): void => {
-      const ref = cellRef(row, col);
-      refusal = refusedAt(ref, `${ref} ${why}`);
+      refusal = refusedAt(cellRef(row, col), why);
     };
     let held: ListCell;
     if (askAll || value === null) {
       const content = rail.contentAt(key, row, col);
       if (content.why !== undefined) {
-        refuse(oddWords(content.why));
+        refuse(`${content.holds}. A summary table of that is not built yet.`);
         return;
       }
       held = content.shown;
@@ -109,7 +108,7 @@ function cellsIn(
       formats.set(s, format);
       const problem = formatProblem(session, held, format);
       if (problem) {
-        refuse(problem);
+        refuse(`${cellRef(row, col)} ${problem}`);
         return;
       }
       if (format.id !== 0) held = { ...held, format: format.id, isDate: format.isDate };
@@ -118,11 +117,6 @@ function cellsIn(
   });
   return refusal ?? rows;
 }
-
-const oddWords = (why: string): string =>
-  /more than one look/.test(why)
-    ? 'holds words in more than one look. A summary table of that is not built yet.'
-    : 'is worked out together with other cells. A summary table of that is not built yet.';
 
 type CellFormat = { readonly id: number; readonly isDate: boolean; readonly isTime: boolean };
 

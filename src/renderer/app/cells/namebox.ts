@@ -1,6 +1,7 @@
 /**
- * The Name Box: it says what is chosen, and goes where a person types, to cells or a thing of that name. Enter goes there, or gives the chosen cells a name
- * that is new, Escape gives the keys back to the cells, and whatever leaves the box shows again what is chosen.
+ * The Name Box: it says what is chosen, and goes where a person types, to cells or a thing of that name. Enter goes there, or
+ * gives the chosen cells a name that is new, Escape gives the keys back to the cells, and whatever leaves the box shows again
+ * what is chosen.
  */
 import type { NamedPlace } from '../../../bridge/types.ts';
 import { colName } from '../../grid/geometry.ts';

@@ -50,7 +50,8 @@ function boxOf(field: Pick<Field, 'id' | 'kind' | 'start' | 'choices'>): HTMLEle
 }
 
 /** In an order that every computer reads alike. */
-export function todayTyped(now = new Date()): string {
+export function todayTyped(): string {
+  const now = new Date();
   const two = (part: number) => String(part).padStart(2, '0');
   return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
 }
@@ -64,8 +65,7 @@ function fieldOf(label: string, box: HTMLElement): HTMLElement {
 const formOf = ({ title, fields, button: words, action }: Form): Node[] =>
   titled(title, ...fields.map(field => fieldOf(field.label, boxOf(field))), answer(words, action));
 
-const answer = (words: string, action: string, more = ''): HTMLElement =>
-  button(words, action, {}, `btn btn-sm ${more}`.trim());
+const answer = (words: string, action: string): HTMLElement => button(words, action, {}, 'btn btn-sm');
 
 const asked = (label: string, box: HTMLElement, ...answers: readonly HTMLElement[]): Node[] => {
   const foot = el('div', 'cv-fmt-answers');
@@ -325,7 +325,10 @@ export const menusFeature: Feature = {
     'rows-height': () => openMenu('rowheight'),
   },
   follows: {
-    bookLeft: closeMenu,
+    bookLeft: () => {
+      closeMenu();
+      refused.clear();
+    },
     sheetLeft,
     menusClose: closeMenu,
     sheetShown: () => {

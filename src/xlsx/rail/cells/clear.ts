@@ -253,7 +253,7 @@ function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly V
     const { was, hadFormula, copies } = under;
     if (was.kind === 'blank' && !hadFormula && !givesLook(under) && copies === undefined)
       putAway(rail, under, { group });
-    else values.push({ ...under, id: nextId(rail), group, typed: '', value: { kind: 'blank', v: null }, under });
+    else values.push({ ...under, id: nextId(rail), group, value: { kind: 'blank', v: null }, under });
   }
   putValues(rail, values);
 }

@@ -104,7 +104,10 @@ const DONE: ReadonlyMap<PasteHow, string> = new Map([
 
 const lines = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;
 
-/** Why a block of this size cannot be pasted at a cell, or have done to it what `does` says. Whoever builds the cells asks it first, by their number alone. */
+/**
+ * Why a block of this size cannot be pasted at a cell, or have done to it what `does` says. Whoever builds the cells asks it
+ * first, by their number alone.
+ */
 export function pasteProblem(
   rail: RailState,
   sheet: SheetKey,

@@ -1,6 +1,6 @@
 /**
- * A sheet's entry rules: one made over a block, or every rule taken from its cells. One entry holds all the rules of a sheet as they now
- * stand. What the cells hold already is not held to a new rule.
+ * A sheet's entry rules: one made over a block, or every rule taken from its cells. One entry holds all the rules of a sheet
+ * as they now stand. What the cells hold already is not held to a new rule.
  */
 import { fileFormula } from '../../calc/typedformula.ts';
 import { parse, walk } from '../../formula/parser.ts';

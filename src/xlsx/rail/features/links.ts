@@ -156,17 +156,30 @@ const relsShell = kept<string>([], rail => {
   return applySplices(text, cuts, 'relationships');
 });
 
-function writeLinks(rail: RailState, replay: Replay, sheet: SheetDraft): void {
-  const set = linksSet(rail, sheet.part);
-  if (set.length === 0) return;
-  const part = relsFor(sheet.part);
-  const before =
-    sheet.rels === undefined ? (hasNow(rail, replay, part) ? textNow(rail, replay, part) : null) : sheet.rels;
-  const written = withLinks(sheet.around, before, {
+type Written = ReturnType<typeof withLinks>;
+
+/** Writes a sheet's links, anew only where something else around its cells differs: most changes are nothing to them. */
+const linksWriter = keptFor(['rest', 'frame', 'sheets'], (rail, part: string) => {
+  const set = linksSet(rail, part);
+  const changes = {
     links: new Map(set.map(({ entry }) => [entry.ref, entry.now])),
     last: new Set(set.flatMap(({ entry, again }) => (again ? [entry.ref] : []))),
     shell: relsShell(rail),
-  });
+  };
+  let last: { readonly around: string; readonly rels: string | null; readonly written: Written } | null = null;
+  return (around: string, rels: string | null): Written => {
+    if (last?.around !== around || last.rels !== rels)
+      last = { around, rels, written: withLinks(around, rels, changes) };
+    return last.written;
+  };
+});
+
+function writeLinks(rail: RailState, replay: Replay, sheet: SheetDraft): void {
+  if (linksSet(rail, sheet.part).length === 0) return;
+  const part = relsFor(sheet.part);
+  const before =
+    sheet.rels === undefined ? (hasNow(rail, replay, part) ? textNow(rail, replay, part) : null) : sheet.rels;
+  const written = linksWriter(rail, sheet.part)(sheet.around, before);
   sheet.around = written.sheet;
   if (written.rels !== before) sheet.rels = written.rels;
 }

@@ -4,6 +4,7 @@
  */
 import { fittedPx, likelyPx, type Screen, type Stretch } from '../../display/textwidth.ts';
 import type { TextFont } from '../../display/types.ts';
+import { areaAt } from '../../formula/areaindex.ts';
 import { EN_US, formatValue, padsIn } from '../../numbers/numfmt.ts';
 import { partText } from '../../read/parts.ts';
 import { runsIn } from '../../read/strings.ts';
@@ -48,7 +49,7 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
     const made = state.cells.get(placeKey(part, row, col));
     const { cell } = cellOf(rail, part, row, col);
     const value = heldValue(rail, part, row, col, cell, made?.value ?? null, true);
-    if (value.kind === 'blank' || joins.some(join => inArea({ row, col }, join))) return;
+    if (value.kind === 'blank' || areaAt(joins, row, col)) return;
     const need = needAt(rail, state, part, row, col);
     const { font: own, wrap, rotation } = heightLookOf(rail, need);
     // A number never wraps.

@@ -19,7 +19,7 @@ import { base, scanOf, standardDigit } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { colDevicePx } from '../rowsnow.ts';
 import { runAt } from '../runs.ts';
-import { inOrder, kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
+import { kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
 import type { AutoRow, EntryKey, FormatEntry, RailState, Styled, ValueEntry } from '../types.ts';
 import type { StyledRows } from './formattedcells.ts';
 import { keyOfNeed } from './looks.ts';
@@ -148,7 +148,12 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
 type Span = { readonly first: number; readonly last: number };
 
 /** The rows of a part as they were last fitted, and what was typed on each by then. */
-type FittedRows = { readonly typed: ReadonlyMap<number, string>; readonly fits: ReadonlyMap<number, AutoRow> };
+type FittedRows = { readonly typed: TypedValues; readonly fits: ReadonlyMap<number, AutoRow> };
+
+type Values = ReadonlyMap<EntryKey, ValueEntry>;
+
+/** What was typed long ago, in a map that stays the same, and what since. */
+type TypedValues = { readonly ground: Values; readonly over: Values };
 
 /** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
 type FitMemo = {
@@ -237,9 +242,10 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
     const wrapped = new Set(broken);
     const isFitted = (row: number): boolean => wrapped.has(row) || runAt(joined, row) !== null;
 
-    const typed = typedIds(rail, part);
+    const { ground, over } = layersOf(rail, 'value');
+    const typed = { ground, over: new Map(over) };
     const last = memo.parts.get(part);
-    const again = last && typedSince(last.typed, typed);
+    const again = last && typedSince(part, last.typed, typed);
     let all: ReadonlyMap<number, AutoRow> = fits;
     if (last && again && again.length < MANY_TYPED) {
       // What is typed seldom changes a height: then it is the very same answer, and nobody has to write it again.
@@ -268,11 +274,18 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
 /** After so many rows typed into at once all are fitted again. */
 const MANY_TYPED = 2_000;
 
-/** The rows on which something else is typed than before. */
-function typedSince(before: ReadonlyMap<number, string>, now: ReadonlyMap<number, string>): readonly number[] {
-  const rows = [...now].flatMap(([row, ids]) => (before.get(row) === ids ? [] : [row]));
-  for (const row of before.keys()) if (!now.has(row)) rows.push(row);
-  return rows;
+/** The rows of a part on which something else is typed than before. */
+function typedSince(part: string, before: TypedValues, now: TypedValues): readonly number[] {
+  const maps = before.ground === now.ground ? [before.over, now.over] : [before, now].flatMap(Object.values<Values>);
+  const at = ({ ground, over }: TypedValues, key: EntryKey) => over.get(key) ?? ground.get(key);
+  const rows = new Set<number>();
+  for (const map of maps) {
+    for (const key of map.keys()) {
+      const [was, is] = [at(before, key), at(now, key)];
+      if (was?.id !== is?.id) for (const entry of [was, is]) if (entry?.part === part) rows.add(entry.row);
+    }
+  }
+  return [...rows];
 }
 
 const sameRow = (a: AutoRow | null, b: AutoRow | null): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
@@ -298,7 +311,7 @@ class AlikeRows {
   readonly fits = new Map<string, AutoRow | null>();
   readonly #now: Ground;
   readonly #file: Ground;
-  readonly #typed: ReadonlyMap<number, readonly number[]> | undefined;
+  readonly #typed: ReturnType<typeof typedByRow>;
   readonly #styled: StyledRows;
   readonly #fileRow: (row: number) => FileRow | null;
   readonly #kinds = new Map<unknown, Map<unknown, Map<unknown, Map<unknown, number | null>>>>();
@@ -308,7 +321,7 @@ class AlikeRows {
     const { rail, part } = now;
     this.#now = now;
     this.#file = file;
-    this.#typed = typedByRow(rail).get(part);
+    this.#typed = typedByRow(rail, part);
     this.#styled = formatsNow(rail).cells.rowsOn(part);
     this.#fileRow = rowsOfFile(rail, part, EVERY_CELL);
   }
@@ -322,7 +335,12 @@ class AlikeRows {
   #kindOf(row: number): number | null {
     if (row < 1 || row > MAX_ROW) return 0;
     const { rail, part, state } = this.#now;
-    if (this.#typed?.has(row) || this.#now.joinsAt(row).length > 0 || this.#file.joinsAt(row).length > 0) return null;
+    if (
+      this.#typed.some(rows => rows.has(row)) ||
+      this.#now.joinsAt(row).length > 0 ||
+      this.#file.joinsAt(row).length > 0
+    )
+      return null;
     const own = state && rowNeed(rail, state, part, row);
     const style = rowAt(scanOf(rail, part), row).row?.style ?? null;
     const byFile = inMap(this.#kinds, this.#styled.get(row));
@@ -382,15 +400,6 @@ const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
 
 const wrappedOfGround = keptByGround(wrappedOf);
 
-/** The ids of the values typed on each row. */
-function typedIds(rail: RailState, part: string): ReadonlyMap<number, string> {
-  const ids = new Map<number, string>();
-  for (const entry of inOrder(rail, 'value')) {
-    if (entry.part === part) ids.set(entry.row, `${ids.get(entry.row) ?? ''},${entry.id}`);
-  }
-  return ids;
-}
-
 function joinedSpans(spans: readonly Span[]): readonly Span[] {
   const joined: Span[] = [];
   for (const span of spans.toSorted((a, b) => a.first - b.first)) {
@@ -415,7 +424,7 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
   near(first);
   near(last);
   for (const { r } of scanOf(rail, part).rows) near(r);
-  for (const rows of [formatsNow(rail).cells.rowsOn(part), typedByRow(rail).get(part) ?? new Map()]) {
+  for (const rows of [formatsNow(rail).cells.rowsOn(part), ...typedByRow(rail, part)]) {
     for (const row of rows.keys()) if (madeOn(row)) near(row);
   }
   for (const run of state?.rows.get(part) ?? []) {

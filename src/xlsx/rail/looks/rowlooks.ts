@@ -15,8 +15,8 @@ import { base, rowsMemo, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { recalculation, typedAnswers } from '../recalc.ts';
-import { inOrder, kept } from '../state.ts';
-import type { CellValue, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from '../types.ts';
+import { kept, keptByGround, layersOf } from '../state.ts';
+import type { CellValue, EntryKey, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from '../types.ts';
 import { keyOfNeed, lineOn, shownBy } from './looks.ts';
 import { formatsNow, rowNeed } from './styled.ts';
 
@@ -112,11 +112,11 @@ export const byRow =
   row =>
     areasOver(areas, { top: row, bottom: row, left: 1, right: MAX_COL });
 
-function grouped(
-  cells: Iterable<Pick<StyledCell, 'part' | 'row' | 'col'>>,
-): ReadonlyMap<string, ReadonlyMap<number, readonly number[]>> {
+type ColumnsByRow = ReadonlyMap<number, readonly number[]>;
+
+function grouped(values: ReadonlyMap<EntryKey, ValueEntry>): ReadonlyMap<string, ColumnsByRow> {
   const parts = new Map<string, Map<number, number[]>>();
-  for (const { part, row, col } of cells) {
+  for (const { part, row, col } of values.values()) {
     const rows = parts.get(part) ?? new Map<number, number[]>();
     const cols = rows.get(row) ?? [];
     cols.push(col);
@@ -125,19 +125,24 @@ function grouped(
   return parts;
 }
 
-export const typedByRow = kept(['values', 'frame'], rail => grouped(inOrder(rail, 'value')));
+const groupedGround = keptByGround(grouped);
+const groupedOver = kept(['values', 'frame'], rail => grouped(layersOf(rail, 'value').over));
+
+/** The columns typed into on each row of a part: long ago, and since. */
+export const typedByRow = (rail: RailState, part: string): readonly ColumnsByRow[] =>
+  [groupedGround(layersOf(rail, 'value').ground), groupedOver(rail)].flatMap(parts => parts.get(part) ?? []);
 
 export function groundOf(rail: RailState, part: string, now: boolean): Ground {
   const scan = scanOf(rail, part);
   const state = now ? rail.ask.styled(rail) : null;
   const made = now ? formatsNow(rail).cells.rowsOn(part) : null;
-  const typed = now ? typedByRow(rail).get(part) : undefined;
+  const typed = now ? typedByRow(rail, part) : [];
   return {
     rail,
     part,
     state,
     joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
-    madeOn: row => new Set([...(made?.get(row)?.cols ?? []), ...(typed?.get(row) ?? [])]),
+    madeOn: row => new Set([...(made?.get(row)?.cols ?? []), ...typed.flatMap(rows => rows.get(row) ?? [])]),
     edges: new Map(),
   };
 }

@@ -1,18 +1,18 @@
 /**
  * The rows of a sheet written ahead, with the formats, emptied cells, values, large spills and hidden rows that stand for
- * long, so that everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a
- * value typed into it then costs what it costs on a sheet without them.
+ * long, so that everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written
+ * once, and a value typed into it then costs what it costs on a sheet without them.
  *
- * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
- * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
+ * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or another
+ * value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
-
 import type { FilledCells } from '../../calc/types.ts';
+import { areaAt } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { letRowsGo } from '../../write/place.ts';
 import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
 import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
-import { areaRef, inArea } from '../areas.ts';
+import { areaRef } from '../areas.ts';
 import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
@@ -187,7 +187,7 @@ export function emptyEdit(
   { part, row, col }: Pick<ClearedCell, 'part' | 'row' | 'col'>,
   s: number,
 ): ReplayEdit {
-  const drop = !joined.some(area => inArea({ row, col }, area)) && s === emptyFormat(rail, replay, part, row, col);
+  const drop = !areaAt(joined, row, col) && s === emptyFormat(rail, replay, part, row, col);
   return drop ? { row, col, s, emptied: true, drop } : { row, col, s, emptied: true };
 }
 

@@ -1,11 +1,12 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
 import { cellOfKey } from '../../calc/cellkey.ts';
 import type { CalcResult, FilledCells } from '../../calc/types.ts';
+import { areasOver } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { signature } from '../../write/splice.ts';
 import { cellXfsOf } from '../../write/stylelists.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../../write/types.ts';
-import { areaRef, cellRef, eachCellOf, inArea, meets, sameArea } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, eachCellOf, inArea, sameArea, wholeKind } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
 import { eachFilled, fillers } from '../filledcells.ts';
 import { textsTaken } from '../formularuns.ts';
@@ -24,7 +25,7 @@ import {
   typedAnswers,
   typedArrays,
 } from '../recalc.ts';
-import { layersOf, original, standing, stands } from '../state.ts';
+import { kept, layersOf, original, standing, stands } from '../state.ts';
 import type {
   AnswerValue,
   CellKey,
@@ -65,15 +66,15 @@ export function writeCells(rail: RailState, replay: Replay): void {
 }
 
 /** The areas joined here that still stand: every cell in one keeps a cell element. */
-function joinedHere(rail: RailState): ReadonlyMap<string, readonly Area[]> {
+const joinedHere = kept<ReadonlyMap<string, readonly Area[]>>(['rest', 'frame'], rail => {
   const joined = new Map<string, Area[]>();
   for (const { part, areas } of standing(rail, 'merge')) {
     const now = rail.ask.mergesNow(rail, part);
-    const stand = areas.filter(area => now.some(one => sameArea(one, area)));
+    const stand = areas.filter(area => areasOver(now, area).some(one => sameArea(one, area)));
     joined.set(part, [...(joined.get(part) ?? []), ...stand]);
   }
   return joined;
-}
+});
 
 const byPart = new WeakMap<object, ReadonlyMap<string, readonly unknown[]>>();
 
@@ -247,7 +248,7 @@ class CellEdits {
     for (const { part, areas } of standing(this.#rail, 'unmerge')) {
       const now = this.#rail.ask.mergesNow(this.#rail, part);
       for (const area of areas) {
-        if (!now.some(one => meets(one, area))) this.#tidyIn(part, area, alike);
+        if (areasOver(now, area).length === 0) this.#tidyIn(part, area, alike);
       }
     }
   }
@@ -267,7 +268,9 @@ class CellEdits {
       if (inArea({ row, col }, area)) places.set(at(row, col), [row, col]);
     };
     eachFileCell(this.#rail, part, area, add);
-    for (const edit of this.#editsOf(part).values()) add(edit);
+    const edits = this.#editsOf(part);
+    if (wholeKind(area) !== null || cellsIn(area) > edits.size) for (const edit of edits.values()) add(edit);
+    else eachCellOf(area, (row, col) => void (edits.has(at(row, col)) && add({ row, col })));
     for (const [row, col] of places.values()) this.#tidy(part, row, col, alike);
   }
 

@@ -174,7 +174,10 @@ function isEmpty({ session: { prep }, index }: Job, area: Area): boolean {
   return true;
 }
 
-/** Refuses where a block holds something; `where` stands in the sentence, and `room` where there has to be some, or null for a table of its own. */
+/**
+ * Refuses where a block holds something; `where` stands in the sentence, and `room` where there has to be some, or null for a
+ * table of its own.
+ */
 export function taken(
   job: Job,
   area: Area,

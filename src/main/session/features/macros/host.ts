@@ -140,7 +140,7 @@ export class SessionHost implements MacroHost {
     if (shows && !this.#gathered.isWorked) this.#settle();
     const content = contentAt(rail, key, row, col);
     if (content.why !== undefined) {
-      throw new HostRefusal(content.why.replace(/Copying[^.]*\.$/, 'A macro reading it is not run by this app yet.'));
+      throw new HostRefusal(`${content.holds}. A macro reading it is not run by this app yet.`);
     }
     if (shows) this.#asked(key, row, col, content.shown);
     return heldValue(content.shown, cellRef(row, col));

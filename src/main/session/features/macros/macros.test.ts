@@ -52,6 +52,17 @@ test('a run leaves what its lines say, as one change that one Undo takes back', 
   assert.deepEqual([texts(session, 'A1', 'B1', 'E1'), [...session.rail!.parts()]], [['1', '', '3'], []]);
 });
 
+test('a macro that reads what is worked out together is told that it reads it, not that it copies', t => {
+  const session = macroSession(t, 'Sub Go()\nx = Range("E2").Value\nEnd Sub', {
+    One: { A1: 2, D1: ['A1*3', 6], E1: 5, D2: 4 },
+  });
+  assert.ok(session.whatIfTable(0, 'D1:E2', { rowInput: 'A1', colInput: 'B1' }).ok);
+  assert.match(
+    ran(session),
+    /: E2 is part of a what-if data table.+\. A macro reading it is not run by this app yet\./,
+  );
+});
+
 test('all columns are given a width at once', t => {
   const session = macroSession(t, 'Sub Go()\nCells.ColumnWidth = 15\nEnd Sub');
   assert.equal(ran(session), 'Go 0!A1');
