@@ -51,7 +51,7 @@ export type PointLabel = {
   readonly text: ChartTextLook;
 };
 
-export type SeriesLabels = PointLabel & {
+type SeriesLabels = PointLabel & {
   /** Those of single points, where the part has any. */
   readonly single?: ReadonlyMap<number, PointLabel>;
 };
