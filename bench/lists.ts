@@ -131,6 +131,9 @@ export const measures: readonly Measure[] = [
   ...changed('the heading over them made bold', 1000, session => session.format(0, 'A1:J1', 'bold', true), {
     prepare: session => void answered(session, () => pasted(session)),
   }),
+  ...changed('one of their rows made higher', 2000, session => session.rows(0, 'A1', { height: 41 }) as SessionAnswer, {
+    prepare: session => void answered(session, () => pasted(session)),
+  }),
   ...changed(
     'a value typed into 160,000 cells beside 20,000 joined ones',
     5000,

@@ -18,7 +18,7 @@ import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, type TypedCells } from '../looks/styled.ts';
-import { kept, stands } from '../state.ts';
+import { kept, partsWith } from '../state.ts';
 import type {
   ClearedCell,
   FilledAhead,
@@ -231,7 +231,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const said = replay.lines.get(part)?.rowAttrs ?? NOTHING_SAID;
   const attrs = said.size < MANY_CELLS ? NOTHING_SAID : said;
   const count = countOf(here) + countAhead(here.filled) + attrs.size;
-  if (count < MANY_CELLS || stands(rail, 'unmerge')) {
+  if (count < MANY_CELLS || partsWith(rail, 'unmerge').has(part)) {
     letRowsGo(rowsMemo(rail, part));
     return null;
   }
