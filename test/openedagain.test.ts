@@ -37,6 +37,7 @@ function makeAll(session: Session): void {
 
   typed(0, { A1: 'Region', A2: 'East', A3: 'West', A4: 'East', A5: 'North', B1: 'Sales', B2: '5', B3: '7', B4: '9' });
   typed(0, { B5: '2', C1: 'Double', C2: '=B2*2', B8: '=SUM(B2:B5)', P2: '3', N2: '=P2*2', M3: '1', M4: '2' });
+  typed(0, { R2: '=SEQUENCE(3)*P2' });
   made(
     session.fill(0, 'C2:C5', 'down'),
     session.siftButtons(0, 'A1'),
@@ -108,8 +109,8 @@ function takenBack(session: Session, stood: ReadonlySet<number>, names: readonly
 }
 
 /**
- * On the headings, in the list and under it, in the what-if table, at the note and below everything; in the PivotTable and
- * the totals, and below.
+ * On the headings, in the list and under it, in the what-if table, at the note, in a spill, at its formula, and below
+ * everything; in the PivotTable and the totals, and below.
  */
 const PLACES: readonly Place[] = [
   ...(
@@ -119,6 +120,8 @@ const PLACES: readonly Place[] = [
       [8, 2],
       [3, 14],
       [5, 8],
+      [3, 18],
+      [2, 18],
       [30, 1],
     ] as const
   ).map(([row, col]) => ({ sheet: 0, row, col })),

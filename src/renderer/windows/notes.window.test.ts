@@ -25,8 +25,9 @@ const NOTE = commentsPart(['Ada'], [{ ref: 'B2', authorId: 0, words: LONG }]).re
 
 const BOOK = bookBytes({
   sheets: {
-    Noted: sheet('<mergeCells count="1"><mergeCell ref="D1:E1"/></mergeCells><legacyDrawing r:id="rId1"/>'),
+    Noted: sheet('<legacyDrawing r:id="rId1"/>'),
     Talk: sheet(''),
+    Locked: sheet('<sheetProtection sheet="1" objects="1" scenarios="1"/>'),
   },
   parts: {
     '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Default Extension="vml" ContentType="application/vnd.openxmlformats-officedocument.vmlDrawing"/><Override PartName="/xl/workbook.xml" ContentType="${SHEETML}.sheet.main+xml"/><Override PartName="/xl/comments1.xml" ContentType="${SHEETML}.comments+xml"/></Types>`,
@@ -83,13 +84,15 @@ test('a note copied with its cell keeps the looks of its words', async () => {
 });
 
 test('what was typed stays after a refusal, and Close closes the window alone', async () => {
+  await press('#sheet-tabs [data-index="2"]');
+  await until('__calvora.sheet === 2 && __calvora.sheetView && __calvora.grid.visible');
   await pressCell(1, 4);
   await key('F2', { shift: true });
   await until(`document.getElementById('noter-words')?.getClientRects().length`);
   await write('Check');
   await press('#noter-keep');
   await until('!document.getElementById("noter-said").hidden');
-  assert.match((await shown('noter-said')) ?? '', /merged area/);
+  assert.match((await shown('noter-said')) ?? '', /This sheet is locked/);
   assert.equal(await value('noter-words'), 'Check');
   await press('#noter-close');
   assert.equal(await run('document.getElementById("noter").hidden'), true);

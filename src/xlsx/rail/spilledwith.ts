@@ -25,7 +25,7 @@ export const spillsOfFile: (rail: RailState, part: string) => readonly Spill[] =
 );
 
 /** The formulas whose answers fill cells of a sheet besides their own, as it stands. */
-function spillsOn(rail: RailState, sheet: SheetKey, part: string): readonly Spill[] {
+export function spillsOn(rail: RailState, sheet: SheetKey, part: string): readonly Spill[] {
   const asBefore = (cell: CellPlace): boolean =>
     asInFile(rail, part, cell) && !respilled(rail).has(cellKey(sheet, cell.row, cell.col));
   return [...spillsNow(rail).filter(one => one.sheet === sheet), ...spillsOfFile(rail, part).filter(asBefore)];

@@ -10,13 +10,11 @@ import { areasNamed } from '../../tools/links.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import type { LinkTarget, NoteBox } from '../../tools/types.ts';
 import { areaRef, cellRef, cellsIn, covers, inArea, meets } from '../areas.ts';
-import { contentAt } from '../contents.ts';
-import { formulasOf } from '../formularuns.ts';
-import { base } from '../frame.ts';
+import { base, olderBlocks } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { spillsNow } from '../recalc.ts';
 import { at } from '../replay/ground.ts';
 import { fileBoxes, manyNumbers, notePartsOf } from '../replay/noteparts.ts';
+import { spillsOn } from '../spilledwith.ts';
 import { entryAt, nextId, put } from '../state.ts';
 import type { NoteEntry, RailState, SheetKey, ThreadEntry } from '../types.ts';
 import { linksOn, linksProblem, setLink } from './links.ts';
@@ -60,20 +58,11 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
 
 /** What one formula fills of several cells, some of the block's among them: its answers hold no place of their own. */
 function filledIn(rail: RailState, sheet: SheetKey, block: Area): { readonly ref: string; readonly area: Area } | null {
-  const meetsIt = (area: Area | null): area is Area => area !== null && cellsIn(area) > 1 && meets(area, block);
-  const spills = spillsNow(rail).filter(spill => spill.sheet === sheet);
-  const spill = spills.find(({ area }) => meetsIt(area));
-  if (spill) return spill;
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) return null;
-  for (const { t, area, row, col } of formulasOf(rail, part)) {
-    if (t !== 'array' || !meetsIt(area)) continue;
-    const ref = cellRef(row, col);
-    // Something else may stand there since, or its answers fill other cells now.
-    const isOver = contentAt(rail, sheet, row, col).why === undefined || spills.some(one => one.ref === ref);
-    if (!isOver) return { ref, area };
-  }
-  return null;
+  const filled = [...spillsOn(rail, sheet, part), ...olderBlocks(rail, part)];
+  const met = filled.find(({ area }) => cellsIn(area) > 1 && meets(area, block));
+  return met ? { ref: cellRef(met.row, met.col), area: met.area } : null;
 }
 
 /** A note of the file, or one kept beside a conversation that is not there, of which nothing else tells. */
