@@ -21,10 +21,10 @@ export const kindOf = (cell: Cell): string =>
 const areWords = (cells: readonly Cell[]): boolean => cells.every(cell => ['s', 'blank'].includes(kindOf(cell)));
 
 /** A font colour that says black is one that says nothing. */
-const lookOf = (cell: Cell): string => cell?.look.replaceAll('"#000000"', 'null') ?? '';
+export const lookOf = (cell: Cell): string => cell?.look.replaceAll('"#000000"', 'null') ?? '';
 
 /** A block's rows, each with a place for every column. */
-function linesOf({ prep }: SessionState, index: number, area: Area): readonly (readonly Cell[])[] {
+export function linesOf({ prep }: SessionState, index: number, area: Area): readonly (readonly Cell[])[] {
   const cells = blockCells(prep, index, area);
   const { top, left } = area;
   const columns = Array.from({ length: area.right - left + 1 }, (_, at) => left + at);

@@ -278,6 +278,20 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   }
 });
 
+test('a total that was typed stays under its list, and a record that comes to as much does not', t => {
+  const list = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', C1: 'Owes', C2: 3, C3: 1.1, C4: 2, A5: 'All', C5: 6.1 };
+  const towns = { B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' };
+  for (const [cells, names] of [
+    [{ ...list, ...towns }, 'Name,Al,Bo,Cy,All'],
+    [{ ...list, ...towns, C5: 6 }, 'Name,Al,All,Bo,Cy'],
+    [{ ...list, ...towns, B5: 'Ayr' }, 'Name,Al,All,Bo,Cy'],
+  ] as const) {
+    const session = madeSession(t, { List: cells });
+    assert.equal(why(session.quickSort(0, 'A3', 'A3', false)), null);
+    assert.equal(column(session, 'A'), names);
+  }
+});
+
 test('a title that touches the headings stays over them', t => {
   const cells: MadeSheet = {
     ...{ A1: 'Members', A2: 'Name', A3: 'Cy', A4: 'Al', B2: 'Owes', B3: 3, B4: 1 },
