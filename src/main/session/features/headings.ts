@@ -94,7 +94,8 @@ export function guessHeadings(session: SessionState, index: number, area: Area):
     return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
   });
   if (differs || [allCapitals, areCounted].some(tells => tells(first) && !tells(second))) return true;
-  if (areWords(first) && figuresFrom(lines, 2, 2).some(at => kindOf(first[at]) === 's')) return true;
+  const isWide = first.length > 1;
+  if (isWide && areWords(first) && figuresFrom(lines, 2, 2).some(at => kindOf(first[at]) === 's')) return true;
   return dataFrom(session, index, area) === top + 1;
 }
 
@@ -144,7 +145,7 @@ export function underTitle(session: SessionState, index: number, area: Area): nu
 
 /**
  * How many rows of words are headings, where that is plain to see: they look alike, and unlike the records in every column;
- * or they stand over two columns of figures. A first record may say in words that it has no figure.
+ * or they stand over two columns of figures. A first record may say in words that it has no figure, and one column tells nothing.
  */
 function headingLines(session: SessionState, index: number, area: Area): number {
   const last = Math.min(area.bottom, area.top + MOST_TITLES + RECORDS_READ - 1);
@@ -156,7 +157,7 @@ function headingLines(session: SessionState, index: number, area: Area): number 
       const under = lines[other]![at];
       return kindOf(cell) === 'blank' || kindOf(under) === 'blank' ? [] : lookOf(cell) === lookOf(under);
     });
-    return both.length > 0 && both.every(same => same === alike);
+    return both.length > 1 && both.every(same => same === alike);
   };
   let dressed = 1;
   while (dressed < worded && compared(0, dressed, true)) dressed++;

@@ -335,6 +335,8 @@ test('two rows of headings stay over a list without a total, however it is chose
   const cases: readonly (readonly [MadeSheet, string, string])[] = [
     [{ ...units, ...names, B3: 3, B4: 1, B5: 2, C3: 1, C5: 1 }, 'C', 'Name,full,Al,Bo,Cy'],
     [{ ...dressed, ...names, B3: 'Rome', B4: 'Oslo', B5: 'Bonn' }, 'B', 'Name,full,Al,Bo,Cy'],
+    // Of one column, its first records may stand out for some other reason.
+    [{ A1: bold('A1', 'Cy'), A2: bold('A2', 'Al'), A3: 'Di', A4: 'Bo', A5: 'Ed' }, 'A', 'Al,Bo,Cy,Di,Ed'],
     // A first record may say in words that it has no figure.
     [{ ...names, A1: 'Name', A2: 'Di', B1: 'Owes', B2: 'none', B3: 3, B4: 1, B5: 2 }, 'B', 'Name,Al,Bo,Cy,Di'],
   ];
