@@ -564,7 +564,7 @@ test('a sort and what was typed into its rows before and since are taken back in
   // A column begun beside the list says something of its rows too.
   session.undo(session.changes()[0]!.id);
   session.type(0, 'C3', 'said of b');
-  assert.match(why(session.undo(sorted)) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
+  assert.match(why(session.undo(sorted)) ?? '', /^A2:B4 was sorted, and cells beside it were changed since/);
   const elsewhere = session.changes().find(({ ref }) => ref === 'D9')!.id;
   assert.equal(why(session.undo(elsewhere)), null);
   while (session.changes().length > 0) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
