@@ -75,11 +75,13 @@ export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): 
     const where = areaText(moved.area);
     const rows = moved.how === 'sort' ? `${where} was sorted` : `Repeats were removed from ${where}`;
     if (own.has(moved)) {
-      const over = `${rows}, and cells there were changed since. Take those changes back first.`;
-      if (lostLines(rail, moved)) return over;
+      const changed = (cells: string): string =>
+        `${rows}, and ${cells} were changed since. Take those changes back first.`;
+      if (lostLines(rail, moved)) return changed('cells there');
       const beside = withBeside(moved);
       for (const entry of rail.entries.values()) {
-        if (entry.id > moved.id && !own.has(entry) && lies(entry, HELD, beside)) return over;
+        if (entry.id < moved.id || own.has(entry) || !lies(entry, HELD, beside)) continue;
+        return changed(lies(entry, HELD, moved) ? 'cells there' : 'cells beside it');
       }
     } else if (change.some(wentAlong(moved)) || covered(rail, moved, change)) {
       return `${rows} since. Take that back first.`;

@@ -10,7 +10,6 @@ import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/a
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
-import { closingRow, totalsAmong } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
   blockCells,
@@ -38,6 +37,7 @@ import {
   remarksIn,
   underTitle,
 } from './headings.ts';
+import { lessTotals } from './listtotals.ts';
 
 const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
@@ -112,35 +112,6 @@ function listRound(session: SessionState, index: number, { row, col }: CellPlace
   const others = [...tablesOn(prep, index).map(({ area }) => area), ...(sifted ? [sifted] : [])];
   const cell = { top: row, left: col, bottom: row, right: col };
   return { area: filledRound(session, index, cell, others), table: null };
-}
-
-/** The rows that a total and what follows from it may take under a list. */
-const MOST_CLOSING = 12;
-
-/** A block without the rows over and under it that total the others. */
-function lessTotals(session: SessionState, index: number, area: Area): Area {
-  const { prep } = session;
-  let { top, bottom } = area;
-  const name = prep.book.sheets[index]?.name ?? '';
-  const totalsIn = (row: number, beside: number): number => {
-    const rows = { ...area, top: Math.min(row, beside), bottom: Math.max(row, beside) };
-    return totalsAmong(formulasOf(prep, index, rows), { ...area, top, bottom }, name).filter(one => one.row === row)
-      .length;
-  };
-  const last = { ...area, top: Math.max(top + 1, bottom - MOST_CLOSING + 1) };
-  const formulas = [...formulasOf(prep, index, last)];
-  if (formulas.length > 0)
-    bottom = (closingRow(formulas, remarksIn(session, index, last), area, name) ?? bottom + 1) - 1;
-  while (bottom > top && totalsIn(bottom, bottom - 1) > 0) bottom--;
-  // A total may stand among the headings too.
-  const isOver = (row: number): boolean => {
-    const totals = totalsIn(row, row + 1);
-    if (totals === 0) return false;
-    const cells = [...blockCells(prep, index, { ...area, top: row, bottom: row }).values()];
-    return totals * 2 >= cells.filter(cell => kindOf(cell) !== 'blank').length;
-  };
-  while (top < bottom && isOver(top)) top++;
-  return top < bottom ? { ...area, top, bottom } : area;
 }
 
 /** What is sorted and sifted of the list round a cell. Of chosen cells the first row may be a record like any other. */

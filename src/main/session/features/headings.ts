@@ -21,10 +21,10 @@ export const kindOf = (cell: Cell): string =>
 const areWords = (cells: readonly Cell[]): boolean => cells.every(cell => ['s', 'blank'].includes(kindOf(cell)));
 
 /** A font colour that says black is one that says nothing. */
-const lookOf = (cell: Cell): string => cell?.look.replaceAll('"#000000"', 'null') ?? '';
+export const lookOf = (cell: Cell): string => cell?.look.replaceAll('"#000000"', 'null') ?? '';
 
 /** A block's rows, each with a place for every column. */
-function linesOf({ prep }: SessionState, index: number, area: Area): readonly (readonly Cell[])[] {
+export function linesOf({ prep }: SessionState, index: number, area: Area): readonly (readonly Cell[])[] {
   const cells = blockCells(prep, index, area);
   const { top, left } = area;
   const columns = Array.from({ length: area.right - left + 1 }, (_, at) => left + at);
@@ -94,7 +94,8 @@ export function guessHeadings(session: SessionState, index: number, area: Area):
     return (kind !== 'blank' && under !== 'blank' && kind !== under) || lookOf(cell) !== lookOf(below);
   });
   if (differs || [allCapitals, areCounted].some(tells => tells(first) && !tells(second))) return true;
-  if (areWords(first) && figuresFrom(lines, 2, 2).some(at => kindOf(first[at]) === 's')) return true;
+  const isWide = first.length > 1;
+  if (isWide && areWords(first) && figuresFrom(lines, 2, 2).some(at => kindOf(first[at]) === 's')) return true;
   return dataFrom(session, index, area) === top + 1;
 }
 
@@ -144,7 +145,7 @@ export function underTitle(session: SessionState, index: number, area: Area): nu
 
 /**
  * How many rows of words are headings, where that is plain to see: they look alike, and unlike the records in every column;
- * or they stand over two columns of figures. A first record may say in words that it has no figure.
+ * or they stand over two columns of figures. A first record may say in words that it has no figure, and one column tells nothing.
  */
 function headingLines(session: SessionState, index: number, area: Area): number {
   const last = Math.min(area.bottom, area.top + MOST_TITLES + RECORDS_READ - 1);
@@ -156,7 +157,7 @@ function headingLines(session: SessionState, index: number, area: Area): number 
       const under = lines[other]![at];
       return kindOf(cell) === 'blank' || kindOf(under) === 'blank' ? [] : lookOf(cell) === lookOf(under);
     });
-    return both.length > 0 && both.every(same => same === alike);
+    return both.length > 1 && both.every(same => same === alike);
   };
   let dressed = 1;
   while (dressed < worded && compared(0, dressed, true)) dressed++;

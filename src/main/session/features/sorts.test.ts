@@ -278,6 +278,20 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   }
 });
 
+test('a total that was typed stays under its list, and a record that comes to as much does not', t => {
+  const list = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', C1: 'Owes', C2: 3, C3: 1.1, C4: 2, A5: 'All', C5: 6.1 };
+  const towns = { B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' };
+  for (const [cells, names] of [
+    [{ ...list, ...towns }, 'Name,Al,Bo,Cy,All'],
+    [{ ...list, ...towns, C5: 6 }, 'Name,Al,All,Bo,Cy'],
+    [{ ...list, ...towns, B5: 'Ayr' }, 'Name,Al,All,Bo,Cy'],
+  ] as const) {
+    const session = madeSession(t, { List: cells });
+    assert.equal(why(session.quickSort(0, 'A3', 'A3', false)), null);
+    assert.equal(column(session, 'A'), names);
+  }
+});
+
 test('a title that touches the headings stays over them', t => {
   const cells: MadeSheet = {
     ...{ A1: 'Members', A2: 'Name', A3: 'Cy', A4: 'Al', B2: 'Owes', B3: 3, B4: 1 },
@@ -321,6 +335,8 @@ test('two rows of headings stay over a list without a total, however it is chose
   const cases: readonly (readonly [MadeSheet, string, string])[] = [
     [{ ...units, ...names, B3: 3, B4: 1, B5: 2, C3: 1, C5: 1 }, 'C', 'Name,full,Al,Bo,Cy'],
     [{ ...dressed, ...names, B3: 'Rome', B4: 'Oslo', B5: 'Bonn' }, 'B', 'Name,full,Al,Bo,Cy'],
+    // Of one column, its first records may stand out for some other reason.
+    [{ A1: bold('A1', 'Cy'), A2: bold('A2', 'Al'), A3: 'Di', A4: 'Bo', A5: 'Ed' }, 'A', 'Al,Bo,Cy,Di,Ed'],
     // A first record may say in words that it has no figure.
     [{ ...names, A1: 'Name', A2: 'Di', B1: 'Owes', B2: 'none', B3: 3, B4: 1, B5: 2 }, 'B', 'Name,Al,Bo,Cy,Di'],
   ];
@@ -548,7 +564,7 @@ test('a sort and what was typed into its rows before and since are taken back in
   // A column begun beside the list says something of its rows too.
   session.undo(session.changes()[0]!.id);
   session.type(0, 'C3', 'said of b');
-  assert.match(why(session.undo(sorted)) ?? '', /^A2:B4 was sorted, and cells there were changed since/);
+  assert.match(why(session.undo(sorted)) ?? '', /^A2:B4 was sorted, and cells beside it were changed since/);
   const elsewhere = session.changes().find(({ ref }) => ref === 'D9')!.id;
   assert.equal(why(session.undo(elsewhere)), null);
   while (session.changes().length > 0) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
