@@ -13,9 +13,10 @@ import type { OpenedBook } from '../../xlsx/read/types.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
-import { type DecodedText, decode, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
+import { type DecodedText, decode, kindOf, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
 import { seemsSemicolons } from '../../xlsx/tools/textfilelines.ts';
+import { writesOtherLetters } from '../formats.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
 
@@ -70,10 +71,15 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   if (!book.ok) return refused(book.why);
   const { unlike, unlikeCount } = plain;
   const parted = seemsSemicolons(text.text, text.kind) ? SEMICOLONS : null;
-  const says = parted ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  const told = parted ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  const isWestern = kindOf(text.kind).code === 'windows-1252' && bytes.some(byte => byte >= 0x80);
+  const letters = isWestern && writesOtherLetters(options.locale.name) ? LETTERS : null;
+  const says = letters && told ? `${letters} ${told}` : (letters ?? told);
   return { ok: true, bytes: made.bytes, book, kind: savedKind(text.kind, text.text), readAs: text.kind, says };
 }
 
+const LETTERS =
+  "This file's letters are read as Western European ones. If they look wrong, save it as UTF-8 in the program that made it, and open it again.";
 const SEMICOLONS = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
 
 /** What is told of a file that Excel would read in another way; null where there is nothing. */
