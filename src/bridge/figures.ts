@@ -57,7 +57,10 @@ export function writtenHere(typed: string, ownComma: boolean): string | null {
   const narrow = /[０-９]/.test(typed) ? typed.trim().normalize('NFKC') : '';
   if (/^[-+]?[\d.,:/%-]+$/.test(narrow)) return `Full-width figures are text here. Type ${narrow}.`;
   // Apostrophes part thousands also at computers whose decimals have a point.
-  return ownComma || /\d['’]\d/.test(typed) ? decimalPoint(typed, true) : null;
+  const says = ownComma || /\d['’]\d/.test(typed) ? decimalPoint(typed, true) : null;
+  // As books and web pages print it, which makes a text of every figure copied from them.
+  const printed = /^−\s?([\d.,]*\d%?)$/.exec(typed.trim());
+  return says ?? (printed ? `A minus is typed as - here: -${printed[1]}.` : null);
 }
 
 const ONE_PART = /^([+-]?[1-9]\d{0,2})[.,](\d{3})$/;

@@ -91,10 +91,19 @@ export function writesComma(language: string): boolean {
   }
 }
 
+const tongueOf = (language: string): string => language.split(/[-_]/)[0]!.toLowerCase();
+
+/** Languages whose computers write text files without a mark in other letters than Western European ones. */
+const OTHER_LETTERS: ReadonlySet<string> = new Set(
+  'ar az be bg bs cs el et fa he hr hu ja kk ko lt lv mk pl ro ru sk sl sq sr th tr uk ur vi zh'.split(' '),
+);
+
+export const writesOtherLetters = (language: string): boolean => OTHER_LETTERS.has(tongueOf(language));
+
 /** Languages whose words an input method composes from several keys. */
 const COMPOSED: ReadonlySet<string> = new Set(['ja', 'ko', 'vi', 'yue', 'zh']);
 
-export const composesWords = (language: string): boolean => COMPOSED.has(language.split(/[-_]/)[0]!.toLowerCase());
+export const composesWords = (language: string): boolean => COMPOSED.has(tongueOf(language));
 
 const DECIMAL_COMMA = /[0#?],[0#?]{1,2}(?![0#?,])/;
 const POINTED_THOUSANDS = /(?<![0#?.,])#\.##0(?![0#?.,])/;

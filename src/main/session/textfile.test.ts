@@ -136,6 +136,33 @@ test('a long number that the file holds less of is named, and kept whole where i
   assert.equal(readFileSync(session.path, 'latin1'), 'who,phone\nZoe,491701234567\n,491707654321\n');
 });
 
+test('letters that another region’s files are written in are told of where they are read as Western ones', () => {
+  const said = (disk: Uint8Array, name: string): string | null => {
+    const locale = makeLocale({ name });
+    const made = textWorkbook(disk, { locale, typing: null, codeFor: () => null, ext: '.csv', stem: 'May' });
+    return made.ok ? made.says : made.why;
+  };
+  const polish = Buffer.of(0xa3, 0xf3, 0x64, 0x9f, 0x2c, 0x31, 0x0a);
+  assert.match(
+    said(polish, 'pl-PL') ?? '',
+    /^This file's letters are read as Western European ones\. If they look wrong/,
+  );
+  assert.deepEqual([said(polish, 'de-DE'), said(latin('Lodz,1\n'), 'pl-PL')], [null, null]);
+  assert.equal(said(utf8('\uFEFFŁódź,1\n'), 'pl-PL'), null);
+});
+
+test('a figure with a decimal comma is told of where decimals have one, as it stands as text', () => {
+  const said = (text: string, name: string): string | null => {
+    const locale = makeLocale({ name });
+    const made = textWorkbook(latin(text), { locale, typing: null, codeFor: () => null, ext: '.csv', stem: 'May' });
+    return made.ok ? made.says : made.why;
+  };
+  const text = 'sep=;\r\nwho;owed\r\nZoe;"1.234,50"\r\n';
+  assert.equal(said(text, 'de-DE'), 'B2 came as 1.234,50. Decimals take a point here: 1234.50.');
+  assert.equal(said(text, 'en-GB'), null);
+  assert.equal(said('who,owed\nZoe,1.234\nAda,"Rue 7,5"\n', 'de-DE'), null);
+});
+
 test('a workbook made of a text file says which number it has not as the file wrote it', t => {
   const cases: readonly (readonly [text: string, says: RegExp])[] = [
     ['who,zip\nZoe,00123\n', / C2 holds 123 in it, where May\.csv has 00123\.$/],

@@ -3,6 +3,7 @@
  * file's are: its formulas are typed on a rail of their own here, so that they are written and worked out exactly as typed
  * ones are, and are no changes of the person's.
  */
+import { writtenHere } from '../../bridge/figures.ts';
 import { together } from '../../xlsx/formula/budget.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
@@ -10,12 +11,14 @@ import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
 import type { OpenedBook } from '../../xlsx/read/types.ts';
+import { cellRef } from '../../xlsx/read/view.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
-import { type DecodedText, decode, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
+import { type DecodedText, decode, kindOf, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
-import { seemsSemicolons } from '../../xlsx/tools/textfilelines.ts';
+import { fieldOf, newLine, readLine, seemsSemicolons, separated } from '../../xlsx/tools/textfilelines.ts';
+import { writesComma, writesOtherLetters } from '../formats.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
 
@@ -70,11 +73,38 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   if (!book.ok) return refused(book.why);
   const { unlike, unlikeCount } = plain;
   const parted = seemsSemicolons(text.text, text.kind) ? SEMICOLONS : null;
-  const says = parted ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  const decimals = writesComma(options.locale.name) ? commaWords(text.text, text.kind) : null;
+  const told = parted ?? decimals ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  const isWestern = writesOtherLetters(options.locale.name) && kindOf(text.kind).code === 'windows-1252';
+  const letters = isWestern && bytes.subarray(0, BYTES_LOOKED_AT).some(byte => byte >= 0x80) ? LETTERS : null;
+  const says = letters && told ? `${letters} ${told}` : (letters ?? told);
   return { ok: true, bytes: made.bytes, book, kind: savedKind(text.kind, text.text), readAs: text.kind, says };
 }
 
+/** Letters past ASCII stand in the first of them already. */
+const BYTES_LOOKED_AT = 1 << 20;
+
+const LETTERS =
+  "This file's letters are read as Western European ones. If they look wrong, save it as UTF-8 in the program that made it, and open it again.";
 const SEMICOLONS = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
+
+/** Amounts stand in the first lines already. */
+const LINES_LOOKED_AT = 1000;
+
+/** The first figure with a decimal comma, which is text here; null where there is none. */
+function commaWords(text: string, kind: TextKindKey): string | null {
+  const { sep, from } = separated(text, kind);
+  const line = newLine();
+  for (let [at, row] = [from, 1]; at < text.length && row <= LINES_LOOKED_AT; at = line.next, row++) {
+    readLine(text, sep, at, line);
+    for (let col = 1; col <= line.ends.length; col++) {
+      const field = fieldOf(text, line, col - 1);
+      const says = /^[-+]?\d[\d.\s]*,\d{1,2}$/.test(field) ? writtenHere(field, true) : null;
+      if (says !== null) return `${cellRef(row, col)} came as ${field}. ${says}`;
+    }
+  }
+  return null;
+}
 
 /** What is told of a file that Excel would read in another way; null where there is nothing. */
 function unlikeWords([first]: readonly string[], count: number): string | null {

@@ -14,10 +14,14 @@ const line = (row: number, name: string, owed: string): string =>
   `<row r="${row}"><c r="A${row}" t="str"><v>${name}</v></c><c r="B${row}" ${owed}</v></c></row>`;
 const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const ROWS = [line(1, 'Name', 't="str"><v>Owed'), line(2, 'Ann', '><v>5'), line(3, 'Bob', '><v>7')].join('');
+const LONG = 'W'.repeat(31);
 const RULE =
   '<dataValidations count="1"><dataValidation type="whole" operator="greaterThan" showInputMessage="1" promptTitle="Owed" prompt="In pounds" sqref="B3"><formula1>0</formula1></dataValidation></dataValidations>';
 const SHEET = `<worksheet xmlns:r="${RELATED}"><sheetFormatPr defaultRowHeight="15"/><sheetData>${ROWS}</sheetData>${RULE}</worksheet>`;
-await open('List.xlsx', bookBytes({ sheets: { One: SHEET, Two: sheetXml({ A1: 5 }) } }));
+await open(
+  'List.xlsx',
+  bookBytes({ sheets: { One: SHEET, Two: sheetXml({ A1: 5 }), [LONG]: sheetXml({ A1: 'W'.repeat(900) }) } }),
+);
 
 test('in a small window the sheet ends where a panel begins', async () => {
   program.window.send('qor:menu-action', { action: 'changes' });
@@ -27,6 +31,27 @@ test('in a small window the sheet ends where a panel begins', async () => {
   assert.equal(await run(meets), true);
   program.window.send('qor:menu-action', { action: 'changes' });
   await until(`document.getElementById('changes').hidden`);
+});
+
+test('the panels name each cell in full, and a long text leaves room for others', async () => {
+  for (const _ of [1, 2]) await key('PageDown', { ctrl: true });
+  await until('__calvora.sheet === 2');
+  await hands.keys('ArrowDown', '7', 'Enter', 'ArrowUp', 'ArrowUp');
+  const action = (name: string) => program.window.send('qor:menu-action', { action: name });
+  const fits = `[...document.querySelectorAll('.cv-change-where')]
+    .filter(one => one.getClientRects().length).map(one => one.scrollWidth <= one.clientWidth).join()`;
+  action('changes');
+  await until(`${fits} === 'true'`);
+  action('changes');
+  action('watch-toggle');
+  action('watch-add');
+  await until(`${fits} === 'true'`);
+  await until(`document.querySelector('.cv-watch-shown').offsetHeight < 120`);
+  action('watch-toggle');
+  action('undo-all');
+  await until('__calvora.changes.length === 0');
+  for (const _ of [1, 2]) await key('PageUp', { ctrl: true });
+  await until('__calvora.sheet === 0');
 });
 
 test('two fingers zoom by steps, as a wheel does', async () => {
