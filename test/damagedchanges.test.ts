@@ -35,6 +35,10 @@ const DAMAGED: Readonly<Record<string, string>> = {
   ),
   'a format that is no number': row(4, `${cell('A4', 'x')}<c r="B4" s="0.5"><v>4</v></c>${cell('C4', 6, '4+B2')}`),
   'a formula that shares what no cell has': row(4, `${cell('A4', 'x')}<c r="C4"><f t="shared" si="7"/><v>6</v></c>`),
+  'a formula shared over no block': row(
+    4,
+    `${cell('A4', 'x')}<c r="B4"><f t="shared" ref="#REF!" si="7">A9</f><v>0</v></c><c r="C4"><f t="shared" si="7"/><v>0</v></c>`,
+  ),
   'a formula that says something twice': row(4, `${cell('A4', 'x')}<c r="C4"><f ca="1" ca="1">4+B2</f><v>6</v></c>`),
   'rows out of order': row(7, cell('A7', 7)) + row(4, cell('C4', 6, '4+B2')),
 };
@@ -64,6 +68,17 @@ const LOST: Readonly<Record<string, { readonly sheet?: string; readonly made?: M
           ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
           ['rId2', 'worksheet', 'worksheets/sheet2.xml'],
           ['rId2', 'styles', 'styles.xml'],
+        ]),
+      },
+    },
+  },
+  'two sheets of one part': {
+    made: {
+      parts: {
+        'xl/_rels/workbook.xml.rels': relsXml([
+          ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+          ['rId2', 'worksheet', 'worksheets/sheet1.xml'],
+          ['o1', 'styles', 'styles.xml'],
         ]),
       },
     },

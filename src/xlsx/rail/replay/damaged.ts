@@ -19,7 +19,7 @@ import type { RailState } from '../types.ts';
 
 /** Throws the refusal of a change that writes into something damaged. */
 export function refuseDamaged(rail: RailState, changed: PartsMap): void {
-  if (changed.size > 0 && sharesIds(rail)) throw new ChangeRefused(PART_DAMAGED);
+  if (changed.size > 0 && isAmbiguous(rail)) throw new ChangeRefused(PART_DAMAGED);
   // Rows and columns that come to the same text are checked all the same as the workbook is saved.
   const moved = frame(rail).texts;
   for (const name of new Set([...changed.keys(), ...moved.keys()])) {
@@ -38,8 +38,10 @@ export function refuseDamaged(rail: RailState, changed: PartsMap): void {
   }
 }
 
-/** Whether one of the workbook's relationships has no id of its own, so that nobody can tell which part is meant. */
-const sharesIds = kept([], (rail): boolean => {
+/** Whether nobody can tell which parts are meant: a relationship has no id of its own, or two sheets are one part. */
+const isAmbiguous = kept([], (rail): boolean => {
+  const parts = rail.book.sheets.flatMap(({ part }) => part ?? []);
+  if (new Set(parts).size < parts.length) return true;
   const rels = relsFor(rail.book.workbookPart);
   if (!rail.book.pkg.has(rels)) return false;
   const ids = findTags(original(rail, rels).text, 'Relationship').map(({ attrs }) => attrs.get('Id'));
