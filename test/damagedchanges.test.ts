@@ -166,3 +166,13 @@ test('a formula in a damaged row that comes to something else refuses the change
   assert.equal(session.type(0, 'B2', '7').ok, false);
   assert.ok(session.save().saved);
 });
+
+test('a sheet whose dimension names no block takes rows and cells beyond them, and is saved', t => {
+  for (const ref of ['', 'A1:B']) {
+    const text = sheet(HEADINGS + SOUND).replace('<sheetViews>', `<dimension ref="${ref}"/><sheetViews>`);
+    const session = sessionOver(join(folderFor(t), 'Costs.xlsx'), costs(text));
+    assert.ok(session.shiftLines(0, 'row', 1, 1, true).ok);
+    assert.ok(session.type(0, 'F9', '5').ok);
+    assert.ok(session.save().saved, ref);
+  }
+});
