@@ -29,9 +29,21 @@ const DAMAGED: Readonly<Record<string, string>> = {
   'a cell in a comment': row(4, `<!-- ${cell('A4', 'old')} -->${cell('A4', 'x')}${cell('C4', 6, '4+B2')}`),
   'a cell in another': row(4, `${cell('A4', 'x')}<c r="B4"><v>4</v>${cell('C4', 6, '4+B2')}</c>`),
   'a cell never closed': row(4, `${cell('A4', 'x')}<c r="B4"><v>4</v>${cell('C4', 6, '4+B2')}`),
+  'a cell that says its address twice': row(
+    4,
+    `${cell('A4', 'x')}<c r="B4" r="B4"><v>4</v></c>${cell('C4', 6, '4+B2')}`,
+  ),
+  'a format that is no number': row(4, `${cell('A4', 'x')}<c r="B4" s="0.5"><v>4</v></c>${cell('C4', 6, '4+B2')}`),
+  'a formula that shares what no cell has': row(4, `${cell('A4', 'x')}<c r="C4"><f t="shared" si="7"/><v>6</v></c>`),
+  'a formula shared over no block': row(
+    4,
+    `${cell('A4', 'x')}<c r="B4"><f t="shared" ref="#REF!" si="7">A9</f><v>0</v></c><c r="C4"><f t="shared" si="7"/><v>0</v></c>`,
+  ),
+  'a formula that says something twice': row(4, `${cell('A4', 'x')}<c r="C4"><f ca="1" ca="1">4+B2</f><v>6</v></c>`),
   'rows out of order': row(7, cell('A7', 7)) + row(4, cell('C4', 6, '4+B2')),
 };
 
+const MARGINS = '<pageMargins left="1" right="1" top="1" bottom="1" header="1" footer="1"/>';
 const CUT = relsXml([['rId1', 'hyperlink', 'https://example.com/']]).slice(0, -20);
 const TYPES =
   '<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml"/>';
@@ -39,7 +51,38 @@ const TYPES =
 /** Around the sheet's rows. */
 const LOST: Readonly<Record<string, { readonly sheet?: string; readonly made?: MadeSession }>> = {
   'no table of cells': { sheet: sheet('').replace('<sheetData></sheetData>', '') },
+  'margins twice': {
+    sheet: sheet(HEADINGS + SOUND).replace('</worksheet>', `${MARGINS}${MARGINS}</worksheet>`),
+  },
+  'a column that says its width twice': {
+    sheet: sheet(HEADINGS + SOUND).replace(
+      '<sheetData>',
+      '<cols><col min="1" max="2" width="9" width="9"/></cols><sheetData>',
+    ),
+  },
   'relationships that break off': { made: { parts: { 'xl/worksheets/_rels/sheet1.xml.rels': CUT } } },
+  'two relationships with one id': {
+    made: {
+      parts: {
+        'xl/_rels/workbook.xml.rels': relsXml([
+          ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+          ['rId2', 'worksheet', 'worksheets/sheet2.xml'],
+          ['rId2', 'styles', 'styles.xml'],
+        ]),
+      },
+    },
+  },
+  'two sheets of one part': {
+    made: {
+      parts: {
+        'xl/_rels/workbook.xml.rels': relsXml([
+          ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+          ['rId2', 'worksheet', 'worksheets/sheet1.xml'],
+          ['o1', 'styles', 'styles.xml'],
+        ]),
+      },
+    },
+  },
   'content types that break off': { made: { parts: { '[Content_Types].xml': TYPES } } },
   'sheets without numbers': {
     made: {
@@ -86,7 +129,8 @@ for (const [what, bytes] of BOOKS) {
         const at = `${kind} at row ${place.row}`;
         if (answer?.ok === false) {
           assert.match(answer.why, /^[A-Z"'].*[.?]$/s, at);
-          if (/damaged|with a cell twice, out of order|not a sheet of cells/.test(answer.why)) refused++;
+          if (/damaged|with a cell twice, out of order|not a sheet of cells|shared in a way/.test(answer.why))
+            refused++;
         }
         if (session.changes().length === 0) continue;
         const saved = session.save();
@@ -121,4 +165,14 @@ test('a formula in a damaged row that comes to something else refuses the change
   assert.ok(session.setCalcMode(true).ok);
   assert.equal(session.type(0, 'B2', '7').ok, false);
   assert.ok(session.save().saved);
+});
+
+test('a sheet whose dimension names no block takes rows and cells beyond them, and is saved', t => {
+  for (const ref of ['', 'A1:B']) {
+    const text = sheet(HEADINGS + SOUND).replace('<sheetViews>', `<dimension ref="${ref}"/><sheetViews>`);
+    const session = sessionOver(join(folderFor(t), 'Costs.xlsx'), costs(text));
+    assert.ok(session.shiftLines(0, 'row', 1, 1, true).ok);
+    assert.ok(session.type(0, 'F9', '5').ok);
+    assert.ok(session.save().saved, ref);
+  }
 });

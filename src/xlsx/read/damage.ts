@@ -7,7 +7,7 @@
 import { cellsOf } from './sheet.ts';
 import type { RowEntry, ScannedSheet } from './types.ts';
 import { MAX_COL } from './view.ts';
-import { nestingProblem, undeclaredPrefix } from './wellformed.ts';
+import { hasTwice, nestingProblem, saysTwice, undeclaredPrefix } from './wellformed.ts';
 
 export type SheetDamage = {
   /** The text would not open as it is, or its rows stand out of order or in two tables: nothing of it can be written. */
@@ -42,7 +42,7 @@ export function damageOf(text: string, scan: ScannedSheet, formats: number): She
   left.push(text.slice(at));
   const rest = left.join('');
   if (nestingProblem(rest) !== null || undeclaredPrefix(rest) !== null || hidesRows(rest)) return LOST;
-  if (NO_ROW.test(rest)) return LOST;
+  if (NO_ROW.test(rest) || hasTwice(rest)) return LOST;
   return damaged.length === 0 ? SOUND : { whole: false, rows: damaged };
 }
 
@@ -87,12 +87,16 @@ const SPACED = ' xml:space="preserve">';
 /** What a tag says after its name or its address, and whether it is written as attributes are. */
 const ATTRIBUTES = /^(?: \w+="[^"<]*")*\/?$/;
 
+/** Formulas shared by the thousand each say another number. */
+const MOST_KNOWN = 10_000;
+
 /** Tells rows whose cells are all written in a usual way, each once, in order and with its own address. */
 class Glance {
   readonly #text: string;
   readonly #formats: number;
   /** What tags said so far: a sheet's cells say a few things again and again. */
   readonly #said = new Map<string, boolean>();
+  readonly #formulas = new Map<string, boolean>();
   #last = '';
 
   constructor(text: string, formats: number) {
@@ -127,11 +131,23 @@ class Glance {
   #isUsual(said: string): boolean {
     let usual = this.#said.get(said);
     if (usual === undefined) {
-      usual = ATTRIBUTES.test(said) && Number(/ s="(\d+)"/.exec(said)?.[1] ?? 0) < this.#formats;
+      const format = / s="([^"]*)"/.exec(said)?.[1] ?? '0';
+      usual =
+        ATTRIBUTES.test(said) && !saysTwice(`r=""${said}`) && /^\d+$/.test(format) && Number(format) < this.#formats;
       this.#said.set(said, usual);
     }
     if (usual) this.#last = said;
     return usual;
+  }
+
+  /** Whether a formula's tag says what it says as attributes do, and once. */
+  #isWritten(said: string): boolean {
+    let written = this.#formulas.get(said);
+    if (written === undefined) {
+      written = ATTRIBUTES.test(said) && !saysTwice(said);
+      if (this.#formulas.size < MOST_KNOWN) this.#formulas.set(said, written);
+    }
+    return written;
   }
 
   /** Where a cell ends whose content begins at a place: a formula, a value, or both; -1 for any other. */
@@ -141,7 +157,7 @@ class Glance {
     if (text.charCodeAt(at) !== LT) return -1;
     if (text.charCodeAt(at + 1) === F) {
       const tag = text.indexOf('>', at);
-      if (tag < 0 || (tag > at + 2 && !ATTRIBUTES.test(text.slice(at + 2, tag)))) return -1;
+      if (tag < 0 || (tag > at + 2 && !this.#isWritten(text.slice(at + 2, tag)))) return -1;
       at = text.charCodeAt(tag - 1) === SLASH ? tag + 1 : pastText(text, tag, '</f>');
       if (at < 0 || text.charCodeAt(at) !== LT) return -1;
     }
@@ -169,6 +185,7 @@ function isDamaged(text: string, row: RowEntry, formats: number): boolean {
   const cells = cellsOf(text, row);
   const inner = text.slice(row.start, row.end);
   const markup = inner.includes('<!') ? inner.replace(UNREAD, '') : inner;
+  if (hasTwice(markup)) return true;
   if (/<row[\s>/]/.test(markup) || (markup.match(/<c[\s>/]/g)?.length ?? 0) !== cells.length) return true;
   let last = 0;
   return cells.some(({ col, ref, explicit, s, start, end }) => {
@@ -177,6 +194,13 @@ function isDamaged(text: string, row: RowEntry, formats: number): boolean {
     const own = text.slice(start, end);
     // An address that is none is read as if the cell had been written without one.
     const astray = explicit ? ref.slice(ref.search(/\d/)) !== String(row.r) : /^<c\s(?:[^>]*\s)?r=/.test(own);
-    return late || astray || s >= formats || (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 || own.split('<v').length > 2;
+    return (
+      late ||
+      astray ||
+      s >= formats ||
+      !Number.isInteger(s) ||
+      (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 ||
+      own.split('<v').length > 2
+    );
   });
 }

@@ -1,4 +1,4 @@
-/** Whether a part would open at all: its tags nest, no "&" stands bare, and every prefix is bound. */
+/** Whether a part would open at all: its tags nest and say nothing twice, no "&" stands bare, and every prefix is bound. */
 import { readTag } from './tags.ts';
 
 const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
@@ -102,6 +102,33 @@ const SKIPPED: readonly (readonly [open: string, close: string, words: string])[
   ['<![CDATA[', ']]>', 'a CDATA section'],
   ['<?', '?>', 'a processing instruction'],
 ];
+
+const ATTRIBUTE = /([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g;
+
+/** Whether what a tag says of itself says something twice. */
+export function saysTwice(attributes: string): boolean {
+  // Nearly every tag says three things at most.
+  const names: string[] = [];
+  for (const [, name] of attributes.matchAll(ATTRIBUTE)) {
+    if (names.includes(name!)) return true;
+    names.push(name!);
+  }
+  return false;
+}
+
+/** Whether a tag of a part says something twice: no reader of XML opens it. */
+export function hasTwice(text: string): boolean {
+  // Tags are mostly alike.
+  const known = new Set<string>();
+  for (const [, attributes] of text.matchAll(/<[^\s<>/!?]+\s([^<>]*)/g)) {
+    if (known.has(attributes!)) continue;
+    if (saysTwice(attributes!)) return true;
+    if (known.size < MOST_KNOWN) known.add(attributes!);
+  }
+  return false;
+}
+
+const MOST_KNOWN = 10_000;
 
 /** A prefix that an element or attribute carries and that the part nowhere binds; null for none. */
 export function undeclaredPrefix(text: string): string | null {

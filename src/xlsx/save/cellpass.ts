@@ -213,7 +213,7 @@ class CellPass {
       for (const phrase of phrases) if (phrase !== null) problems.push(`${name}!${ref}${phrase}`);
     };
     for (const [ref, { twice, astray }] of this.#after.cells) {
-      if (twice) add(ref, [' is written twice']);
+      if (twice && this.#before.cells.get(ref)?.twice !== true) add(ref, [' is written twice']);
       else if (astray !== null && astray !== this.#before.cells.get(ref)?.astray) add(ref, [` calls itself ${astray}`]);
     }
     for (const [ref, old] of this.#before.cells) add(ref, this.#cell(ref, old, this.#after.cells.get(ref) ?? null));

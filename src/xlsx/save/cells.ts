@@ -151,8 +151,7 @@ type Maybe = CellReading | null | undefined;
 
 export const sameButFormat = (was: Maybe, now: Maybe, map: RenameMap = NO_RENAMES): boolean =>
   Boolean(was && now) &&
-  !was!.twice &&
-  !now!.twice &&
+  was!.twice === now!.twice &&
   was!.t === now!.t &&
   was!.v === now!.v &&
   was!.text === now!.text &&

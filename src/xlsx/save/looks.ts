@@ -80,7 +80,8 @@ export function stylesheetProblem(was: string, now: string): string | null {
     if (after.inner !== before.inner + after.items.slice(before.items.length).join('')) {
       return `an entry of its ${list} changed, or something other than new entries was added to it`;
     }
-    if (after.items.slice(before.items.length).some(switchWrong)) {
+    // A format made of one that the file wrote so is written so, too.
+    if (after.items.slice(before.items.length).some(switchWrong) && !before.items.some(switchWrong)) {
       return `a new entry of its ${list} has a switch that is neither on nor off`;
     }
     cuts.was.push([before.tag.start, before.end]);

@@ -2,13 +2,13 @@
  * The texts of formulas that many cells share. One cell has the text; where something else stands in it now, the first of
  * those that go on sharing it has to have it, and reads there what it read before.
  */
-import { readTag } from '../read/tags.ts';
+import { attr, readTag } from '../read/tags.ts';
 import type { ScannedSheet, TagRecord } from '../read/types.ts';
 import type { RenameMap } from '../write/types.ts';
 import { renamedFormula } from './cells.ts';
 import { CellReader } from './shiftcellreader.ts';
 import { readsSame } from './shiftformula.ts';
-import { sameAttrs } from './shiftread.ts';
+import { areaIn, sameAttrs } from './shiftread.ts';
 import { attributeSpan, cellRef, cutOut } from './text.ts';
 import type { CellReading, SheetReading } from './types.ts';
 
@@ -42,7 +42,8 @@ export function sharedTexts(
     const reads = (text: string, textNow: string): boolean =>
       readsSame({ text, ...away }, { text: textNow, down: 0, across: 0 });
     const alike = renamedFormula(was.f!, got.f, map, reads);
-    if (!alike || tagNow.attrs.get('ref') !== formulaTag(was)!.attrs.get('ref')) {
+    const block = (tag: TagRecord | null): string => JSON.stringify(areaIn(attr(tag, 'ref')));
+    if (!alike || block(tagNow) !== block(formulaTag(was))) {
       problems.push(`${name}!${ref} does not have the text of the formula that it shares`);
     }
     cells.set(ref, { ...got, f: old.f, fRaw: withoutText(got.fRaw!, tagNow, old.fRaw!, tag) });

@@ -91,7 +91,8 @@ export function appProblem(was: string, now: string, { opened, sheets, map, gone
   // Nothing reads such a list to open the workbook: one of another shape is left as it is.
   if (old === null && was === now) return null;
   if (old === null || got === null) return 'its list of what is in the file cannot be read';
-  if (got.size !== null && got.size !== got.count) return `its list says ${got.size} and holds ${got.count}`;
+  if (got.size !== null && got.size !== got.count && got.size !== old.size)
+    return `its list says ${got.size} and holds ${got.count}`;
   const labels = ({ groups }: Titles): string => JSON.stringify(groups.map(({ label }) => label));
   if (labels(old) !== labels(got)) return 'its headings changed';
   // A heading is known by what it lists: it is in the language of the Excel that saved the workbook.

@@ -158,7 +158,9 @@ function headPlaces(text: string, { tag, end }: Child, lines: SheetLines): Place
 function dimensionPlaces(text: string, tag: TagRecord, { changes }: SheetLines): Place[] {
   const opened = areaIn(attr(tag, 'ref'));
   const area = changes.reduce((now, change) => areaAfter(now, change) ?? A1, opened ?? A1);
-  const right = (now: string, was: string): boolean => saysAreas(now, was, [area]) || (opened === null && now === was);
+  // One that said no block stays, or says one once cells were put in.
+  const right = (now: string, was: string): boolean =>
+    saysAreas(now, was, [area]) || (opened === null && (now === was || areaIn(now) !== null));
   return valuePlace(text, tag, 'ref', right, 'its dimension is not where the change puts it');
 }
 

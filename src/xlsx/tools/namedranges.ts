@@ -4,7 +4,7 @@
  */
 import { parse } from '../formula/parser.ts';
 import type { FormulaNode } from '../formula/types.ts';
-import { decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
+import { decodeText, findTag, findTags, numberAttr, numberIn } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
 import { writtenName } from '../write/sheetnames.ts';
@@ -52,11 +52,14 @@ type Group = {
 
 type Listed = { readonly pairs: Vector; readonly titles: Vector; readonly groups: readonly Group[] };
 
+const saysItsSize = ({ tag, items }: Vector): boolean =>
+  !tag.attrs.has('size') || numberAttr(tag, 'size') === items.length;
+
 /** Null for a description that does not keep its list as Excel does. */
 function listed(text: string): Listed | null {
   const pairs = vectorIn(text, 'HeadingPairs', 'variant');
   const titles = vectorIn(text, 'TitlesOfParts', 'lpstr');
-  if (!pairs || !titles) return null;
+  if (!pairs || !titles || ![pairs, titles].every(saysItsSize)) return null;
   const all = titles.items.map(tag => decodeText(innerOf(text, tag)));
   const groups: Group[] = [];
   let next = 0;

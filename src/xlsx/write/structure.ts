@@ -298,7 +298,8 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
 
 function vectorIn(text: string, local: string): Holder | null {
   const holder = holderOf(text, local);
-  return holder && holderOf(text, 'vector', holder.tag.end, holder.close);
+  const vector = holder && holderOf(text, 'vector', holder.tag.end, holder.close);
+  return vector && findTag(text, 'vector', vector.close, holder.close) === null ? vector : null;
 }
 
 function insideOf(text: string, outer: TagRecord | undefined, local: string): TagRecord | null {

@@ -5,31 +5,48 @@
  */
 import { damageOf, type SheetDamage } from '../../read/damage.ts';
 import { findTag, findTags } from '../../read/tags.ts';
-import type { ChangedPart, PartsMap, RowEntry } from '../../read/types.ts';
-import { nestingProblem, undeclaredPrefix } from '../../read/wellformed.ts';
+import type { ChangedPart, PartsMap, RowEntry, ScannedSheet } from '../../read/types.ts';
+import { hasTwice, nestingProblem, undeclaredPrefix } from '../../read/wellformed.ts';
 import { relsFor } from '../../read/workbook.ts';
+import { cellTableOf } from '../../write/elements.ts';
 import { misplacedCells } from '../../write/place.ts';
 import { ChangeRefused } from '../../write/refused.ts';
+import { AFTER_DATA, topLevelFrom } from '../../write/sheetxml.ts';
 import { frame, openedScan } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
-import { keptFor, original } from '../state.ts';
+import { kept, keptFor, original } from '../state.ts';
 import type { RailState } from '../types.ts';
 
 /** Throws the refusal of a change that writes into something damaged. */
 export function refuseDamaged(rail: RailState, changed: PartsMap): void {
+  if (changed.size > 0 && isAmbiguous(rail)) throw new ChangeRefused(PART_DAMAGED);
   // Rows and columns that come to the same text are checked all the same as the workbook is saved.
   const moved = frame(rail).texts;
   for (const name of new Set([...changed.keys(), ...moved.keys()])) {
     const now = changed.get(name);
     if (now === null || !rail.book.pkg.has(name) || !/\.(?:xml|rels)$/.test(name)) continue;
-    const problem = isSheet(rail, name)
-      ? sheetProblem(rail, name, rows => (moved.has(name) ? rows[0] : now && firstChanged(rail, name, rows, now)))
-      : isSound(rail, name)
-        ? null
-        : PART_DAMAGED;
+    // What lies on a sheet is found by its relationships.
+    const rels = moved.has(name) && rail.book.pkg.has(relsFor(name)) && !isSound(rail, relsFor(name));
+    const problem = rels
+      ? PART_DAMAGED
+      : isSheet(rail, name)
+        ? sheetProblem(rail, name, rows => (moved.has(name) ? rows[0] : now && firstChanged(rail, name, rows, now)))
+        : isSound(rail, name)
+          ? null
+          : PART_DAMAGED;
     if (problem !== null) throw new ChangeRefused(problem);
   }
 }
+
+/** Whether nobody can tell which parts are meant: a relationship has no id of its own, or two sheets are one part. */
+const isAmbiguous = kept([], (rail): boolean => {
+  const parts = rail.book.sheets.flatMap(({ part }) => part ?? []);
+  if (new Set(parts).size < parts.length) return true;
+  const rels = relsFor(rail.book.workbookPart);
+  if (!rail.book.pkg.has(rels)) return false;
+  const ids = findTags(original(rail, rels).text, 'Relationship').map(({ attrs }) => attrs.get('Id'));
+  return new Set(ids).size < ids.length || ids.includes(undefined);
+});
 
 /** Why no new part is made of one that is damaged, or of one whose relationships are. */
 export function copyingProblem(rail: RailState, part: string): string | null {
@@ -81,13 +98,23 @@ const sheetDamaged = (name: string): string =>
   `"${name}" is damaged in the file, so it is shown but not changed. Excel may repair it: open the workbook there, save it, and open it here again.`;
 
 /** What is damaged of a sheet as it was opened. */
-const sheetDamage: (rail: RailState, part: string) => SheetDamage = keptFor([], (rail, part) =>
-  damageOf(
-    original(rail, part).text,
-    openedScan(rail, part),
-    rail.reader.styles.xfs.length || Number.POSITIVE_INFINITY,
-  ),
-);
+const sheetDamage: (rail: RailState, part: string) => SheetDamage = keptFor([], (rail, part) => {
+  const { text } = original(rail, part);
+  const scan = openedScan(rail, part);
+  if (repeatsElement(text, scan.data)) return { whole: true, rows: [] };
+  return damageOf(text, scan, rail.reader.styles.xfs.length || Number.POSITIVE_INFINITY);
+});
+
+const BEFORE_DATA = ['sheetPr', 'dimension', 'sheetViews', 'sheetFormatPr'];
+
+/** Whether a sheet says twice what the file format has once: which of the two counts, nobody knows. */
+function repeatsElement(text: string, { start, end }: ScannedSheet['data']): boolean {
+  const table = cellTableOf(text, end);
+  if (table === null) return false;
+  const after = topLevelFrom(text, table.close.end).map(({ local }) => local);
+  const once = after.filter(local => local !== 'conditionalFormatting' && AFTER_DATA.includes(local));
+  return new Set(once).size < once.length || BEFORE_DATA.some(local => findTags(text, local, 0, start).length > 1);
+}
 
 /** Looks the sheets over in steps, so that the first change of each does not wait for it. */
 export function* lookedOver(rail: RailState): Generator<void, void, void> {
@@ -127,7 +154,7 @@ const isSound = keptFor([], (rail, part: string): boolean => {
   if (list !== undefined && !isWhole(text, list)) return false;
   // A new sheet would take the place of one whose part is lost.
   if (part === relsFor(rail.book.workbookPart) && rail.book.sheets.some(sheet => sheet.part === null)) return false;
-  return nestingProblem(text) === null && undeclaredPrefix(text) === null;
+  return nestingProblem(text) === null && undeclaredPrefix(text) === null && !hasTwice(text);
 });
 
 /**

@@ -93,6 +93,8 @@ const besideSaid = (name: string, what: string): string =>
   `"${name}" has ${what} on it. Copying such a sheet is not built yet.`;
 const linksSaid = (name: string): string =>
   `"${name}" has a link on several blocks of cells at once. Copying a sheet with one is not built yet.`;
+const sharedSaid = (name: string, ref: string): string =>
+  `The formula in ${ref} of "${name}" is shared in a way this app cannot read. Copy the sheet in Excel.`;
 const nameSaid = (sheet: string, name: string): string =>
   `The name ${name} reads more than cells of "${sheet}", so what it would mean on a copy is not known here. Copy the sheet in Excel.`;
 
@@ -101,6 +103,8 @@ function copyProblem(rail: RailState, { name, part, type }: SheetInfo): string |
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const damage = damageProblem(rail, part);
   if (damage) return damage;
+  const odd = sharedProblem(placedFormulas(openedSheetOf(rail, part)));
+  if (odd) return sharedSaid(name, odd.ref);
   const beside = uncopiedOn(rail, part) ?? (rail.ask.summaryOn(rail, part) ? 'a PivotTable' : null);
   if (beside) return besideSaid(name, beside);
   if (rail.ask.linksNow(rail, part).some(({ area }) => area === null)) return linksSaid(name);
@@ -119,9 +123,8 @@ function copyName(rail: RailState, name: string): string {
 
 /** The sheet's text with no formula shared among cells: each of the copy's may be typed over. */
 function aloneText(rail: RailState, part: string): string {
-  const { text, scan, formulas } = openedSheetOf(rail, part);
-  const found = placedFormulas({ text, scan, formulas });
-  return sharedProblem(found) === null ? withOwnFormulas(text, found) : text;
+  const sheet = openedSheetOf(rail, part);
+  return withOwnFormulas(sheet.text, placedFormulas(sheet));
 }
 
 /**
