@@ -1,6 +1,7 @@
 /** Changes of cells, of the rows and columns they stand in, of lists, and of what is worked out beside them. */
 import type { SplitOptions } from '../../src/bridge/types.ts';
 import type { Session } from '../../src/main/session/index.ts';
+import { cellDetail } from '../../src/main/sheets/index.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import {
   type Answer,
@@ -48,15 +49,19 @@ function copyBelow(session: Session, { sheet, row }: Place): Answer {
   );
 }
 
+/** What goes along with a cell's row; null too for an answer that stays where its formula above puts it. */
+const goesAlong = (session: Session, place: Place): ReturnType<typeof heldAt> =>
+  cellDetail(session.prep, place.sheet, refOf(place))?.ghost ? null : heldAt(session, place);
+
 function putRowIn(session: Session, { sheet, row }: Place): Answer {
-  const before = [1, 2, 3].map(col => heldAt(session, { sheet, row, col }));
+  const before = [1, 2, 3].map(col => goesAlong(session, { sheet, row, col }));
   return looked(session.shiftLines(sheet, 'row', row, 1, true), () =>
     before.every((held, at) => alike(held, heldAt(session, { sheet, row: row + 1, col: at + 1 }))),
   );
 }
 
 function takeRowOut(session: Session, { sheet, row }: Place): Answer {
-  const under = [1, 2, 3].map(col => heldAt(session, { sheet, row: row + 1, col }));
+  const under = [1, 2, 3].map(col => goesAlong(session, { sheet, row: row + 1, col }));
   return looked(session.shiftLines(sheet, 'row', row, 1, false), () =>
     under.every((held, at) => alike(held, heldAt(session, { sheet, row, col: at + 1 }))),
   );
