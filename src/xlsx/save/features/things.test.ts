@@ -86,3 +86,23 @@ test('each kind of chart made is told by its part', () => {
     assert.equal(chartSays(rail.parts().get(CHART)?.text() ?? '').kind, kind);
   }
 });
+
+test('something is put beside things that share their number, as other programs write them', () => {
+  const drawn = String(DRAWN.parts[DRAWING]).replace('id="5"', 'id="4"');
+  const bytes = bookBytes({
+    sheets: { A: `<worksheet xmlns:r="${RELS_NS}"><sheetData/><drawing r:id="rId7"/></worksheet>` },
+    parts: { ...DRAWN.parts, [DRAWING]: drawn },
+  });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book, { dpr: 1.5 });
+  rail.putThing(0, newShape());
+  const problemsOf = (parts: ReadonlyMap<string, ChangedPart | null>) =>
+    verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems;
+  const parts = rail.parts();
+  assert.deepEqual(problemsOf(parts), []);
+  const other = parts.get(DRAWING)!.text().replace('name="Picture 5"', 'name="Picture 5" descr="A"');
+  assert.deepEqual(problemsOf(new Map(parts).set(DRAWING, textPart(other))), [
+    'A: Picture 5, which the changes did not touch, changed',
+  ]);
+});

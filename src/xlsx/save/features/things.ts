@@ -194,9 +194,11 @@ function thingProblems(
     const { from, to } = placeOf(anchor);
     return corners !== null && sameCorner(corners.from, from) && sameCorner(corners.to, to);
   };
+  const opened = Map.groupBy(old.things, ({ id }) => id);
   for (const thing of got.things) {
     const name = thing.name || 'a thing';
-    const was = old.things.find(({ id }) => id === thing.id);
+    // Things that share their number never change, so they follow each other as they did.
+    const was = opened.get(thing.id)?.shift();
     const entry = entries.get(thing.id ?? -1);
     if (!entry?.now) {
       const same = was && old.text.slice(was.start, was.end) === got.text.slice(thing.start, thing.end);
