@@ -18,7 +18,9 @@ const { keys, write, pressCell, run, until } = hands;
 const typed = async (text: string): Promise<string | null> => {
   await write(text);
   await keys('Enter');
-  await until(`!__calvora.editing || !document.getElementById('edit-note').hidden`);
+  await until(`!__calvora.editing?.committing`);
+  // Whatever is said of it stands by the time the next question is answered.
+  await run('qor.calcMode(__calvora.book.bookId).then(() => new Promise(requestAnimationFrame))');
   const says = await hands.shown('edit-note-text');
   if (await run('__calvora.editing !== null')) await keys('Escape', 'ArrowDown');
   return says;

@@ -119,7 +119,9 @@ export async function chartingLive(kit: FamilyKit): Promise<void> {
   await step(7, async () => {
     await choose('A1', 'B4');
     await menu('chart-pie');
-    const now = await reads(reading => reading.charts.length === 2 && reading.charts.every(({ drawn }) => drawn));
+    const now = await reads(
+      ({ charts, name }) => charts.length === 2 && charts.every(({ drawn }) => drawn) && name === 'Chart 2',
+    );
     say(
       now.charts[1]?.width === 480 && now.name === 'Chart 2' && writes(now, '|Sales|', 1),
       '⭐ a pie from the menu takes its series’ name for its title',

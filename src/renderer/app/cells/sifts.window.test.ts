@@ -27,7 +27,7 @@ test('a heading has its sift button at every zoom', async () => {
 });
 
 test('a condition that cannot be is said, and the menu keeps what was typed', async () => {
-  const { keys, press, run, shown, until, write } = hands;
+  const { keys, press, run, until, write } = hands;
   await open('Figures.xlsx', bookBytes({ sheets: { List: sheetXml({ A1: 'Sold', A2: 3, A3: 5.5, A4: 7 }) } }));
   await hands.pressCell(1, 1);
   await hands.key('l', { ctrl: true, shift: true });
@@ -42,8 +42,7 @@ test('a condition that cannot be is said, and the menu keeps what was typed', as
     await press('#sift-val');
     await write(typed);
     await keys('Enter');
-    await until(`!document.getElementById('edit-note').hidden`);
-    assert.equal(await shown('edit-note-text'), says);
+    await until(`document.getElementById('edit-note-text').textContent === '${says}'`);
     assert.equal(await run(`document.getElementById('sift-val').value`), typed);
     await keys('Escape');
   }
