@@ -154,6 +154,8 @@ export type Question = {
   readonly ok: false;
   readonly ask: 'alone' | 'text-numbers' | 'replace';
   readonly why: string;
+  /** What may be one list or several: the same answer holds for all of it. */
+  readonly list?: string;
 };
 
 /**
@@ -263,7 +265,7 @@ export function rowsBlock(
     if (alone || covers(round.area, wide.area)) return as(block);
     if (alone === false) return as(withoutTotals(session, index, wide));
     const why = `${areaText(round.area)} may be part of the list ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what belongs to them.`;
-    return { ok: false, ask: 'alone', why };
+    return { ok: false, ask: 'alone', why, list: areaText(wide.area) };
   }
   const { area } = block;
   const isColumns = wholeKind(chosen) === 'cols';
