@@ -92,8 +92,32 @@ export function listHandlers(shell: Shell) {
     return result === null ? CANCELLED : afterChange(book, result);
   };
 
-  const sorted = async (book: Session, call: (answers: Answers) => ReturnType<Session['quickSort']>) => {
-    const result = await settled(call);
+  /** What was said of lists beside each other, with the sort made then: not asked again while that stands. */
+  const told = new WeakMap<Session, Map<string, { readonly alone: boolean; readonly change: number }>>();
+
+  const sorted = async (
+    book: Session,
+    index: number,
+    call: (answers: Answers) => ReturnType<Session['quickSort']> | Question,
+  ) => {
+    const lists = told.get(book) ?? new Map();
+    told.set(book, lists);
+    let list: string | undefined;
+    let alone: boolean | undefined;
+    const result = await settled(answers => {
+      alone = answers.alone;
+      const answer = call(answers);
+      if (!isQuestion(answer) || answer.list === undefined) return answer;
+      list = answer.list;
+      const before = lists.get(list);
+      if (!book.changes().some(({ id, sheet }) => id === before?.change && sheet === index)) return answer;
+      alone = before.alone;
+      return call({ ...answers, alone });
+    });
+    if (result?.ok && list !== undefined && alone !== undefined) {
+      const [made] = book.changes();
+      if (made) lists.set(list, { alone, change: made.id });
+    }
     return result === null ? CANCELLED : { ...afterChange(book, result), said: result.ok ? result.said : null };
   };
 
@@ -111,13 +135,13 @@ export function listHandlers(shell: Shell) {
           across: across === true,
           ...(alone === true ? { alone } : {}),
         };
-        return sorted(book, answers => book.sort(i, block, { ...options, ...answers }));
+        return sorted(book, i, answers => book.sort(i, block, { ...options, ...answers }));
       }),
     quickSort: async (id, index, range, active, descending) =>
       onBlock(id, index, range, (book, i, block) => {
         const cell = cellIn(active);
         if (cell === null) return NOT_A_BLOCK;
-        return sorted(book, answers => book.quickSort(i, block, cell, descending === true, answers));
+        return sorted(book, i, answers => book.quickSort(i, block, cell, descending === true, answers));
       }),
     blockInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.blockInfo(i, block)),
     rowsInfo: async (id, index, range) =>

@@ -83,6 +83,21 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await tabsAre(first!);
 });
 
+test('what is typed right after the keys for a new sheet is typed there', async () => {
+  const { write, keys } = hands;
+  const added = `__calvora.changes.filter(({ sheet, now }) => sheet === __calvora.sheet && now === 'first')`;
+  for (const count of [2, 3, 4]) {
+    await hands.key('F11', { shift: true });
+    await write('first');
+    await keys('Enter');
+    await hands.until(`__calvora.sheets.length === ${count} && __calvora.sheetView && !__calvora.editing`);
+    await hands.until(`__calvora.changes[0]?.now === 'first'`);
+    assert.deepEqual(await hands.run(`${added}.map(({ ref }) => ref)`), ['A1']);
+  }
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await says('Every change has been taken back.');
+});
+
 test('a command pressed while another sheet is on its way is about that one', async () => {
   const { press, run, until } = hands;
   await press('#sheet-add');

@@ -81,6 +81,30 @@ test('a column pressed by its letter is asked about, and the whole list goes wit
   assert.equal(await rows(), 'Name Owes Ann 30 Bob 20 Cleo 10 Total 60');
 });
 
+test('of two lists side by side it is asked once, and again once that sort was taken back', async () => {
+  const costs = { D1: 'Costs', D2: 'Tea', D3: 'Car', D4: 'Ink', E1: 'Paid', E2: 2, E3: 5, E4: 3 };
+  const income = { A1: 'Income', A2: 'Rent', A3: 'Job', A4: 'Gift', B1: 'Amount', B2: 10, B3: 90, B4: 30 };
+  await open('Beside.xlsx', bytesOf({ List: { ...income, ...costs } }));
+  const first = (...names: readonly string[]) =>
+    until(`['A2', 'D2'].map(ref => __calvora.grid.drawnText()[ref]).join() === '${names}'`);
+  await pressCell(3, 2);
+  await act('sort-az');
+  await program.answer('Only these cells');
+  await first('Rent', 'Tea');
+  await act('sort-za');
+  await first('Job', 'Tea');
+  await pressCell(3, 5);
+  await act('sort-za');
+  await first('Job', 'Car');
+  for (const count of [2, 1, 0]) {
+    await key('z', { ctrl: true });
+    await changes(count);
+  }
+  await act('sort-za');
+  await program.answer('Take the whole list');
+  await first('Job', 'Car');
+});
+
 test('the windows Sort and Remove repeats ask it as they open, and once', async () => {
   for (const [opens, done] of [
     ['sort-open', 'Sorted'],

@@ -92,12 +92,18 @@ function roomBeside({ prep }: SessionState, index: number, cell: Area, room: Are
   return wide.left <= other.right && wide.right >= other.left ? apart : beside;
 }
 
-/** The filled cells round one. What touches them and is a list of its own is none of theirs. */
+/**
+ * The filled cells round one. What touches them and is a list of its own is none of theirs, nor is the empty row under them
+ * that a cell was chosen in.
+ */
 function filledRound(session: SessionState, index: number, cell: Area, others: readonly Area[]): Area {
   for (let room = EVERY_CELL; ; ) {
     const found = regionOf(session.prep, index, cell, room);
     const other = others.find(one => meets(one, found));
-    if (other === undefined) return found;
+    if (other === undefined) {
+      const isUnder = found.top < cell.top && firstFilledIn(session.prep, index, { ...found, top: cell.top }) === null;
+      return isUnder ? { ...found, bottom: cell.top - 1 } : found;
+    }
     room = roomBeside(session, index, cell, room, other);
   }
 }
@@ -148,6 +154,8 @@ export type Question = {
   readonly ok: false;
   readonly ask: 'alone' | 'text-numbers' | 'replace';
   readonly why: string;
+  /** What may be one list or several: the same answer holds for all of it. */
+  readonly list?: string;
 };
 
 /**
@@ -257,7 +265,7 @@ export function rowsBlock(
     if (alone || covers(round.area, wide.area)) return as(block);
     if (alone === false) return as(withoutTotals(session, index, wide));
     const why = `${areaText(round.area)} may be part of the list ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what belongs to them.`;
-    return { ok: false, ask: 'alone', why };
+    return { ok: false, ask: 'alone', why, list: areaText(wide.area) };
   }
   const { area } = block;
   const isColumns = wholeKind(chosen) === 'cols';

@@ -249,7 +249,8 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
     ['=B2+B3+B4', 6],
   ];
   for (const total of totals) {
-    for (const range of ['B3', 'A1:B5', 'A1:B1048576']) {
+    // B6 is where Enter leads once the total is typed.
+    for (const range of ['B3', 'A1:B5', 'A1:B1048576', 'B6']) {
       const session = madeSession(t, { List: { ...WITH_TOTAL, B5: total } });
       assert.equal(why(session.quickSort(0, range, 'B3', true)), null, range);
       assert.equal(column(session, 'A'), 'Name,Cy,Bo,Al,Total', `${range} ${total[0]}`);

@@ -5,6 +5,7 @@ import { readyForCommand } from '../followers.ts';
 import { note } from '../note.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature, ShownBook } from '../types.ts';
+import { holdKeys } from '../typing/typeahead.ts';
 import { closeTabMenu } from './tabmenu.ts';
 
 /** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
@@ -17,8 +18,14 @@ const command = (ask: Ask, failed: string) => async (data: ActionData) => {
   const index = tabOf(data);
   if (book === null || !changeable()) return null;
   closeTabMenu();
-  if (!(await readyForCommand()) || state.book !== book) return null;
-  return applied(() => ask(book, index), failed);
+  // What is typed from now on is for the sheet that comes. A text put in first holds the keys for itself.
+  let hold = holdKeys();
+  const isReady = (await readyForCommand()) && state.book === book;
+  if (isReady) hold = holdKeys();
+  const answer = isReady ? await applied(() => ask(book, index), failed) : null;
+  if (answer) hold.replay();
+  else hold.drop();
+  return answer;
 };
 
 const addSheet = command(({ bookId }, index) => qor.sheetAdd(bookId, index), 'A sheet could not be added here.');
