@@ -16,6 +16,8 @@ let holder: object | null = null;
 let lasting: object | null = null;
 /** Who waits for a command that Escape does not end: it is for what the command brings. */
 let commanding: object | null = null;
+/** How many keys of the application menu are on their way: a click after them is none of theirs. */
+let menuKeys = 0;
 
 const NAMED = /^(?:Enter|Tab|Escape|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
 
@@ -115,9 +117,11 @@ function waitForMenu(event: KeyboardEvent, put: () => Promise<unknown>): void {
   const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
   if (!isMenuKey || event.defaultPrevented || book === null || !(gridFocused() || editing?.committing)) return;
   const hold = holdKeys();
+  menuKeys++;
   // The menu hears of the key after every listener of the page.
   setTimeout(async () => {
     await qor.calcMode(book.bookId).catch(() => null);
+    menuKeys--;
     await put();
     hold.replay();
   });
@@ -165,7 +169,7 @@ export function listenAhead(put: () => Promise<unknown>): void {
     const isLeaving = begins && target === $('cell-editor') && state.editing?.committing === true;
     const isOurs = begins ? isLeaving || $('grid').contains(target as Element) : isPressed;
     if (type !== 'mousemove') isPressed = false;
-    const isEarly = isLeaving || sheetComing() !== null;
+    const isEarly = isLeaving || sheetComing() !== null || (menuKeys > 0 && event.button === 0);
     // Who chooses a cell while a command is on its way types there.
     if (begins && isOurs && !isEarly && waiting.length === 0 && holder === commanding) holder = lasting;
     if (holder === null || !isOurs || (waiting.length === 0 && !isEarly)) return;

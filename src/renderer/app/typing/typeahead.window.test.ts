@@ -207,3 +207,45 @@ test('what is typed after a new name for the sheet is for its cells, one after a
     await page.until(`__calvora.range.name === 'A2'`);
   }
 });
+
+test('a cell pressed after a key of the menu is not the one that the key was for', async t => {
+  const { page, asked, answered } = await openLate(t, 'calcMode', own => ({
+    ...own,
+    calcMode: () => ({ ok: false, why: '' }) as never,
+  }));
+  await page.pressCell(1, 1);
+  await page.key('b', { ctrl: true });
+  await asked();
+  await page.pressCell(3, 2);
+  // The menu's answer to the key.
+  page.window.send('qor:menu-action', { action: 'fmt-bold' });
+  await page.until('__calvora.changes.length === 1');
+  answered();
+  await page.until(`__calvora.range.name === 'B3'`);
+  assert.deepEqual(page.asked.find(([name]) => name === 'format')?.slice(3), ['A1', 'bold', true]);
+});
+
+test('a search that is answered late goes to its cell, but takes nobody away from another', async t => {
+  const find = () => ({ hits: [{ sheet: 0, row: 3, col: 2 }], more: false }) as never;
+  for (const goesOn of [false, true]) {
+    const { page, asked, answered } = await openLate(t, 'find', own => ({ ...own, find }));
+    // However slow the machine is, the page does not lose its patience with the search.
+    await page.run(`void (() => {
+      const wait = window.setTimeout;
+      window.setTimeout = (run, time, ...rest) => (time === 1000 ? 0 : wait(run, time, ...rest));
+    })()`);
+    await page.pressCell(1, 1);
+    page.window.send('qor:menu-action', { action: 'find' });
+    await page.until(`document.activeElement.id === 'find-input'`);
+    await page.keys('6', 'Enter');
+    await asked();
+    if (goesOn) await page.pressCell(5, 4);
+    else await page.key('Escape');
+    await page.write('12');
+    answered();
+    await page.run('new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))');
+    await page.keys('3', 'Enter');
+    await page.until(`${change}.length === 1`);
+    assert.deepEqual(await page.run(change), [goesOn ? '0 D5 123' : '0 B3 123']);
+  }
+});
