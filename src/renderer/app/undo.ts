@@ -11,12 +11,14 @@ import { showSheet } from './sheets/sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature, ShownBook } from './types.ts';
 import { keysAfter } from './typing/typeahead.ts';
+import { isTypingBox } from './typing/typingbox.ts';
 
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
 function boxDoes(what: 'undo' | 'redo'): boolean {
   // A value on its way has left its box.
-  if (state.editing?.committing) return false;
-  if (!document.activeElement?.matches('textarea, input:not([type="checkbox"])')) return false;
+  const { activeElement: box } = document;
+  if (isTypingBox(box) && state.editing?.committing) return false;
+  if (!box?.matches('textarea, input:not([type="checkbox"])')) return false;
   document.execCommand(what);
   return true;
 }

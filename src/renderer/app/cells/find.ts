@@ -80,12 +80,15 @@ async function findStep(dir: 1 | -1): Promise<void> {
 }
 
 /** The step under way. */
-let stepping: Promise<void> = Promise.resolve();
+let stepping: Promise<void> | null = null;
 
-const step = (dir: 1 | -1): Promise<void> => {
-  stepping = findStep(dir);
-  return stepping;
-};
+function step(dir: 1 | -1): Promise<void> {
+  const mine = findStep(dir).finally(() => {
+    if (stepping === mine) stepping = null;
+  });
+  stepping = mine;
+  return mine;
+}
 
 /** Before this, in milliseconds, nobody ends a search for taking too long. */
 const PATIENCE = 1000;
@@ -93,13 +96,13 @@ const PATIENCE = 1000;
 /** Pressed right after Enter, Escape is for after the search, and what is typed next is for the cell found. */
 async function leaveFind(): Promise<void> {
   const bar = $('find-bar');
-  if (searching !== null && bar.ariaBusy !== 'true') {
+  if (stepping !== null && bar.ariaBusy !== 'true') {
     const hold = holdKeys();
     bar.ariaBusy = 'true';
     await Promise.race([stepping.catch(() => {}), new Promise(resolve => setTimeout(resolve, PATIENCE))]);
     bar.ariaBusy = null;
     // Of a cell that is not found by then nobody knows where it is.
-    if (searching !== null) hold.drop();
+    if (stepping !== null) hold.drop();
     else setTimeout(hold.replay);
     if (!isShown('find-bar')) return;
   }

@@ -116,7 +116,7 @@ function waitForMenu(event: KeyboardEvent, put: () => Promise<unknown>): void {
   const { book, editing } = state;
   const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
   if (!isMenuKey || event.defaultPrevented || book === null || !(gridFocused() || editing?.committing)) return;
-  const hold = holdKeys();
+  const hold = holdKeys({ commands: true });
   menuKeys++;
   // The menu hears of the key after every listener of the page.
   setTimeout(async () => {

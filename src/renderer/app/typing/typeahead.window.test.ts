@@ -217,6 +217,7 @@ test('a cell pressed after a key of the menu is not the one that the key was for
   await page.key('b', { ctrl: true });
   await asked();
   await page.pressCell(3, 2);
+  await page.key('Escape');
   // The menu's answer to the key.
   page.window.send('qor:menu-action', { action: 'fmt-bold' });
   await page.until('__calvora.changes.length === 1');
