@@ -11,6 +11,7 @@ import { note } from './note.ts';
 import { gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { ChangeMade } from './types.ts';
+import { keysAfter } from './typing/typeahead.ts';
 
 const READ_ONLY = 'This workbook is open to read only.';
 
@@ -84,15 +85,20 @@ const saidIf = (failed: string | undefined) => (why: string | null) => {
 /**
  * Asks what a window shows of the chosen cells, also where nothing may be changed. Null when there is nothing to open: no
  * sheet of cells, a typed text that is refused, another workbook by now, or a refusal. That one is silent, unless `failed`
- * says what to say where the main process gives no reason.
+ * says what to say where the main process gives no reason. What is pressed meanwhile is for the window, unless the person
+ * goes on working on the sheet until a long answer is there.
  */
 export async function read<Answer extends Answered>(
   ask: (chosen: Chosen) => Promise<Answer>,
   failed?: string,
+  { isLong = false } = {},
 ): Promise<(Given<Answer> & { readonly chosen: Chosen }) | null> {
-  const chosen = await chosenOnceTyped();
-  const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
-  return answer && { ...answer, chosen };
+  const run = async () => {
+    const chosen = await chosenOnceTyped();
+    const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
+    return answer && { ...answer, chosen };
+  };
+  return isLong ? run() : keysAfter(run);
 }
 
 /** The same of the workbook as a whole, whatever it shows. */
@@ -102,7 +108,7 @@ export async function readBook<Answer extends Answered>(
 ): Promise<(Given<Answer> & { readonly book: BookId }) | null> {
   const { book } = state;
   if (book === null || !(await readyForCommand()) || state.book !== book) return null;
-  const answer = await answered(() => ask(book.bookId), saidIf(failed));
+  const answer = await keysAfter(() => answered(() => ask(book.bookId), saidIf(failed)));
   return answer && { ...answer, book: book.bookId };
 }
 

@@ -10,10 +10,10 @@ import { state } from './state.ts';
 
 /**
  * How much must still be there: the workbook (for the answer to a change, which speaks of all its sheets), the sheet too,
- * the chosen cell too (for what a person asked of it), or the very announcement of what is chosen: each change announces
+ * the chosen cell too (for what a person asked of it), or all the chosen cells, or the very announcement of what is chosen: each change announces
  * the same cells anew.
  */
-type Shown = 'book' | 'sheet' | 'cell' | 'selection';
+type Shown = 'book' | 'sheet' | 'cell' | 'cells' | 'selection';
 
 export function shownNow(what: Shown): () => boolean {
   // Compared as objects: a workbook closed and opened again is another one.
@@ -21,7 +21,8 @@ export function shownNow(what: Shown): () => boolean {
   return () =>
     state.book === book &&
     (what === 'book' || state.sheet === sheet) &&
-    (what !== 'cell' || state.selection?.ref === selection?.ref) &&
+    ((what !== 'cell' && what !== 'cells') || state.selection?.ref === selection?.ref) &&
+    (what !== 'cells' || state.selection?.blockRef === selection?.blockRef) &&
     (what !== 'selection' || state.selection === selection);
 }
 

@@ -9,11 +9,16 @@ import { note } from './note.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets/sheets.ts';
 import { state } from './state.ts';
-import type { ChangeMade, Feature } from './types.ts';
+import type { ChangeMade, Feature, ShownBook } from './types.ts';
+import { keysAfter } from './typing/typeahead.ts';
+import { isTypingBox } from './typing/typingbox.ts';
 
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
 function boxDoes(what: 'undo' | 'redo'): boolean {
-  if (!document.activeElement?.matches('textarea, input:not([type="checkbox"])')) return false;
+  // A value on its way has left its box.
+  const { activeElement: box } = document;
+  if (isTypingBox(box) && state.editing?.committing) return false;
+  if (!box?.matches('textarea, input:not([type="checkbox"])')) return false;
   document.execCommand(what);
   return true;
 }
@@ -27,27 +32,34 @@ function bringIntoSight(change: ChangeRecord | undefined): void {
   if (/^[A-Z]+\d+$/.test(change.ref ?? '')) gridOf().reveal(change.row, change.col);
 }
 
+const takeBack = async ({ bookId }: ShownBook, id: number): Promise<boolean> =>
+  (await applied(() => qor.undo(bookId, id), 'That change could not be taken back.')) !== null;
+
 async function undoOne(id: number): Promise<boolean> {
   const { book } = state;
-  if (book === null || !(await readyForCommand()) || state.book !== book) return false;
-  return (await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.')) !== null;
+  return book !== null && (await readyForCommand()) && state.book === book && takeBack(book, id);
 }
 
 let last: Promise<unknown> = Promise.resolve();
 
 /** Pressed quickly, Undo and Redo go one after another: each is about what the one before has left. */
-const oneByOne = (what: 'undo' | 'redo', run: () => Promise<void>) => (): Promise<void> | undefined => {
-  if (boxDoes(what)) return undefined;
-  const mine = last.then(run);
+const oneByOne = (what: 'undo' | 'redo', run: (book: ShownBook) => Promise<void>) => (): Promise<void> | undefined => {
+  const { book } = state;
+  if (book === null || boxDoes(what)) return undefined;
+  const mine = keysAfter(async () => {
+    // A value on its way is the newest change once it is in; what is typed from now on is none yet.
+    const ready = readyForCommand();
+    await last;
+    if ((await ready) && state.book === book) await run(book);
+  });
   last = mine.catch(() => undefined);
   return mine;
 };
 
-async function undo(): Promise<void> {
-  if (state.book === null) return;
+async function undo(book: ShownBook): Promise<void> {
   const [newest] = state.changes;
   if (!newest) note('There is nothing to undo.');
-  else if (await undoOne(newest.id)) bringIntoSight(newest);
+  else if (await takeBack(book, newest.id)) bringIntoSight(newest);
 }
 
 async function undoAll(): Promise<void> {
@@ -58,9 +70,7 @@ async function undoAll(): Promise<void> {
   }
 }
 
-async function redo(): Promise<void> {
-  const { book } = state;
-  if (book === null) return;
+async function redo(book: ShownBook): Promise<void> {
   const still = shownNow('book');
   const answer = await qor.redo(book.bookId);
   if (!still()) return;

@@ -61,13 +61,16 @@ const checks = pageWindow<Held>({
 });
 
 async function open(): Promise<void> {
-  const found = await read(({ book, sheet }) =>
-    lookThrough(
-      'Looking through the sheet for what Excel would warn about',
-      () => qor.errorChecks(book, sheet),
-      // No sheet ends the one being looked through.
-      () => qor.errorChecks(book, -1),
-    ),
+  const found = await read(
+    ({ book, sheet }) =>
+      lookThrough(
+        'Looking through the sheet for what Excel would warn about',
+        () => qor.errorChecks(book, sheet),
+        // No sheet ends the one being looked through.
+        () => qor.errorChecks(book, -1),
+      ),
+    undefined,
+    { isLong: true },
   );
   if (found === null || found.chosen.sheet !== state.sheet) return;
   if (state.editing !== null) {

@@ -57,18 +57,22 @@ function handOn<Answer extends PdfAnswer | PrintAnswer>(way: Way<Answer>): () =>
     if (isGoing) return;
     isGoing = true;
     try {
-      const answer = await read(async chosen => {
-        noteGoingOn(way.going);
-        // The preview lies over the line.
-        sayInPreview(way.going);
-        const telling = setInterval(() => void tell(way.going), TOLD);
-        const answered = await way.ask(chosen).catch(() => null);
-        clearInterval(telling);
-        isTold = false;
-        noteGoingOn(null);
-        sayInPreview(said(answered));
-        return answered;
-      }, way.failed);
+      const answer = await read(
+        async chosen => {
+          noteGoingOn(way.going);
+          // The preview lies over the line.
+          sayInPreview(way.going);
+          const telling = setInterval(() => void tell(way.going), TOLD);
+          const answered = await way.ask(chosen).catch(() => null);
+          clearInterval(telling);
+          isTold = false;
+          noteGoingOn(null);
+          sayInPreview(said(answered));
+          return answered;
+        },
+        way.failed,
+        { isLong: true },
+      );
       if (answer !== null) note(said(answer as unknown as Answer));
     } finally {
       isGoing = false;

@@ -104,7 +104,11 @@ function step(dir: 1 | -1): () => void {
 }
 
 async function open(): Promise<void> {
-  const found = await read(({ book, sheet }) => qor.printJob(book, sheet), "This sheet's pages could not be laid out.");
+  const found = await read(
+    ({ book, sheet }) => qor.printJob(book, sheet),
+    "This sheet's pages could not be laid out.",
+    { isLong: true },
+  );
   if (!found) return;
   const { chosen, ...job } = found;
   preview.open({ chosen, job, at: 0, drawn: null });

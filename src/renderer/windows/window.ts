@@ -22,6 +22,7 @@ import { note } from '../app/note.ts';
 import { focusGrid } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { ChangeMade, Feature } from '../app/types.ts';
+import { holdKeys } from '../app/typing/typeahead.ts';
 import { firstBox, focusOn, keepingKeyboard, passesToMenu, tabRound } from './keyboard.ts';
 
 type WindowMade<Held> = {
@@ -281,7 +282,14 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   ): Promise<Extract<Answer, ChangeMade> | null> {
     const mine = opening;
     const refused = (why: string): void => (opening === mine ? refuse(why) : note(why, { tone: 'refused' }));
-    const answer = await once(() => applied(ask, failed, { says: refused }));
+    const answer = await once(async () => {
+      const hold = holdKeys();
+      const given = await applied(ask, failed, { says: refused });
+      // What is typed after the last button is for what comes after the window. Refused, its boxes stay as they were.
+      if (given === null) hold.drop();
+      else setTimeout(hold.replay);
+      return given;
+    });
     return opening === mine ? answer : null;
   }
 

@@ -15,6 +15,7 @@ import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ChangeMade, Feature } from '../types.ts';
+import { keysAfter } from '../typing/typeahead.ts';
 import { areaOf, blockRefOf } from '../words.ts';
 
 // --- Copy, cut and paste -------------------------------------------------------------------------------------------
@@ -44,8 +45,10 @@ const copyCells = (cut: boolean) => async () => {
   showCopying(answer.copying);
 };
 
-const pasteCells = (how: PasteWay) => async () => {
-  const still = shownNow('sheet');
+const pasteCells = (how: PasteWay) => () => keysAfter(() => paste(how));
+
+async function paste(how: PasteWay): Promise<void> {
+  const still = shownNow('cells');
   const made = await change(
     ({ book, sheet, block }) => qor.paste(book, sheet, block.ref, how),
     'That could not be pasted.',
@@ -53,7 +56,7 @@ const pasteCells = (how: PasteWay) => async () => {
   const area = made?.pasted ? areaOf(made.pasted) : null;
   if (area && still() && state.sheetView !== null) choosePasted(area);
   if (made?.said) note(made.said);
-};
+}
 
 /** What was pasted is chosen, as in Excel, while the person is still where it went. */
 function choosePasted({ top, left, bottom, right }: Area): void {
@@ -86,11 +89,13 @@ function listenToClipboard(): void {
 async function dragged(to: Area, ask: (book: number, sheet: number) => ReturnType<typeof qor.drag>): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null || !formattable()) return;
-  const still = shownNow('sheet');
-  // Its end may be far down: the person stays where the work is.
-  if ((await applied(() => ask(book.bookId, sheet))) && still()) {
-    gridOf().chooseBlock(to, { row: to.top, col: to.left });
-  }
+  const still = shownNow('cells');
+  await keysAfter(async () => {
+    // Its end may be far down: the person stays where the work is.
+    if ((await applied(() => ask(book.bookId, sheet))) && still()) {
+      gridOf().chooseBlock(to, { row: to.top, col: to.left });
+    }
+  });
 }
 
 const dragCells = ({ from, to, copy }: MoveRequest): Promise<void> =>

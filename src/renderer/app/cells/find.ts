@@ -4,9 +4,10 @@ import { qor } from '../bridge.ts';
 import { shownNow } from '../current.ts';
 import { $, isShown } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
-import { focusGrid } from '../sheetgrid.ts';
+import { focusGrid, gridFocused } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
+import { holdKeys } from '../typing/typeahead.ts';
 import { showCell } from '../undo.ts';
 
 const NONE = { query: '', hits: [], at: -1, more: false } as const;
@@ -32,8 +33,11 @@ function closeFind(): void {
   $('find-count').textContent = '';
 }
 
+const inCells = (): boolean => state.editing !== null || gridFocused();
+
 async function findStep(dir: 1 | -1): Promise<void> {
   const { book } = state;
+  const wasInCells = inCells();
   const query = box().value;
   const count = $('find-count');
   if (query === '' || book === null) {
@@ -57,8 +61,8 @@ async function findStep(dir: 1 | -1): Promise<void> {
         count.textContent = '';
       }
     }
-    // Another text was typed meanwhile, or the bar closed.
-    if (!still() || !isShown('find-bar') || box().value !== query) return;
+    // Another text was typed meanwhile, or the bar closed, or the person works on in the cells.
+    if (!still() || !isShown('find-bar') || box().value !== query || (inCells() && !wasInCells)) return;
     if (query !== state.find.query)
       state.find = { query, hits: answer?.hits ?? [], at: -1, more: answer?.more === true };
   }
@@ -75,7 +79,33 @@ async function findStep(dir: 1 | -1): Promise<void> {
   if (isShown('find-bar')) box().focus();
 }
 
-function leaveFind(): void {
+/** The step under way. */
+let stepping: Promise<void> | null = null;
+
+function step(dir: 1 | -1): Promise<void> {
+  const mine = findStep(dir).finally(() => {
+    if (stepping === mine) stepping = null;
+  });
+  stepping = mine;
+  return mine;
+}
+
+/** Before this, in milliseconds, nobody ends a search for taking too long. */
+const PATIENCE = 1000;
+
+/** Pressed right after Enter, Escape is for after the search, and what is typed next is for the cell found. */
+async function leaveFind(): Promise<void> {
+  const bar = $('find-bar');
+  if (stepping !== null && bar.ariaBusy !== 'true') {
+    const hold = holdKeys();
+    bar.ariaBusy = 'true';
+    await Promise.race([stepping.catch(() => {}), new Promise(resolve => setTimeout(resolve, PATIENCE))]);
+    bar.ariaBusy = null;
+    // Of a cell that is not found by then nobody knows where it is.
+    if (stepping !== null) hold.drop();
+    else setTimeout(hold.replay);
+    if (!isShown('find-bar')) return;
+  }
   closeFind();
   focusGrid();
 }
@@ -84,14 +114,14 @@ export const findFeature: Feature = {
   actions: {
     find: openFind,
     'find-close': leaveFind,
-    'find-next': () => findStep(1),
-    'find-prev': () => findStep(-1),
+    'find-next': () => step(1),
+    'find-prev': () => step(-1),
   },
   follows: { bookLeft: closeFind },
   starts: () => {
     box().addEventListener('keydown', event => {
-      if (event.key === 'Enter' && !event.isComposing) void findStep(event.shiftKey ? -1 : 1);
-      else if (event.key === 'Escape') leaveFind();
+      if (event.key === 'Enter' && !event.isComposing) void step(event.shiftKey ? -1 : 1);
+      else if (event.key === 'Escape') void leaveFind();
       else return;
       event.preventDefault();
       event.stopPropagation();

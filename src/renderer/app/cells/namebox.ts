@@ -16,6 +16,7 @@ import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
 import { sheetPrefix } from '../typing/formula.ts';
+import { holdKeys } from '../typing/typeahead.ts';
 
 const nameBox = (): HTMLInputElement => $<HTMLInputElement>('cellbar-ref');
 const isTypedInto = (): boolean => document.activeElement === nameBox();
@@ -48,7 +49,20 @@ async function nameThem({ bookId }: ShownBook, name: string): Promise<boolean> {
   return true;
 }
 
+/** Goes where the box says. It takes no more letters until that is known: they are for the cell gone to. */
 async function goThere(): Promise<void> {
+  if (nameBox().readOnly) return;
+  const hold = holdKeys();
+  nameBox().readOnly = true;
+  try {
+    await find();
+  } finally {
+    nameBox().readOnly = false;
+    setTimeout(hold.replay);
+  }
+}
+
+async function find(): Promise<void> {
   const { book, sheet } = state;
   const wanted = nameBox().value.trim();
   if (book === null || sheet === null || !(await readyForCommand())) return;
@@ -58,7 +72,8 @@ async function goThere(): Promise<void> {
   }
   const still = shownNow('book');
   const place = await qor.placeNamed(book.bookId, sheet, wanted);
-  if (!still()) return;
+  // Who has left the box since works on elsewhere.
+  if (!still() || !isTypedInto()) return;
   if (place.ok) {
     await showPlace(place);
   } else if (gridOf().chooseThingNamed(wanted)) {

@@ -29,9 +29,10 @@ let before: Promise<void> = Promise.resolve();
 function pressed({ row, col }: { readonly row: number; readonly col: number }): void {
   const { book, sheet } = state;
   if (book === null || sheet === null) return;
+  // What was being typed elsewhere goes in first; what is typed after the press is not done yet.
+  const ready = readyForCommand();
   const run = async (): Promise<void> => {
-    // What was being typed elsewhere goes in first.
-    if ((await readyForCommand()) && state.book === book) await turn(book.bookId, sheet, cellRef(row, col));
+    if ((await ready) && state.book === book) await turn(book.bookId, sheet, cellRef(row, col));
   };
   before = before.then(run).catch(() => {});
 }

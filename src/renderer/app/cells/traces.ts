@@ -52,6 +52,7 @@ async function traceCell(which: Which): Promise<void> {
         () => qor.trace(book, sheet, active, 'reads'),
       ),
     '',
+    { isLong: true },
   );
   if (found === null || found.chosen.sheet !== state.sheet || state.sheetView === null) return;
   const { active } = found.chosen;

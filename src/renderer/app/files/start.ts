@@ -11,7 +11,7 @@ import { note, noteAbove } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
-import { type Hold, holdKeys } from '../typing/typeahead.ts';
+import { type Hold, holdKeys, keysAfter } from '../typing/typeahead.ts';
 import { plural } from '../words.ts';
 import { opened, showRefusal } from './opening.ts';
 
@@ -212,7 +212,7 @@ async function showOrHide(index: number, to: 'hidden' | 'visible'): Promise<void
   const { book } = state;
   if (book === null || !changeable() || !(await readyForCommand()) || state.book !== book) return;
   closeMenu();
-  await applied(() => qor.sheetState(book.bookId, index, to), 'That sheet could not be changed.');
+  await keysAfter(() => applied(() => qor.sheetState(book.bookId, index, to), 'That sheet could not be changed.'));
 }
 
 // --- The cards -----------------------------------------------------------------------------------------------------

@@ -12,6 +12,7 @@ import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
+import { holdKeys } from '../typing/typeahead.ts';
 import { linesWords } from '../words.ts';
 import { chip, swatches } from './colours.ts';
 import { type Field, FORMS, type Form, type FormKey, LISTS, type ListKey, TODAY } from './lists.ts';
@@ -303,12 +304,26 @@ function openList(event: Event): void {
   openMenu(`choice:${list.id}`);
 }
 
+/** What is typed after Enter is for the cells, not for a form that is on its way out; one that is refused stays as it was. */
+async function answerForm(action: string): Promise<void> {
+  const menu = $('fmt-menu');
+  const hold = holdKeys();
+  menu.ariaBusy = 'true';
+  try {
+    await act(action);
+  } finally {
+    menu.ariaBusy = null;
+    if (state.menu === null) setTimeout(hold.replay);
+    else hold.drop();
+  }
+}
+
 function menuKeys(event: KeyboardEvent): void {
   const box = (event.target as Element).matches('input, select');
   const action = event.key === 'Enter' && box ? firstAnswer() : undefined;
   if (action) {
     event.preventDefault();
-    void act(action);
+    void answerForm(action);
   } else if (event.key === 'Escape' && box) {
     event.preventDefault();
     closeMenu();

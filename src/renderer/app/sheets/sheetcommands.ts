@@ -5,7 +5,7 @@ import { readyForCommand } from '../followers.ts';
 import { note } from '../note.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature, ShownBook } from '../types.ts';
-import { holdKeys } from '../typing/typeahead.ts';
+import { keysAfter } from '../typing/typeahead.ts';
 import { closeTabMenu } from './tabmenu.ts';
 
 /** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
@@ -18,14 +18,8 @@ const command = (ask: Ask, failed: string) => async (data: ActionData) => {
   const index = tabOf(data);
   if (book === null || !changeable()) return null;
   closeTabMenu();
-  // What is typed from now on is for the sheet that comes. A text put in first holds the keys for itself.
-  let hold = holdKeys();
-  const isReady = (await readyForCommand()) && state.book === book;
-  if (isReady) hold = holdKeys();
-  const answer = isReady ? await applied(() => ask(book, index), failed) : null;
-  if (answer) hold.replay();
-  else hold.drop();
-  return answer;
+  if (!(await readyForCommand()) || state.book !== book) return null;
+  return keysAfter(() => applied(() => ask(book, index), failed));
 };
 
 const addSheet = command(({ bookId }, index) => qor.sheetAdd(bookId, index), 'A sheet could not be added here.');

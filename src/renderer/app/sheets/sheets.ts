@@ -94,13 +94,17 @@ function showMissing(why: string): void {
 
 type Keeping = { readonly keep?: { readonly row: number; readonly col: number } | null };
 
+/** Another sheet may stand at the place of one that was deleted. */
+const isShown = ({ sheets }: ShownBook, index: number): boolean =>
+  state.sheet === index && state.sheetId === (sheets[index]?.id ?? null);
+
 /** Shows the sheet at a tab position; `keep` is the cell to choose on it. What is typed meanwhile is typed there. */
 export async function showSheet(index: number, { keep = null }: Keeping = {}): Promise<void> {
   const { book } = state;
   if (book === null) return;
   const turn = ++asked;
   const latest = () => turn === asked && state.book === book;
-  const changes = state.sheet !== null && (state.sheet !== index || state.sheetView === null);
+  const changes = state.sheet !== null && (state.sheetView === null || !isShown(book, index));
   const hold = changes && state.editing === null ? holdKeys() : null;
   const stands = changes ? expectSheet() : () => {};
   try {
@@ -126,7 +130,7 @@ async function bringUp(
   if (!latest()) return;
   rememberPlace();
   // Until the other sheet is on screen there is none to work on: the grid still shows the last one.
-  if (state.sheet !== index) state.sheetView = null;
+  if (!isShown(book, index)) state.sheetView = null;
   state.sheet = index;
   state.sheetId = book.sheets[index]?.id ?? null;
   tell('tabsChanged');
@@ -141,6 +145,9 @@ async function bringUp(
   $('grid').hidden = false;
   $('cellbar').hidden = false;
   sayBelow('sheet-kept', keptWords(view.holds));
+  // The same sheet shown anew leaves the person where they are by now.
+  const stays = state.sheetView !== null && drawn?.book === book.bookId && drawn.id === state.sheetId;
+  if (stays) rememberPlace();
   state.sheetView = view;
   const grid = gridOf();
   grid.show(view, sourcesOf(book, index));
@@ -150,7 +157,7 @@ async function bringUp(
   grid.chooseBlock(block, active);
   if (corner) grid.scrollTo(corner);
   const at = grid.selected();
-  if (keep && (at.row !== keep.row || at.col !== keep.col)) grid.select(keep.row, keep.col);
+  if (keep && !stays && (at.row !== keep.row || at.col !== keep.col)) grid.select(keep.row, keep.col);
   tell('laidOut');
   if (state.renaming === null && state.editing === null) focusGrid();
   stands();

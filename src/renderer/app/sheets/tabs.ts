@@ -3,6 +3,7 @@ import { applyChange } from '../apply.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
 import { changeable } from '../command.ts';
+import { expectSheet } from '../current.ts';
 import { $, button, el, icon } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
 import { note } from '../note.ts';
@@ -10,6 +11,7 @@ import { focusGrid } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ActionData, ChangeMade, Feature } from '../types.ts';
 import { canPoint, pointToSheet } from '../typing/pointing.ts';
+import { holdKeys, keysAfter } from '../typing/typeahead.ts';
 import { tabOf } from './sheetcommands.ts';
 import { showSheet } from './sheets.ts';
 import { closeTabMenu, openTabMenu } from './tabmenu.ts';
@@ -169,7 +171,12 @@ async function commitRename(toGrid = true): Promise<void> {
     return;
   }
   renaming.committing = true;
+  // What is typed after the name is for the cells.
+  const hold = holdKeys();
+  $<HTMLInputElement>('tab-rename').readOnly = true;
   const answer = await qor.sheetRename(book.bookId, index, text).catch(() => null);
+  if (answer?.ok) setTimeout(hold.replay);
+  else hold.drop();
   if (state.book !== book) return;
   if (state.renaming !== renaming) {
     // Let go meanwhile, and renamed all the same.
@@ -181,12 +188,14 @@ async function commitRename(toGrid = true): Promise<void> {
     renaming.refused = text;
     note(answer?.why ?? 'The sheet could not be given that name.', { tone: 'refused' });
     const box = $<HTMLInputElement>('tab-rename');
+    box.readOnly = false;
     if (document.activeElement === box) box.select();
     return;
   }
   state.renaming = null;
   note(null);
   drawTabs();
+  if (toGrid) focusGrid();
   applyChange(answer as ChangeMade);
 }
 
@@ -208,25 +217,40 @@ async function pressTab(data: ActionData): Promise<void> {
     await pointToSheet(index);
     return;
   }
-  if (!(await readyForCommand())) return;
-  note(null);
-  await showSheet(index);
+  await comeTo(() => index);
+}
+
+/** Brings up a sheet once what is being typed is in. What is pressed from now on is for that sheet. */
+async function comeTo(which: () => number | undefined): Promise<void> {
+  const { book } = state;
+  const stands = expectSheet();
+  try {
+    await keysAfter(async () => {
+      const index = (await readyForCommand()) && state.book === book ? which() : undefined;
+      if (index === undefined) return;
+      note(null);
+      await showSheet(index);
+    });
+  } finally {
+    stands();
+  }
 }
 
 /** Shows the next visible sheet on one side, to point at where a formula wants a cell; the last one has none. */
 export async function showNext(dir: 1 | -1): Promise<void> {
   const { book } = state;
-  const points = canPoint();
-  if (book === null || !(points || (await readyForCommand())) || state.book !== book) return;
-  const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
-  const next = visible[visible.indexOf(state.sheet ?? -1) + dir];
-  if (next === undefined || !visible.includes(state.sheet ?? -1)) return;
-  if (points) {
-    await pointToSheet(next);
+  if (book === null) return;
+  const next = (): number | undefined => {
+    const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
+    const at = visible.indexOf(state.sheet ?? -1);
+    return at < 0 ? undefined : visible[at + dir];
+  };
+  if (!canPoint()) {
+    await comeTo(next);
     return;
   }
-  note(null);
-  await showSheet(next);
+  const index = next();
+  if (index !== undefined) await pointToSheet(index);
 }
 
 const tabAt = (event: Event): HTMLElement | null => (event.target as Element).closest<HTMLElement>('.cv-tab');

@@ -14,8 +14,12 @@ let waiting: (KeyboardEvent | MouseEvent)[] = [];
 let holder: object | null = null;
 /** Who has them back from every later holder: another workbook is on its way, and what is typed is for that one. */
 let lasting: object | null = null;
+/** Who waits for a command that Escape does not end: it is for what the command brings. */
+let commanding: object | null = null;
+/** How many keys of the application menu are on their way: a click after them is none of theirs. */
+let menuKeys = 0;
 
-const NAMED = /^(?:Enter|Tab|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
+const NAMED = /^(?:Enter|Tab|Escape|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
 
 /** With Ctrl they go far on the sheet. */
 const GOES = /^(?:Home|End|Arrow(?:Up|Down|Left|Right))$/;
@@ -66,9 +70,10 @@ export type Hold = {
   readonly drop: () => void;
 };
 
-export function holdKeys({ lasts = false } = {}): Hold {
+export function holdKeys({ lasts = false, commands = false } = {}): Hold {
   const own = {};
   holder = own;
+  if (commands) commanding = own;
   if (lasts) lasting = own;
   const isMine = (): boolean => holder === own || lasting === own;
   const letGo = (): void => {
@@ -92,6 +97,17 @@ export function holdKeys({ lasts = false } = {}): Hold {
   };
 }
 
+/** What is pressed until a command is done is for the cells it chooses, or the sheet it shows. */
+export async function keysAfter<Result>(run: () => Promise<Result>): Promise<Result> {
+  const hold = holdKeys({ commands: true });
+  try {
+    return await run();
+  } finally {
+    // Only after whoever waits for it has gone on.
+    setTimeout(hold.replay);
+  }
+}
+
 /**
  * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until
  * it is here: an answer to a question asked later says that it is. `put` resolves once a text on its way is in.
@@ -100,10 +116,12 @@ function waitForMenu(event: KeyboardEvent, put: () => Promise<unknown>): void {
   const { book, editing } = state;
   const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
   if (!isMenuKey || event.defaultPrevented || book === null || !(gridFocused() || editing?.committing)) return;
-  const hold = holdKeys();
+  const hold = holdKeys({ commands: true });
+  menuKeys++;
   // The menu hears of the key after every listener of the page.
   setTimeout(async () => {
     await qor.calcMode(book.bookId).catch(() => null);
+    menuKeys--;
     await put();
     hold.replay();
   });
@@ -111,7 +129,9 @@ function waitForMenu(event: KeyboardEvent, put: () => Promise<unknown>): void {
 
 export function listenAhead(put: () => Promise<unknown>): void {
   const takes = (target: Element) =>
-    target.closest('#grid, #cell-editor, #cellbar-input') ||
+    target.closest(
+      '#grid, #cell-editor, #cellbar-input, #cellbar-ref:read-only, #tab-rename:read-only, [aria-busy="true"]',
+    ) ||
     target === document.body ||
     (lasting !== null && !target.matches('input, textarea, select'));
   document.addEventListener(
@@ -119,7 +139,7 @@ export function listenAhead(put: () => Promise<unknown>): void {
     event => {
       // Once something waits, what follows waits behind it, also in a box that a menu's key has opened since.
       if (holder === null || (waiting.length === 0 && !takes(event.target as Element))) return;
-      if (event.key === 'Escape') {
+      if (event.key === 'Escape' && holder !== commanding) {
         holder = lasting;
         waiting = [];
         return;
@@ -149,7 +169,9 @@ export function listenAhead(put: () => Promise<unknown>): void {
     const isLeaving = begins && target === $('cell-editor') && state.editing?.committing === true;
     const isOurs = begins ? isLeaving || $('grid').contains(target as Element) : isPressed;
     if (type !== 'mousemove') isPressed = false;
-    const isEarly = isLeaving || sheetComing() !== null;
+    const isEarly = isLeaving || sheetComing() !== null || (menuKeys > 0 && event.button === 0);
+    // Who chooses a cell while a command is on its way types there.
+    if (begins && isOurs && !isEarly && waiting.length === 0 && holder === commanding) holder = lasting;
     if (holder === null || !isOurs || (waiting.length === 0 && !isEarly)) return;
     event.preventDefault();
     event.stopPropagation();

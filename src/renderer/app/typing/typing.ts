@@ -243,6 +243,8 @@ type Move = {
   readonly all?: boolean;
   /** The keyboard is on its way to something beside the cells. */
   readonly aside?: boolean;
+  /** A command goes on as soon as it is in: what was pressed after the command waits for that. */
+  readonly first?: boolean;
 };
 
 /** Whoever types on at once has not read a sentence: it counts as said once it has stood so long, in milliseconds. */
@@ -303,7 +305,8 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
   if (answer?.ok) sayPoint(typed, book.decimalComma);
-  hold.replay();
+  if (how.first) setTimeout(hold.replay);
+  else hold.replay();
   return true;
 }
 
@@ -334,7 +337,7 @@ async function commitEdit(dr = 0, dc = 0, how: Move = {}): Promise<boolean> {
 /** A command waits for what is on its way, and for what was typed after it. */
 async function beforeCommand(): Promise<boolean> {
   while (running !== null) if (!(await running)) return false;
-  return commitEdit();
+  return commitEdit(0, 0, { first: true });
 }
 
 // --- Keys ----------------------------------------------------------------------------------------------------------

@@ -1,0 +1,252 @@
+/** What is pressed while the main process has yet to answer a command: each answer waits here until the check lets it go. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { SomeAnswers as Answers } from '../../../../test/answers.ts';
+import { type DrivenPage, openPage, pageBook } from '../../../../test/pagewindow.ts';
+
+const BOOK = pageBook({
+  Budget: { A1: 1, B1: 2, A2: 3, B2: 4, A3: 5, B3: 6 },
+  Notes: { A1: 'Words' },
+});
+
+const change = '__calvora.changes.map(({ sheet, ref, now }) => [sheet, ref, now].join(" "))';
+
+/** A page that answers `late` only once `answered` was called, and what it had answered by then. */
+async function openLate(t: TestContext, late: string, answers: (own: Answers) => Answers = own => own) {
+  const waiting: (() => void)[] = [];
+  let isLate = late !== 'sheet';
+  const page = await openPage({
+    bytes: BOOK,
+    answers: own => {
+      const given = answers(own) as Record<string, (...sent: unknown[]) => unknown>;
+      const answer = given[late]!;
+      return {
+        ...given,
+        [late]: async (...sent: unknown[]) => {
+          const answered = await answer(...sent);
+          if (isLate) await new Promise<void>(resolve => waiting.push(resolve));
+          return answered;
+        },
+      } as Answers;
+    },
+  });
+  t.after(page.close);
+  await page.press('#open-workbook');
+  await page.until('__calvora.sheetView && __calvora.grid.visible');
+  const asked = async () => {
+    for (let looks = 0; waiting.length === 0; looks++) {
+      assert.ok(looks < 1000, `${late} is not asked`);
+      await page.run('new Promise(resolve => setTimeout(resolve, 10))');
+    }
+  };
+  const answered = () => {
+    isLate = false;
+    for (const answer of waiting.splice(0)) answer();
+  };
+  const holdBack = () => {
+    isLate = true;
+  };
+  return { page, asked, answered, holdBack };
+}
+
+/** Drags the chosen cell by its edge. */
+async function moveCell(page: DrivenPage, from: readonly [number, number], to: readonly [number, number]) {
+  const { driver } = page.window;
+  const [x, middle] = await page.cellAt(...from);
+  const half = await page.run<number>(`__calvora.grid.cellBox(${from}).height / 2`);
+  const [x1, y1] = await page.cellAt(...to);
+  const y = middle - half;
+  await driver.mouse({ kind: 'move', x, y });
+  await driver.mouse({ kind: 'down', x, y, clicks: 1 });
+  await driver.mouse({ kind: 'move', x: (x + x1) / 2, y: (y + y1) / 2 });
+  await driver.mouse({ kind: 'move', x: x1, y: y1 });
+  await driver.mouse({ kind: 'up', x: x1, y: y1, clicks: 1 });
+}
+
+test('what is typed after cells were moved is for where they went', async t => {
+  const { page, asked, answered } = await openLate(t, 'drag', own => ({
+    ...own,
+    drag: (id, index) => own.type!(id, index, 'D9', 'moved') as never,
+  }));
+  await page.pressCell(2, 2);
+  await moveCell(page, [2, 2], [5, 4]);
+  await asked();
+  await page.keys('7', 'Enter');
+  answered();
+  await page.until(`${change}.includes('0 D5 7')`);
+  assert.deepEqual(await page.run(`${change}.sort()`), ['0 D5 7', '0 D9 moved']);
+});
+
+test('what was pasted is chosen before the next key', async t => {
+  const { page, asked, answered } = await openLate(t, 'paste', own => ({
+    ...own,
+    paste: async (id, index) => ({ ...(await own.type!(id, index, 'D9', 'in')), pasted: 'C4:D4', said: null }) as never,
+  }));
+  await page.pressCell(4, 3);
+  await page.key('v', { ctrl: true });
+  await asked();
+  await page.keys('Escape', 'Enter', '8', 'Enter');
+  answered();
+  await page.until(`${change}.length === 2`);
+  assert.ok((await page.run<string[]>(change)).includes('0 D4 8'), 'Enter goes through the pasted cells');
+});
+
+test('what is typed after a name in the Name Box is for the cell of that name', async t => {
+  const { page, asked, answered } = await openLate(t, 'placeNamed');
+  await page.press('#cellbar-ref');
+  await page.write('Notes!B7');
+  await page.key('Enter');
+  await asked();
+  await page.keys('5', 'Enter');
+  answered();
+  await page.until(`${change}.length === 1`);
+  assert.deepEqual(await page.run(change), ['1 B7 5']);
+});
+
+test('what is typed after a sheet was deleted is for the sheet that takes its place', async t => {
+  const { page, asked, answered } = await openLate(t, 'sheetDelete');
+  await page.pressCell(2, 2);
+  page.window.send('qor:menu-action', { action: 'sheet-delete' });
+  await asked();
+  await page.keys('6', 'Enter');
+  answered();
+  await page.until(`__calvora.sheetView?.name === 'Notes' && ${change}.includes('0 A1 6')`);
+});
+
+test('a sheet asked for while a value is on its way has all that is pressed from then on', async t => {
+  const { page, asked, answered } = await openLate(t, 'type');
+  await page.pressCell(2, 2);
+  await page.write('5');
+  await page.press('#sheet-tabs [data-index="1"]');
+  await asked();
+  await page.pressCell(3, 3);
+  await page.keys('6', 'Enter');
+  answered();
+  await page.until(`${change}.length === 2`);
+  assert.deepEqual(await page.run(`${change}.sort()`), ['0 B2 5', '1 C3 6']);
+});
+
+test('what is typed while changes are taken back stays one value', async t => {
+  const { page, asked, answered } = await openLate(t, 'undo');
+  for (const value of ['1', '2']) {
+    await page.pressCell(Number(value), 4);
+    await page.keys(value, 'Enter');
+    await page.until(`__calvora.changes.length === ${value}`);
+  }
+  for (const _ of '12') page.window.send('qor:menu-action', { action: 'undo' });
+  await asked();
+  await page.write('12');
+  answered();
+  await page.until('__calvora.changes.length === 0');
+  await page.until(`__calvora.typing?.text === '12'`);
+  await page.keys('3', 'Enter');
+  await page.until(`__calvora.changes.length === 1 && __calvora.editing === null`);
+  assert.deepEqual(await page.run(change), ['0 D3 123']);
+});
+
+test('Undo pressed while a value is on its way takes that value back', async t => {
+  const { page, asked, answered } = await openLate(t, 'type');
+  await page.pressCell(5, 1);
+  await page.keys('7', 'Enter');
+  await asked();
+  page.window.send('qor:menu-action', { action: 'undo' });
+  answered();
+  await page.until(`__calvora.changes.length === 0 && !__calvora.editing`);
+});
+
+test('what is typed after a window was asked for is for its first box', async t => {
+  const { page, asked, answered } = await openLate(t, 'noteAt', own => ({
+    ...own,
+    noteAt: () => ({ ok: true, note: null, author: '', why: null }) as never,
+  }));
+  await page.pressCell(2, 2);
+  page.window.send('qor:menu-action', { action: 'note-open' });
+  await asked();
+  await page.write('ab');
+  answered();
+  await page.until(`document.activeElement.value === 'ab'`);
+  assert.equal(await page.run('__calvora.editing'), null);
+});
+
+test('what is typed after Enter in a form or a window is for the cells', async t => {
+  for (const [action, late, box] of [
+    ['fmt-width', 'width', 'fmt-width-input'],
+    ['note-open', 'note', 'noter-words'],
+  ] as const) {
+    const { page, asked, answered } = await openLate(t, late, own => ({
+      ...own,
+      noteAt: () => ({ ok: true, note: null, author: '', why: null }) as never,
+      [late]: () => own.type!(1, 0, 'D9', 'done'),
+    }));
+    await page.pressCell(2, 2);
+    page.window.send('qor:menu-action', { action });
+    await page.until(`document.activeElement.id === '${box}'`);
+    await page.write('20');
+    await page.key('Enter', { ctrl: late === 'note' });
+    await asked();
+    await page.keys('5', 'Enter');
+    answered();
+    await page.until(`${change}.length === 2`);
+    assert.deepEqual(await page.run(`${change}.sort()`), ['0 B2 5', '0 D9 done'], action);
+  }
+});
+
+test('what is typed after a new name for the sheet is for its cells, one after another', async t => {
+  for (const late of ['sheetRename', 'sheet']) {
+    const { page, asked, answered, holdBack } = await openLate(t, late);
+    await page.press('#sheet-tabs [data-index="0"]', { clicks: 2 });
+    await page.until(`document.activeElement.id === 'tab-rename'`);
+    holdBack();
+    await page.write('Costs');
+    await page.key('Enter');
+    await asked();
+    await page.keys('5', 'Enter');
+    if (late === 'sheet') await page.until(`${change}.includes('0 A1 5')`);
+    answered();
+    await page.until(`__calvora.sheetView?.name === 'Costs' && ${change}.includes('0 A1 5')`);
+    await page.until(`__calvora.range.name === 'A2'`);
+  }
+});
+
+test('a cell pressed after a key of the menu is not the one that the key was for', async t => {
+  const { page, asked, answered } = await openLate(t, 'calcMode', own => ({
+    ...own,
+    calcMode: () => ({ ok: false, why: '' }) as never,
+  }));
+  await page.pressCell(1, 1);
+  await page.key('b', { ctrl: true });
+  await asked();
+  await page.pressCell(3, 2);
+  await page.key('Escape');
+  // The menu's answer to the key.
+  page.window.send('qor:menu-action', { action: 'fmt-bold' });
+  await page.until('__calvora.changes.length === 1');
+  answered();
+  await page.until(`__calvora.range.name === 'B3'`);
+  assert.deepEqual(page.asked.find(([name]) => name === 'format')?.slice(3), ['A1', 'bold', true]);
+});
+
+test('a search that is answered late goes to its cell, but takes nobody away from another', async t => {
+  const find = () => ({ hits: [{ sheet: 0, row: 3, col: 2 }], more: false }) as never;
+  for (const goesOn of [false, true]) {
+    const { page, asked, answered } = await openLate(t, 'find', own => ({ ...own, find }));
+    // However slow the machine is, the page does not lose its patience with the search.
+    await page.run(`void (() => {
+      const wait = window.setTimeout;
+      window.setTimeout = (run, time, ...rest) => (time === 1000 ? 0 : wait(run, time, ...rest));
+    })()`);
+    await page.pressCell(1, 1);
+    page.window.send('qor:menu-action', { action: 'find' });
+    await page.until(`document.activeElement.id === 'find-input'`);
+    await page.keys('6', 'Enter');
+    await asked();
+    if (goesOn) await page.pressCell(5, 4);
+    else await page.key('Escape');
+    await page.write('12');
+    answered();
+    await page.run('new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))');
+    await page.keys('3', 'Enter');
+    await page.until(`${change}.length === 1`);
+    assert.deepEqual(await page.run(change), [goesOn ? '0 D5 123' : '0 B3 123']);
+  }
+});
