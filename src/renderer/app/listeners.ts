@@ -9,6 +9,7 @@ import { $ } from './elements.ts';
 import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import { type Feature, KEY_STEPS } from './types.ts';
+import { cellsAwaited } from './typing/typeahead.ts';
 
 /** The action of the nearest element that carries one, unless that one is switched off. */
 function pressed(event: MouseEvent): void {
@@ -17,7 +18,10 @@ function pressed(event: MouseEvent): void {
   // Who presses a control with the mouse goes on typing into the cells, unless the action asks for something itself.
   const aside = event.detail > 0 && control.closest('#book, .bar') && document.activeElement === control;
   if (aside && state.sheetView !== null) focusGrid();
-  void act(control.dataset['action']!, { ...control.dataset });
+  const carry = (): void => void act(control.dataset['action']!, { ...control.dataset });
+  const awaited = cellsAwaited();
+  if (awaited === null) carry();
+  else void awaited.then(carry);
 }
 
 /** A press on words or on nothing at all leaves the keyboard with the cells; text chosen there stays chosen. */

@@ -246,7 +246,6 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       things.forgetGone(held);
       things.takeThings(view);
     }
-    state.thingDropped = null;
     if (state.thing !== null && !held.some(({ id }) => id === state.thing?.id)) things.chooseThing(null);
     geometry.geometry(view);
     const { anchor, far, whole, sel } = state;

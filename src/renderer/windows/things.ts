@@ -68,8 +68,13 @@ async function remove(id: number | null): Promise<void> {
   if (await change(({ book, sheet }) => qor.thingRemove(book, sheet, id))) gridOf().chooseThing(null);
 }
 
+/** How many places are on their way: until the last is answered, a sheet laid out anew may not know of it yet. */
+let placing = 0;
+
 async function place(id: number, box: Extract<ThingRequest, { how: 'place' }>['box']): Promise<void> {
-  if (!(await change(({ book, sheet }) => qor.thingPlace(book, sheet, id, box)))) gridOf().settleThing();
+  placing++;
+  const made = await change(({ book, sheet }) => qor.thingPlace(book, sheet, id, box)).finally(() => placing--);
+  if (!made && placing === 0) gridOf().settleThing();
 }
 
 function fill(colour: string | null): void {
@@ -288,7 +293,9 @@ export const thingsFeature: Feature = {
     answered: ({ thing }) => {
       if (thing) state.chooseAfter = thing.id;
     },
-    laidOut: () => gridNow()?.settleThing(),
+    laidOut: () => {
+      if (placing === 0) gridNow()?.settleThing();
+    },
   },
   grid: { onThing: asked },
 };

@@ -97,6 +97,16 @@ export function holdKeys({ lasts = false, commands = false } = {}): Hold {
   };
 }
 
+/** Resolves once a press on the cells that still waits has chosen them: a button pressed after it is about those. Null for none. */
+export function cellsAwaited(): Promise<void> | null {
+  const waits = (): boolean => waiting.some(event => event instanceof MouseEvent);
+  if (!waits()) return null;
+  return new Promise(resolve => {
+    const look = () => (waits() ? setTimeout(look, 10) : resolve());
+    look();
+  });
+}
+
 /** What is pressed until a command is done is for the cells it chooses, or the sheet it shows. */
 export async function keysAfter<Result>(run: () => Promise<Result>): Promise<Result> {
   const hold = holdKeys({ commands: true });

@@ -250,3 +250,21 @@ test('a search that is answered late goes to its cell, but takes nobody away fro
     assert.deepEqual(await page.run(change), [goesOn ? '0 D5 123' : '0 B3 123']);
   }
 });
+
+test('a button pressed after cells that wait for a key of the menu is for those cells', async t => {
+  const { page, asked, answered } = await openLate(t, 'calcMode', own => ({
+    ...own,
+    calcMode: () => ({ ok: false, why: '' }),
+  }));
+  await page.pressCell(1, 1);
+  await page.key('b', { ctrl: true });
+  await asked();
+  await page.dragCells([2, 1], [3, 2]);
+  await page.press('#fmt-italic');
+  answered();
+  const formatted = () => page.asked.find(([name]) => name === 'format');
+  for (let looks = 0; looks < 500 && !formatted(); looks++) {
+    await page.run('new Promise(resolve => setTimeout(resolve, 10))');
+  }
+  assert.equal(formatted()?.[3], 'A2:B3');
+});
