@@ -16,7 +16,7 @@ const LIST: MadeSheet = {
 const FILTER =
   '<autoFilter ref="A1:B7"><filterColumn colId="0"><filters><filter val="France"/></filters></filterColumn></autoFilter>';
 const listOf = (t: TestContext, filter = FILTER): Session => {
-  const xml = sheetXml(LIST, filter, [3, 5, 6]).replace(/<row r="([356])"/g, '<row r="$1" hidden="1"');
+  const xml = sheetXml(LIST, filter, [3, 5, 6]);
   return madeSession(t, {
     List: xml.replace('<worksheet>', '<worksheet><sheetFormatPr defaultRowHeight="15"/>'),
     Two: {},
