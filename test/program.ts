@@ -55,7 +55,8 @@ export async function startProgram(
   {
     args = [],
     folder = documents,
-    temporary = tmpdir(),
+    // Each clears away at its start what an earlier one left there.
+    temporary = join(documents, '..', 'temporary'),
     version = '1.0.0',
     installation,
     scale,
@@ -63,6 +64,7 @@ export async function startProgram(
   }: ProgramOptions = {},
 ): Promise<DrivenProgram> {
   await buildPages();
+  mkdirSync(temporary, { recursive: true });
   const running = await start({
     launch: { argv: ['node', 'calvora', ...args], folder },
     places: { data, documents, temporary },
