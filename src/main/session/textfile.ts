@@ -17,7 +17,7 @@ import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
 import { type DecodedText, decode, kindOf, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
-import { fieldOf, newLine, readLine, seemsSemicolons, separated } from '../../xlsx/tools/textfilelines.ts';
+import { fieldsIn, seemsSemicolons } from '../../xlsx/tools/textfilelines.ts';
 import { writesComma, writesOtherLetters } from '../formats.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
@@ -93,15 +93,9 @@ const LINES_LOOKED_AT = 1000;
 
 /** The first figure with a decimal comma, which is text here; null where there is none. */
 function commaWords(text: string, kind: TextKindKey): string | null {
-  const { sep, from } = separated(text, kind);
-  const line = newLine();
-  for (let [at, row] = [from, 1]; at < text.length && row <= LINES_LOOKED_AT; at = line.next, row++) {
-    readLine(text, sep, at, line);
-    for (let col = 1; col <= line.ends.length; col++) {
-      const field = fieldOf(text, line, col - 1);
-      const says = /^[-+]?\d[\d.\s]*,\d{1,2}$/.test(field) ? writtenHere(field, true) : null;
-      if (says !== null) return `${cellRef(row, col)} came as ${field}. ${says}`;
-    }
+  for (const { row, col, field } of fieldsIn(text, kind, LINES_LOOKED_AT)) {
+    const says = /^[-+]?\d[\d.\s]*,\d{1,2}$/.test(field) ? writtenHere(field, true) : null;
+    if (says !== null) return `${cellRef(row, col)} came as ${field}. ${says}`;
   }
   return null;
 }

@@ -1,6 +1,6 @@
 /** The page driven as a person drives it, over a workbook changed by the engine itself. */
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { openPage, type PageOptions, pageBook } from '../../../test/pagewindow.ts';
@@ -400,7 +400,8 @@ test('of two sheets asked for the later one is shown, whatever comes back first'
   await page.until(`document.getElementById('edit-note-text').textContent === 'No sheet of this workbook is hidden.'`);
 });
 
-test('a cell pressed and typed into while its sheet is on its way is a cell of that sheet', async t => {
+/** The workbook open, and every sheet asked for from now on held back until `answered` is called. */
+async function openLateSheets(t: TestContext) {
   let isLate = false;
   const late: (() => void)[] = [];
   const page = await openBook({
@@ -413,12 +414,20 @@ test('a cell pressed and typed into while its sheet is on its way is a cell of t
   });
   t.after(page.close);
   isLate = true;
+  const answered = () => {
+    isLate = false;
+    for (const answer of late) answer();
+  };
+  return { page, answered };
+}
+
+test('a cell pressed and typed into while its sheet is on its way is a cell of that sheet', async t => {
+  const { page, answered } = await openLateSheets(t);
   await page.press('#sheet-tabs [data-index="1"]');
   await page.until(`__calvora.sheet === 1`);
   await page.dragCells([7, 1], [8, 2]);
   await page.keys('4', 'Enter');
-  isLate = false;
-  for (const answer of late) answer();
+  answered();
   await page.until(`__calvora.changes.length === 1`);
   assert.deepEqual(await page.run('__calvora.changes.map(({ sheet, ref, now }) => [sheet, ref, now])'), [
     [1, 'A7', '4'],
@@ -461,23 +470,12 @@ test('what is pressed while Ctrl and an arrow look for a cell is for the cell th
 });
 
 test('a sheet laid out anew keeps the zoom chosen meanwhile', async t => {
-  let isLate = false;
-  const late: (() => void)[] = [];
-  const page = await openBook({
-    answers: own => ({
-      sheet: async (...sent) => {
-        if (isLate) await new Promise<void>(resolve => late.push(resolve));
-        return own.sheet!(...sent);
-      },
-    }),
-  });
-  t.after(page.close);
-  isLate = true;
+  const { page, answered } = await openLateSheets(t);
   await page.pressCell(5, 1);
   await page.keys('4', 'Enter');
   await page.until('__calvora.changes.length === 1');
   await page.press('#zoom-box [data-action="zoom-in"]');
-  for (const answer of late) answer();
+  answered();
   await page.run('new Promise(resolve => setTimeout(resolve, 100))');
   assert.equal(await page.run('__calvora.grid.zoom()'), 110);
 });

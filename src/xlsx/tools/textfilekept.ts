@@ -23,7 +23,7 @@ import {
   UTF_16_MARK,
   type WrittenText,
 } from './textfile.ts';
-import { fieldOf, newLine, readLine, separated, type TextLine, writtenField } from './textfilelines.ts';
+import { fieldOf, fieldsIn, newLine, readLine, separated, type TextLine, writtenField } from './textfilelines.ts';
 
 type OpenedText = {
   /** The file's own bytes. */
@@ -105,22 +105,17 @@ export function fieldShortened(
   { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
 ): { readonly ref: string; readonly field: string; readonly shown: string } | null {
   const text = decodedAs(disk, readAs);
-  const { sep, from } = separated(text, readAs);
-  const line = newLine();
-  for (let [at, row] = [from, 1]; at < text.length && row <= LINES_LOOKED_AT; at = line.next, row++) {
-    readLine(text, sep, at, line);
-    for (let col = 1; col <= line.ends.length; col++) {
-      const field = fieldOf(text, line, col - 1);
-      if (!/^(?:0\d+|\d{16,})$/.test(field)) continue;
-      const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
-      const [row2, col2] = [lineAfter(row, ofAxis('row')), lineAfter(col, ofAxis('col'))];
-      const stands = row2 === null ? null : rowAt(now, row2);
-      const cell = stands && cellsOf(now.sheet.text, stands).find(one => one.col === col2);
-      const held = cell ? heldIn(now, cell) : null;
-      if (!cell || held?.kind !== 'n' || Math.abs(held.v / Number(field) - 1) > 1e-14) continue;
-      const shown = shownIn(now, cell);
-      if (shown !== field) return { ref: cell.ref, field, shown };
-    }
+  const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
+  const [rows, cols] = [ofAxis('row'), ofAxis('col')];
+  for (const { row, col, field } of fieldsIn(text, readAs, LINES_LOOKED_AT)) {
+    if (!/^(?:0\d+|\d{16,})$/.test(field)) continue;
+    const [row2, col2] = [lineAfter(row, rows), lineAfter(col, cols)];
+    const stands = row2 === null ? null : rowAt(now, row2);
+    const cell = stands && cellsOf(now.sheet.text, stands).find(one => one.col === col2);
+    const held = cell ? heldIn(now, cell) : null;
+    if (!cell || held?.kind !== 'n' || Math.abs(held.v / Number(field) - 1) > 1e-14) continue;
+    const shown = shownIn(now, cell);
+    if (shown !== field) return { ref: cell.ref, field, shown };
   }
   return null;
 }

@@ -152,3 +152,17 @@ export function seemsSemicolons(text: string, textKind: TextKindKey): boolean {
   }
   return counts.size === 1 && !counts.has(1);
 }
+
+/** The fields of a file's first lines, each with its place. */
+export function* fieldsIn(
+  text: string,
+  kind: TextKindKey,
+  most: number,
+): Generator<{ readonly row: number; readonly col: number; readonly field: string }, void, void> {
+  const { sep, from } = separated(text, kind);
+  const line = newLine();
+  for (let [at, row] = [from, 1]; at < text.length && row <= most; at = line.next, row++) {
+    readLine(text, sep, at, line);
+    for (let col = 1; col <= line.ends.length; col++) yield { row, col, field: fieldOf(text, line, col - 1) };
+  }
+}

@@ -6,19 +6,14 @@ import type { GridQuestions } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
 import { state } from '../state.ts';
 import type { ShownBook } from '../types.ts';
-import { holdKeys } from './typeahead.ts';
+import { keysAfter } from './typeahead.ts';
 
 async function asked<Answer>(
   ask: (book: ShownBook['bookId'], sheet: number) => Promise<Answer>,
 ): Promise<Answer | null> {
   if (state.book === null) return null;
-  const hold = holdKeys();
-  try {
-    return await ask(state.book.bookId, state.sheet ?? 0);
-  } finally {
-    // Only after the grid has gone there.
-    setTimeout(hold.replay);
-  }
+  const { bookId } = state.book;
+  return keysAfter(() => ask(bookId, state.sheet ?? 0), false);
 }
 
 export const JUMPS: GridQuestions = {

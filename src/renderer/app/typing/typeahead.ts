@@ -107,9 +107,12 @@ export function cellsAwaited(): Promise<void> | null {
   });
 }
 
-/** What is pressed until a command is done is for the cells it chooses, or the sheet it shows. */
-export async function keysAfter<Result>(run: () => Promise<Result>): Promise<Result> {
-  const hold = holdKeys({ commands: true });
+/**
+ * What is pressed until a command is done is for the cells it chooses, or the sheet it shows. So it is of what is no command,
+ * but there Escape lets go of it.
+ */
+export async function keysAfter<Result>(run: () => Promise<Result>, commands = true): Promise<Result> {
+  const hold = holdKeys({ commands });
   try {
     return await run();
   } finally {
