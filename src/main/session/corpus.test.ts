@@ -93,6 +93,7 @@ corpusTest(
     const cleanups: (() => void)[] = [];
     const folder = folderFor(hooks as unknown as Parameters<typeof folderFor>[0]);
     let made = 0;
+    let again = 0;
     try {
       for (const [at, { name, read }] of files.entries()) {
         if (at % EVERY !== SEED % EVERY) continue;
@@ -115,19 +116,33 @@ corpusTest(
           if (count % 5 === 4) sameAsAnew(session, `${name}, step ${count}`);
         }
         sameAsAnew(session, name);
+        again += comeBack(session, name);
 
-        const again = sessionOver(join(folder, name), bytes);
-        assert.deepEqual(again.replay(lines).ok, true, name);
-        assert.deepEqual(partsOf(again), partsOf(session), name);
+        const replayed = sessionOver(join(folder, name), bytes);
+        assert.deepEqual(replayed.replay(lines).ok, true, name);
+        assert.deepEqual(partsOf(replayed), partsOf(session), name);
         if (session.changes().length > 0) assert.equal(session.undoAll().ok, true);
         assert.deepEqual([session.rail?.parts().size ?? 0, session.dirty()], [0, false], name);
       }
     } finally {
       for (const clean of cleanups) clean();
     }
-    assert.ok(made > 0);
+    assert.ok(made > 0 && again > 0);
   },
 );
+
+/** Takes each change back that goes back from where it lies, and puts it there again. Answers how many. */
+function comeBack(session: Session, where: string): number {
+  let count = 0;
+  for (const { id, kind } of session.changes()) {
+    const before = partsOf(session);
+    if (!session.undo(id).ok) continue;
+    assert.equal(session.redo().ok, true, where);
+    assert.deepEqual(partsOf(session), before, `${where}: ${kind} ${id}`);
+    count++;
+  }
+  return count;
+}
 
 /** The screen beside that of the built file opened afresh. */
 function sameAsAnew(session: Session, where: string): void {

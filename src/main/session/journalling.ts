@@ -6,13 +6,14 @@
  * the journal: what is there stays true, and nothing after it pretends to be.
  */
 import { isAbsolute } from 'node:path';
+import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
 import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
-import { redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
+import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
-import { madeSince, newestId, takenSheet } from './history.ts';
+import { beforeUndo, madeSince, newestId } from './history.ts';
 import { takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { keyAt, refused } from './steps.ts';
@@ -139,10 +140,14 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   const { call, made = [], outside = [], alone = false } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
   if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
+  // What Redo brings back has the ids from before: a line of it that names others is of an earlier version.
+  const madeAgain = call === 'redo' && made.length > 0;
+  if (madeAgain && isUnclear(session)) return null;
   const given = args.map(argument => renamed(argument, ids));
   const since = newestId(session);
+  const before = madeAgain ? listedIds(session) : null;
   const key = call === 'deleteSheet' && made.length === 0 ? keyAt(session, given[0]) : null;
-  const taken = key === null ? null : takenSheet(session, key);
+  const taken = key === null ? null : beforeUndo(session, { sheet: key, kind: 'sheet-add' });
   const callAgain = (name: CallName, ...values: readonly unknown[]): CallLine | null => {
     const before = newestId(session);
     const answer: SessionAnswer = supplied(session, outside, () => session.call(name, ...values));
@@ -156,6 +161,11 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
         ? redoneAsThen(session, steps, callAgain)
         : [callAgain(call, ...given)];
   if (!lines?.every(one => one !== null)) return null;
+  if (before !== null) {
+    const back = [...listedIds(session)].filter(id => !before.has(id)).sort((a, b) => a - b);
+    for (const id of made.toReversed()) ids.set(id, back.pop() ?? -1);
+    return lines;
+  }
   const now = madeSince(session, since);
   // An earlier version did not widen columns for what it put into them: that goes in before the change itself.
   const more = now.length - made.length;
@@ -168,6 +178,9 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   });
   return lines;
 }
+
+const listedIds = ({ rail }: SessionState): ReadonlySet<number> =>
+  new Set(rail === null ? [] : listed(rail.state).map(({ id }) => id));
 
 const widens = (entry: RailEntry): boolean =>
   entry.kind === 'width' || (entry.kind === 'together' && entry.words === null);

@@ -252,27 +252,16 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
   );
 });
 
-test('Redo makes the very change again, wherever its sheet stands now', t => {
+test('Redo puts a change back where its cell stands now', t => {
   const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
   session.type(0, 'B2', 'here');
   const typed = newest(session);
   session.moveSheet(0, 2);
+  session.shiftLines(2, 'row', 1, 1, true);
   assert.equal(session.undo(typed).ok, true);
   assert.equal(session.redo().ok, true);
-  assert.deepEqual([shown(session, 'B2', 0), shown(session, 'B2', 2)], ['', 'here']);
+  assert.deepEqual([shown(session, 'B2', 0), shown(session, 'B2', 2), shown(session, 'B3', 2)], ['', '', 'here']);
   assert.equal(why(session.redo()), 'There is nothing to redo.');
-
-  // Rows put in since may have moved its cells.
-  session.type(0, 'A5', 'low');
-  const low = newest(session);
-  session.undo(low);
-  session.redo();
-  const again = newest(session);
-  assert.notEqual(again, low);
-  session.shiftLines(0, 'row', 2, 1, true);
-  session.undo(again);
-  assert.match(why(session.redo()) ?? '', /^That cannot be done again: Rows or columns were put in/);
-  assert.equal(shown(session, 'A5'), '');
 });
 
 test('what comes back to the opened file is nothing unsaved, and Undo gives back what was there', t => {
@@ -370,11 +359,10 @@ test('saved, changed back and forth: only what the file lacks is unsaved', t => 
   assert.equal(session.dirty(), true);
   session.undo(newest(session));
   assert.equal(session.dirty(), false);
-  // The same look made again is no unsaved work, though the list knows it as another change.
   session.undo(newest(session));
   assert.equal(session.dirty(), true);
   session.redo();
-  assert.deepEqual([session.dirty(), session.changes()[0]?.saved], [false, false]);
+  assert.deepEqual([session.dirty(), session.changes()[0]?.saved], [false, true]);
   // Typed text cannot make two changes look like one.
   session.type(0, 'B1', 'a|0:2:1=b');
   assert.equal(session.dirty(), true);
