@@ -1,6 +1,6 @@
 /**
  * The calls of a session that the journal writes down: what is true of each, and a call as a line that JSON carries exactly
- * or not at all. The journal, Redo, the recording of a macro and working by hand all go by this table. Its names stand in
+ * or not at all. The journal, the recording of a macro and working by hand all go by this table. Its names stand in
  * journals on people's disks.
  */
 import { isRecord } from '../../xlsx/rail/samevalue.ts';
@@ -140,7 +140,7 @@ const MAKES: ReadonlyMap<unknown, Makes> = new Map(CALL_NAMES.map(name => [name,
 /** What a call makes, by a name that may come from a file; null for no call. */
 export const madeBy = (name: unknown): Makes | null => MAKES.get(name) ?? null;
 
-/** Throws where a change was made outside these calls: no journal, no Redo and no working by hand would know of it. */
+/** Throws where a change was made outside these calls: no journal and no working by hand would know of it. */
 export function mustBeListed({ calling }: SessionState): void {
   const makes = madeBy(calling);
   if (makes === 'change' || makes === 'undo' || makes === 'redo') return;

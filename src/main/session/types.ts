@@ -141,7 +141,7 @@ export type SessionState = {
   /** The tab last shown, which the save of a text file writes. */
   shownSheet: SheetKey | null;
 
-  /** Calls a change of the session through everything that stands round it: the journal, Redo's memory, by hand. */
+  /** Calls a change of the session through everything that stands round it: the journal, by hand. */
   call: (name: CallName, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
   /** What the change under way takes in from outside. */
   readonly outside: Outside;
@@ -178,7 +178,7 @@ type Offer = {
 };
 
 /**
- * New ids and times. A change asks for them through `fromOutside`, the journal and Redo keep them, and the change made
+ * New ids and times. A change asks for them through `fromOutside`, the journal keeps them, and the change made
  * again is supplied with the very same: a comment keeps its id and its time.
  */
 type Outside = { readonly taken: Given[]; readonly supplied: Given[] };
