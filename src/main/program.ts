@@ -161,7 +161,13 @@ export function createProgram({ places, version, launch, installation, report }:
 
   // ---- The door and the start screen --------------------------------------------------------------------------------------------
 
-  const journalled = () => ({ dir: data, system: facts.regional, app: version });
+  /** Whether what is done now would come back after a crash. */
+  let isKept = true;
+  const onKept = (now: boolean): void => {
+    isKept = now;
+    window?.send('qor:kept', now);
+  };
+  const journalled = () => ({ dir: data, system: facts.regional, app: version, onKept });
 
   const putBackWork = (id: JournalId): Promise<OpenAnswer> =>
     putBack(id, {
@@ -360,6 +366,7 @@ export function createProgram({ places, version, launch, installation, report }:
       // A page that had to be loaded anew knows nothing of the workbook that is still open here.
       made.on('reloaded', () => {
         void queue.run(() => {
+          made.send('qor:kept', isKept);
           for (const id of books.keys()) made.send('qor:workbook-opened', viewOf(shell, id));
         });
       });

@@ -318,6 +318,23 @@ test('a page that broke down is shown the open workbook again, its changes with 
   await closing;
 });
 
+test('the foot says when work is not being kept for a crash, until it is', async () => {
+  const { until } = handsOn(program.window.driver);
+  const folder = join(folders.data, 'unsaved');
+  const book = await open(put('Full disk.xlsx'));
+  rmSync(folder, { recursive: true, force: true });
+  writeFileSync(folder, 'in the way');
+  await type(book, 'one');
+  await until(`!document.getElementById('not-kept').hidden`);
+  rmSync(folder);
+  await until(`document.getElementById('not-kept').hidden`);
+  const [lines = ''] = readdirSync(folder).filter(name => name.endsWith('.jsonl'));
+  assert.match(readFileSync(join(folder, lines), 'utf8'), /"one"/);
+  const closing = closeBook(book);
+  await program.answer("Don't save");
+  await closing;
+});
+
 test('the window closes only once unsaved work is answered for, and recent and pinned files are there again', async () => {
   const book = await open(put('Pinned.xlsx'));
   const [row] = await recent();

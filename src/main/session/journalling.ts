@@ -3,7 +3,7 @@
  * again onto the workbook as it was opened.
  *
  * Only the call the page made is written, never those it makes inside itself. What cannot be written down exactly stops
- * the journal: what is there stays true, and nothing after it pretends to be.
+ * the journal: what is there stays true, and nothing after it pretends to be. Where the disk fails it waits and goes on.
  */
 import { isAbsolute } from 'node:path';
 import { listed } from '../../xlsx/rail/state.ts';
@@ -48,7 +48,8 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   }
   if (!answer.ok || journal === null || session.replaying) return answer;
   const line = lineOf(name, given);
-  if (line === null || !journal.write(withMade(session, line, since))) journal.stop();
+  if (line === null) journal.stop();
+  else journal.write(withMade(session, line, since));
   return answer;
 }
 
@@ -66,7 +67,7 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
 /** Writes down a save of the session's own file. */
 export function savedLine(session: SessionState, extra: Omit<SaveLine, 'saved'> = {}): void {
   const { journal, fingerprint, replaying } = session;
-  if (journal !== null && !replaying && !journal.write({ saved: fingerprint, ...extra })) journal.stop();
+  if (!replaying) journal?.write({ saved: fingerprint, ...extra });
 }
 
 // ---- Making a journal again ------------------------------------------------------------------------------------------------

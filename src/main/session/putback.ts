@@ -16,7 +16,7 @@ import { openSession, type Session } from './index.ts';
 import { textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
 
-type Place = {
+type Place = Pick<Parameters<typeof openJournal>[1], 'onKept'> & {
   /** The program's data folder; null when it cannot be had. */
   readonly dir: string | null;
   /** This computer's regional settings. */
@@ -29,12 +29,15 @@ type Place = {
  * Gives a workbook just opened its journal. One locked with a password keeps none, since that would be its cells on the
  * disk, not locked; nor does a template, which never changes.
  */
-export function keepJournal(session: Session, { dir, system, app, dpr }: Place & { readonly dpr: number }): void {
+export function keepJournal(
+  session: Session,
+  { dir, system, app, dpr, onKept }: Place & { readonly dpr: number },
+): void {
   const { path, label, textKind, fingerprint, today, lock, lockOnDisk, book, original, options } = session;
   if (dir === null || lock !== null || lockOnDisk !== null || book.readOnly) return;
   const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
   // Of a text file its own bytes are kept: the workbook is made of them again, and a save needs them.
-  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original });
+  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original, onKept });
 }
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';
@@ -75,7 +78,11 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   if (!replayed.ok) return refused(`${replayed.why} It is still waiting, to let go when you choose.`, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
-  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base }, replayed.lines);
+  const again = openJournal(
+    dir,
+    { header: { ...header, at: Date.now() }, base, onKept: options.onKept },
+    replayed.lines,
+  );
   session.journal = again;
   let view: BookView;
   try {

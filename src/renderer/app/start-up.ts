@@ -1,6 +1,7 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
 import { act, carryOut } from './actions.ts';
 import { qor } from './bridge.ts';
+import { $ } from './elements.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
 import { askDefault, noticed, showStart } from './files/start.ts';
@@ -27,6 +28,9 @@ export function startPage(more: readonly Feature[] = []): void {
     await opened(result);
   });
   qor.onNotice(notice => void noticed(notice));
+  qor.onKept(isKept => {
+    $('not-kept').hidden = isKept;
+  });
   publishHook();
   void showStart();
   void askDefault();
