@@ -336,12 +336,18 @@ export function settle(dir: string, { stopped }: { readonly stopped: boolean }):
 
 const isSaved = (line: JournalLine): line is SavedLine => 'saved' in line && typeof line.saved === 'string';
 
+/** Whether a line is of something that a person did to the workbook. */
+export const isStep = (line: unknown): boolean => {
+  const call = (line as Partial<CallLine> | null)?.call;
+  return typeof call === 'string' && madeBy(call) !== 'nothing';
+};
+
 /** How many steps were made after the last save. */
 export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
   for (const line of lines) {
     if (isSaved(line)) steps = 0;
-    else if ('call' in line && typeof line.call === 'string' && madeBy(line.call) !== 'nothing') steps++;
+    else if (isStep(line)) steps++;
   }
   return steps;
 }

@@ -7,7 +7,7 @@
  */
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { folderFor, sessionOver } from '../../../test/session.ts';
+import { folderFor, remade, sessionOver } from '../../../test/session.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
@@ -119,7 +119,7 @@ corpusTest(
         again += comeBack(session, name);
 
         const replayed = sessionOver(join(folder, name), bytes);
-        assert.deepEqual(replayed.replay(lines).ok, true, name);
+        assert.equal(remade(replayed, lines).missing, 0, name);
         assert.deepEqual(partsOf(replayed), partsOf(session), name);
         if (session.changes().length > 0) assert.equal(session.undoAll().ok, true);
         assert.deepEqual([session.rail?.parts().size ?? 0, session.dirty()], [0, false], name);

@@ -47,7 +47,7 @@ import { journalled, journalMembers } from './journalling.ts';
 import { lookMembers } from './looks.ts';
 import { queryMembers } from './queries.ts';
 import { recorded, recordingMembers } from './recording.ts';
-import { packageOver } from './refresh.ts';
+import { bringUp, packageOver } from './refresh.ts';
 import { savingMembers } from './saving.ts';
 import { sheetMembers } from './sheets.ts';
 import { NOTHING_STANDS } from './standing.ts';
@@ -115,6 +115,14 @@ export function openSession(options: SessionOptions): Session {
 function stateOf(options: SessionOptions): SessionState {
   const { filePath, bytes, book, locale, text = null, lock = null, knownDisk } = options;
   const overlay: SessionState['overlay'] = { parts: new Map() };
+  let view = prepare(
+    {
+      ...book,
+      pkg: packageOver(book.pkg, () => overlay.parts),
+      sheets: book.sheets.map(sheet => ({ ...sheet, key: sheet.index })),
+    },
+    locale,
+  );
   const state: SessionState = {
     options,
     path: filePath,
@@ -124,6 +132,8 @@ function stateOf(options: SessionOptions): SessionState {
     fingerprint: knownDisk ?? fingerprintOf(lock?.disk ?? text?.disk ?? bytes),
     journal: null,
     replaying: false,
+    madeThen: 0,
+    isBehind: false,
     calling: null,
     today: options.today ?? today(),
     lock: lock && { password: lock.password },
@@ -132,14 +142,13 @@ function stateOf(options: SessionOptions): SessionState {
     toldUnkept: false,
     readOnly: false,
     why: null,
-    prep: prepare(
-      {
-        ...book,
-        pkg: packageOver(book.pkg, () => overlay.parts),
-        sheets: book.sheets.map(sheet => ({ ...sheet, key: sheet.index })),
-      },
-      locale,
-    ),
+    get prep() {
+      bringUp(state);
+      return view;
+    },
+    set prep(now) {
+      view = now;
+    },
     rail: null,
     railAhead: null,
     overlay,

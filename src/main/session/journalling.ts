@@ -10,11 +10,12 @@ import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
+import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
 import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { beforeUndo, madeSince, newestId } from './history.ts';
-import { takenOut } from './refresh.ts';
+import { bringUp, takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { keyAt, refused } from './steps.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
@@ -72,19 +73,18 @@ export function savedLine(session: SessionState, extra: Omit<SaveLine, 'saved'> 
 
 // ---- Making a journal again ------------------------------------------------------------------------------------------------
 
-type Replayed =
-  | {
-      readonly ok: true;
-      /** The lines as they are now: a new journal begins with them. */
-      readonly lines: readonly JournalLine[];
-    }
-  | Refusal;
+type Replayed = {
+  /** The lines as they are now: a new journal begins with them. */
+  readonly lines: readonly JournalLine[];
+  /** How many steps stand after them that could not be made again. */
+  readonly missing: number;
+};
 
 /**
- * Makes a journal's lines again, all or nothing: a session in which one of them could not be made exactly as it was is to
- * be dropped. The lines come from a file, so nothing about them is believed.
+ * Makes a journal's lines again, up to the first that cannot be made exactly as it was: what comes after that may rest on it.
+ * Each step says how many are made. The lines come from a file, so nothing about them is believed.
  */
-function replay(session: SessionState, lines: readonly unknown[]): Replayed {
+function* replay(session: SessionState, lines: readonly unknown[]): Generator<number, Replayed, void> {
   const known: Known = { ids: new Map(), steps: [] };
   const again: JournalLine[] = [];
   session.replaying = true;
@@ -92,23 +92,31 @@ function replay(session: SessionState, lines: readonly unknown[]): Replayed {
   session.readOnly = session.book.readOnly;
   try {
     for (const [place, line] of lines.entries()) {
+      yield place;
       if (isStop(line)) continue;
-      const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, known);
-      if (made === null) {
-        return {
-          ok: false,
-          why: `Change ${place + 1} of ${lines.length} could not be made again exactly as it was made, so none of them were put back.`,
-        };
-      }
-      again.push(...[made].flat());
+      const made = madeAsThen(session, line, known);
+      if (made === null) return { lines: again, missing: Math.max(1, lines.slice(place).filter(isStep).length) };
+      again.push(...made);
     }
-    return { ok: true, lines: again };
-  } catch {
-    return { ok: false, why: 'These changes could not be made again, so none of them were put back.' };
+    return { lines: again, missing: 0 };
   } finally {
     session.replaying = false;
+    bringUp(session);
     settleWritable(session);
   }
+}
+
+/** The lines of a step made again; null, with everything as it stood, where it is not what it was. */
+function madeAsThen(session: SessionState, line: unknown, known: Known): readonly JournalLine[] | null {
+  const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
+  try {
+    const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, known);
+    if (made !== null) return [made].flat();
+  } catch {
+    // Taken out like any other.
+  }
+  takenOut(session, before);
+  return null;
 }
 
 type Untrusted = Readonly<Record<string, unknown>>;
@@ -140,6 +148,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   if (args === null) return null;
   const { call, made = [], outside = [], alone = false } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
+  session.madeThen = made.length;
   if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
   // What Redo brings back has the ids from before: a line of it that names others is of an earlier version.
   const madeAgain = call === 'redo' && made.length > 0;

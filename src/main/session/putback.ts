@@ -1,6 +1,6 @@
 /**
  * The journal of a workbook just opened, and work that a stopped run left put back: the workbook as it was opened, every
- * change made again, all or nothing, shown as changes not saved.
+ * change made again, shown as changes not saved. Where one cannot be made again those before it stand, and all go on waiting.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, extname } from 'node:path';
@@ -11,7 +11,7 @@ import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
-import { forget, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
+import { forget, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
 import { openSession, type Session } from './index.ts';
 import { textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
@@ -42,11 +42,16 @@ export function keepJournal(
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';
 
+const NONE_AGAIN =
+  'These changes could not be made again, so none of them were put back. They are still waiting, to let go when you choose.';
+
 type PutBackOptions = Place &
   Pick<SessionOptions, 'printer' | 'userName'> & {
     /** Asks about unsaved work on screen. */
     readonly mayLeave: () => Promise<boolean>;
     readonly showSession: (session: Session, path: string) => BookView;
+    /** Hears now and then how many of so many lines are made again, and at the end that all are. */
+    readonly onGoing?: (done: number, count: number) => void;
   };
 
 export async function putBack(id: JournalId, options: PutBackOptions): Promise<OpenAnswer> {
@@ -64,25 +69,21 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   }
   const { header, base, lines, stopped } = journal;
   const label = header.label || basename(header.path);
-  const made = asItWas(header, base, options);
-  if ('why' in made) return refused(made.why, label);
+  const opening = asItWas(header, base, options);
+  if ('why' in opening) return refused(opening.why, label);
   if (!(await mayLeave())) return { opened: false, canceled: true };
 
   let session: Session;
   try {
-    session = openSession(made);
+    session = openSession(opening);
   } catch {
     return refused(NOT_PUT_BACK, label);
   }
-  const replayed = session.replay(lines);
-  if (!replayed.ok) return refused(`${replayed.why} It is still waiting, to let go when you choose.`, label);
+  const { lines: made, missing } = await replayed(session, lines, options.onGoing);
+  if (missing > 0 && !made.some(isStep)) return refused(NONE_AGAIN, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
-  const again = openJournal(
-    dir,
-    { header: { ...header, at: Date.now() }, base, onKept: options.onKept },
-    replayed.lines,
-  );
+  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base, onKept: options.onKept }, made);
   session.journal = again;
   let view: BookView;
   try {
@@ -92,8 +93,30 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
     return refused(NOT_PUT_BACK, label);
   }
   // Only now, with the work on the screen and written down again, does what waited go.
-  if (again.started) forget(dir, id);
-  return { ...view, says: saysOf(session, stopped) };
+  if (again.started && missing === 0) forget(dir, id);
+  return { ...view, says: saysOf(session, stopped, missing) };
+}
+
+/** Milliseconds. */
+const SLICE = 100;
+
+/**
+ * The lines made again, in slices. Between them the program hears what it is told, and what the steps left behind is let go,
+ * which within one turn it never is.
+ */
+async function replayed(session: Session, lines: readonly unknown[], onGoing: PutBackOptions['onGoing']) {
+  const steps = session.replay(lines);
+  for (let until = performance.now() + SLICE; ; ) {
+    const step = steps.next();
+    if (step.done === true) {
+      onGoing?.(lines.length, lines.length);
+      return step.value;
+    }
+    if (performance.now() < until) continue;
+    onGoing?.(step.value, lines.length);
+    await new Promise(resolve => setTimeout(resolve));
+    until = performance.now() + SLICE;
+  }
 }
 
 /** The sheet of the newest change, for whoever looks where the work went. */
@@ -154,9 +177,11 @@ function dayOf(day: unknown): Today | null {
   return Number.isInteger(y) && isIn(m, 12) && isIn(d, 31) ? { y: y as number, m, d } : null;
 }
 
-function saysOf(session: Session, stopped: boolean): string {
+function saysOf(session: Session, stopped: boolean, left: number): string {
   const { label } = session;
-  if (!session.dirty()) return `Nothing in ${label} was left unsaved when the app stopped.`;
+  const last = left === 1 ? 'The last change' : `The last ${left} changes`;
+  const waits = `${last} could not be made again, and all of this work is still waiting on the start screen.`;
+  if (!session.dirty()) return left > 0 ? waits : `Nothing in ${label} was left unsaved when the app stopped.`;
   const count = session.changes().filter(({ saved }) => !saved).length;
   const made =
     count === 0
@@ -165,7 +190,7 @@ function saysOf(session: Session, stopped: boolean): string {
         ? 'Put back 1 change made before the app stopped. It is not saved yet.'
         : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
   const missing = stopped ? ' The changes after these could not be written down, so they are not here.' : '';
-  return `${made}${missing}${diskSays(session)}`;
+  return `${made}${left > 0 ? ` ${waits}` : missing}${diskSays(session)}`;
 }
 
 function diskSays({ path, label, fingerprint }: Session): string {

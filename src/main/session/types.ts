@@ -96,6 +96,10 @@ export type SessionState = {
   journal: Journal | null;
   /** A journal is being made again. */
   replaying: boolean;
+  /** Of the call that is being made again: how many changes it put on the list when it was made. */
+  madeThen: number;
+  /** The view is not what the rail holds: whoever looks at it brings it up first. */
+  isBehind: boolean;
   /** The call under way that the journal writes; the calls it makes inside itself are not written. */
   calling: CallName | null;
   readonly today: Today;

@@ -274,6 +274,21 @@ export function listed(rail: RailState): readonly RailEntry[] {
   return found.map(([, entry]) => entry).sort((a, b) => b.id - a.id);
 }
 
+const newestOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) =>
+  listedOfGround(ground).reduce((newest, [, { id }]) => Math.max(newest, id), 0),
+);
+
+/** Those with an id above one, in the order of making. What has stood for long is not gone through. */
+export function listedSince(rail: RailState, since: number): readonly RailEntry[] {
+  const { cells, rest } = allOf(rail);
+  const found = [rest, cells].flatMap(map => {
+    const { ground, over } = map.layers();
+    const below = newestOfGround(ground) > since ? listedOfGround(ground).filter(([key]) => !over.has(key)) : [];
+    return [...below, ...listedOf(over)];
+  });
+  return found.flatMap(([, entry]) => (entry.id > since ? entry : [])).sort((a, b) => a.id - b.id);
+}
+
 /** The change on the list with an id; null for a member of one, and for what others lie over. */
 export function listedWith(rail: RailState, id: number): RailEntry | null {
   const { cells, rest } = allOf(rail);
