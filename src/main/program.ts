@@ -176,6 +176,7 @@ export function createProgram({ places, version, launch, installation, report }:
       userName: () => facts.userName,
       mayLeave,
       showSession: door.showSession,
+      onGoing: (done, count) => window?.send('qor:putting-back', { done, count }),
     });
 
   async function offerWork(filePath: string, label: string): Promise<OpenAnswer | null> {

@@ -1,6 +1,7 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
 import { act, carryOut } from './actions.ts';
-import { qor } from './bridge.ts';
+import { follow, showPuttingBack } from './atwork.ts';
+import { followAnswers, qor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
@@ -15,6 +16,7 @@ import type { Feature } from './types.ts';
 /** `more` are features a check brings along. */
 export function startPage(more: readonly Feature[] = []): void {
   const features = [...FEATURES, ...more];
+  followAnswers(follow);
   carryOut(features, closeMenu);
   followWith(features);
   answerGrid(features);
@@ -31,6 +33,7 @@ export function startPage(more: readonly Feature[] = []): void {
   qor.onKept(isKept => {
     $('not-kept').hidden = isKept;
   });
+  qor.onPuttingBack(showPuttingBack);
   publishHook();
   void showStart();
   void askDefault();
