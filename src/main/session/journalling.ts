@@ -12,9 +12,11 @@ import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
 import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
+import { dayIn } from './clock.ts';
 import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { beforeUndo, madeSince, newestId } from './history.ts';
+import { dayOf } from './newday.ts';
 import { bringUp, takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { keyAt, refused } from './steps.ts';
@@ -34,6 +36,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   if (session.calling !== null) return call();
   const since = newestId(session);
   session.outside.taken.length = 0;
+  session.newDay = null;
   session.calling = name;
   const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
   let answer: Answer;
@@ -61,6 +64,7 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
     ...line,
     ...(made.length > 0 ? { made } : {}),
     ...(outside.length > 0 ? { outside } : {}),
+    ...(session.newDay ? { today: session.newDay } : {}),
     ...(line.call === 'undo' || line.call === 'redo' ? { alone: true } : {}),
   };
 }
@@ -101,6 +105,7 @@ function* replay(session: SessionState, lines: readonly unknown[]): Generator<nu
     return { lines: again, missing: 0 };
   } finally {
     session.replaying = false;
+    session.givenDay = null;
     bringUp(session);
     settleWritable(session);
   }
@@ -149,6 +154,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   const { call, made = [], outside = [], alone = false } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
   session.madeThen = made.length;
+  session.givenDay = dayIn((line as CallLine).today) ?? dayOf(session);
   if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
   // What Redo brings back has the ids from before: a line of it that names others is of an earlier version.
   const madeAgain = call === 'redo' && made.length > 0;

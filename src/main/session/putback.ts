@@ -6,12 +6,13 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import type { BookView, JournalId, OpenAnswer } from '../../bridge/types.ts';
 import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
-import type { SystemSettings, Today } from '../../xlsx/numbers/types.ts';
+import type { SystemSettings } from '../../xlsx/numbers/types.ts';
 import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
 import { forget, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
+import { dayIn } from './clock.ts';
 import { openSession, type Session } from './index.ts';
 import { textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
@@ -143,7 +144,7 @@ function asItWas(
     codeFor: currencyCodes(settings),
     dpr: Number(dpr) > 0 && Number(dpr) <= 8 ? Number(dpr) : 1,
   };
-  const day = dayOf(today);
+  const day = dayIn(today);
   const common = {
     ...made,
     filePath: path,
@@ -168,14 +169,6 @@ function asItWas(
 }
 
 const isPackage = ([a, b, c, d]: Uint8Array): boolean => a === 0x50 && b === 0x4b && c === 3 && d === 4;
-
-/** A day kept in a journal, taken only when whole. */
-function dayOf(day: unknown): Today | null {
-  const { y, m, d } = (typeof day === 'object' && day !== null ? day : {}) as Readonly<Record<string, unknown>>;
-  const isIn = (value: unknown, most: number): value is number =>
-    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;
-  return Number.isInteger(y) && isIn(m, 12) && isIn(d, 31) ? { y: y as number, m, d } : null;
-}
 
 function saysOf(session: Session, stopped: boolean, left: number): string {
   const { label } = session;

@@ -98,11 +98,15 @@ export type SessionState = {
   replaying: boolean;
   /** Of the call that is being made again: how many changes it put on the list when it was made. */
   madeThen: number;
+  /** The day that counts as today, where it is not this computer's: while changes are made again, and in checks. */
+  givenDay: Today | null;
+  /** The day that the change under way came with. */
+  newDay: Today | null;
   /** The view is not what the rail holds: whoever looks at it brings it up first. */
   isBehind: boolean;
   /** The call under way that the journal writes; the calls it makes inside itself are not written. */
   calling: CallName | null;
-  readonly today: Today;
+  today: Today;
   /** The password the workbook is locked with when it is written. In memory only. */
   lock: { readonly password: string } | null;
   /** The password that the file on the disk is locked with. */
@@ -263,6 +267,8 @@ export type CallLine = JournalCall & {
   readonly call: CallName;
   /** What it took from outside: new ids, the time. */
   readonly outside?: readonly Given[];
+  /** The day that came with it, the first of that day. */
+  readonly today?: Today;
   /** An Undo or a Redo of one change and not of what it lay on (`earlierundo.ts`). */
   readonly alone?: true;
 };
