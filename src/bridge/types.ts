@@ -193,6 +193,8 @@ export type BookView = {
   readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */
   readonly says?: string;
+  /** For a page that had to be loaded anew: the cell chosen on the sheet in front. */
+  readonly back?: { readonly row: number; readonly col: number };
   /** The file was made here, just now. */
   readonly createdHere?: boolean;
 };

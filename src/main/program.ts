@@ -24,7 +24,7 @@ import { type Installation, thisInstallation } from './installation.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
 import { createTrust, trustedOf } from './macrotrust.ts';
 import { installMenu } from './menu.ts';
-import { operationsOf, viewOf } from './operations/index.ts';
+import { operationsOf, viewAgain, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
 import { intentFromArgv, signingName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
@@ -368,7 +368,7 @@ export function createProgram({ places, version, launch, installation, report }:
       made.on('reloaded', () => {
         void queue.run(() => {
           made.send('qor:kept', isKept);
-          for (const id of books.keys()) made.send('qor:workbook-opened', viewOf(shell, id));
+          for (const id of books.keys()) made.send('qor:workbook-opened', viewAgain(shell, id));
         });
       });
       refreshMenu();

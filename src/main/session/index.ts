@@ -166,6 +166,8 @@ function stateOf(options: SessionOptions): SessionState {
     recording: null,
     offer: null,
     shownSheet: null,
+    chosen: null,
+    typingIn: null,
     call: () => {
       throw new Error('session: a change was asked for before the session stood');
     },

@@ -148,12 +148,17 @@ export type SessionState = {
   offer: Offer | null;
   /** The tab last shown, which the save of a text file writes. */
   shownSheet: SheetKey | null;
+  /** The cell chosen last, and the one being typed into, as the page says. */
+  chosen: ShownCell | null;
+  typingIn: ShownCell | null;
 
   /** Calls a change of the session through everything that stands round it: the journal, by hand. */
   call: (name: CallName, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
   /** What the change under way takes in from outside. */
   readonly outside: Outside;
 };
+
+export type ShownCell = { readonly sheet: SheetKey; readonly ref: string };
 
 /** The changes standing at one moment. */
 export type Standing = {

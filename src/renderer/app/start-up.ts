@@ -12,6 +12,7 @@ import { listenToPage } from './listeners.ts';
 import { closeMenu } from './ribbon/menus.ts';
 import { answerGrid } from './sheetgrid.ts';
 import type { Feature } from './types.ts';
+import { hearNothingTyped } from './typing/deafness.ts';
 
 /** `more` are features a check brings along. */
 export function startPage(more: readonly Feature[] = []): void {
@@ -25,6 +26,7 @@ export function startPage(more: readonly Feature[] = []): void {
   listenToPage(features);
   qor.onMenuAction(({ action }) => void act(action ?? ''));
   qor.onWorkbookOpened(async result => {
+    if ('back' in result) hearNothingTyped();
     // The workbook is open already; what is being typed still belongs to the one on screen.
     if ('opened' in result && result.opened) await readyForCommand();
     await opened(result);

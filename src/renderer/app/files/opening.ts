@@ -107,5 +107,5 @@ async function showBook(book: ShownBook): Promise<void> {
   tell('bookShown', book);
   await chooseFonts(book);
   if (state.book !== book) return;
-  await showSheet(Number.isInteger(book.activeTab) ? book.activeTab : 0);
+  await showSheet(Number.isInteger(book.activeTab) ? book.activeTab : 0, { keep: book.back ?? null });
 }

@@ -79,6 +79,7 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
     committing: false,
   };
   state.editing = editing;
+  void qor.typingIn(book.bookId, sheet, ref, true);
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;
   inBar().hidden = !editing.inBar;
@@ -192,7 +193,9 @@ export async function editRequested(request: Asked): Promise<void> {
 
 /** Ends the typing without putting anything in. */
 function closeEditor(): void {
-  if (state.editing === null) return;
+  const { book, editing } = state;
+  if (editing === null) return;
+  if (book !== null) void qor.typingIn(book.bookId, editing.sheet, editing.ref, false);
   state.editing = null;
   clearTyping();
 }
