@@ -136,6 +136,29 @@ test('a disk that takes nothing for a while loses nothing of what is done after 
   }
 });
 
+test('work of one workbook shares its copy, and waits on while another program holds it', () => {
+  const dir = dataFolder();
+  const journals = [opened(dir, typing(1)), opened(dir, typing(1), typing(2))];
+  const other = openJournal(dir, { header: HEADER, base: new Uint8Array([1, 2, 4]) });
+  assert.ok(other.write(typing(3)));
+  const places = [...journals, other].map(({ id }) => fs.statSync(join(dir, FOLDER, `${id}.base`)).ino);
+  assert.deepEqual([places[0] === places[1], places[0] === places[2]], [true, false]);
+  settle(dir, { stopped: true });
+  const { openSync, readFileSync } = fs;
+  const isHeld = () => {
+    throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
+  Object.assign(fs, { openSync: isHeld, readFileSync: isHeld });
+  try {
+    assert.deepEqual(waiting(dir), []);
+  } finally {
+    Object.assign(fs, { openSync, readFileSync });
+  }
+  assert.equal(waiting(dir).length, 3);
+  assert.ok(forget(dir, journals[0]!.id));
+  assert.deepEqual(readJournal(dir, journals[1]!.id)?.base, BASE);
+});
+
 test('only a run that stopped leaves work to offer, and it waits through clean ends', () => {
   const dir = dataFolder();
   assert.equal(startedRunning(dir), false);

@@ -139,6 +139,15 @@ function append(path: string, text: string): void {
   }
 }
 
+/** An equal base of another journal, for this one too: nobody writes into one. False where there is none. */
+function shareBase(dir: string, path: string, base: Uint8Array): boolean {
+  return idsIn(dir).some(id => {
+    const other = filesOf(dir, id).base;
+    const isAlike = fs.statSync(other, { throwIfNoEntry: false })?.size === base.length;
+    return isAlike && Buffer.compare(fs.readFileSync(other), base) === 0 && attempt(() => fs.linkSync(other, path));
+  });
+}
+
 const lineText = (line: object): string => `${JSON.stringify(line)}\n`;
 
 function* encoded(lines: readonly string[]): Generator<Uint8Array> {
@@ -181,7 +190,7 @@ export function openJournal(
   const start = (): void => {
     fs.mkdirSync(join(dir, FOLDER), { recursive: true });
     // The base first: lines without what they replay onto would be no work to offer.
-    if (!isWhole()) putWhole(files.base, [base]);
+    if (!isWhole() && !shareBase(dir, files.base, base)) putWhole(files.base, [base]);
     putWhole(files.lines, encoded(lines));
     flushFolder(join(dir, FOLDER));
     started = true;
@@ -261,6 +270,22 @@ function recordIn(text: string): Record<string, unknown> | null {
 }
 
 const isPath = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value);
+
+/** Whether a file is there and cannot be read for now: another program may hold it. */
+function isHeld(path: string): boolean {
+  try {
+    fs.closeSync(fs.openSync(path, 'r'));
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
+/** Lets go of work that is not whole. What cannot be read for now goes on waiting. */
+function forgetTorn(dir: string, id: JournalId): void {
+  const { lines, base } = filesOf(dir, id);
+  if (![lines, base].some(isHeld)) forget(dir, id);
+}
 
 /** A journal that can be offered: its lines up to the first that does not read. Null when there is none. */
 export function readJournal(
@@ -361,7 +386,8 @@ export function waiting(dir: string): readonly WaitingJournal[] {
     const journal = readJournal(dir, id, { withBase: false });
     const steps = journal === null ? 0 : stepsUnsaved(journal.lines);
     if (journal === null || steps === 0) {
-      forget(dir, id);
+      if (journal === null) forgetTorn(dir, id);
+      else forget(dir, id);
       return [];
     }
     const { header, lines, stopped } = journal;
