@@ -6,7 +6,9 @@
  * of the window.
  */
 import { basename, dirname, join, resolve } from 'node:path';
+import { listsSent } from '../bridge/changelist.ts';
 import { answersOf } from '../bridge/handlers.ts';
+import { OPERATIONS } from '../bridge/operations.ts';
 import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
@@ -296,6 +298,7 @@ export function createProgram({ places, version, launch, installation, report }:
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
   const answer = answersOf(operationsOf(shell));
+  const lists = listsSent();
 
   const refreshMenu = (): void => {
     if (window === null) return;
@@ -347,7 +350,7 @@ export function createProgram({ places, version, launch, installation, report }:
     answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
       queue.run(async () => {
         try {
-          return await answer(channel, sent);
+          return lists(await answer(channel, sent), channel === OPERATIONS.changes.channel);
         } catch (error) {
           report(error);
           throw error;

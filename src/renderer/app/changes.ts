@@ -77,14 +77,19 @@ export function recalculatedWords(list: readonly Recalculated[]): string {
   return `${plural(list.length, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
 }
 
-/** The rows drawn, by their change's id: typing one value makes one new row, however long the list is. */
+/** A day's work may be tens of thousands of rows: so many are drawn, and so many more whenever the last come into sight. */
+const AT_ONCE = 200;
+let reach = AT_ONCE;
+
+/** The rows drawn, by their change's id: typing one value makes one new row. */
 let rows = new Map<number, { readonly as: string; readonly item: HTMLLIElement }>();
 
 function drawList(): void {
   const list = $('changes-list');
   const drawn: typeof rows = new Map();
   let next = list.firstElementChild;
-  for (const change of state.changes) {
+  if (list.scrollTop === 0) reach = AT_ONCE;
+  for (const change of state.changes.slice(0, reach)) {
     const { id, sheet, row, col, saved, detail } = change;
     const as = [sheet, row, col, saved, whereOf(change), whatOf(change), detail].join('\n');
     const had = rows.get(id);
@@ -95,6 +100,13 @@ function drawList(): void {
   }
   for (const [id, { item }] of rows) if (drawn.get(id)?.item !== item) item.remove();
   rows = drawn;
+}
+
+export function drawFurther(): void {
+  const { scrollTop, clientHeight, scrollHeight } = $('changes-list');
+  if (reach >= state.changes.length || scrollTop + 2 * clientHeight < scrollHeight) return;
+  reach += AT_ONCE;
+  drawList();
 }
 
 export function renderChanges(): void {
