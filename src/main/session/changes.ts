@@ -5,6 +5,7 @@
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef, cellRef } from '../../xlsx/rail/areas.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
 import { whatWent } from '../../xlsx/rail/kinds.ts';
 import { listed, standing } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
@@ -41,18 +42,36 @@ type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 /** Where each sheet's tab stands now, and its name. */
 type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
 
+/** The rows of typed values, for as long as nothing else changes and none is saved: there may be tens of thousands. */
+type Kept = { readonly by: readonly unknown[]; readonly rows: WeakMap<RailEntry, ChangeRecord> };
+
+const keptOf = new WeakMap<SessionState, Kept>();
+
+function keptRows(session: SessionState, rail: Rail): Kept['rows'] {
+  const by = [rail.state.others, session.savedIds, session.prep.book.sheets];
+  const had = keptOf.get(session);
+  if (had?.by.every((one, at) => one === by[at])) return had.rows;
+  const rows: Kept['rows'] = new WeakMap();
+  keptOf.set(session, { by, rows });
+  return rows;
+}
+
 function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
+  const kept = keptRows(session, rail);
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
   return listed(rail.state).map(entry => {
+    const had = kept.get(entry);
+    if (had) return had;
     const moved = moves.get(entry.id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
     const { id, kind } = entry;
     const record = { id, kind, ...rowOf(session, tabs, entry), saved: savedIds.has(id) };
+    if (kind === 'value') kept.set(entry, record);
     return moved ? { ...record, moved } : record;
   });
 }

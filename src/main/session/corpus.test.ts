@@ -86,6 +86,9 @@ const screens = (prep: Session['prep']): readonly unknown[] =>
 const partsOf = ({ rail }: Session): readonly unknown[] =>
   [...(rail?.parts() ?? [])].map(([name, part]) => [name, part?.text() ?? null]);
 
+/** The list of changes, which is kept from one answer to the next. */
+const listOf = (session: Session): readonly unknown[] => session.changes().map(({ id: _, ...row }) => row);
+
 corpusTest(
   'a session over real workbooks shows what it would save, and its journal makes the same again',
   function drive(files) {
@@ -121,6 +124,7 @@ corpusTest(
         const replayed = sessionOver(join(folder, name), bytes);
         assert.equal(remade(replayed, lines).missing, 0, name);
         assert.deepEqual(partsOf(replayed), partsOf(session), name);
+        assert.deepEqual(listOf(replayed), listOf(session), name);
         if (session.changes().length > 0) assert.equal(session.undoAll().ok, true);
         assert.deepEqual([session.rail?.parts().size ?? 0, session.dirty()], [0, false], name);
       }

@@ -32,7 +32,9 @@ import type {
   ValueEntry,
 } from './types.ts';
 
-type Writable = { -readonly [K in 'seq' | 'ticks' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K] };
+type Writable = {
+  -readonly [K in 'seq' | 'ticks' | 'others' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K];
+};
 type KindMaps = Map<RailKind, Layered<EntryKey, RailEntry>>;
 
 const writable = (rail: RailState): Writable => rail;
@@ -69,6 +71,7 @@ export function newState(
     seq: 0,
     revisions: { values: 0, looks: 0, sheets: 0, frame: 0, rest: 0 },
     ticks: 0,
+    others: 0,
     caches: [],
     newSheets: 0,
     typedBlocks: false,
@@ -115,7 +118,10 @@ export function put(rail: RailState, made: RailEntry): RailEntry | null {
   const entry = before ? over(made, before) : made;
   if (before && before.kind !== entry.kind) drop(rail, keyOfEntry(before));
   allOf(rail).set(key, entry);
-  if (entry.kind !== 'value') mapOf(rail, entry.kind).set(key, entry);
+  if (entry.kind !== 'value') {
+    mapOf(rail, entry.kind).set(key, entry);
+    writable(rail).others++;
+  }
   raise(rail, factsOf(entry).feeds);
   return before;
 }
@@ -155,7 +161,10 @@ export function drop(rail: RailState, key: EntryKey): RailEntry | null {
   const entry = rail.entries.get(key);
   if (!entry) return null;
   allOf(rail).delete(key);
-  if (entry.kind !== 'value') mapOf(rail, entry.kind).delete(key);
+  if (entry.kind !== 'value') {
+    mapOf(rail, entry.kind).delete(key);
+    writable(rail).others++;
+  }
   raise(rail, factsOf(entry).feeds);
   return entry;
 }
@@ -398,7 +407,7 @@ export const standingOnlyIn = (entries: KeptEntries, other: KeptEntries): RailEn
 /** Everything as it was kept; nothing else stands then. */
 export function putBack(rail: RailState, entries: KeptEntries): void {
   const back = Entries.from(entries).copy();
-  Object.assign(writable(rail), { entries: back, byKind: kindsOf(back) });
+  Object.assign(writable(rail), { entries: back, byKind: kindsOf(back), others: rail.others + 1 });
   raise(rail, ALL);
 }
 
