@@ -31,21 +31,33 @@ function isSame(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every(key => isSame(a[key], b[key]));
 }
 
+/** What is new in one list since another. Both have the newest first, and mostly the very same records. */
+function between(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): Pick<News, 'gone' | 'put'> {
+  const gone: number[] = [];
+  const put: ChangeRecord[] = [];
+  let at = 0;
+  for (const change of now) {
+    for (; at < before.length && before[at]!.id > change.id; at++) gone.push(before[at]!.id);
+    const was = before[at]?.id === change.id ? before[at++] : null;
+    if (!isSame(was, change)) put.push(change);
+  }
+  for (; at < before.length; at++) gone.push(before[at]!.id);
+  return { gone, put };
+}
+
 /** The main process's end. */
 export function listsSent(): (answer: unknown, isWhole: boolean) => unknown {
-  let last: ReadonlyMap<number, ChangeRecord> = new Map();
+  let last: readonly ChangeRecord[] = [];
   let list = 0;
   return (answer, isWhole) => {
     if (!hasList(answer)) return answer;
-    const now = new Map(answer.changes.map(change => [change.id, change]));
-    const before = isWhole ? new Map<number, ChangeRecord>() : last;
+    const { changes } = answer;
     const news: News = {
       after: isWhole ? 0 : list,
       list: ++list,
-      gone: [...before.keys()].filter(id => !now.has(id)),
-      put: answer.changes.filter(change => !isSame(before.get(change.id), change)),
+      ...between(isWhole ? [] : last, changes),
     };
-    last = now;
+    last = changes;
     return { ...answer, changes: { news } };
   };
 }
