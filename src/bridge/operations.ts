@@ -398,10 +398,10 @@ export const OPERATIONS = {
   ),
   undo: asks<[id: BookId, entry: number], Changed>('undo', id, numberOr0),
   undoAll: asks<[id: BookId], Changed>('undo-all', id),
-  changes: asks<
-    [id: BookId],
-    { changes: readonly ChangeRecord[]; recalculated: readonly Recalculated[]; dirty: boolean }
-  >('changes', id),
+  changes: asks<[id: BookId], { changes: readonly ChangeRecord[]; recalculated: Recalculated; dirty: boolean }>(
+    'changes',
+    id,
+  ),
   save: asks<[id: BookId, sheet: number], SaveAnswer>('save', id, numberOr0),
   saveCopy: asks<[id: BookId, kind: CopyKind, sheet: number], SaveAnswer>(
     'save-copy',

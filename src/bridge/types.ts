@@ -100,8 +100,11 @@ export type CalcMode = {
   readonly waiting: boolean;
 };
 
-/** A formula whose answer the standing changes change. */
-export type Recalculated = { readonly sheet: number; readonly sheetName: string; readonly ref: string };
+/** The formulas whose answers the changes change: how many, and the first of them by name. */
+export type Recalculated = {
+  readonly count: number;
+  readonly first: readonly { readonly sheet: number; readonly sheetName: string; readonly ref: string }[];
+};
 
 /** One row of the list of changes. */
 export type ChangeRecord = {
@@ -171,7 +174,7 @@ export type BookView = {
   /** It opens with a password. */
   readonly locked: boolean;
   readonly changes: readonly ChangeRecord[];
-  readonly recalculated: readonly Recalculated[];
+  readonly recalculated: Recalculated;
   readonly dirty: boolean;
   readonly readOnly: boolean;
   /** Why it is open to read only. */
@@ -222,7 +225,7 @@ export type ChangeAnswer = {
   readonly ok: boolean;
   readonly why: string | null;
   readonly changes: readonly ChangeRecord[];
-  readonly recalculated: readonly Recalculated[];
+  readonly recalculated: Recalculated;
   readonly dirty: boolean;
   /** All looks again when the cell formats changed, else null. */
   readonly looks: readonly Look[] | null;

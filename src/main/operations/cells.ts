@@ -211,7 +211,7 @@ export function cellHandlers(shell: Shell) {
     redo: id => onBook(id, book => book.redo()),
     changes: id => {
       const book = bookIn(shell, id);
-      if (book === null) return { changes: [], recalculated: [], dirty: false };
+      if (book === null) return { changes: [], recalculated: { count: 0, first: [] }, dirty: false };
       return { changes: book.changes(), recalculated: book.recalculated(), dirty: book.dirty() };
     },
     endCopy: id => bookIn(shell, id)?.endCopy() ?? { ok: true, copying: null },

@@ -277,14 +277,17 @@ function nowShown({ prep }: SessionState, index: number, entry: RailEntry & { re
 
 // ---- What else every reply carries ------------------------------------------------------------------------------------------
 
-/** Every formula of the file whose answer the standing changes change. */
-function recalculated({ rail, prep }: SessionState): readonly Recalculated[] {
-  if (rail === null) return [];
-  const tabs = new Map(prep.book.sheets.map(sheet => [sheet.key, sheet]));
-  return rail.recalculated().map(({ sheet, ref }) => {
-    const tab = tabs.get(sheet);
+/** How many formulas worked out again are named. */
+const NAMED = 5;
+
+/** The formulas of the file whose answers the standing changes change. */
+function recalculated({ rail, prep }: SessionState): Recalculated {
+  const all = rail?.recalculated() ?? [];
+  const first = all.slice(0, NAMED).map(({ sheet, ref }) => {
+    const tab = prep.book.sheets.find(({ key }) => key === sheet);
     return { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '', ref };
   });
+  return { count: all.length, first };
 }
 
 export const changeMembers = (session: SessionState) => ({

@@ -23,7 +23,7 @@ test('a change is listed, shown, and taken back to the opened bytes', t => {
   const typed = session.type(0, 'A1', '5');
   assert.deepEqual(typed, { ok: true, stylesChanged: false, sheetsChanged: false, copying: null, byHand: null });
   assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.dirty()], ['5', '10', true]);
-  assert.deepEqual(session.recalculated(), [{ sheet: 0, sheetName: 'One', ref: 'B1' }]);
+  assert.deepEqual(session.recalculated(), { count: 1, first: [{ sheet: 0, sheetName: 'One', ref: 'B1' }] });
   assert.partialDeepStrictEqual(session.type(0, 'C1', '1/2'), { ok: true, stylesChanged: true });
   session.format(1, 'A1:B2', 'bold', true);
   session.renameSheet(1, 'Zwei');

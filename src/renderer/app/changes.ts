@@ -7,9 +7,6 @@ import { $, button, el, say } from './elements.ts';
 import { state } from './state.ts';
 import { plural, sheetRef } from './words.ts';
 
-/** How many formulas worked out again are named. */
-const NAMED = 5;
-
 export function stateWords(): string {
   const { book, changes, dirty } = state;
   const unsaved = changes.filter(change => !change.saved).length;
@@ -70,11 +67,11 @@ function changeRow(change: ChangeRecord): HTMLLIElement {
   return item;
 }
 
-export function recalculatedWords(list: readonly Recalculated[]): string {
-  if (list.length === 0) return '';
-  const names = list.slice(0, NAMED).map(({ sheetName, ref }) => `${sheetRef(sheetName)}!${ref}`);
-  const left = list.length - names.length;
-  return `${plural(list.length, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
+export function recalculatedWords({ count, first }: Recalculated): string {
+  if (count === 0) return '';
+  const names = first.map(({ sheetName, ref }) => `${sheetRef(sheetName)}!${ref}`);
+  const left = count - names.length;
+  return `${plural(count, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
 }
 
 /** A day's work may be tens of thousands of rows: so many are drawn, and so many more whenever the last come into sight. */
