@@ -315,6 +315,9 @@ export type AffectedOptions = {
 /** The cell that a rule's text is read for, and the one it was written for: the same where none is given. */
 export type RulePlace = CellPlace & { readonly anchor: CellPlace | null };
 
+/** What a formula answers: cells, or else one value, or many, which are named by its own cell with a "#". */
+export type AnswerKind = 'cells' | 'value' | 'spill';
+
 export type Calculator = {
   affected(cells: readonly SheetCell[], options?: AffectedOptions): AffectedAnswer;
   recalculate(
@@ -348,6 +351,7 @@ export type Calculator = {
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
   /** What Excel would not take of the functions that a formula outside the cells calls, as a phrase after "it". */
   callsProblem(sheet: SheetKey, tree: FormulaNode): string | null;
+  answerKind(sheet: SheetKey, tree: FormulaNode): AnswerKind;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
   readsOf(formula: CalcFormula): readonly SheetArea[];
   /** Finds the readers of every cell in short steps, before somebody waits for them. */

@@ -389,6 +389,11 @@ export type FunctionFacts = {
   readonly volatile?: true | 'changes';
   /** Worked out in the formulas of a file, not in those typed here yet. */
   readonly notTyped?: true;
+  /**
+   * It answers cells, and not only what they hold: always, or where one of the arguments that it hands on does. Those are
+   * told by their place, from 1, and how many there are.
+   */
+  readonly cells?: true | ((argument: number, count: number) => boolean);
   /** It may answer cells from the middle of those it is given. */
   readonly picks?: true;
   /** It works out no more of its arguments than it needs. */

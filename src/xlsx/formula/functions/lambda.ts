@@ -38,6 +38,7 @@ export const lambda = (): FunctionFamily => ({
     most: 253,
     does: 'Gives values names to use in the result.',
     takes: count => count % 2 === 1,
+    cells: (argument, count) => argument === count,
     fn: letNames,
   },
   LAMBDA: {

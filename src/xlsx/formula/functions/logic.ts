@@ -22,6 +22,7 @@ export const logic = (): FunctionFamily => ({
     word: 'a choice',
     one: [1],
     chooses: true,
+    cells: argument => argument > 1,
     fn: choose,
   },
   IFS: {
@@ -31,6 +32,7 @@ export const logic = (): FunctionFamily => ({
     word: 'a choice',
     array: 'always',
     chooses: true,
+    cells: argument => argument % 2 === 0,
     fn: chooseFirst,
   },
   IFERROR: {
@@ -40,6 +42,7 @@ export const logic = (): FunctionFamily => ({
     word: 'a value',
     one: 'all',
     chooses: true,
+    cells: () => true,
     fn: insteadOf(isError),
   },
   IFNA: {
@@ -49,6 +52,7 @@ export const logic = (): FunctionFamily => ({
     word: 'a value',
     one: 'all',
     chooses: true,
+    cells: () => true,
     fn: insteadOf(isNA),
   },
   AND: {
@@ -102,6 +106,7 @@ export const logic = (): FunctionFamily => ({
     word: 'a choice',
     array: 'always',
     chooses: true,
+    cells: (argument, count) => argument > 1 && (argument % 2 === 1 || argument === count),
     fn: switchCase,
   },
 });

@@ -65,6 +65,7 @@ export const lookup = (): FunctionFamily => ({
     word: 'a looked-up value',
     one: [1, 5, 6],
     picks: true,
+    cells: true,
     fn: xlookup,
   },
   XMATCH: {
@@ -82,6 +83,7 @@ export const lookup = (): FunctionFamily => ({
     word: 'a value',
     one: [2, 3, 4],
     picks: true,
+    cells: true,
     fn: index,
   },
   CHOOSE: {
@@ -90,6 +92,7 @@ export const lookup = (): FunctionFamily => ({
     word: 'a choice',
     one: [1],
     chooses: true,
+    cells: argument => argument > 1,
     fn: choose,
   },
 });
