@@ -398,6 +398,8 @@ export type FunctionFacts = {
   readonly picks?: true;
   /** It works out no more of its arguments than it needs. */
   readonly chooses?: true;
+  /** It makes one figure of a column's cells, as the total under a list does. */
+  readonly totals?: true;
   /** It leaves out rows that are hidden, and other calls of its kind. */
   readonly subtotals?: true;
   /** It answers where cells stand, or what their formulas say, and not what they hold. */

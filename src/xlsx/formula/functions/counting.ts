@@ -24,6 +24,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that hold numbers.',
     phrase: 'how many numbers are in {all}',
     word: 'a count',
+    totals: true,
     fn: countNumbers,
   },
   COUNTA: {
@@ -31,6 +32,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that hold anything.',
     phrase: 'how many are not empty in {all}',
     word: 'a count',
+    totals: true,
     fn: countFilled,
   },
   COUNTBLANK: {
@@ -38,6 +40,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that are empty.',
     phrase: 'how many are empty in {1}',
     word: 'a count',
+    totals: true,
     fn: countBlank,
   },
   COUNTIF: {
@@ -46,6 +49,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'how many cells of {1} are {c2}',
     word: 'a count',
     one: [2],
+    totals: true,
     fn: countIfs,
   },
   COUNTIFS: {
@@ -55,6 +59,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the number of rows where {pairs:1}',
     word: 'a count',
     one: argument => argument % 2 === 0,
+    totals: true,
     fn: countIfs,
   },
   SUMIF: {
@@ -62,6 +67,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Adds up where a condition is met, such as ">100" or "Rent".',
     word: 'a total',
     one: [2],
+    totals: true,
     fn: overOneCriterion(plainSum),
   },
   AVERAGEIF: {
@@ -69,6 +75,7 @@ export const counting = (): FunctionFamily => ({
     does: 'The average of the cells where a condition is met.',
     word: 'an average',
     one: [2],
+    totals: true,
     fn: overOneCriterion(some(plainMean)),
   },
   SUMIFS: {
@@ -77,6 +84,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the total of {1} where {pairs:2}',
     word: 'a total',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(plainSum),
   },
   AVERAGEIFS: {
@@ -85,6 +93,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the average of {1} where {pairs:2}',
     word: 'an average',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(some(plainMean)),
   },
   MAXIFS: {
@@ -93,6 +102,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the largest of {1} where {pairs:2}',
     word: 'a largest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(some(largest, 1, 0)),
   },
   MINIFS: {
@@ -101,6 +111,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the smallest of {1} where {pairs:2}',
     word: 'a smallest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(some(smallest, 1, 0)),
   },
 });

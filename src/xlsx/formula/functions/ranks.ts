@@ -11,6 +11,7 @@ export const ranks = (): FunctionFamily => ({
     does: 'The number in the middle when they are put in order.',
     phrase: 'the middle value of {all}',
     word: 'a middle value',
+    totals: true,
     fn: gathered(some(median, 1, NUM)),
   },
   LARGE: {

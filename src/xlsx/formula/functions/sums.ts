@@ -23,6 +23,7 @@ export const sums = (): FunctionFamily => ({
     does: 'Adds the numbers up.',
     phrase: 'the total of {all}',
     word: 'a total',
+    totals: true,
     fn: (args, h) => {
       const all = totals(args, h);
       return 'kind' in all ? all : num(all.sum);
@@ -33,6 +34,7 @@ export const sums = (): FunctionFamily => ({
     does: 'Multiplies the numbers.',
     phrase: 'the product of {all}',
     word: 'a product',
+    totals: true,
     fn: (args, h) => {
       const list = gather(
         args.filter(node => node.t !== 'missing'),
@@ -53,6 +55,7 @@ export const sums = (): FunctionFamily => ({
     does: 'Multiplies lists of the same size cell by cell and adds the answers up.',
     phrase: 'the total of {times:all}, item by item',
     word: 'a total',
+    totals: true,
     fn: sumProduct,
   },
   SUMX2MY2: {
@@ -76,6 +79,7 @@ export const sums = (): FunctionFamily => ({
     word: 'a subtotal',
     one: [1],
     subtotals: true,
+    totals: true,
     fn: subtotal,
   },
 });

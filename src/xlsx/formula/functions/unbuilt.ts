@@ -5,7 +5,7 @@
 import type { FunctionFacts } from '../types.ts';
 
 export const UNBUILT: Readonly<Record<string, FunctionFacts>> = {
-  AGGREGATE: { subtotals: true },
+  AGGREGATE: { totals: true, subtotals: true },
   SHEET: { sheets: { why: 'reads where a sheet stands', after: ['rename', 'add', 'copy', 'move', 'delete'] } },
   SHEETS: { sheets: { why: 'counts the sheets', after: ['add', 'copy', 'delete'] } },
   NPV: { brings: 'money' },
