@@ -17,6 +17,7 @@ import type {
   SheetKey,
   TableRecord,
   WhatIfSettings,
+  WordsPart,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
 import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet, SharedText } from '../read/types.ts';
@@ -561,16 +562,6 @@ export type FormulaWords = {
   /** The parts' texts joined. */
   readonly text: string;
   readonly parts: readonly WordsPart[];
-};
-
-/** A piece of the line; `ref` only on one that names cells as the formula does. */
-export type WordsPart = { readonly text: string; readonly ref?: WordsRef };
-
-type WordsRef = Area & {
-  /** By which the formula bar colours the same reference: "sheet2!2:2:6:2", the sheet in lower case. */
-  readonly key: string;
-  /** As written; null where none is. */
-  readonly sheet: string | null;
 };
 
 /** A formula as it stands at one step, without its "=". */

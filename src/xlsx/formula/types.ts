@@ -323,6 +323,40 @@ export type EvalContext = CoercionContext & {
   readonly env?: Binding | null;
 };
 
+// ---------------------------------------------------------------- a formula in plain words
+
+/** A piece of the line; `ref` only on one that names cells as the formula does. */
+export type WordsPart = { readonly text: string; readonly ref?: WordsRef };
+
+type WordsRef = Area & {
+  /** By which the formula bar colours the same reference: "sheet2!2:2:6:2", the sheet in lower case. */
+  readonly key: string;
+  /** As written; null where none is. */
+  readonly sheet: string | null;
+};
+
+/** Pieces of a line in order, to be added to by whoever was handed them. */
+export type Said = WordsPart[];
+
+/** A call's arguments as its words need them; places count from 1. */
+export type SaidCall = {
+  readonly name: string;
+  readonly args: readonly FormulaNode[];
+  /** The words of an argument; "this cell" where there is none. */
+  said(place: number): Said;
+  words(node: FormulaNode): Said;
+  condition(place: number): Said;
+  /** There, and not left empty. */
+  given(place: number): boolean;
+  /** The number an argument is written as; null for anything else. One left empty counts as 0, as in Excel. */
+  literal(place: number): number | null;
+  /** For words that stand in the place of the call itself. */
+  again(node: FormulaNode): SaidCall;
+  fill(phrase: string): Said;
+  /** The words of a call inside NOT, where its function has such. */
+  opposite(node: FnNode): Said | null;
+};
+
 // ---------------------------------------------------------------- worksheet functions
 
 /**
@@ -371,9 +405,11 @@ export type FunctionFacts = {
    * Its call in plain words. {1} stands for the words of the first argument, {c2} for the second read as a condition,
    * {all} and {from2} for a list of arguments, {then:from1} and {times:all} for the same joined by "then" or "times",
    * {pairs:2} for ranges with their conditions. What stands in square brackets is said only when the arguments it names
-   * are given; "[{1}]" becomes "this cell". A call that no phrase fits is said by code of its own in `calc/callwords`.
+   * are given; "[{1}]" becomes "this cell".
    */
   readonly phrase?: string;
+  /** Says a call that no phrase fits, with what `callwords` has. Null where the call has not that form: then the phrase. */
+  readonly said?: (call: SaidCall, node: FnNode) => Said | null;
   /** What it answers, for a call too deep to be said whole: "a total". One that is "a test" is said with "whether". */
   readonly word?: string;
   /** The phrase for a call inside NOT. */

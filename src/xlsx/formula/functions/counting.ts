@@ -1,5 +1,6 @@
 /** Cells counted, and those that meet criteria counted, added up or compared. */
 import { MAX_COL, MAX_ROW } from '../../read/view.ts';
+import * as words from '../callwords.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -65,6 +66,7 @@ export const counting = (): FunctionFamily => ({
   SUMIF: {
     args: 'range, condition, [cells to add]',
     does: 'Adds up where a condition is met, such as ">100" or "Rent".',
+    said: words.ofMatching('the total of'),
     word: 'a total',
     one: [2],
     totals: true,
@@ -73,6 +75,7 @@ export const counting = (): FunctionFamily => ({
   AVERAGEIF: {
     args: 'range, condition, [cells to average]',
     does: 'The average of the cells where a condition is met.',
+    said: words.ofMatching('the average of'),
     word: 'an average',
     one: [2],
     totals: true,

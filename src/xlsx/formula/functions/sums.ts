@@ -3,6 +3,7 @@
  *
  * The order a sum or a product is taken in is part of each function: another one ends in other last digits.
  */
+import * as words from '../callwords.ts';
 import type {
   ArrayValue,
   ErrorValue,
@@ -76,6 +77,7 @@ export const sums = (): FunctionFamily => ({
   SUBTOTAL: {
     args: 'which, range, …',
     does: 'Adds up (9), counts (3) or averages (1) the rows that are not sifted out.',
+    said: words.subtotal,
     word: 'a subtotal',
     one: [1],
     subtotals: true,
