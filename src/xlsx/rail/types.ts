@@ -67,6 +67,7 @@ import type {
   WrittenRows,
 } from '../write/types.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
+import type { SheetStepName, StepName } from './replay/steps.ts';
 
 export type { CellKey, CellValue, LineChange, PrinterPaper, SheetKey, ShiftTarget, StyleNeed };
 
@@ -1098,56 +1099,6 @@ export type SheetDraft = {
   /** Its relationships as the steps leave them: undefined until one changes them, null for none left. */
   rels: string | null | undefined;
 };
-
-/** The replay's steps in their order; `replay.ts` says what each is for. */
-export type StepName =
-  | 'summary-looks'
-  | 'stylesheet'
-  | 'lines'
-  | 'cells'
-  | 'widths'
-  | 'touched'
-  | 'lists'
-  | 'pictures'
-  | 'sheets'
-  | 'drawings'
-  | 'images'
-  | 'left'
-  | 'persons'
-  | 'types'
-  | 'ticks'
-  | 'tables'
-  | 'frame'
-  | 'user-names'
-  | 'book'
-  | 'summaries'
-  | 'arrays'
-  | 'book-lock'
-  | 'chain'
-  | 'sift-names'
-  | 'calc-mode'
-  | 'print-names'
-  | 'dxfs'
-  | 'details'
-  | 'macros';
-
-/** The steps of one sheet's writing, after its cells. */
-export type SheetStepName =
-  | 'summary'
-  | 'rename'
-  | 'selected'
-  | 'rules'
-  | 'sifts'
-  | 'outline'
-  | 'summary-below'
-  | 'view'
-  | 'paper'
-  | 'scenarios'
-  | 'links'
-  | 'notes'
-  | 'threads'
-  | 'things'
-  | 'lock';
 
 // ---- Features -------------------------------------------------------------------------------------------------------
 
