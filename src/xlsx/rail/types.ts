@@ -1110,6 +1110,8 @@ export type RailFeature = {
   readonly undo?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => void };
   /** Why an entry cannot be taken back now, in one sentence; null when it can. Asked before anything changes. */
   readonly undoProblem?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => string | null };
+  /** The kinds of entries that it writes into sheets: the replay writes each sheet on which one stands. */
+  readonly writes?: readonly RailKind[];
   /** What it writes in a step of the replay. Features write in the order in which the rail lists them. */
   readonly steps?: { readonly [S in StepName]?: (rail: RailState, replay: Replay) => void };
   readonly sheetSteps?: {

@@ -16,7 +16,7 @@ import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { formulaContext } from '../cells/typing.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { entryAt, inOrder, keptFor, nextId, put, refuse } from '../state.ts';
+import { entryAt, keptFor, nextId, put, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
@@ -149,11 +149,7 @@ function writeRules(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
 }
 
 export const entryRulesFeature: RailFeature = {
-  steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'rules')) replay.touched.add(part);
-    },
-  },
+  writes: ['rules'],
   sheetSteps: { rules: writeRules },
 };
 

@@ -15,8 +15,8 @@ import { replayStyles } from '../../write/styles.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { formatsNow, needsOfFormats, typedCells, typedNeeds } from '../looks/styled.ts';
-import { kept, keptFor, original } from '../state.ts';
-import type { AnswerValue, CellKey, RailFeature, RailState, Replay } from '../types.ts';
+import { inOrder, kept, keptFor, original } from '../state.ts';
+import type { AnswerValue, CellKey, RailFeature, RailKind, RailState, Replay } from '../types.ts';
 import { refuseDamaged } from './damaged.ts';
 import { dropPart } from './packagelists.ts';
 import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
@@ -61,7 +61,14 @@ export function parts(
 }
 
 /** What the features do, in order. Only some of them have something to do at each step. */
-const stepsOf = kept([], ({ features }) => STEPS.flatMap(step => features.flatMap(({ steps }) => steps?.[step] ?? [])));
+const stepsOf = kept([], ({ features }) =>
+  STEPS.flatMap(step =>
+    features.flatMap(({ writes, steps }) => [
+      ...(step === 'touched' && writes ? [sheetsWith(writes)] : []),
+      ...(steps?.[step] ? [steps[step]] : []),
+    ]),
+  ),
+);
 const sheetStepsOf = kept([], ({ features }) =>
   SHEET_STEPS.map(step => ({ step, writes: features.flatMap(({ sheetSteps }) => sheetSteps?.[step] ?? []) })),
 );
@@ -125,6 +132,13 @@ function writeStyles(rail: RailState, replay: Replay): void {
 }
 
 // ---- Sheets ---------------------------------------------------------------------------------------------------------------------
+
+/** The sheets on which an entry of one of the kinds stands. */
+const sheetsWith =
+  (kinds: readonly RailKind[]) =>
+  (rail: RailState, { touched }: Replay): void => {
+    for (const { part } of inOrder(rail, ...kinds)) if (part !== null) touched.add(part);
+  };
 
 function gatherSheets(rail: RailState, { grounds, edits, widths, lines, touched, plan }: Replay): void {
   for (const part of [...grounds.keys(), ...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);
