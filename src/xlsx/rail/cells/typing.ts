@@ -10,7 +10,7 @@ import { categoryOf, interpret } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wholeKind } from '../areas.ts';
-import { type CellQuestion, cellProblem, check } from '../checks.ts';
+import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, todayOf } from '../frame.ts';
 import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
@@ -155,6 +155,8 @@ export function typedEntry(
   const read = copied ? plainly(copied) : readTyped(rail, sheet, row, col, input, options);
   if (!read.ok) return read;
   const { value } = read;
+  const rounded = value.kind === 'n' || value.kind === 'f' ? roundedProblem(rail) : null;
+  if (rounded) return refuse(rounded);
 
   if (!copied && (!asked || asked.rules)) {
     const blankAlready = (prev ? prev.value.kind : was.kind) === 'blank' && value.kind === 'blank';
