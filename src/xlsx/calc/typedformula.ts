@@ -19,12 +19,14 @@ import {
   numberAt,
   otherBookAt,
   prefixAt,
+  readsAsCell,
   runEnd,
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
 import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
+import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
 
 export type FormulaContext = {
   readonly sheets: readonly {
@@ -282,7 +284,7 @@ function optionalName(reading: Reading, frame: Frame, at: number): number {
   return end + 1;
 }
 
-/** A name given here or in a bracket around, which may even read like a cell; null when the word is neither. */
+/** A name given here or in a bracket around; null when the word is neither. */
 function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at: number): number | null {
   const { text, out, frames } = reading;
   const end = runEnd(text, at);
@@ -314,6 +316,10 @@ function give(frame: Frame, name: string, optional: boolean): void {
     throw new Refused(
       `"${name}" has a full stop in it, which LET and LAMBDA do not take in a name — Excel would not take the formula.`,
     );
+  }
+  // "r" and "c" are whole lines in R1C1, and taken all the same.
+  if (readsAsCell(name) !== null && /\d/.test(name)) {
+    throw new Refused(`"${name}" reads as a cell, which LET and LAMBDA do not take as a name. Call it _${name}, say.`);
   }
   if (frame.given.has(key))
     throw new Refused(`"${name}" is given twice in one ${frame.kind} — Excel would not take the formula.`);
@@ -403,9 +409,12 @@ function number(reading: Reading, at: number): number {
   if (length === 0) throw new Refused(`"${text.slice(at, at + 8)}" is not a number this app can read.`);
   const typed = text.slice(at, at + length);
   const value = Number(typed);
-  if (!(value < 1e15) || (value !== 0 && value < 1e-9))
-    throw new Refused(`The number ${typed} in this formula is one whose spelling in a file was not measured yet.`);
-  out.push(String(value));
+  const usual = value === 0 || (value >= 1e-9 && value < 1e15);
+  const digits = typed.replace(/e.*|\./gi, '').replace(/^0+|0+$/g, '');
+  if (!usual && (value < MIN_NUMBER || value > MAX_NUMBER || digits.length > 15)) {
+    throw new Refused(`Excel would change the number ${typed}: it keeps fifteen digits, and none beyond 9.99E+307.`);
+  }
+  out.push(usual ? String(value) : String(value).toUpperCase());
   return at + length;
 }
 
