@@ -531,22 +531,13 @@ function shiftOf(formula: FormulaRecord, group: Shared | undefined): Shift {
 
 type ReadBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
 
-/**
- * Reads every formula of the workbook, which takes one pass over its sheets. The index describes the texts it was given
- * and never changes: whoever keeps it drops it when rows, columns or formulas move.
- */
-export function buildReads(book: ReadBook, sheetText: (index: number) => string): ReadsIndex {
-  const steps = readingSteps(book, index => formulasIn(sheetText(index)));
-  for (;;) {
-    const step = steps.next();
-    if (step.done === true) return step.value;
-  }
-}
-
 /** Formulas read in one step. */
 const STEP = 500;
 
-/** The same in steps of a few milliseconds, over formulas that are found already; the last one answers the index. */
+/**
+ * Reads every formula of the workbook, which are found already, in steps of a few milliseconds; the last one answers the
+ * index. It describes the texts it was given and never changes: whoever keeps it drops it when rows, columns or formulas move.
+ */
 export function* readingSteps(
   book: ReadBook,
   found: (index: number) => SheetFormulas,

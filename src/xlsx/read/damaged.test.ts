@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
+import { sheetThings } from '../../../test/sheetthings.ts';
 import { readDetails } from './details.ts';
-import { notesOf, sheetThings, threadsOf } from './drawings.ts';
+import { notesOf, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
 import { looks, readTheme } from './looks.ts';
 import { textOf } from './parts.ts';

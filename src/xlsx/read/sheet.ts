@@ -130,12 +130,6 @@ function endTagAfter(text: string, name: string, from: number): number {
   return spaced.exec(text)?.index ?? -1;
 }
 
-/** Why a sheet's rows and cells may not be written, or null. */
-export const sheetProblem = (sheet: Pick<ScannedSheet, 'prefix'>): string | null =>
-  sheet.prefix === ''
-    ? null
-    : 'This sheet was saved by another program in a form of markup that this app reads but does not change yet. Save it once in Excel, and it can be changed here.';
-
 /** A column told more than once is as the last of its elements says: so many are gone through each time as they stand. */
 const FEW_COLS = 256;
 

@@ -13,7 +13,6 @@ import {
   tintText,
   zoomAttrs,
   zoomed,
-  zoomOf,
 } from './view.ts';
 
 test('references are written and read with their dollar signs', () => {
@@ -30,16 +29,6 @@ test('references are written and read with their dollar signs', () => {
 });
 
 test('zooms', () => {
-  assert.deepEqual([9, 401, 150.5, undefined, '', null, '150', 10].map(zoomOf), [
-    null,
-    null,
-    null,
-    null,
-    null,
-    null,
-    150,
-    10,
-  ]);
   assert.deepEqual(zoomAttrs(100), { zoomScale: null, zoomScaleNormal: '100' });
   assert.deepEqual([zoomed(25, 50), zoomed(64, 75)], [13, 48]);
   assert.deepEqual(headings(100, 3), { w: 40, h: 29 });

@@ -69,13 +69,6 @@ export function cellOf(ref: string | null): CellPlace | null {
 
 // ---- Zoom -----------------------------------------------------------------------------------------------------------
 
-/** The zoom as a whole number, or null when Excel would not take it. */
-export function zoomOf(zoom: unknown): number | null {
-  if (typeof zoom !== 'number' && (typeof zoom !== 'string' || zoom.trim() === '')) return null;
-  const value = Number(zoom);
-  return Number.isInteger(value) && value >= ZOOM_MIN && value <= ZOOM_MAX ? value : null;
-}
-
 /** What a `sheetView` says for a zoom; null takes the attribute away. */
 export const zoomAttrs = (zoom: number): { readonly zoomScale: string | null; readonly zoomScaleNormal: string } => ({
   zoomScale: zoom === 100 ? null : String(zoom),

@@ -121,9 +121,6 @@ export const vmlHead = (blocks: readonly number[]): string =>
 
 export const VML_END = '</xml>';
 
-export const vmlPart = (blocks: readonly number[], boxes: readonly string[]): string =>
-  vmlHead(blocks) + boxes.join('') + VML_END;
-
 /** Every block of shape numbers that a drawing keeps. */
 export const blocksIn = (text: string): readonly number[] =>
   (/<o:idmap\b[^>]*\bdata="([^"]*)"/.exec(text)?.[1] ?? '').match(/\d+/g)?.map(Number) ?? [];
