@@ -1,6 +1,6 @@
 /** Blocks of cells: how they lie to each other, and how they are written. */
 import type { Area, CellPlace } from './types.ts';
-import { cellRef, MAX_COL, MAX_ROW } from './view.ts';
+import { cellRef, colName, MAX_COL, MAX_ROW } from './view.ts';
 
 export const EVERY_CELL: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
@@ -41,12 +41,19 @@ export function blocksAround<Sheet, Block extends Area & { readonly sheet: Sheet
   return [...found.values()];
 }
 
-export const severalCells = (area: Area | null): area is Area =>
-  area !== null && (area.top !== area.bottom || area.left !== area.right);
+export const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
+
+export const severalCells = (area: Area | null): area is Area => area !== null && !isOneCell(area);
 
 /** "B2:C3", and "B2:B2" for one cell. */
 export const bothCorners = ({ top, left, bottom, right }: Area): string =>
   `${cellRef(top, left)}:${cellRef(bottom, right)}`;
+
+/** "$B$2" for one cell, "$B$2:$C$3" for several. */
+export function fixedText(area: Area): string {
+  const first = `$${colName(area.left)}$${area.top}`;
+  return isOneCell(area) ? first : `${first}:$${colName(area.right)}$${area.bottom}`;
+}
 
 /** "B2" for one cell, "B2:C3" for several; whole rows and columns too are written by their corners. */
 export function areaText(area: Area): string {

@@ -3,7 +3,7 @@
  * the block; the markup is Excel's own for each kind, with the series put in (`chartmakes.json`).
  */
 
-import { colName } from '../read/sheet.ts';
+import { fixedText } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { escapeAttr, escapeContent } from '../write/splice.ts';
@@ -218,10 +218,7 @@ function pointsOf(cells: readonly ChartCell[]): {
 }
 
 /** A block's place as a chart's formulas write it. */
-export function fixedRef(prefix: string, { top, left, bottom, right }: Area): string {
-  const first = `${prefix}$${colName(left)}$${top}`;
-  return top === bottom && left === right ? first : `${first}:$${colName(right)}$${bottom}`;
-}
+export const fixedRef = (prefix: string, area: Area): string => prefix + fixedText(area);
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
 

@@ -6,7 +6,7 @@
 import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/areas.ts';
+import { areaText, covers, EVERY_CELL, holds, isOneCell, meets } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
@@ -38,8 +38,6 @@ import {
   underTitle,
 } from './headings.ts';
 import { lessTotals } from './listtotals.ts';
-
-const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
 /** A table as far as its totals: what of it is sorted and sifted. */
 export const listOf = ({ area, totals }: SheetTable): Area => ({ ...area, bottom: area.bottom - totals });

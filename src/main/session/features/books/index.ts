@@ -4,7 +4,7 @@
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
-import { areaText } from '../../../../xlsx/read/areas.ts';
+import { areaText, isOneCell } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
@@ -113,8 +113,7 @@ function books(
     cells: blockCells(session.prep, index, area),
     given,
   };
-  const isOneCell = chosen.top === chosen.bottom && chosen.left === chosen.right;
-  const made = tool(isOneCell ? { ...whole, area: aroundCell(tool, whole, chosen.left) } : whole);
+  const made = tool(isOneCell(chosen) ? { ...whole, area: aroundCell(tool, whole, chosen.left) } : whole);
   if (!made.ok) return made;
   const { draft, words } = made;
   return put(session, key, { row: draft.area.top, col: draft.area.left }, draft.rows, words);
