@@ -190,7 +190,7 @@ function roomOn(
   dpr: number,
 ): { readonly layout: LayoutFacts; readonly room: SheetGeometry } {
   const font = standardFontOf(prep);
-  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { parseRange, dpr, font });
+  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { dpr, font });
   const widths = new Map<number, number>();
   const { cols, merges, views, format } = sheet;
   const room: SheetGeometry = {

@@ -7,7 +7,6 @@ import { sheetLayout } from './geometry.ts';
 import { looks, readTheme } from './looks.ts';
 import { decodePart, encodePart, partText } from './parts.ts';
 import { readWorkbook } from './reader.ts';
-import { parseRange } from './sheet.ts';
 import type { OpenedBook } from './types.ts';
 import { openWorkbook } from './workbook.ts';
 
@@ -32,7 +31,7 @@ function readWhole(name: string, book: OpenedBook): number {
     }
     count += cells.length;
 
-    const layout = sheetLayout(sheet, { parseRange });
+    const layout = sheetLayout(sheet);
     assert.ok(layout.defaultRowPx > 0 && layout.maxRow <= 1_048_576 && layout.maxCol <= 16_384, `${name} ${part}`);
     notesOf(book.pkg, part);
     threadsOf(book.pkg, part);

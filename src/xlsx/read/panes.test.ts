@@ -14,7 +14,6 @@ import {
   twipsOf,
 } from './panes.ts';
 import { scanSheet } from './sheet.ts';
-import * as tags from './tags.ts';
 import type { PaneSetting } from './types.ts';
 import { cellOf, readView } from './view.ts';
 
@@ -139,7 +138,7 @@ describe('splits', () => {
 
   test('read back as they were written', () => {
     const made = split(request)!;
-    const view = readView(`<sheetView>${panesXml(made, 100, '')}</sheetView>`, tags);
+    const view = readView(`<sheetView>${panesXml(made, 100, '')}</sheetView>`);
     assert.deepEqual([view.pane, view.selections], [splitPane(made, 100), made.selections]);
   });
 });

@@ -3,7 +3,7 @@
  * a `sheetView` read back, and a tab's colour read and written as Excel does.
  */
 import headingsTable from './headings.json' with { type: 'json' };
-import type { findTag, findTags, readTag } from './tags.ts';
+import { findTag, findTags, readTag } from './tags.ts';
 import type { CellPlace, Pane, SavedView, Selection, TabColour, TagRecord } from './types.ts';
 
 export const ZOOM_MIN = 10;
@@ -92,13 +92,6 @@ export const zoomed = (px: number, zoom: number): number => halfUp((px * zoom) /
 
 // ---- A view read back -----------------------------------------------------------------------------------------------
 
-/** The tag scanner, as the callers hand it in. */
-type TagScanner = {
-  readonly readTag: typeof readTag;
-  readonly findTag: typeof findTag;
-  readonly findTags: typeof findTags;
-};
-
 const numberOr = <T>(text: string | undefined, fallback: T): number | T => {
   const value = text === undefined || text.trim() === '' ? Number.NaN : Number(text);
   return Number.isFinite(value) ? value : fallback;
@@ -126,11 +119,11 @@ export const selectionOf = ({ attrs }: TagRecord): Selection => ({
 });
 
 /** Reads the text of one `sheetView` element. */
-export function readView(text: string, tags: TagScanner): SavedView {
-  const tag = tags.readTag(text, text.indexOf('<'));
+export function readView(text: string): SavedView {
+  const tag = readTag(text, text.indexOf('<'));
   const attrs: ReadonlyMap<string, string> = tag?.attrs ?? new Map();
   const filled = tag !== null && !tag.empty;
-  const pane = filled ? tags.findTag(text, 'pane', tag.end) : null;
+  const pane = filled ? findTag(text, 'pane', tag.end) : null;
   return {
     zoom: numberOr(attrs.get('zoomScale'), 100) || 100,
     zoomNormal: numberOr(attrs.get('zoomScaleNormal'), null),
@@ -140,7 +133,7 @@ export function readView(text: string, tags: TagScanner): SavedView {
     topLeft: attrs.get('topLeftCell') || null,
     view: attrs.get('view') || 'normal',
     pane: pane === null ? null : paneOf(pane),
-    selections: filled ? tags.findTags(text, 'selection', tag.end).map(selectionOf) : [],
+    selections: filled ? findTags(text, 'selection', tag.end).map(selectionOf) : [],
   };
 }
 
