@@ -5,13 +5,12 @@
  * workbook's standard font, which are whole device pixels wide. Rows are in points and do not.
  */
 
-import { deviceDigit } from './digits.ts';
+import { deviceDigit, halfUp } from './digits.ts';
 import { parseRange } from './sheet.ts';
 import type { LayoutFacts, RowEntry, ScannedSheet, SheetFormat, StandardFont } from './types.ts';
 import { cellOf, headings, MAX_COL } from './view.ts';
 
 const cut = Math.trunc;
-const halfUp = (value: number): number => Math.floor(value + 0.5);
 
 /** What a column has beside its digits, in device pixels: a quarter of a digit on either side, and the gridline. */
 export const paddingFor = (digit: number): number => 2 * Math.ceil(digit / 4) + 1;

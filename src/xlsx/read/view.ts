@@ -2,6 +2,7 @@
  * How a sheet is seen: cell references as a view writes them, the zooms Excel takes, the size of its headings at each,
  * a `sheetView` read back, and a tab's colour read and written as Excel does.
  */
+import { halfUp } from './digits.ts';
 import headingsTable from './headings.json' with { type: 'json' };
 import { findTag, findTags, readTag } from './tags.ts';
 import type { CellPlace, Pane, SavedView, Selection, TabColour, TagRecord } from './types.ts';
@@ -74,8 +75,6 @@ export const zoomAttrs = (zoom: number): { readonly zoomScale: string | null; re
   zoomScale: zoom === 100 ? null : String(zoom),
   zoomScaleNormal: String(zoom),
 });
-
-const halfUp = (value: number): number => Math.floor(value + 0.5);
 
 /** The headings' size in pixels of a screen, for row numbers of so many digits. */
 export function headings(zoom: number, digits: number, dpi = 144): { readonly w: number; readonly h: number } {

@@ -8,6 +8,7 @@
 
 import { areaText, blockAround } from '../read/areas.ts';
 import { firstNot, lastWhere } from '../read/ordered.ts';
+import { sameSplices } from '../read/parts.ts';
 import {
   cellsOf,
   changedRows,
@@ -343,10 +344,6 @@ class ChangesAhead {
     });
   }
 }
-
-const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
-  a.length === b.length &&
-  a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
 /** What a row is given of its own; a format counts as given even when it is 0. */
 type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };
