@@ -8,6 +8,7 @@ import { plainValue } from '../../xlsx/calc/stored.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { Today } from '../../xlsx/numbers/types.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
+import { oneCell } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
@@ -35,7 +36,7 @@ export function jumpFrom(prep: PreparedView, index: number, row: number, col: nu
 
 /** Ctrl+A's first choice: the filled block round a cell. */
 export const regionAround = (prep: PreparedView, index: number, row: number, col: number): Area =>
-  regionOf(prep, index, { top: row, left: col, bottom: row, right: col });
+  regionOf(prep, index, oneCell(row, col));
 
 /** The filled block round another, no further than `within`. */
 export function regionOf(prep: PreparedView, index: number, from: Area, within?: Area): Area {

@@ -5,7 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
-import { blockAround, blocksAround, holds, sameArea } from '../read/areas.ts';
+import { blockAround, blocksAround, holds, oneCell, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
@@ -609,7 +609,7 @@ export function* readingSteps(
     asked(sheet, row, col, options) {
       const reads = sheets.get(sheet);
       if (reads === undefined) return NOTHING;
-      const cell: Area = { top: row, left: col, bottom: row, right: col };
+      const cell: Area = oneCell(row, col);
       const [block] = reads.filledAreas.over(cell);
       const filled = block === undefined ? undefined : reads.filled[block]!;
       const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));

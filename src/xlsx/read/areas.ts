@@ -41,6 +41,8 @@ export function blocksAround<Sheet, Block extends Area & { readonly sheet: Sheet
   return [...found.values()];
 }
 
+export const oneCell = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
+
 export const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
 export const severalCells = (area: Area | null): area is Area => area !== null && !isOneCell(area);
