@@ -5,7 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
-import { blockAround, blocksAround, holds, oneCell, sameArea } from '../read/areas.ts';
+import { blockAround, blocksAround, byPlace, holds, oneCell, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
@@ -480,7 +480,7 @@ function inOrder(formulas: readonly FormulaRecord[]): readonly FormulaRecord[] {
   if (formulas.every((formula, at) => at === 0 || isBefore(formulas[at - 1]!, formula))) return formulas;
   const saying = formulas.toSorted((a, b) => Number(isBare(b)) - Number(isBare(a)));
   const byCell = new Map(saying.map(formula => [cellKey(formula.row, formula.col), formula]));
-  return [...byCell.values()].sort((a, b) => a.row - b.row || a.col - b.col);
+  return [...byCell.values()].sort(byPlace);
 }
 
 const readerOf = ({ ref, row, col }: FormulaRecord, sheet: number): Reader => ({ sheet, ref, row, col });

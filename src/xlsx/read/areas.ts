@@ -15,6 +15,9 @@ export const covers = (outer: Area, inner: Area): boolean =>
 
 export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
 
+/** The order in which a sheet's cells are written: row by row. */
+export const byPlace = (a: CellPlace, b: CellPlace): number => a.row - b.row || a.col - b.col;
+
 /** The smallest block that holds both. */
 export const blockAround = (a: Area, b: Area): Area => ({
   top: Math.min(a.top, b.top),

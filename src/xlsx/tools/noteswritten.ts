@@ -1,4 +1,5 @@
 /** The part that holds the words of a sheet's notes, written as Excel writes it: what did not change keeps its bytes. */
+import { byPlace } from '../read/areas.ts';
 import { findTag } from '../read/tags.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
@@ -102,9 +103,6 @@ export function commentsPart(authors: readonly string[], notes: readonly NewNote
 
 /** A note's words as a person typed them. */
 export const plainLines = (words: string): string => words.replace(/\r\n?/g, '\n');
-
-type Place = { readonly row: number; readonly col: number };
-export const byPlace = (a: Place, b: Place): number => a.row - b.row || a.col - b.col;
 
 /** A notes part whose list closes itself, with room in it. */
 function withRoom(text: string, local: string): string {

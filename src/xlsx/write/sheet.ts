@@ -6,7 +6,7 @@
  * Only the rows that change are read into cells; everything else is found by halving over the scan.
  */
 
-import { areaText, blockAround } from '../read/areas.ts';
+import { areaText, blockAround, byPlace } from '../read/areas.ts';
 import { firstNot, lastWhere } from '../read/ordered.ts';
 import { sameSplices } from '../read/parts.ts';
 import {
@@ -274,8 +274,6 @@ function rowSplices(
   return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
 }
 
-const inPlace = (a: Place, b: Place): number => a.row - b.row || a.col - b.col;
-
 /**
  * Every row that has edits, or is among the others, with its edits from left to right. A change may reach every row of a
  * sheet, its answers mostly in order already.
@@ -284,8 +282,8 @@ function* rowsOf(
   edits: readonly ReplayEdit[],
   others: readonly number[],
 ): Generator<{ readonly number: number; readonly edits: readonly ReplayEdit[] }> {
-  const inOrder = edits.every((edit, at) => at === 0 || inPlace(edits[at - 1]!, edit) < 0);
-  const all = inOrder ? edits : edits.toSorted(inPlace);
+  const inOrder = edits.every((edit, at) => at === 0 || byPlace(edits[at - 1]!, edit) < 0);
+  const all = inOrder ? edits : edits.toSorted(byPlace);
   const rest = others.toSorted((a, b) => a - b);
   for (let at = 0, next = 0; at < all.length || next < rest.length; ) {
     const number = Math.min(all[at]?.row ?? Number.POSITIVE_INFINITY, rest[next] ?? Number.POSITIVE_INFINITY);

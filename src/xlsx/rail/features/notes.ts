@@ -2,8 +2,9 @@
  * Notes on cells: one entry a cell, holding the note as it now stands or that it was taken away. A note that was put on
  * here has a box of its own; one of the file's keeps its box, its author and the look of its words.
  */
+import { byPlace } from '../../read/areas.ts';
 import { authorsIn, lookOfRun, notesIn, shapesIn } from '../../tools/notes.ts';
-import { byPlace, commentsPart, plainLines, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
+import { commentsPart, plainLines, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
