@@ -9,6 +9,7 @@ import { together } from '../formula/budget.ts';
 import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
 import type { SheetKey } from '../formula/types.ts';
+import { answerKind } from './answerkind.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
 import { formulaAt, modelOver } from './model.ts';
@@ -72,6 +73,7 @@ function calculatorOf(state: CalcState): Calculator {
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
     callsProblem: (sheet, tree) => callsProblem(state, sheet, tree),
+    answerKind: (sheet, tree) => answerKind(state, sheet, tree),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
     readsOf: formula => readsOf(state, formula),
     readAhead: () => readAhead(state),

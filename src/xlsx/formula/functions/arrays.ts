@@ -33,6 +33,7 @@ export const arrays = (): FunctionFamily => ({
     args: 'cell',
     does: 'The cells that the formula in a cell spills over, written as C1#.',
     array: 'list',
+    cells: true,
     fn: spill,
   },
   SEQUENCE: {

@@ -3,6 +3,7 @@
  * list. A name stands for its value exactly as worked out: a reference stays a reference, a LAMBDA can be called.
  */
 import { holdList } from '../budget.ts';
+import * as words from '../callwords.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -37,13 +38,16 @@ export const lambda = (): FunctionFamily => ({
     args: 'name, value, …2, result',
     most: 253,
     does: 'Gives values names to use in the result.',
+    said: words.named,
     takes: count => count % 2 === 1,
+    cells: (argument, count) => argument === count,
     fn: letNames,
   },
   LAMBDA: {
     args: '[name], …, what it works out',
     most: 254,
     does: 'A function of your own: the names it takes, then what it does with them.',
+    said: words.lambda,
     array: 'always',
     fn: makeLambda,
   },
