@@ -6,8 +6,8 @@ import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
 import { firstRowFrom } from '../read/ordered.ts';
-import { plainCells } from '../read/plaincells.ts';
-import { cellsOf, scanSheet } from '../read/sheet.ts';
+import { eachCellOf } from '../read/plaincells.ts';
+import { scanSheet } from '../read/sheet.ts';
 import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { newTextMemo } from './formulas.ts';
@@ -87,13 +87,16 @@ export function putRow(
   text: string,
   options: StoredOptions,
 ): void {
-  const source = row.own ?? text;
-  const plain = plainCells(source, row, cell => {
-    if (cell.from < 0 && !cell.formula) return;
-    const value = plainValue(source, cell, options.strings);
-    if (value !== BLANK) grids.values.put(row.r, cell.col, value);
-  });
-  if (!plain) putValues(grids, cellsOf(text, row), text, options);
+  eachCellOf(
+    text,
+    row,
+    (cell, source) => {
+      if (cell.from < 0 && !cell.formula) return;
+      const value = plainValue(source, cell, options.strings);
+      if (value !== BLANK) grids.values.put(row.r, cell.col, value);
+    },
+    cell => putValues(grids, [cell], text, options),
+  );
 }
 
 /** The same for some cells that have been read. */

@@ -9,7 +9,7 @@ import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
-import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, todayOf } from '../frame.ts';
@@ -360,7 +360,7 @@ function arrayOf(rail: RailState, sheet: SheetKey, cell: CellRecord): Area | nul
   if (cell.attrs.has('cm')) return null;
   const formula = calcNow(rail).calc.formulaAt(sheet, cell.row, cell.col);
   if (formula?.t !== 'array') return null;
-  return formula.area ?? { top: cell.row, left: cell.col, bottom: cell.row, right: cell.col };
+  return formula.area ?? oneCell(cell.row, cell.col);
 }
 
 function shownInFile(rail: RailState, part: string, cell: CellRecord | null): string {
