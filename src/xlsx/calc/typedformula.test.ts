@@ -59,6 +59,8 @@ test('a typed formula becomes the text a file stores', () => {
     ['={1.50,true,#n/a;"true","}",3}', '{1.50,TRUE,#N/A;"true","}",3}'],
     ['="a ""b"" c"&tax', '"a ""b"" c"&TAX'],
     ['=row(a1)+row', 'ROW(A1)+Row'],
+    ['=SUM (A1:A3)+log10\n(2)+LET(sum,1,SUM (A1))', 'SUM(A1:A3)+LOG10(2)+_xlfn.LET(_xlpm.sum,1,SUM(A1))'],
+    ['=tax (A1:A3)', 'TAX (A1:A3)'],
     ['=TWICE(4)+xor(1,0)', 'Twice(4)+_xlfn.XOR(1,0)'],
   ];
   for (const [typed, text] of cases) assert.deepEqual(fileFormula(typed, CONTEXT), { ok: true, text }, typed);
@@ -78,7 +80,7 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ['={1', 'A list of values in braces is missing its closing "}".', 'unreadable'],
     ['=#what?ever', '"#what?ev" is not an error value Excel knows.'],
     ['=1)', 'This formula closes a bracket it never opened.', 'unreadable'],
-    ['=1+', 'This formula cannot be read: the formula ends where a value was expected at character 3.', 'unreadable'],
+    ['=1+', 'This formula cannot be read: the formula ends where a value was expected.', 'unreadable'],
     ['=Table1[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
     ['=[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
     ["=''!A1", 'This formula names a sheet in a way this app cannot read.'],
@@ -91,8 +93,11 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ],
     ["='cannot be read'!A1", 'There is no sheet called "cannot be read" in this workbook.'],
     ['=SUM(sales)', 'sales is a table, and naming one is not built into typed formulas yet. Name its cells instead.'],
-    ["=cmd|' /c calc'!A0", 'There is no name "cmd" in this workbook — Excel would show #NAME? here.'],
-    ['=q1 2026!A1', 'This app cannot read "!A1" in a formula.'],
+    [
+      "=cmd|' /c calc'!A0",
+      'There is no name "cmd" in this workbook. Put text in quotation marks, and point at a figure\'s cell.',
+    ],
+    ['=q1 2026!A1', "In a formula the name of this sheet goes in quotation marks: 'Q1 2026'!A1."],
     ['=A1:B2#', 'A spill (#) is named by one cell, the one its formula is in.'],
     ['=1+.x', '".x" is not a number this app can read.'],
     ['=1e308', 'Excel would change the number 1e308: it keeps fifteen digits, and none beyond 9.99E+307.'],
@@ -128,8 +133,47 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
       'A LAMBDA takes its names first, each on its own, and what it works out last — Excel would not take this formula.',
     ],
   ];
-  for (const [typed, why, kind = 'refused'] of cases)
-    assert.deepEqual(fileFormula(typed, CONTEXT), { ok: false, why, kind }, typed);
+  for (const [typed, why, kind = 'refused'] of cases) {
+    const answer = fileFormula(typed, CONTEXT);
+    assert.deepEqual(answer.ok || [answer.why, answer.kind], [why, kind], typed);
+  }
+});
+
+test('a word that stands for nothing is refused with what is missing', () => {
+  const mend = "Put text in quotation marks, and point at a figure's cell.";
+  const orBrackets = "Put text in quotation marks, point at a figure's cell, and write a function with its brackets.";
+  const cases: readonly (readonly [typed: string, why: string])[] = [
+    ['=IF(A1=net,1,0)', `There is no name "net" in this workbook. ${mend}`],
+    ['=IF(A1>2,yes,"x"&no&yes)', `There is no name "yes" or "no" in this workbook. ${mend}`],
+    ['=IF(A1=New York,1,0)', `There is no name "New York" in this workbook. ${mend}`],
+    ['=Price*Qty', `There is no name "Price" or "Qty" in this workbook. ${orBrackets}`],
+    ['=today', 'TODAY is written with brackets: TODAY().'],
+    ['=Sum ', 'SUM is written with brackets, and in them what it works on: SUM(…).'],
+    ['=IF(B2="IT" or B2="HR",1,0)', 'OR stands in front of what it joins: OR(A1=1,A2=2).'],
+    ['=IF((B2=1)and (B2=2),1,0)', 'AND stands in front of what it joins: AND(A1=1,A2=2).'],
+    ['=my data!b2*2', "In a formula the name of this sheet goes in quotation marks: 'My Data'!B2."],
+    ['=Price List!B2', 'There is no sheet called "Price List" in this workbook.'],
+  ];
+  for (const [typed, why] of cases) {
+    const answer = fileFormula(typed, CONTEXT);
+    assert.equal(answer.ok || answer.why, why, typed);
+  }
+});
+
+test('a refused formula says where in what was typed its fault lies', () => {
+  for (const typed of [
+    '=XLOOKUP(A1, A:A , B:B)+1.50 |2',
+    '=1+|',
+    '=SUM(1,"a|',
+    '=LET(x,1,x)+{1,|x}',
+    '=c1#+IF(A1=|net,1,no)',
+    '=sum(1)|)',
+  ]) {
+    const answer = fileFormula(typed.replace('|', ''), CONTEXT);
+    assert.equal(answer.ok || answer.at, typed.indexOf('|'), typed);
+  }
+  const read = fileFormula('=XLOOKUP(A1,A:A,B:B)+1 2', CONTEXT);
+  assert.match(read.ok ? '' : read.why, /after the end of the formula at character 24\.$/);
 });
 
 test('what Excel would take out of the file again is refused, and what it just takes is written', () => {

@@ -255,7 +255,7 @@ function readTyped(
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
-    if (!written.ok) return refuse(written.why);
+    if (!written.ok) return { ok: false, why: written.why, caret: written.at };
     const brought = format.id === 0 ? formatBrought(rail, sheet, written.text) : null;
     if (unspelled(rail, brought)) {
       return refuse(

@@ -1,0 +1,70 @@
+/**
+ * What is said of words in a typed formula that stand for nothing: text without its quotation marks, a sheet's name
+ * without its own, a function without its brackets, a name that the workbook does not have.
+ */
+import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { FACTS, FUNCTIONS } from '../formula/functions/index.ts';
+
+/** Words side by side, as in New York, up to what joins two conditions; none that is called or names a sheet. */
+const MORE_WORDS = /(?: +(?!(?:and|or|xor)\b)[\p{L}\p{N}_][\p{L}\p{N}\p{M}_.]*(?![\p{L}\p{N}\p{M}_.]| *[(!:[]))+/iuy;
+
+/** Where the words end that go on from one. */
+export function wordsEnd(text: string, at: number): number {
+  MORE_WORDS.lastIndex = at;
+  return MORE_WORDS.test(text) ? MORE_WORDS.lastIndex : at;
+}
+
+const SHOWN = 40;
+const quoted = (words: string): string => `"${words.length > SHOWN ? `${words.slice(0, SHOWN)}…` : words}"`;
+
+/** Of words that are no names; a function of Excel's among them may lack its brackets. */
+export function noNames(words: readonly string[]): string {
+  const each = [...new Set(words)].slice(0, 4).map(quoted);
+  const named = each.length === 1 ? each[0] : `${each.slice(0, -1).join(', ')} or ${each.at(-1)}`;
+  const mend = words.some(word => EXCEL_NAMES.has(word.toUpperCase()))
+    ? "Put text in quotation marks, point at a figure's cell, and write a function with its brackets."
+    : "Put text in quotation marks, and point at a figure's cell.";
+  return `There is no name ${named} in this workbook. ${mend}`;
+}
+
+/** Of a function without its brackets, where it takes nothing in them or is all that was typed; null elsewhere. */
+export function noBrackets(fn: string, alone: boolean): string | null {
+  if (FUNCTIONS.get(fn)?.min === 0) return `${fn} is written with brackets: ${fn}().`;
+  return alone ? `${fn} is written with brackets, and in them what it works on: ${fn}(…).` : null;
+}
+
+/** Of a function named as an argument, from 0, of one that takes a LAMBDA; null in every other. */
+export function namedAlone(fn: string, within: string, arg: number): string | null {
+  const gives = FACTS.get(within)?.gives;
+  if (gives === undefined) return null;
+  const names = [...'xyzuvwabcdefg'].slice(0, gives === 'lists' ? arg : gives).join(',');
+  return `${fn} named on its own, for MAP and the like to use, is not built yet. Write it as a LAMBDA: LAMBDA(${names},${fn}(${names})).`;
+}
+
+/** Of AND and its kin between two conditions, as one says them; null for any other word. */
+export function joinsBefore(word: string): string | null {
+  const fn = word.toUpperCase();
+  return /^(?:AND|OR|XOR)$/.test(fn) ? `${fn} stands in front of what it joins: ${fn}(A1=1,A2=2).` : null;
+}
+
+export const noSheet = (name: string): string => `There is no sheet called "${name}" in this workbook.`;
+
+/** The name of several words that stands before a "!" without quotation marks; null without one. */
+export function sheetAfter(text: string, at: number): string | null {
+  SHEET_OF_WORDS.lastIndex = at;
+  return SHEET_OF_WORDS.exec(text)?.[0] ?? null;
+}
+
+const SHEET_OF_WORDS = /[\p{L}\p{N}\p{M}_.]+(?: +[\p{L}\p{N}\p{M}_.]+)+(?=!)/uy;
+
+/** Of a sheet whose name was typed without the quotation marks that it needs; null without one. */
+export function bareSheet(typed: string, sheets: readonly { readonly name: string }[]): string | null {
+  const bare = typed.replace(/"[^"]*"|'[^']*'/g, found => ' '.repeat(found.length)).toLowerCase();
+  for (const { name } of sheets) {
+    const at = bare.indexOf(`${name.toLowerCase()}!`);
+    if (at < 0 || /^[\p{L}_][\p{L}\p{N}_.]*$/u.test(name) || /[\p{L}\p{N}_.]/u.test(bare[at - 1] ?? '')) continue;
+    const [cell] = /^\$?[A-Z]{1,3}\$?\d+/i.exec(typed.slice(at + name.length + 1)) ?? ['A1'];
+    return `In a formula the name of this sheet goes in quotation marks: '${name.replaceAll("'", "''")}'!${cell.toUpperCase()}.`;
+  }
+  return null;
+}
