@@ -95,7 +95,7 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ['=SUM(sales)', 'sales is a table, and naming one is not built into typed formulas yet. Name its cells instead.'],
     [
       "=cmd|' /c calc'!A0",
-      'There is no name "cmd" in this workbook. Put text in quotation marks, and point at a figure\'s cell.',
+      'There is no name "cmd" in this workbook. Write text in quotation marks, and figures by their cells, like B2.',
     ],
     ['=q1 2026!A1', "In a formula the name of this sheet goes in quotation marks: 'Q1 2026'!A1."],
     ['=A1:B2#', 'A spill (#) is named by one cell, the one its formula is in.'],
@@ -140,15 +140,16 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
 });
 
 test('a word that stands for nothing is refused with what is missing', () => {
-  const mend = "Put text in quotation marks, and point at a figure's cell.";
-  const orBrackets = "Put text in quotation marks, point at a figure's cell, and write a function with its brackets.";
+  const mend = 'Write text in quotation marks, and figures by their cells, like B2.';
   const cases: readonly (readonly [typed: string, why: string])[] = [
     ['=IF(A1=net,1,0)', `There is no name "net" in this workbook. ${mend}`],
     ['=IF(A1>2,yes,"x"&no&yes)', `There is no name "yes" or "no" in this workbook. ${mend}`],
     ['=IF(A1=New York,1,0)', `There is no name "New York" in this workbook. ${mend}`],
-    ['=Price*Qty', `There is no name "Price" or "Qty" in this workbook. ${orBrackets}`],
+    ['=Price*Qty', `There is no name "Price" or "Qty" in this workbook. ${mend}`],
     ['=today', 'TODAY is written with brackets: TODAY().'],
-    ['=Sum ', 'SUM is written with brackets, and in them what it works on: SUM(…).'],
+    ['=Sum ', 'SUM is written with brackets, and in them what it works on: SUM(B2), say.'],
+    ['=2*sqrt b2', 'SQRT is written with brackets, and in them what it works on: SQRT(B2), say.'],
+    ['=IF(A1=Price List,1,0)', `There is no name "Price List" in this workbook. ${mend}`],
     ['=IF(B2="IT" or B2="HR",1,0)', 'OR stands in front of what it joins: OR(A1=1,A2=2).'],
     ['=IF((B2=1)and (B2=2),1,0)', 'AND stands in front of what it joins: AND(A1=1,A2=2).'],
     ['=my data!b2*2', "In a formula the name of this sheet goes in quotation marks: 'My Data'!B2."],

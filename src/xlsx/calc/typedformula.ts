@@ -473,7 +473,7 @@ function noName(reading: Reading, from: number, end: number): number {
   const fn = functionName(word);
   const frame = frames.at(-1);
   const why = EXCEL_NAMES.has(fn)
-    ? (namedAlone(fn, frame?.fn ?? '', frame?.arg ?? 0) ?? noBrackets(fn, text.trim() === word))
+    ? (namedAlone(fn, frame?.fn ?? '', frame?.arg ?? 0) ?? noBrackets(fn, text, end))
     : null;
   if (why !== null) throw new Refused(why);
   const last = wordsEnd(text, end);

@@ -2,8 +2,8 @@
  * What is said of words in a typed formula that stand for nothing: text without its quotation marks, a sheet's name
  * without its own, a function without its brackets, a name that the workbook does not have.
  */
-import { EXCEL_NAMES } from '../formula/excelnames.ts';
 import { FACTS, FUNCTIONS } from '../formula/functions/index.ts';
+import { areaAt, skipSpaces } from '../formula/references.ts';
 
 /** Words side by side, as in New York, up to what joins two conditions; none that is called or names a sheet. */
 const MORE_WORDS = /(?: +(?!(?:and|or|xor)\b)[\p{L}\p{N}_][\p{L}\p{N}\p{M}_.]*(?![\p{L}\p{N}\p{M}_.]| *[(!:[]))+/iuy;
@@ -17,20 +17,24 @@ export function wordsEnd(text: string, at: number): number {
 const SHOWN = 40;
 const quoted = (words: string): string => `"${words.length > SHOWN ? `${words.slice(0, SHOWN)}…` : words}"`;
 
-/** Of words that are no names; a function of Excel's among them may lack its brackets. */
+/** Of words that are no names. */
 export function noNames(words: readonly string[]): string {
   const each = [...new Set(words)].slice(0, 4).map(quoted);
   const named = each.length === 1 ? each[0] : `${each.slice(0, -1).join(', ')} or ${each.at(-1)}`;
-  const mend = words.some(word => EXCEL_NAMES.has(word.toUpperCase()))
-    ? "Put text in quotation marks, point at a figure's cell, and write a function with its brackets."
-    : "Put text in quotation marks, and point at a figure's cell.";
-  return `There is no name ${named} in this workbook. ${mend}`;
+  return `There is no name ${named} in this workbook. Write text in quotation marks, and figures by their cells, like B2.`;
 }
 
-/** Of a function without its brackets, where it takes nothing in them or is all that was typed; null elsewhere. */
-export function noBrackets(fn: string, alone: boolean): string | null {
+/**
+ * Of a function that ends at a place without brackets: where it takes nothing in them, is all that was typed, or stands
+ * right before what it is to work on. Null elsewhere, for Price and Days are words of many workbooks.
+ */
+export function noBrackets(fn: string, text: string, end: number): string | null {
   if (FUNCTIONS.get(fn)?.min === 0) return `${fn} is written with brackets: ${fn}().`;
-  return alone ? `${fn} is written with brackets, and in them what it works on: ${fn}(…).` : null;
+  const next = skipSpaces(text, end);
+  const alone = text.trim().length === fn.length;
+  return alone || /["\d]/.test(text[next] ?? '') || areaAt(text, next) !== null
+    ? `${fn} is written with brackets, and in them what it works on: ${fn}(B2), say.`
+    : null;
 }
 
 /** Of a function named as an argument, from 0, of one that takes a LAMBDA; null in every other. */

@@ -151,7 +151,7 @@ test('a refused formula has the caret at its fault, and the arrow keys go throug
   await hands.until(`!document.getElementById('edit-note').hidden`);
   assert.match(
     (await shown('edit-note-text'))!,
-    /^There is no name "net" in this workbook\. Put text in quotation marks/,
+    /^There is no name "net" in this workbook\. Write text in quotation marks/,
   );
   assert.deepEqual([(await typing())!.mode, await caret()], ['Editing', 7]);
   // Nobody has read the sentence yet: this one was meant to put the text in.
