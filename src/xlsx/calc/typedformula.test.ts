@@ -147,12 +147,22 @@ test('a word that stands for nothing is refused with what is missing', () => {
     ['=IF(A1=New York,1,0)', `There is no name "New York" in this workbook. ${mend}`],
     ['=Price*Qty', `There is no name "Price" or "Qty" in this workbook. ${mend}`],
     ['=today', 'TODAY is written with brackets: TODAY().'],
-    ['=Sum ', 'SUM is written with brackets, and in them what it works on: SUM(B2), say.'],
-    ['=2*sqrt b2', 'SQRT is written with brackets, and in them what it works on: SQRT(B2), say.'],
+    ['=Sum ', 'SUM is written with brackets: SUM(number, …).'],
+    ['=2*sqrt b2', 'SQRT is written with brackets: SQRT(number).'],
     ['=IF(A1=Price List,1,0)', `There is no name "Price List" in this workbook. ${mend}`],
     ['=IF(B2="IT" or B2="HR",1,0)', 'OR stands in front of what it joins: OR(A1=1,A2=2).'],
     ['=IF((B2=1)and (B2=2),1,0)', 'AND stands in front of what it joins: AND(A1=1,A2=2).'],
     ['=my data!b2*2', "In a formula the name of this sheet goes in quotation marks: 'My Data'!B2."],
+    ["='my data'b2", `Between a sheet's name and its cell stands a "!": 'My Data'!B2.`],
+    ["='My Data'!b2+'None'!b2", 'There is no sheet called "None" in this workbook.'],
+    ["=IF(A1>2,'yes','no')", 'Text stands between straight double quotation marks: "yes".'],
+    ['=IF(A1>2,“yes”,0)', 'Text stands between straight double quotation marks: "yes".'],
+    ['=IF(A1=>2,1,0)', 'Values are compared with =, <>, <, >, <= or >=.'],
+    ['=A1 x 2', 'In the place of "x" belongs a sign: + - * / or &.'],
+    [
+      '=LEN(A1 " " B1)',
+      'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.',
+    ],
     ['=Price List!B2', 'There is no sheet called "Price List" in this workbook.'],
   ];
   for (const [typed, why] of cases) {
@@ -164,6 +174,7 @@ test('a word that stands for nothing is refused with what is missing', () => {
 test('a refused formula says where in what was typed its fault lies', () => {
   for (const typed of [
     '=XLOOKUP(A1, A:A , B:B)+1.50 |2',
+    '=XLOOKUP(1,2,{1,|x})',
     '=1+|',
     '=SUM(1,"a|',
     '=LET(x,1,x)+{1,|x}',
@@ -173,8 +184,8 @@ test('a refused formula says where in what was typed its fault lies', () => {
     const answer = fileFormula(typed.replace('|', ''), CONTEXT);
     assert.equal(answer.ok || answer.at, typed.indexOf('|'), typed);
   }
-  const read = fileFormula('=XLOOKUP(A1,A:A,B:B)+1 2', CONTEXT);
-  assert.match(read.ok ? '' : read.why, /after the end of the formula at character 24\.$/);
+  const read = fileFormula('=XLOOKUP(A1,A:A,B:B)+{1,x}', CONTEXT);
+  assert.match(read.ok ? '' : read.why, /that is not a constant at character 25\.$/);
 });
 
 test('what Excel would take out of the file again is refused, and what it just takes is written', () => {

@@ -28,14 +28,15 @@ import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/typ
 import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
 import {
-  bareSheet,
   joinsBefore,
   namedAlone,
   noBrackets,
   noNames,
   noSheet,
+  noSign,
   sheetAfter,
   wordsEnd,
+  wrongMarks,
 } from './typedwords.ts';
 
 export type FormulaContext = {
@@ -119,16 +120,22 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     if (!parsed.ok) {
       const at = placeTyped(reading, parsed.at);
       const where = at < typed.length ? ` at character ${at + 1}` : '';
-      throw new Refused(`This formula cannot be read: ${parsed.what}${where}.`, 'unreadable', at);
+      // Excel has a space between two blocks of cells alone.
+      const isBeside = /["\d]/.test(text[parsed.at] ?? '') && isSpace(text.charCodeAt(parsed.at - 1));
+      const why = isBeside ? SIDE_BY_SIDE : `This formula cannot be read: ${parsed.what}${where}.`;
+      throw new Refused(why, 'unreadable', at);
     }
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
     const { message, kind, at } = error;
-    const why = bareSheet(typed, context.sheets) ?? otherMarks(typed) ?? message;
+    const why = wrongMarks(typed, context.sheets) ?? otherMarks(typed) ?? message;
     return { ok: false, why, kind, ...(at === undefined ? {} : { at }) };
   }
 }
+
+const SIDE_BY_SIDE =
+  'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.';
 
 /** Many computers write decimals with a comma, and part arguments with semicolons: what is said of a formula typed so. */
 function otherMarks(typed: string): string | null {
@@ -167,10 +174,8 @@ function read(typed: string, context: FormulaContext): Reading {
       'This formula holds a character that no workbook can keep in a formula. CHAR or UNICHAR can stand for it.';
     throw new Refused(why, 'unreadable');
   }
-  const reading: Reading = {
-    ...{ text, context, out: [], starts: [], unknown: [], unknownAt: 0, frames: [], fresh: false },
-  };
-  const { out, starts, unknown } = reading;
+  const [out, starts, unknown]: [string[], number[], string[]] = [[], [], []];
+  const reading: Reading = { text, context, out, starts, unknown, unknownAt: 0, frames: [], fresh: false };
   let at = 0;
   try {
     while (at < text.length) {
@@ -468,6 +473,7 @@ function noName(reading: Reading, from: number, end: number): number {
       `${word} is a table, and naming one is not built into typed formulas yet. Name its cells instead.`,
     );
   }
+  if (afterOperand(out)) throw new Refused(noSign(word));
   const sheet = sheetAfter(text, from);
   if (sheet !== null) throw new Refused(noSheet(sheet));
   const fn = functionName(word);
@@ -485,12 +491,8 @@ function noName(reading: Reading, from: number, end: number): number {
 
 /** Whether what is written ends in something that a sign would have to follow. */
 function afterOperand(out: readonly string[]): boolean {
-  const before =
-    out
-      .findLast(piece => piece.trim() !== '')
-      ?.trimEnd()
-      .at(-1) ?? '(';
-  return !'+-*/^&=<>,('.includes(before);
+  const last = out.findLast(piece => piece.trim() !== '') ?? '(';
+  return !/[-+*/^&=<>,(]\s*$/.test(last);
 }
 
 /** The spaces before a spill, which Excel writes inside its brackets; those that may intersect two operands stay. */

@@ -2,7 +2,7 @@
  * What is said of words in a typed formula that stand for nothing: text without its quotation marks, a sheet's name
  * without its own, a function without its brackets, a name that the workbook does not have.
  */
-import { FACTS, FUNCTIONS } from '../formula/functions/index.ts';
+import { FACTS, FUNCTION_HELP, FUNCTIONS } from '../formula/functions/index.ts';
 import { areaAt, skipSpaces } from '../formula/references.ts';
 
 /** Words side by side, as in New York, up to what joins two conditions; none that is called or names a sheet. */
@@ -29,12 +29,12 @@ export function noNames(words: readonly string[]): string {
  * right before what it is to work on. Null elsewhere, for Price and Days are words of many workbooks.
  */
 export function noBrackets(fn: string, text: string, end: number): string | null {
-  if (FUNCTIONS.get(fn)?.min === 0) return `${fn} is written with brackets: ${fn}().`;
   const next = skipSpaces(text, end);
   const alone = text.trim().length === fn.length;
-  return alone || /["\d]/.test(text[next] ?? '') || areaAt(text, next) !== null
-    ? `${fn} is written with brackets, and in them what it works on: ${fn}(B2), say.`
-    : null;
+  const lacks = alone || /["\d]/.test(text[next] ?? '') || areaAt(text, next) !== null;
+  if (!lacks && FUNCTIONS.get(fn)?.min !== 0) return null;
+  const { args = '…' } = FUNCTION_HELP.find(({ name }) => name === fn) ?? {};
+  return `${fn} is written with brackets: ${fn}(${args}).`;
 }
 
 /** Of a function named as an argument, from 0, of one that takes a LAMBDA; null in every other. */
@@ -61,14 +61,25 @@ export function sheetAfter(text: string, at: number): string | null {
 
 const SHEET_OF_WORDS = /[\p{L}\p{N}\p{M}_.]+(?: +[\p{L}\p{N}\p{M}_.]+)+(?=!)/uy;
 
-/** Of a sheet whose name was typed without the quotation marks that it needs; null without one. */
-export function bareSheet(typed: string, sheets: readonly { readonly name: string }[]): string | null {
-  const bare = typed.replace(/"[^"]*"|'[^']*'/g, found => ' '.repeat(found.length)).toLowerCase();
+/** Of a word between two figures, where Excel wants a sign. */
+export const noSign = (word: string): string => `In the place of ${quoted(word)} belongs a sign: + - * / or &.`;
+
+type Sheets = readonly { readonly name: string }[];
+
+/** Of marks that Excel never takes, wherever they stand in a formula that is refused; null without any. */
+export function wrongMarks(typed: string, sheets: Sheets): string | null {
+  // Without texts and the sheets named as Excel wants them, each as long as it was.
+  const bare = typed.toLowerCase().replace(/"[^"]*"|'(?:[^']|'')*'!/g, found => ' '.repeat(found.length));
   for (const { name } of sheets) {
     const at = bare.indexOf(`${name.toLowerCase()}!`);
     if (at < 0 || /^[\p{L}_][\p{L}\p{N}_.]*$/u.test(name) || /[\p{L}\p{N}_.]/u.test(bare[at - 1] ?? '')) continue;
     const [cell] = /^\$?[A-Z]{1,3}\$?\d+/i.exec(typed.slice(at + name.length + 1)) ?? ['A1'];
     return `In a formula the name of this sheet goes in quotation marks: '${name.replaceAll("'", "''")}'!${cell.toUpperCase()}.`;
   }
-  return null;
+  const [, marked] = /'([^']+)'/.exec(bare) ?? [];
+  const sheet = sheets.find(({ name }) => name.toLowerCase() === marked);
+  if (sheet) return `Between a sheet's name and its cell stands a "!": '${sheet.name}'!B2.`;
+  if (marked !== undefined || /[“”„‟«»]/.test(bare))
+    return 'Text stands between straight double quotation marks: "yes".';
+  return /[=!][=<>]/.test(bare.slice(1)) ? 'Values are compared with =, <>, <, >, <= or >=.' : null;
 }
