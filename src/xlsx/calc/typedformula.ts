@@ -34,6 +34,7 @@ import {
   noNames,
   noSheet,
   noSign,
+  SIDE_BY_SIDE,
   sheetAfter,
   wordsEnd,
   wrongMarks,
@@ -133,9 +134,6 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     return { ok: false, why, kind, ...(at === undefined ? {} : { at }) };
   }
 }
-
-const SIDE_BY_SIDE =
-  'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.';
 
 /** Many computers write decimals with a comma, and part arguments with semicolons: what is said of a formula typed so. */
 function otherMarks(typed: string): string | null {

@@ -64,6 +64,9 @@ const SHEET_OF_WORDS = /[\p{L}\p{N}\p{M}_.]+(?: +[\p{L}\p{N}\p{M}_.]+)+(?=!)/uy;
 /** Of a word between two figures, where Excel wants a sign. */
 export const noSign = (word: string): string => `In the place of ${quoted(word)} belongs a sign: + - * / or &.`;
 
+export const SIDE_BY_SIDE =
+  'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.';
+
 type Sheets = readonly { readonly name: string }[];
 
 /** Of marks that Excel never takes, wherever they stand in a formula that is refused; null without any. */
