@@ -292,9 +292,10 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
     }
     tell('menusClose');
     note(answer?.why ?? 'That could not be typed here.', { tone: 'refused' });
-    editing.kind = 'edit';
     typingBox().focus({ preventScroll: true });
     if (answer?.caret !== undefined) typingBox().setSelectionRange(answer.caret, answer.caret);
+    // The arrow keys go through the text that is to be mended.
+    editing.kind = 'edit';
     showMode();
     typingOn = true;
     refusedAt = performance.now();
