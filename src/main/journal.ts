@@ -281,10 +281,12 @@ function isHeld(path: string): boolean {
   }
 }
 
-/** Lets go of work that is not whole. What cannot be read for now goes on waiting. */
-function forgetTorn(dir: string, id: JournalId): void {
+/** Lets go of work that is not whole; false for what cannot be read for now, which goes on waiting. */
+export function forgetTorn(dir: string, id: JournalId): boolean {
   const { lines, base } = filesOf(dir, id);
-  if (![lines, base].some(isHeld)) forget(dir, id);
+  if ([lines, base].some(isHeld)) return false;
+  forget(dir, id);
+  return true;
 }
 
 /** A journal that can be offered: its lines up to the first that does not read. Null when there is none. */

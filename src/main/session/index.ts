@@ -133,6 +133,7 @@ function stateOf(options: SessionOptions): SessionState {
     fingerprint: knownDisk ?? fingerprintOf(lock?.disk ?? text?.disk ?? bytes),
     journal: null,
     replaying: false,
+    followsEach: false,
     madeThen: 0,
     givenDay: options.today ?? null,
     newDay: null,

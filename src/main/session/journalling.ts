@@ -87,11 +87,15 @@ type Replayed = {
 /**
  * Makes a journal's lines again, up to the first that cannot be made exactly as it was: what comes after that may rest on it.
  * Each step says how many are made. The lines come from a file, so nothing about them is believed.
+ *
+ * The view is brought up once, at the end. What cannot be written into the file is found there, and thrown: made again with
+ * `each`, in a session of its own, the lines go up to the one that it was.
  */
-function* replay(session: SessionState, lines: readonly unknown[]): Generator<number, Replayed, void> {
+function* replay(session: SessionState, lines: readonly unknown[], each = false): Generator<number, Replayed, void> {
   const known: Known = { ids: new Map(), steps: [] };
   const again: JournalLine[] = [];
   session.replaying = true;
+  session.followsEach = each;
   // The changes were made where they could be; that another program holds the file now does not stop them.
   session.readOnly = session.book.readOnly;
   try {
@@ -209,5 +213,5 @@ function renamed(argument: unknown, ids: ReadonlyMap<number, number>): unknown {
 }
 
 export const journalMembers = (session: SessionState) => ({
-  replay: (lines: readonly unknown[]) => replay(session, lines),
+  replay: (lines: readonly unknown[], each?: boolean) => replay(session, lines, each),
 });

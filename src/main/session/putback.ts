@@ -11,7 +11,7 @@ import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
-import { forget, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
+import { forget, forgetTorn, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
 import { dayIn } from './clock.ts';
 import { openSession, type Session } from './index.ts';
 import { textWorkbook } from './textfile.ts';
@@ -65,8 +65,11 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   if (dir === null || !isWaiting(dir, id)) return refused('That work is no longer waiting to be put back.');
   const journal = readJournal(dir, id);
   if (journal?.base == null) {
-    forget(dir, id);
-    return refused('That work could not be read whole, so it cannot be put back.');
+    return refused(
+      forgetTorn(dir, id)
+        ? 'That work could not be read whole, so it cannot be put back.'
+        : 'That work cannot be read for now: another program may hold it. It is still waiting, to be tried again.',
+    );
   }
   const { header, base, lines, stopped } = journal;
   const label = header.label || basename(header.path);
@@ -74,13 +77,12 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   if ('why' in opening) return refused(opening.why, label);
   if (!(await mayLeave())) return { opened: false, canceled: true };
 
-  let session: Session;
-  try {
-    session = openSession(opening);
-  } catch {
-    return refused(NOT_PUT_BACK, label);
-  }
-  const { lines: made, missing } = await replayed(session, lines, options.onGoing);
+  const put = (each: boolean) => replayed(openSession(opening), lines, { ...options, each });
+  const answer = await put(false)
+    .catch(() => put(true))
+    .catch(() => null);
+  if (answer === null) return refused(NOT_PUT_BACK, label);
+  const { session, lines: made, missing } = answer;
   if (missing > 0 && !made.some(isStep)) return refused(NONE_AGAIN, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
@@ -105,13 +107,17 @@ const SLICE = 100;
  * The lines made again, in slices. Between them the program hears what it is told, and what the steps left behind is let go,
  * which within one turn it never is.
  */
-async function replayed(session: Session, lines: readonly unknown[], onGoing: PutBackOptions['onGoing']) {
-  const steps = session.replay(lines);
+async function replayed(
+  session: Session,
+  lines: readonly unknown[],
+  { each, onGoing }: Pick<PutBackOptions, 'onGoing'> & { readonly each: boolean },
+) {
+  const steps = session.replay(lines, each);
   for (let until = performance.now() + SLICE; ; ) {
     const step = steps.next();
     if (step.done === true) {
       onGoing?.(lines.length, lines.length);
-      return step.value;
+      return { ...step.value, session };
     }
     if (performance.now() < until) continue;
     onGoing?.(step.value, lines.length);

@@ -68,8 +68,9 @@ export function refresh(session: SessionState): Refreshed {
 
 /** Nobody looks at the screen while many changes are made again: the view follows when it is asked for. */
 export function refreshLater(session: SessionState): Refreshed {
+  const { replaying, followsEach, hand, rail } = session;
   // What the screen shows by hand hangs on each step.
-  if (!session.replaying || session.hand !== null || session.rail?.calcModeNow() !== 'auto') return refresh(session);
+  if (!replaying || followsEach || hand !== null || rail?.calcModeNow() !== 'auto') return refresh(session);
   session.isBehind = true;
   return { styles: false, sheets: false };
 }

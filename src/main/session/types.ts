@@ -96,6 +96,8 @@ export type SessionState = {
   journal: Journal | null;
   /** A journal is being made again. */
   replaying: boolean;
+  /** While they are: the view follows each change, and not only who looks at it. */
+  followsEach: boolean;
   /** Of the call that is being made again: how many changes it put on the list when it was made. */
   madeThen: number;
   /** The day that counts as today, where it is not this computer's: while changes are made again, and in checks. */
