@@ -7,8 +7,8 @@ import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef, cellRef } from '../../xlsx/rail/areas.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { whatWent } from '../../xlsx/rail/kinds.ts';
-import { listed, standing } from '../../xlsx/rail/state.ts';
-import type { RailEntry } from '../../xlsx/rail/types.ts';
+import { listed, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
+import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { cornersOf } from '../../xlsx/things/drawing.ts';
@@ -42,36 +42,43 @@ type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 /** Where each sheet's tab stands now, and its name. */
 type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
 
-/** The rows of typed values, for as long as nothing else changes and none is saved: there may be tens of thousands. */
-type Kept = { readonly by: readonly unknown[]; readonly rows: WeakMap<RailEntry, ChangeRecord> };
+/** The list as it was last asked for. */
+type Told = { readonly by: readonly unknown[]; readonly entries: KeptEntries; readonly list: readonly ChangeRecord[] };
 
-const keptOf = new WeakMap<SessionState, Kept>();
+const told = new WeakMap<SessionState, Told>();
 
-function keptRows(session: SessionState, rail: Rail): Kept['rows'] {
-  const by = [rail.state.others, session.savedIds, session.prep.book.sheets];
-  const had = keptOf.get(session);
-  if (had?.by.every((one, at) => one === by[at])) return had.rows;
-  const rows: Kept['rows'] = new WeakMap();
-  keptOf.set(session, { by, rows });
-  return rows;
-}
-
+/** While nothing changes but typed values, of which there may be tens of thousands, only those that came and went are looked at. */
 function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
-  const kept = keptRows(session, rail);
+  const by = [rail.state.others, savedIds, prep.book.sheets];
+  const entries = rail.keep();
+  const last = told.get(session);
+  const isAlike = last?.by.every((one, at) => one === by[at]) === true;
+  const list = isAlike ? listSince(session, last, entries) : rowsOf(session, rail, listed(rail.state));
+  told.set(session, { by, entries, list });
+  return list;
+}
+
+function listSince(session: SessionState, last: Told, entries: KeptEntries): readonly ChangeRecord[] {
+  const came = standingOnlyIn(entries, last.entries).filter(({ group }) => group === undefined);
+  const went = new Set(standingOnlyIn(last.entries, entries).map(({ id }) => id));
+  const stay = went.size === 0 ? last.list : last.list.filter(({ id }) => !went.has(id));
+  if (came.length === 0) return stay;
+  return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
+}
+
+function rowsOf(session: SessionState, rail: Rail, entries: readonly RailEntry[]): readonly ChangeRecord[] {
+  const { savedIds, prep } = session;
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
-  return listed(rail.state).map(entry => {
-    const had = kept.get(entry);
-    if (had) return had;
+  return entries.map(entry => {
     const moved = moves.get(entry.id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
     const { id, kind } = entry;
     const record = { id, kind, ...rowOf(session, tabs, entry), saved: savedIds.has(id) };
-    if (kind === 'value') kept.set(entry, record);
     return moved ? { ...record, moved } : record;
   });
 }
