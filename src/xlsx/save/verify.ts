@@ -57,7 +57,7 @@ export function verify(
   if (shifted.length > 0) return answer(shifted);
 
   const bare = gathered(rail, opened, sideOf(is), changed);
-  const claims = [ownClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
+  const claims = [ownClaims(bare), ...listClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
   const check: BookCheck = { ...bare, claims: allClaims(was.workbookPart, claims) };
 
   const problems = [...goneProblems(check)];
@@ -270,6 +270,12 @@ function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map
     }
   }
   return { goes, changes, makes: fresh };
+}
+
+/** A new part's relationships: the content types may say for the first time what such a list is. */
+function listClaims({ opened, changed }: BookCheck): readonly Claims[] {
+  const isNew = [...changed].some(([part, made]) => made !== null && part.endsWith('.rels') && !opened.has(part));
+  return isNew ? [{ words: 'what lists of relationships are', extensions: ['rels'] }] : [];
 }
 
 // ---- The parts ------------------------------------------------------------------------------------------------------------------------
