@@ -27,7 +27,7 @@ import { base, cellOf, frame, scanOf } from '../frame.ts';
 import { inOrder, kept, keptFor, original, standing } from '../state.ts';
 import type { EntryOf, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
 import { at } from './ground.ts';
-import { hasNow, putText, removePart } from './replayparts.ts';
+import { isFree, putText, removePart } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
@@ -403,6 +403,6 @@ function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written:
 function free(rail: RailState, replay: Replay, pattern: string): string {
   for (let number = 1; ; number++) {
     const name = pattern.replace('#', String(number));
-    if (!rail.book.pkg.has(name) && !hasNow(rail, replay, name)) return name;
+    if (isFree(rail, replay, name)) return name;
   }
 }

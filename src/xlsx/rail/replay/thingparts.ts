@@ -35,7 +35,7 @@ import { inOrder, kept, standsOn } from '../state.ts';
 import type { RailFeature, RailState, Replay, SheetDraft, ThingEntry } from '../types.ts';
 import { chartTextNow } from './chartcells.ts';
 import { relativeTo } from './plan.ts';
-import { hasNow, putText, removePart, textNow } from './replayparts.ts';
+import { hasNow, isFree, putText, removePart, textNow } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
 import { placesBy, startsNow, usualRowOn } from './thingedges.ts';
 
@@ -228,9 +228,6 @@ function freeDrawing(rail: RailState, replay: Replay): string {
     if (isFree(rail, replay, part)) return part;
   }
 }
-
-const isFree = (rail: RailState, replay: Replay, part: string): boolean =>
-  !rail.book.pkg.has(part) && !hasNow(rail, replay, part);
 
 /** Writes the four parts of a chart made here, and answers the chart's own. */
 function writeChart(rail: RailState, replay: Replay, { sheet, now }: MadeHere, declared: Declared[]): string {
