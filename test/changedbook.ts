@@ -1,6 +1,5 @@
 /** What standing changes write, held to everything that holds a file: its own check, its opener and the published schemas. */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,7 +21,7 @@ export function savedBook(rail: Rail, original: Uint8Array, what: string): Opene
     try {
       const file = join(folder, 'changed.xlsx');
       writeFileSync(file, bytes);
-      execFileSync(checker, [file], { encoding: 'utf8' });
+      checker([file]);
     } finally {
       rmSync(folder, { recursive: true, force: true });
     }

@@ -4,7 +4,6 @@
  * the published schemas.
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -264,13 +263,7 @@ spreadTest('real workbooks change where they are written and nowhere else', file
         written.push(path);
       }
     }
-    const checker = packageChecker();
-    if (checker === null) return;
-    try {
-      execFileSync(checker, written, { encoding: 'utf8', maxBuffer: 1 << 26 });
-    } catch (error) {
-      assert.fail((error as { stdout: string }).stdout.slice(0, 5000));
-    }
+    packageChecker()?.(written);
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
