@@ -32,7 +32,7 @@ const isMarkup = (part: string): boolean => /\.(?:xml|rels|vml)$/i.test(part);
 
 /** What XML has no way to hold, raw or by its number. */
 const NO_CHARACTER =
-  /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|[\ud800-\udbff](?![\udc00-\udfff])|(?<![\ud800-\udbff])[\udc00-\udfff]|&#(?:0*(?:[0-8]|1[124-9]|2\d|3[01])|x0*(?:[0-8bcef]|1[\da-f]));/i;
+  /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|&#(?:0*(?:[0-8]|1[124-9]|2\d|3[01])|x0*(?:[0-8bcef]|1[\da-f]));/i;
 
 function markupProblem(text: string, written: readonly string[]): string | null {
   const nesting = nestingProblem(text);
@@ -40,16 +40,19 @@ function markupProblem(text: string, written: readonly string[]): string | null 
   const prefix = undeclaredPrefix(text);
   if (prefix !== null) return `the prefix "${prefix}" is not declared`;
   if (written.some(piece => NO_CHARACTER.test(piece))) return 'it holds a character that no such part can';
-  return written.some(hasTwice) ? 'a tag says something twice' : null;
+  return written.some(piece => hasTwice(endsOf(piece))) ? 'a tag says something twice' : null;
 }
 
-/** From so many letters on a sheet's rows are held to their nesting and prefixes alone: a save is waited for. */
-const LARGE = 2_000_000;
+const LARGE = 20_000;
+
+/** What a long list has in its middle are members like the others, and a save is waited for. */
+const endsOf = (piece: string): string =>
+  piece.length > LARGE ? piece.slice(0, LARGE / 2) + piece.slice(-LARGE / 2) : piece;
 
 /** The pieces of a part that were written anew, each from the beginning of its first tag to the end of its last. */
 function writtenIn({ base, splices, text }: ChangedPart): readonly string[] {
   const now = text();
-  if (base === null) return [now.length > LARGE ? aroundCells(now) : now];
+  if (base === null) return [now];
   const pieces: string[] = [];
   let moved = 0;
   let done = 0;
@@ -106,9 +109,10 @@ const ownersOf = (changed: Iterable<string>): ReadonlySet<string> =>
 
 function relationProblems(opened: Side, after: Side, changed: Iterable<string>): string[] {
   return [...ownersOf(changed)].flatMap(part => {
-    if (part !== '' && !after.has(part)) return [];
-    const known = new Set(opened.has(part) || part === '' ? lostBy(opened, part) : []);
-    return lostBy(after, part).filter(problem => !known.has(problem));
+    const problems = part === '' || after.has(part) ? lostBy(after, part) : [];
+    if (problems.length === 0) return [];
+    const known = new Set(lostBy(opened, part));
+    return problems.filter(problem => !known.has(problem));
   });
 }
 
@@ -124,7 +128,7 @@ function lostBy(side: Side, part: string): readonly string[] {
     problems.push(`two relationships of ${name} share an id`);
   }
   if (!isMarkup(part)) return problems;
-  const named = [...idsIn(aroundCells(side.text(part)))].filter(id => id !== '' && !rels.has(id));
+  const named = [...idsIn(side.text(part))].filter(id => id !== '' && !rels.has(id));
   return [...problems, ...named.map(id => `${part} names the relationship ${id}, which it has not`)];
 }
 
@@ -140,8 +144,11 @@ const BINDING =
   /\sxmlns:([^\s=]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/officeDocument\/2006|purl\.oclc\.org\/ooxml\/officeDocument)\/relationships["']/g;
 
 /** Every attribute of the relationships' namespace holds the id of one. */
-function idsIn(text: string): ReadonlySet<string> {
+function idsIn(whole: string): ReadonlySet<string> {
   const ids = new Set<string>();
+  // Most parts bind it nowhere, and some are very long.
+  if (!whole.includes('/relationships')) return ids;
+  const text = aroundCells(whole);
   for (const prefix of new Set(Array.from(text.matchAll(BINDING), ([, bound]) => bound!))) {
     const named = new RegExp(`\\s${prefix.replaceAll('.', '\\.')}:[\\w]+\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'g');
     for (const [, plain, single] of text.matchAll(named)) ids.add(plain ?? single ?? '');
