@@ -15,19 +15,19 @@ export function savedBook(rail: Rail, original: Uint8Array, what: string): Opene
   const parts = rail.parts();
   const bytes = buildFile(original, parts);
   assert.deepEqual(verify(original, bytes, rail, parts).problems, [], what);
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok, what);
   const checker = packageChecker();
   if (checker) {
     const folder = mkdtempSync(join(tmpdir(), 'calvora-'));
     try {
-      const file = join(folder, 'changed.xlsx');
+      const file = join(folder, `changed.${book.kind}`);
       writeFileSync(file, bytes);
       checker([file]);
     } finally {
       rmSync(folder, { recursive: true, force: true });
     }
   }
-  const book = openWorkbook(bytes);
-  assert.ok(book.ok, what);
   return book;
 }
 

@@ -45,6 +45,8 @@ test('each fault that other programs trip over is named, but not where the file 
     [{ [SHEET]: sheet('<row r="1">') }, /sheet1\.xml is not well-formed: <\/sheetData> closes <row>/],
     [{ [SHEET]: sheet('<row r="1" a:b="1"/>') }, /the prefix "a" is not declared/],
     [{ [SHEET]: sheet('<row r="1" ht="1" ht="2"/>') }, /a tag says something twice/],
+    [{ [SHEET]: sheet('<row r="1" ht="2"/>'.repeat(5000)) }, null],
+    [{ [SHEET]: sheet(`${'<row r="1"/>'.repeat(5000)}<row r="1" r="2"/>`) }, /a tag says something twice/],
     [{ [SHEET]: sheet('<row r="1"><c><is><t>a\u000bb</t></is></c></row>') }, /holds a character that no such part can/],
     [{ [SHEET]: sheet('<row r="1"><c><is><t>&#x1F;</t></is></c></row>') }, /holds a character that no such part can/],
     [{ [SHEET]: sheet('<row r="1"><c><is><t>&#10;&#x9;&#31321;</t></is></c></row>') }, null],

@@ -40,14 +40,14 @@ function markupProblem(text: string, written: readonly string[]): string | null 
   const prefix = undeclaredPrefix(text);
   if (prefix !== null) return `the prefix "${prefix}" is not declared`;
   if (written.some(piece => NO_CHARACTER.test(piece))) return 'it holds a character that no such part can';
-  return written.some(piece => hasTwice(endsOf(piece))) ? 'a tag says something twice' : null;
+  return written.some(piece => endsOf(piece).some(hasTwice)) ? 'a tag says something twice' : null;
 }
 
 const LARGE = 20_000;
 
 /** What a long list has in its middle are members like the others, and a save is waited for. */
-const endsOf = (piece: string): string =>
-  piece.length > LARGE ? piece.slice(0, LARGE / 2) + piece.slice(-LARGE / 2) : piece;
+const endsOf = (piece: string): readonly string[] =>
+  piece.length > LARGE ? [piece.slice(0, LARGE / 2), piece.slice(-LARGE / 2)] : [piece];
 
 /** The pieces of a part that were written anew, each from the beginning of its first tag to the end of its last. */
 function writtenIn({ base, splices, text }: ChangedPart): readonly string[] {
