@@ -23,8 +23,13 @@ type Words = readonly (readonly [part: string, from: string | RegExp, to: string
 const WORDS: { readonly [what: string]: Words } = {
   'a prefix bound on each element that needs it': [
     [BOOK, ` xmlns:r="${RELS}"`, ''],
-    [BOOK, ' r:id="rId1"', ` xmlns:rel="${RELS}" rel:id="rId1"`],
+    [BOOK, ' r:id="rId1"', ` xmlns:r="${RELS}" r:id="rId1"`],
     [SHEET, ` xmlns:r="${RELS}"`, ''],
+  ],
+  'another prefix': [
+    [BOOK, ` xmlns:r="${RELS}"`, ` xmlns:rel="${RELS}"`],
+    [BOOK, ' r:id="rId1"', ' rel:id="rId1"'],
+    [SHEET, ` xmlns:r="${RELS}"`, ` xmlns:rel="${RELS}"`],
   ],
   'each list of relationships declared by its name': [
     [TYPES, `<Default Extension="rels" ContentType="${RELS_TYPE}"/>`, ''],
@@ -41,6 +46,7 @@ const WORDS: { readonly [what: string]: Words } = {
     [SHEET, /mc:Ignorable="[^"]*"/, ''],
     [SHEET, / xr:uid="[^"]*"/, ''],
     [SHEET, / x14ac:dyDescent="[^"]*"/, ''],
+    ['xl/styles.xml', /<name val="[^"]*"/, '<name val="Calibri"'],
   ],
   'no height of rows': [[SHEET, /<sheetFormatPr[^>]*>/, '']],
   'everything that is not so said': [
@@ -55,7 +61,7 @@ const CHANGES: readonly (readonly [what: string, make: (session: Session) => { r
   ['a note', s => s.note(0, 'D1', { words: 'Paid', shown: false })],
   ['a comment', s => s.comment(0, 'D2', 'Paid?')],
   ['a chart', s => s.makeChart(0, 'A1:A2', 'column', { x: 300, y: 100 })],
-  ['wrapping', s => s.format(0, 'A1:C5', 'wrap', true)],
+  ['larger figures', s => s.format(0, 'A1', 'fontSize', 20)],
   ['a copy of the sheet', s => s.copySheet(0)],
   ['a new sheet', s => s.addSheet(0)],
 ];
