@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readTag } from '../read/tags.ts';
-import { isIgnorable, relationshipId } from './namespaces.ts';
+import { isIgnorable, relationshipId, withIgnorable } from './namespaces.ts';
 import { attrsMarkup } from './splice.ts';
 
 const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -34,4 +34,16 @@ test('what only some readers know is written where the others are told to pass o
     false,
     false,
   ]);
+});
+
+test('a prefix is bound so that the others pass over it', () => {
+  const uri = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
+  const done = `<a xmlns:m="${uri}" m:Ignorable="b x" xmlns:x="u"/>`;
+  const cases: readonly (readonly [string, string])[] = [
+    ['<a/>', `<a xmlns:mc="${uri}" mc:Ignorable="x" xmlns:x="u"/>`],
+    [`<a xmlns:m="${uri}" m:Ignorable="b"/>`, done],
+    [`<a xmlns:m="${uri}" m:Ignorable="b" xmlns:x="u"/>`, done],
+    [done, done],
+  ];
+  for (const [before, after] of cases) assert.equal(withIgnorable(before, readTag(before, 0)!, 'x', 'u'), after);
 });

@@ -5,6 +5,7 @@
  */
 import type { TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
+import { tagWithAttr } from './splice.ts';
 import type { Attribute } from './types.ts';
 
 /** The start tags that an element stands in, or is to stand in, the outermost first. */
@@ -43,8 +44,20 @@ export function relationshipId(around: Around, id: string): readonly Attribute[]
   ];
 }
 
+const ignoredBy = (root: TagRecord | null): readonly string[] =>
+  (root?.attrs.get(`${prefixAt([root], COMPATIBILITY)}:Ignorable`) ?? '').split(/\s+/).filter(Boolean);
+
 /** Whether a part says of a prefix that readers who do not know it may pass over it: without that they refuse what it names. */
-export function isIgnorable(root: TagRecord | null, prefix: string): boolean {
-  const ignorable = root?.attrs.get(`${prefixAt([root], COMPATIBILITY)}:Ignorable`);
-  return ignorable?.split(/\s+/).includes(prefix) ?? false;
+export const isIgnorable = (root: TagRecord | null, prefix: string): boolean => ignoredBy(root).includes(prefix);
+
+/** The part with a prefix that its root binds to a namespace and says so of. */
+export function withIgnorable(text: string, root: TagRecord, prefix: string, uri: string): string {
+  const isBound = root.attrs.has(`xmlns:${prefix}`);
+  if (isBound && isIgnorable(root, prefix)) return text;
+  const compatibility = prefixAt([root], COMPATIBILITY);
+  let tag = text.slice(root.start, root.end);
+  if (compatibility === null) tag = tagWithAttr(tag, 'xmlns:mc', COMPATIBILITY, []);
+  tag = tagWithAttr(tag, `${compatibility ?? 'mc'}:Ignorable`, [...ignoredBy(root), prefix].join(' '), []);
+  if (!isBound) tag = tagWithAttr(tag, `xmlns:${prefix}`, uri, []);
+  return text.slice(0, root.start) + tag + text.slice(root.end);
 }
