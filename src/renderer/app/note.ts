@@ -1,6 +1,8 @@
+import { forgetPresses } from './bridge.ts';
 import { chosenBox } from './cellarea.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
+import { plural } from './words.ts';
 
 /** Whether the line lies over the cell it is mostly about, or over what is being typed there. */
 function coversCell(line: HTMLElement): boolean {
@@ -55,3 +57,13 @@ export function note(
   line.classList.remove('edit-note-head');
   if (words && state.book) line.classList.toggle('edit-note-head', coversCell(line));
 }
+
+/** Lets go of what was pressed after something that is refused: nobody could know of that yet. Says how much it was. */
+export function leftOut(): string {
+  const presses = forgetPresses();
+  const were = presses === 1 ? 'was' : 'were';
+  return presses === 0 ? '' : ` ${plural(presses, 'press', 'presses')} after it ${were} left out.`;
+}
+
+/** Says why something that was pressed is not done. */
+export const refuse = (why: string): void => note(why + leftOut(), { tone: 'refused' });
