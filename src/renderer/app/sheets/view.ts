@@ -9,7 +9,7 @@ import { applied, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { readyForCommand, tell } from '../followers.ts';
-import { note } from '../note.ts';
+import { refuse } from '../note.ts';
 import { gridNow, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
@@ -93,9 +93,7 @@ function split(moved: SplitMove | null): ViewChange | null {
   if (place === null) return null;
   const { top, left, visible, digits, dpi, pinned } = place;
   if (pinned) {
-    note("These rows and columns are pinned. Unpin them first: a sheet's view is pinned or split, not both.", {
-      tone: 'refused',
-    });
+    refuse("These rows and columns are pinned. Unpin them first: a sheet's view is pinned or split, not both.");
     return null;
   }
   const { active, sqref } = chosen();

@@ -121,7 +121,7 @@ function dropTypedOn(event: KeyboardEvent): void {
   const inOneGo = now - lastKey < IN_ONE_GO || now - refusedAt < READS;
   lastKey = now;
   if (!typingOn) return;
-  typingOn = inOneGo && isTypingBox(document.activeElement) && /^(?:.|Enter|Tab|Shift)$/u.test(key);
+  typingOn = inOneGo && isTypingBox(document.activeElement) && /^(?:.|Enter|Tab|Shift|Arrow\w+)$/u.test(key);
   if (!typingOn || ctrlKey || altKey || metaKey) return;
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -284,6 +284,10 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
     tell('menusClose');
     refuse(answer?.why ?? 'That could not be typed here.');
     typingBox().focus({ preventScroll: true });
+    if (answer?.caret !== undefined) typingBox().setSelectionRange(answer.caret, answer.caret);
+    // The arrow keys go through the text that is to be mended.
+    editing.kind = 'edit';
+    showMode();
     typingOn = true;
     refusedAt = performance.now();
     return false;
