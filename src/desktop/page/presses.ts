@@ -238,13 +238,18 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
   };
 
   let kept = 0;
+  /** Pressed twice, the button of a window that waits since the first is meant once. */
+  let isDoubled = false;
   const keepMouse = (type: Mouse['type'], event: MouseEvent, clicks: number) => {
     const { clientX: x, clientY: y, button, buttons } = event;
     const press = { type, x, y, button, buttons, clicks, modifiers: modifiersOf(event) };
-    if (type !== 'down') return keep(press);
+    if (type !== 'down') return isDoubled ? undefined : keep(press);
+    const on = under(x, y);
+    isDoubled = clicks > 1 && on?.closest('[aria-busy="true"]') != null;
+    if (isDoubled) return;
     const how = { detail: ++kept, clientX: x, clientY: y, bubbles: true };
     const isOnMenu = root.elementsFromPoint(x, y).some(one => one !== shield && one.getRootNode() === root);
-    if (!isOnMenu) under(x, y)?.dispatchEvent(new MouseEvent('presskept', how));
+    if (!isOnMenu) on?.dispatchEvent(new MouseEvent('presskept', how));
     keep({ ...press, kept });
   };
 

@@ -7,7 +7,7 @@ import type { GridBlock } from '../grid/types.ts';
 import { applyChange } from './apply.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
-import { note, refuse } from './note.ts';
+import { note, noteLater, refuse } from './note.ts';
 import { gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { ChangeMade } from './types.ts';
@@ -137,7 +137,8 @@ export async function applied<Answer extends Answered>(
   if (answer === null) return null;
   const { changes } = answer as unknown as ChangeMade;
   const isSame = already !== undefined && changes.length === state.changes.length;
-  note(isSame && changes.every(({ id }, at) => id === state.changes[at]?.id) ? already : null);
+  if (isSame && changes.every(({ id }, at) => id === state.changes[at]?.id)) note(already);
+  else noteLater();
   applyChange(answer as unknown as ChangeMade);
   return answer as unknown as Extract<Answer, ChangeMade>;
 }

@@ -9,7 +9,7 @@ import { aside } from '../bridge.ts';
 import { chosenBox, inWindow, placeUnder } from '../cellarea.ts';
 import { shownNow } from '../current.ts';
 import { $, el } from '../elements.ts';
-import { note } from '../note.ts';
+import { noteLater } from '../note.ts';
 import { showFormat } from '../ribbon/formatbar.ts';
 import { gridNow } from '../sheetgrid.ts';
 import { placeSoon } from '../sheets/view.ts';
@@ -158,7 +158,7 @@ export function describe(chosen: GridSelection): void {
   // A record of its own for every description: whatever was asked before is out of date.
   state.selection = { ...chosen };
   // What is said of a change to the sheets stays while they are shown anew.
-  if (standing && moved && state.editing === null) note(null);
+  if (standing && moved && state.editing === null) noteLater();
   if (moved) {
     hidePickArrow();
     showRulePrompt(null);

@@ -205,7 +205,7 @@ export const toolsFeature: Feature = {
         noter.close();
         return;
       }
-      if (which === 'line') note(null);
+      if (which === 'line') note(null, { grave: true });
       else noteAbove(null);
       if (state.book !== null) focusGrid();
     },

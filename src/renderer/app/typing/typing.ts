@@ -13,7 +13,7 @@ import { changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { tell } from '../followers.ts';
-import { note, refuse } from '../note.ts';
+import { leaveOut, note, noteLater, refuse } from '../note.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from '../sheetgrid.ts';
 import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
@@ -125,6 +125,7 @@ function dropTypedOn(event: KeyboardEvent): void {
   if (!typingOn || ctrlKey || altKey || metaKey) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+  if (key !== 'Shift') leaveOut();
 }
 
 /** The cell that refused a character, while the rest of what was meant for it may still be coming. */
@@ -241,18 +242,14 @@ type Move = {
   readonly aside?: boolean;
 };
 
-/** Whoever types on at once has not read a sentence: it counts as said once it has stood so long, in milliseconds. */
-const READ = 3000;
 let pointSaid = false;
 
 /** What became a text, or another number, for being written as the computer's own figures are. */
 function sayPoint(typed: string, ownComma = false): void {
   const says = pointSaid ? null : writtenHere(typed, ownComma);
   if (says === null) return;
-  note(says);
-  setTimeout(() => {
-    pointSaid ||= $('edit-note-text').textContent === says;
-  }, READ);
+  note(says, { grave: true });
+  pointSaid = true;
 }
 
 /** The text on its way. */
@@ -294,7 +291,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   }
   const here = keyboardIsHere();
   closeEditor();
-  note(null);
+  noteLater();
   if (here) focusGrid();
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
