@@ -42,24 +42,25 @@ const BUTTON_NAMES = ['left', 'middle', 'right', 'back', 'forward'];
 
 /**
  * Presses in the page what a person pressed there before it could take it. It reaches that page alone, whatever is asked above
- * it. The page knows it again by its time, which is none.
+ * it. The page knows the mouse again by its time, which is none.
  */
 async function pressAgain(page: Session, presses: readonly Press[]): Promise<void> {
   const sent = presses.flatMap(press => {
-    const common = { modifiers: press.modifiers, timestamp: 1 };
     if (press.type === 'key') {
-      const { key, code, keyCode, location, repeat, text } = press;
-      const which = { ...common, key, code, windowsVirtualKeyCode: keyCode, location };
+      const { key, code, keyCode, location, repeat, text, modifiers } = press;
+      const which = { modifiers, key, code, windowsVirtualKeyCode: keyCode, location };
       const down = text ? { type: 'keyDown', text } : { type: 'rawKeyDown' };
       return [
         page.send('Input.dispatchKeyEvent', { ...which, ...down, autoRepeat: repeat }),
         page.send('Input.dispatchKeyEvent', { ...which, type: 'keyUp' }),
       ];
     }
-    const { type, x, y, button, buttons, clicks } = press;
+    const { type, x, y, button, buttons, clicks, modifiers } = press;
     const which =
       type === 'move' ? { button: buttons ? 'left' : 'none' } : { button: BUTTON_NAMES[button], clickCount: clicks };
-    return [page.send('Input.dispatchMouseEvent', { ...common, type: MOUSE[type], x, y, buttons, ...which })];
+    return [
+      page.send('Input.dispatchMouseEvent', { type: MOUSE[type], x, y, buttons, modifiers, timestamp: 1, ...which }),
+    ];
   });
   await Promise.all(sent);
 }

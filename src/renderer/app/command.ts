@@ -137,7 +137,7 @@ export async function applied<Answer extends Answered>(
   if (answer === null) return null;
   const { changes } = answer as unknown as ChangeMade;
   const isSame = already !== undefined && changes.length === state.changes.length;
-  if (isSame && changes.every(({ id }, at) => id === state.changes[at]?.id)) note(already);
+  if (isSame && changes.every(({ id }, at) => id === state.changes[at]?.id)) note(already, { brief: true });
   else noteLater();
   applyChange(answer as unknown as ChangeMade);
   return answer as unknown as Extract<Answer, ChangeMade>;

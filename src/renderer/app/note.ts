@@ -42,12 +42,15 @@ export function noteFurther(words: string): void {
 const READ = 3000;
 let saidAt = Number.NEGATIVE_INFINITY;
 let isGrave = false;
+let isBrief = false;
 /** What is said, or put away, once the sentence that stands has been read. */
 let later: { readonly words: string | null; readonly timer: ReturnType<typeof setTimeout> } | null = null;
 
 type How = {
   readonly tone?: 'info' | 'refused';
   readonly offerCopy?: boolean;
+  /** It holds until the next change only. */
+  readonly brief?: boolean;
   /** It is about a loss or a wrong figure: nothing less takes its place before it was read. */
   readonly grave?: boolean;
 };
@@ -70,7 +73,7 @@ function placeLine(): void {
  * it. On the start screen it stands at the window's foot. `offerCopy` puts "Save a copy…" beside the sentence.
  */
 export function note(text?: string | null, how: How = {}): void {
-  const { tone = 'info', offerCopy = false, grave = false } = how;
+  const { tone = 'info', offerCopy = false, grave = false, brief = false } = how;
   if (isGrave && !grave && performance.now() < saidAt + READ) {
     if (text || !later?.words) onceRead(text ?? null, how);
     return;
@@ -79,6 +82,7 @@ export function note(text?: string | null, how: How = {}): void {
   later = null;
   saidAt = performance.now();
   isGrave = grave && Boolean(text);
+  isBrief = brief || tone === 'refused';
   const line = $('edit-note');
   const words = text || goingOn;
   const home = state.book === null ? document.body : $('book-body');
@@ -90,10 +94,10 @@ export function note(text?: string | null, how: How = {}): void {
   placeLine();
 }
 
-/** The person has gone on: what was said goes once it was read. A refusal goes at once, as what it was about is done. */
+/** The person has gone on: what was said goes once it was read. A refusal goes at once: what it was about is over. */
 export function noteLater(): void {
   const isRead = performance.now() >= saidAt + READ;
-  if (isRead || $('edit-note').dataset['tone'] === 'refused') note(null);
+  if (isRead || isBrief) note(null);
   else if (!later?.words) onceRead(null, {});
   placeLine();
 }
