@@ -131,7 +131,7 @@ export function cellProblem(
     (said?.whole ? readProblem(rail, { sheet, row, col }) : null);
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
-  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
+  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.isRead)) {
     const why = reachProblem(rail, sheet, row, col);
     if (why !== null) return `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
   }
