@@ -56,7 +56,16 @@ import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
 import { aboveTotalsProblem } from './abovetotals.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
-import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, nothingFound } from './linesmoved.ts';
+import {
+  entryBefore,
+  type Found,
+  type Meets,
+  meeting,
+  movedEntry,
+  movingBack,
+  noteMoved,
+  nothingFound,
+} from './linesmoved.ts';
 import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
 import { isReached, Reaches, reachOf } from './reaches.ts';
@@ -264,7 +273,7 @@ export function shiftApply(
 ): ShiftEntry {
   const places = inTurn(asked);
   const change = wholeOf(places);
-  const moved = new MovedEntries(places.length === 1 ? change : null);
+  const moved = new MovedEntries(places.length === 1 ? movingBack(rail, key, change) : null);
   const gone = new Map<EntryKey, RailEntry>();
   const there = new Map<number, Map<EntryKey, RailEntry>>();
   const lines = areaOfLines(change);

@@ -9,7 +9,7 @@ import { Below } from '../below.ts';
 import { sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
 import type { EntryKey, LineChange, LinesMoved, RailEntry, RailState, SheetKey } from '../types.ts';
-import type { MovedEntries } from './movedentries.ts';
+import type { MovedBack, MovedEntries } from './movedentries.ts';
 
 /** How each entry meets a change of a sheet's lines. */
 export type Meets = (entry: RailEntry) => LinesMoved;
@@ -20,6 +20,12 @@ export function meeting(rail: RailState, sheet: SheetKey, change: LineChange): M
   const here: LinesMoved = { change, sheet, here: true, onSheet: ownOrNaming(name), nameOf };
   const elsewhere: LinesMoved = { ...here, here: false, onSheet: naming(name) };
   return entry => (entry.sheet === sheet ? here : elsewhere);
+}
+
+/** What the change taken back would make of an entry by itself. */
+export function movingBack(rail: RailState, sheet: SheetKey, change: LineChange): MovedBack {
+  const meets = meeting(rail, sheet, { ...change, insert: !change.insert });
+  return entry => factsOf(entry).moved(entry, meets(entry));
 }
 
 /** What is found on the way through the entries. */
