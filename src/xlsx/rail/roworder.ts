@@ -71,18 +71,18 @@ const wentAlong =
 
 /** Why a change and its members cannot be taken back for rows that changed places since, or with it; null when they can. */
 export function rowOrderProblem(rail: RailState, change: readonly RailEntry[]): string | null {
-  const own = new Set(change);
+  const own = new Set(change.map(({ id }) => id));
   for (const moved of inOrder(rail, 'paste')) {
     if (!MOVED.has(moved.how)) continue;
     const where = areaText(moved.area);
     const rows = moved.how === 'sort' ? `${where} was sorted` : `Repeats were removed from ${where}`;
-    if (own.has(moved)) {
+    if (own.has(moved.id)) {
       const changed = (cells: string): string =>
         `${rows}, and ${cells} were changed since. Take those changes back first.`;
       if (lostLines(rail, moved)) return changed('cells there');
       const beside = withBeside(moved);
       for (const entry of rail.entries.values()) {
-        if (entry.id < moved.id || own.has(entry) || !lies(entry, HELD, beside)) continue;
+        if (entry.id < moved.id || own.has(entry.id) || !lies(entry, HELD, beside)) continue;
         return changed(lies(entry, HELD, moved) ? 'cells there' : 'cells beside it');
       }
     } else if (change.some(wentAlong(moved)) || covered(rail, moved, change)) {

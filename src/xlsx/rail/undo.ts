@@ -22,10 +22,12 @@ import { rowOrderProblem } from './roworder.ts';
 import type { Run } from './runs.ts';
 import { readsDeleted, runChanged } from './sheetsindex.ts';
 import {
+  besidePlain,
   drop,
   inOrder,
   keep,
   listedWith,
+  manyPlain,
   nextId,
   noteTakenBack,
   put,
@@ -34,6 +36,7 @@ import {
   refuse,
   restore,
   standingIn,
+  standingOnlyIn,
   stands,
   stillStanding,
   trial,
@@ -104,10 +107,12 @@ export function settleOrder(rail: RailState): void {
 
 // ---- Groups -------------------------------------------------------------------------------------------------------------------
 
-export const membersOf = (rail: RailState, gid: number): RailEntry[] =>
-  [...rail.entries.values()]
+export function membersOf(rail: RailState, gid: number): RailEntry[] {
+  const isPlain = manyPlain(rail)?.groups.has(gid) === true;
+  return Array.from(isPlain ? rail.entries : besidePlain(rail), ([, entry]) => entry)
     .filter(entry => entry.group === gid || asAdded(entry).group === gid)
     .sort((a, b) => b.id - a.id);
+}
 
 /** A sheet added here is also the change's that brought it, however it was renamed since. */
 export const asAdded = (entry: RailEntry): RailEntry =>
@@ -297,14 +302,14 @@ export function together(
     );
   }
   const gone = new Map([...before].filter(([, entry]) => !standingIn(rail, slotOf(entry))));
-  const changed = [...rail.entries].filter(([key, entry]) => before.get(key) !== entry);
+  const changed = standingOnlyIn(rail.entries, before);
   if (gone.size + changed.length === 0) return { ok: true, entry: null };
   const id = nextId(rail);
-  for (const [key, entry] of changed) {
+  for (const entry of changed) {
     const slot = slotOf(entry);
     const under = before.get(slot) ?? before.get(backKey(slot)) ?? null;
     // What was put in a place and taken away again within the run never was.
-    if (entry.kind === 'back' && under === null) drop(rail, key);
+    if (entry.kind === 'back' && under === null) drop(rail, keyOfEntry(entry));
     else put(rail, { ...entry, group: id, under } as RailEntry);
   }
   const leader: TogetherEntry = {

@@ -6,6 +6,7 @@
  * opens the workbook. A row is held to its fit as the file has it: only one that comes out otherwise is written, so
  * colouring cells leaves every row's height alone.
  */
+
 import { rowHeight, TABLE } from '../../display/heights.ts';
 import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwidth.ts';
 import type { RowFit, TextFont } from '../../display/types.ts';
@@ -21,6 +22,7 @@ import { colDevicePx } from '../rowsnow.ts';
 import { runAt } from '../runs.ts';
 import { kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
 import type { AutoRow, EntryKey, FormatEntry, RailState, Styled, ValueEntry } from '../types.ts';
+import { otherValues } from '../valueground.ts';
 import type { StyledRows } from './formattedcells.ts';
 import { keyOfNeed } from './looks.ts';
 import {
@@ -408,7 +410,7 @@ function brokenRows(rail: RailState, part: string): readonly number[] {
 }
 
 const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
-  [...values.values()].filter(({ need }) => need.wrap);
+  [...otherValues(values).values()].filter(({ need }) => need.wrap);
 
 const wrappedOfGround = keptByGround(wrappedOf);
 

@@ -6,6 +6,7 @@
  * What the format entries make is kept for as long as they and the ground stay the same; what typing gives a cell's look
  * is laid over that, so a key press does not lay every format again.
  */
+
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL } from '../areas.ts';
 import { cellOf, frame, scanOf } from '../frame.ts';
@@ -26,6 +27,7 @@ import type {
   StyleNeed,
   ValueEntry,
 } from '../types.ts';
+import { otherValues } from '../valueground.ts';
 import { differentRows, FormattedCells } from './formattedcells.ts';
 import {
   type CommonColumns,
@@ -64,14 +66,14 @@ type FormatsMade = Styled & { readonly cells: FormattedCells };
 /** What a cell of a sheet that came to a look has in common with all others that did. */
 type AlikeOf = (on: Pick<PartLooks, 'sheet' | 'part'>, laid: Laid) => StyledAlike;
 
-type TypedGround = ReadonlyMap<PlaceKey, StyledCell>;
+type TypedGround = Derived<PlaceKey, ValueEntry, StyledCell>;
 
 /** The last formats laid. Held to the entries and the frame they were made for, so it is right whatever is tried. */
 const lastFormatted = kept([], (): { last: Formatted | null } => ({ last: null }));
 
 /** The values whose number format inserted lines took. */
 const copiedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
-  [...values.values()].filter(({ copies }) => copies !== undefined && copies.length > 0);
+  [...otherValues(values).values()].filter(({ copies }) => copies !== undefined && copies.length > 0);
 
 const copiedOfGround = keptByGround(copiedOf);
 
@@ -158,7 +160,7 @@ export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'shee
   if (typed.ground !== ground) {
     const values = ground as ReadonlyMap<PlaceKey, ValueEntry>;
     const cells = new Derived(values, (entry: ValueEntry) => typedNow(formats, entry));
-    needsBelow.set(cells, needsOf(looksGiven(formats, values)));
+    givenBelow.set(cells, looksGiven(formats, values));
     Object.assign(typed, { ground, cells });
   }
   if (typedSince.size > 2 * over.size + 1000) typedSince.clear();
@@ -179,48 +181,35 @@ export function typedCells({ cells }: Styled): TypedCells {
 }
 
 /** Below lie those that have stood for long: the very same map for as long as they and the formats do. */
-export type TypedCells = Overlay<PlaceKey, StyledCell>;
+export type TypedCells = Overlay<PlaceKey, StyledCell> & { readonly lower: TypedGround };
 
-const NO_CELLS: ReadonlyMap<PlaceKey, StyledCell> = new Map();
-const NOTHING_TYPED: TypedCells = new Overlay(NO_CELLS, NO_CELLS);
+const NO_CELLS: TypedGround = new Derived(new Map<PlaceKey, ValueEntry>(), () => {
+  throw new Error('styled: there is nothing typed');
+});
+const NOTHING_TYPED = new Overlay(NO_CELLS, new Map()) as TypedCells;
 
 /** The looks given by typing that need a cell format. */
 export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed> {
   const needs = new Set<StyleNeed>();
-  if (replacesLook({ lower, upper })) {
-    for (const [key, cell] of lower) if (cell.changes && !upper.has(key)) needs.add(cell.need);
-  } else {
-    for (const need of needsBelow.get(lower) ?? []) needs.add(need);
+  for (const { part, row, col, changes, need } of givenBelow.get(lower) ?? []) {
+    if (changes && !upper.has(placeKey(part, row, col))) needs.add(need);
   }
   for (const cell of upper.values()) if (cell.changes) needs.add(cell.need);
   return needs;
 }
 
-/** What `typedNeeds` finds in the typed cells that have stood for long. */
-const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed>>();
+/** Of the typed cells that have stood for long, those that `typedNeeds` looks at. */
+const givenBelow = new WeakMap<TypedGround, readonly StyledCell[]>();
 
-function needsOf(cells: Iterable<StyledCell>): ReadonlySet<StyleNeed> {
-  const needs = new Set<StyleNeed>();
-  for (const { changes, need } of cells) if (changes) needs.add(need);
-  return needs;
-}
-
-/** The typed cells that may look otherwise than in the file: on most sheets that were pasted into, none. */
-function* looksGiven(formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry>): Generator<StyledCell> {
-  for (const entry of values.values()) {
-    if (formats.laying.parts.has(entry.part) || givesLook(entry)) yield typedNow(formats, entry);
-  }
-}
+/** Typed cells that may look otherwise than in the file. Under a plain value shows what the formats made, which ask for it. */
+const looksGiven = (formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry>): readonly StyledCell[] =>
+  Array.from(otherValues(values).values())
+    .filter(entry => formats.laying.parts.has(entry.part) || givesLook(entry))
+    .map(entry => typedNow(formats, entry));
 
 /** Whether typing gave a cell's look anything. */
 export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
   numFmtId !== null || quotePrefix !== null || wrap === true;
-
-/** Whether a cell whose look needed a cell format was typed into again. */
-function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {
-  for (const key of upper.keys()) if (lower.get(key)?.changes) return true;
-  return false;
-}
 
 const needsMade = new WeakMap<FormatsMade, ReadonlySet<StyleNeed>>();
 
