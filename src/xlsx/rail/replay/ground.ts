@@ -65,9 +65,10 @@ class WrittenCells<C> {
     this.#size += count;
   }
 
-  add(key: PlaceKey, edit: ReplayEdit | null): void {
+  /** `stood` is the cell that stood there then, where the caller has it. */
+  add(key: PlaceKey, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(key)): void {
     if (edit) this.#size++;
-    if (!same(edit, this.#byRule(key))) this.#others.set(key, edit);
+    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(key, edit);
   }
 
   /** What was written at a place that one of these cells had then; null for nothing. */
@@ -251,12 +252,21 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const fills = fillers(filled.blocks);
   /** Rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
-  const write = <C>(into: WrittenCells<C>, cell: StyledCell | ClearedCell, edit: ReplayEdit | null): void => {
-    into.add(placeOf(cell), edit);
+  const write = <C>(
+    into: WrittenCells<C>,
+    cell: StyledCell | ClearedCell,
+    edit: ReplayEdit | null,
+    stood?: C,
+  ): void => {
+    into.add(placeOf(cell), edit, stood);
     busy.add(cell.row);
     if (edit && fills(cell) === null) edits.push(edit);
   };
-  for (const cell of typedOf(here)) {
+  for (const cell of standingOf(here.typed, here.below)) {
+    note(cell);
+    write(typed, cell, typedEdit(rail, replay, here, cell), cell.value!);
+  }
+  for (const cell of here.since) {
     note(cell);
     write(typed, cell, typedEdit(rail, replay, here, cell));
   }
