@@ -169,7 +169,10 @@ export function* besidePlain(rail: RailState): Generator<readonly [EntryKey, Rai
   yield* over;
 }
 
-/** The plain values that stand, where there are very many: none of them is among the values typed lately then. */
+/** Those plain values; others may have been typed over some of them since. */
+export const plainBelow = (rail: RailState): PlainValues => plainValues(allOf(rail).cells.layers().ground);
+
+/** The same where there are very many, once nothing lies over them any more: to be replaced by `replacePlain`. */
 export function manyPlain(rail: RailState): PlainValues | null {
   const ground = allOf(rail).cells.settled();
   return ground === null ? null : plainValues(ground);

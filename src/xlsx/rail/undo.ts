@@ -27,9 +27,9 @@ import {
   inOrder,
   keep,
   listedWith,
-  manyPlain,
   nextId,
   noteTakenBack,
+  plainBelow,
   put,
   putBack,
   putValues,
@@ -108,8 +108,7 @@ export function settleOrder(rail: RailState): void {
 // ---- Groups -------------------------------------------------------------------------------------------------------------------
 
 export function membersOf(rail: RailState, gid: number): RailEntry[] {
-  const isPlain = manyPlain(rail)?.groups.has(gid) === true;
-  return Array.from(isPlain ? rail.entries : besidePlain(rail), ([, entry]) => entry)
+  return Array.from(plainBelow(rail).groups.has(gid) ? rail.entries : besidePlain(rail), ([, entry]) => entry)
     .filter(entry => entry.group === gid || asAdded(entry).group === gid)
     .sort((a, b) => b.id - a.id);
 }

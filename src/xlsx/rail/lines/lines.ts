@@ -35,6 +35,7 @@ import {
   manyPlain,
   nextId,
   original,
+  plainBelow,
   put,
   putBack,
   putValues,
@@ -234,10 +235,8 @@ function standingProblem(rail: RailState, key: SheetKey, places: readonly LineCh
   const [any, ...more] = ways;
   // What the last of the plain values on the sheet is not refused for, none of them is.
   const { part } = targetOf(rail, key);
-  const plain = manyPlain(rail);
-  const lasts = (['row', 'col'] as const).flatMap(axis => plain?.last(part, axis) ?? []);
-  const asked = plain === null ? rail.entries.values() : [...lasts, ...Array.from(besidePlain(rail), ([, one]) => one)];
-  for (const entry of asked) {
+  const lasts = (['row', 'col'] as const).flatMap(axis => plainBelow(rail).last(part, axis) ?? []);
+  for (const entry of [...lasts, ...Array.from(besidePlain(rail), ([, one]) => one)]) {
     const { refuses } = factsOf(entry);
     const reach = any && more.length > 0 ? reachOf(entry, any.meets) : Number.POSITIVE_INFINITY;
     const problem = first(ways, ({ place, meets }) => (isReached(reach, place) ? refuses(entry, meets(entry)) : null));
@@ -453,21 +452,18 @@ const nameNow = (rail: RailState, sheet: SheetKey): string =>
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
   const { sheet } = entry;
   const back = placesOf(entry).map(place => meeting(rail, sheet, { ...place, insert: !place.insert }));
-  const together = ({ id, group }: RailEntry): boolean => (entry.group ?? entry.id) === (group ?? id);
-  const own = entry.group ?? entry.id;
-  const isNewer = (id: number, group?: number): boolean => id > entry.id && group !== own;
-  if (manyPlain(rail)?.someFrom(entry.part, entry, isNewer)) return newestFirst(nameNow(rail, sheet));
+  const together = (id: number, group = id): boolean => (entry.group ?? entry.id) === group;
+  const isNewer = (id: number, group?: number): boolean => id > entry.id && !together(id, group);
+  if (plainBelow(rail).someFrom(entry.part, entry, isNewer)) return newestFirst(nameNow(rail, sheet));
   for (const [, top] of besidePlain(rail)) {
     // What belongs to the same change goes before it.
-    if (together(top)) continue;
+    if (together(top.id, top.group)) continue;
     for (const one of madeAfter(entry, top)) {
       if (standsPast(one, entry) || back.some(meets => reads(one, meets))) return newestFirst(nameNow(rail, sheet));
     }
   }
   // What a newer change on another sheet rewrote as well would go back to before both.
-  const later = standing(rail, 'shift').find(
-    one => one.id > entry.id && !together(one) && sharesWith(rail, entry, one),
-  );
+  const later = standing(rail, 'shift').find(one => isNewer(one.id, one.group) && sharesWith(rail, entry, one));
   return later ? newestFirst(nameNow(rail, later.sheet)) : null;
 }
 
