@@ -2,10 +2,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { Session } from '../index.ts';
-
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 const LIST: MadeSheet = {
   ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', A5: 'Al' },
@@ -706,7 +705,7 @@ test('a long list that was sorted again and again, with rows put in and taken ou
   }
   const session = madeSession(t, { List: cells });
   const list = `A1:C${rows}`;
-  const steps: readonly (() => object)[] = [
+  const steps: readonly (() => Parameters<typeof why>[0])[] = [
     () => session.sort(0, list, by(1)),
     () => session.type(0, 'B7', '1000'),
     () => session.sort(0, list, by(-2, 1)),
