@@ -269,7 +269,7 @@ type Layers<E> = {
 };
 
 /** A value that is a formula. */
-export type TypedFormula = ValueEntry & { readonly value: FormulaText };
+type TypedFormula = ValueEntry & { readonly value: FormulaText };
 
 const isFormula = (entry: ValueEntry): entry is TypedFormula => entry.value.kind === 'f';
 
