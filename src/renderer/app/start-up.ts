@@ -1,7 +1,7 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
 import { act, carryOut } from './actions.ts';
 import { follow, showPuttingBack } from './atwork.ts';
-import { followAnswers, qor } from './bridge.ts';
+import { followAnswers, qor, waitedFor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
@@ -25,11 +25,14 @@ export function startPage(more: readonly Feature[] = []): void {
   for (const window of features.flatMap(({ windows = [] }) => windows)) window.build();
   listenToPage(features);
   qor.onMenuAction(({ action }) => void act(action ?? ''));
-  qor.onWorkbookOpened(async result => {
-    if ('back' in result) hearNothingTyped();
+  const openedBeside = async (result: Parameters<typeof opened>[0]): Promise<void> => {
     // The workbook is open already; what is being typed still belongs to the one on screen.
-    if ('opened' in result && result.opened) await readyForCommand();
+    if (result && 'opened' in result && result.opened) await readyForCommand();
     await opened(result);
+  };
+  qor.onWorkbookOpened(result => {
+    const shown = waitedFor(openedBeside(result));
+    if ('back' in result) hearNothingTyped(shown);
   });
   qor.onNotice(notice => void noticed(notice));
   qor.onKept(isKept => {

@@ -6,14 +6,19 @@
 /** Milliseconds. */
 const PAUSE = 1000;
 
-export function hearNothingTyped(): void {
+/** What is pressed until the sheet is `shown` comes only then. */
+export function hearNothingTyped(shown: Promise<unknown>): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
   const end = (): void => window.removeEventListener('keydown', drop, true);
-  let timer = setTimeout(end, PAUSE);
+  const wait = (): void => {
+    clearTimeout(timer);
+    timer = setTimeout(end, PAUSE);
+  };
   function drop(event: KeyboardEvent): void {
     event.preventDefault();
     event.stopImmediatePropagation();
-    clearTimeout(timer);
-    timer = setTimeout(end, PAUSE);
+    if (timer !== undefined) wait();
   }
   window.addEventListener('keydown', drop, true);
+  shown.then(wait, wait);
 }
