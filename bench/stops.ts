@@ -34,6 +34,20 @@ function worked(count: number): Session {
   return session;
 }
 
+const LIST = 20_000;
+
+/** Sorted by five columns, then a row put in a hundred times. */
+const listLines = [
+  ...Array.from('ABCDE', column => ['quickSort', `A1:J${LIST + 1}`, `${column}2`, false] as const),
+  ...Array.from({ length: 100 }, (_, at) => ['shiftLines', 'row', 5 + at * 13, 1, true] as const),
+].map(([call, ...args], at) => ({ call, args: [0, ...args], made: [at + 1] }));
+
+function list(): Session {
+  const heads = Array.from('ABCDEFGHIJ', column => [`${column}1`, `Head ${column}`] as const);
+  const cells = Array.from({ length: LIST * 10 }, (_, at) => [cellOf(at + 10), (at * 7919) % 20_011] as const);
+  return openedSession(bytesOf({ Sheet1: Object.fromEntries([...heads, ...cells]) }));
+}
+
 export const measures: readonly Measure[] = [
   {
     what: 'a value typed after 20,000 others',
@@ -53,6 +67,20 @@ export const measures: readonly Measure[] = [
         unavoidable: timed(() => text.map(line => JSON.parse(line))),
         took: timed(() => remade(session, lines)),
       };
+    },
+  },
+  {
+    what: '20,000 rows sorted 5 times, 100 put in, put back',
+    beside: 'one sort',
+    promised: { ms: 60_000 },
+    measure: () => {
+      const made = (lines: readonly unknown[]) => {
+        const session = list();
+        return timed(() => {
+          if (remade(session, lines).missing > 0) throw new Error('bench: not all of it was put back');
+        });
+      };
+      return { unavoidable: made(listLines.slice(0, 1)), took: made(listLines) };
     },
   },
 ];
