@@ -59,10 +59,14 @@ const number = (value: number | null | undefined): string =>
 const colour = (value: string | null | undefined): string | null =>
   typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value) ? value : null;
 
+/** Excel draws no line of a chart thinner than this, which is a pixel at 100%. */
+const THINNEST = 0.75;
+const penWidth = (width: number | null | undefined): string => number(Math.max(THINNEST, width ?? 0));
+
 type Stroked = { readonly stroke: string | null; readonly sw: number };
 function penOf({ stroke, sw }: Stroked): Readonly<Record<string, string | null>> {
   const pen = colour(stroke);
-  return pen === null ? {} : { stroke: pen, 'stroke-width': number(sw ?? 0.75) };
+  return pen === null ? {} : { stroke: pen, 'stroke-width': penWidth(sw) };
 }
 
 function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
@@ -83,7 +87,7 @@ function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
         x2: number(item.x2),
         y2: number(item.y2),
         stroke: colour(item.stroke) ?? '#000000',
-        'stroke-width': number(item.sw ?? 0.75),
+        'stroke-width': penWidth(item.sw),
         'stroke-linecap': item.cap,
       });
     case 'path':
