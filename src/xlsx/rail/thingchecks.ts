@@ -17,7 +17,7 @@ function moveProblem(thing: ThingNow): string | null {
   if (thing.local !== 'twoCellAnchor' || thing.anchor === null || thing.tied) {
     return `${name} is kept in a way this app does not move yet.`;
   }
-  return thing.turned ? `${name} is turned. Moving a turned picture or shape is not built yet.` : null;
+  return null;
 }
 
 const holdsMore = (name: string): string =>
