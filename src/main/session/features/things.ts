@@ -10,7 +10,7 @@ import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { lineStarts } from '../../../xlsx/read/starts.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
-import { inEnglish, titleWords } from '../../../xlsx/things/charttitle.ts';
+import { titleWords } from '../../../xlsx/things/charttitle.ts';
 import { SHAPES } from '../../../xlsx/things/drawingwritten.ts';
 import { type Edges, EMU_PER_PT, edgesOf, markerAt, placeOf, placeOfCorner } from '../../../xlsx/things/edges.ts';
 import { extensionFor, imageInfo, UPRIGHT } from '../../../xlsx/things/images.ts';
@@ -303,7 +303,7 @@ function chartTitled(session: SessionState, { key, thing, own, change }: Changed
 function titleNow(session: SessionState, key: SheetKey, { id }: ThingNow): string | null {
   const rail = railOf(session);
   const text = rail.fileChartOf(key, id)?.text;
-  return rail.fileThingNow(key, id)?.title ?? (text === undefined ? null : titleWords(inEnglish(text)));
+  return rail.fileThingNow(key, id)?.title ?? (text === undefined ? null : titleWords(text));
 }
 
 const thingFill = (session: SessionState, index: number, id: number, colour: string | null) =>
