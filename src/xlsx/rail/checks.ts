@@ -149,7 +149,7 @@ export function cellProblem(
     (said?.whole ? readProblem(rail, { sheet, row, col }) : null);
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
-  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
+  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.isRead)) {
     const rounded = roundedProblem(rail);
     if (rounded) return rounded;
     const why = reachProblem(rail, sheet, row, col);

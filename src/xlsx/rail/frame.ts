@@ -428,13 +428,21 @@ const NOTHING_FORCED: readonly SheetCell[] = [];
 /** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
 export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCell[] } {
   const now = frame(rail);
-  if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: NOTHING_FORCED };
-  if (now.calc === null) {
-    const before = calcOver(rail, now.view, now.texts);
-    const { calcView, calcTexts, renamed } = now;
-    now.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
-  }
-  return { calc: now.calc, forced: now.forced };
+  const calc = now.calcTexts.size === 0 ? calculator(rail) : (now.calc ?? calcOfFrame(rail, now));
+  const last = lastAsked(rail);
+  if (last.calc !== calc) last.calc?.letGoOfMany();
+  last.calc = calc;
+  return { calc, forced: now.calcTexts.size === 0 ? NOTHING_FORCED : now.forced };
+}
+
+/** Those over rows and columns as they stood before are kept for Undo. */
+const lastAsked = kept([], (): { calc: Calculator | null } => ({ calc: null }));
+
+function calcOfFrame(rail: RailState, now: Frame): Calculator {
+  const before = calcOver(rail, now.view, now.texts);
+  const { calcView, calcTexts, renamed } = now;
+  now.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
+  return now.calc;
 }
 
 function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {

@@ -423,7 +423,7 @@ export type ShiftEntry = OnSheet<'shift'> &
 export type MovedEntry = {
   readonly was: RailEntry;
   readonly now: RailEntry;
-  /** The same entry as it is kept elsewhere: emptying a typed cell leaves it blank under its id. */
+  /** The same entry as it is kept elsewhere: of a value whose cell went, its look may stay, under its id. */
   readonly other: MovedEntry | null;
 };
 
