@@ -87,15 +87,6 @@ test('a copy of a sheet has its notes, in boxes of its own', () => {
   takenBack(rail, changes => changes[0]!);
 });
 
-test('a new part takes no name by which the file asks for a lost one', () => {
-  const lost = relsXml([['rId1', 'vmlDrawing', '../drawings/VmlDrawing1.vml']]);
-  const parts = { 'xl/worksheets/_rels/sheet2.xml.rels': lost };
-  const asks = SHEET.replace('</worksheet>', '<legacyDrawing r:id="rId1"/></worksheet>');
-  const rail = madeRail({ A: SHEET, B: asks }, { parts, options });
-  putOn(rail, 0, 2, 3, 'One');
-  assert.ok(changed(rail).includes('xl/drawings/vmlDrawing2.vml'));
-});
-
 test('what keeps notes from a sheet is said in one sentence', () => {
   const legacy = SHEET.replace('</worksheet>', '<legacyDrawing r:id="rId9"/></worksheet>');
   const cases: [sheet: string, made: { dpr?: number; boxScale?: number }, why: RegExp | null][] = [

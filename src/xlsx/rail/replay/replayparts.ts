@@ -6,7 +6,6 @@ import { textPart } from '../../read/parts.ts';
 import { baseOf } from '../frame.ts';
 import { kept, original } from '../state.ts';
 import type { RailState, Replay } from '../types.ts';
-import { targetsOfFile } from './targets.ts';
 
 /** Whether a part stands in the workbook as this replay leaves it. */
 export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
@@ -16,11 +15,11 @@ export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
   return (rail.book.pkg.has(part) || rail.originals.has(part)) && baseOf(rail, part) !== null;
 }
 
-/** The names of parts, and those by which relationships ask for parts that are lost. Letter case does not count in them. */
-const namesOpened = kept<ReadonlySet<string>>([], rail => {
-  const named = [...targetsOfFile(rail).values()].flat();
-  return new Set([...rail.book.pkg.names(), ...named].map(name => name.toLowerCase()));
-});
+/** Letter case does not count in the names of parts. */
+const namesOpened = kept<ReadonlySet<string>>(
+  [],
+  rail => new Set(rail.book.pkg.names().map(name => name.toLowerCase())),
+);
 
 /** Whether a new part may take a name: none has it, and none had it, be it one that a copied sheet began with. */
 export const isFree = (rail: RailState, replay: Replay, part: string): boolean =>

@@ -2,8 +2,9 @@
  * Things written at a replay: each sheet's drawing with its relationships, the charts made here, the images that pictures
  * show; and what nothing names any more, taken out of the package.
  */
+import { findTags } from '../../read/tags.ts';
 import type { Relationships } from '../../read/types.ts';
-import { readRels, relsFor } from '../../read/workbook.ts';
+import { readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
 import {
   CHART_REL,
   CHART_TYPE,
@@ -25,7 +26,7 @@ import {
 } from '../../things/drawingwritten.ts';
 import { IMAGE_TYPES } from '../../things/images.ts';
 import type { ThingPlace, ThingSpec } from '../../things/types.ts';
-import { isRelationships, NO_RELATIONSHIPS, unlessEmpty, withRelationships } from '../../write/packagelists.ts';
+import { NO_RELATIONSHIPS, unlessEmpty, withRelationships } from '../../write/packagelists.ts';
 import { withElement, withRelated } from '../../write/sheetxml.ts';
 import type { NewRelationship } from '../../write/types.ts';
 import { chartPartOf, imageOf, thingBackProblem, thingsOfFile, thingsSet } from '../features/things.ts';
@@ -36,7 +37,6 @@ import { chartTextNow } from './chartcells.ts';
 import { relativeTo } from './plan.ts';
 import { hasNow, isFree, putText, removePart, textNow } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
-import { targetsIn, targetsOfFile } from './targets.ts';
 import { placesBy, startsNow, usualRowOn } from './thingedges.ts';
 
 type Declared = { readonly part: string; readonly type: string };
@@ -82,9 +82,7 @@ function planImages(rail: RailState, replay: Replay): void {
   drafts.set(replay, draft);
   const shown = entries.flatMap(entry => (entry.made && entry.now?.image) || []);
   if (shown.length === 0) return;
-  const named = [...targetsOfFile(rail).values()].flat();
-  const names = [...rail.book.pkg.names(), ...named, ...replay.out.keys()];
-  const numbers = new Set(names.map(name => Number(IMAGE.exec(name)?.[1])));
+  const numbers = new Set([...rail.book.pkg.names(), ...replay.out.keys()].map(name => Number(IMAGE.exec(name)?.[1])));
   for (const { hash, ext } of shown) {
     if (draft.images.has(hash)) continue;
     const same = keptInFile(rail, hash);
@@ -259,6 +257,26 @@ function retitle(rail: RailState, replay: Replay, sheet: string, oid: number, wo
 
 // ---- What is left over ------------------------------------------------------------------------------------------------------
 
+const RELS = /^(.*?)_rels\/([^/]*)\.rels$/;
+
+const targetsIn = (text: string, part: string): readonly string[] => {
+  const [, folder, name] = RELS.exec(part) ?? [];
+  return findTags(text, 'Relationship').flatMap(tag =>
+    tag.attrs.get('TargetMode') === 'External'
+      ? []
+      : (resolveTarget(`${folder}${name}`, tag.attrs.get('Target') ?? '') ?? []),
+  );
+};
+
+/** What the relationships of each part name, as opened. */
+const targetsOfFile = kept<ReadonlyMap<string, readonly string[]>>([], rail => {
+  const { pkg } = rail.book;
+  const lists = pkg.names().filter(name => RELS.test(name));
+  return new Map(lists.map(name => [name, targetsIn(textOfPart(rail, name), name)]));
+});
+
+const textOfPart = (rail: RailState, part: string): string => new TextDecoder().decode(rail.book.pkg.read(part));
+
 /** Every part that something in the package names as it is now written. */
 function namedNow(rail: RailState, replay: Replay): ReadonlySet<string> {
   const named = new Set<string>();
@@ -268,7 +286,7 @@ function namedNow(rail: RailState, replay: Replay): ReadonlySet<string> {
   for (const [part, targets] of targetsOfFile(rail)) {
     if (!replay.out.has(part) && !replay.gone.has(part)) add(targets);
   }
-  for (const [part, made] of replay.out) if (made && isRelationships(part)) add(targetsIn(made.text(), part));
+  for (const [part, made] of replay.out) if (made && RELS.test(part)) add(targetsIn(made.text(), part));
   return named;
 }
 
