@@ -107,6 +107,7 @@ test('what is typed after a name in the Name Box is for the cell of that name', 
 test('what is typed after a sheet was deleted is for the sheet that takes its place', async t => {
   const { page, asked, answered } = await openLate(t, 'sheetDelete');
   await page.pressCell(2, 2);
+  await page.until(`__calvora.range.name === 'B2'`);
   page.window.send('qor:menu-action', { action: 'sheet-delete' });
   await asked();
   await page.keys('6', 'Enter');
@@ -180,6 +181,7 @@ test('what is typed after Enter in a form or a window is for the cells', async t
       [late]: () => own.type!(1, 0, 'D9', 'done'),
     }));
     await page.pressCell(2, 2);
+    await page.until(`__calvora.range.name === 'B2'`);
     page.window.send('qor:menu-action', { action });
     await page.until(`document.activeElement.id === '${box}'`);
     await page.write('20');
