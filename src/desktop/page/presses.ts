@@ -224,7 +224,7 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
   };
 
   const hearKey = (event: KeyboardEvent) => {
-    const { key, code, keyCode, location, repeat } = event;
+    const { key, code, keyCode, charCode, location, repeat } = event;
     // The layer's own key, and what an input method composes.
     if (key === 'F24' || event.isComposing || key === 'Process') return;
     if (event.type === 'keyup') {
@@ -236,7 +236,8 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
       stop(event);
       // After a dead key, and on some keyboards, what is written is another character than the key's.
       const last = waiting.at(-1);
-      if (last?.type === 'key' && last.text !== '') waiting[waiting.length - 1] = { ...last, text: key };
+      if (last?.type !== 'key' || last.text === '') return;
+      waiting[waiting.length - 1] = { ...last, text: String.fromCodePoint(charCode) };
       return;
     }
     const isAgain = isNextAgain(event);
@@ -263,7 +264,7 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
     }
     const [held, last] = [modifiersOf(event), waiting.at(-1)];
     // AltGr counts as Ctrl and Alt, and writes a character all the same.
-    const writes = [...key].length === 1 && (event.getModifierState('AltGraph') || (held & 7) === 0);
+    const writes = /^\P{Cc}$/u.test(key) && (event.getModifierState('AltGraph') || (held & 7) === 0);
     const modifiers = writes ? held & 8 : held;
     const text = key === 'Enter' ? '\r' : writes ? key : '';
     // Alt was pressed for the key that comes now.
