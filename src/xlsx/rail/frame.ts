@@ -19,7 +19,7 @@ import { deviceDigit } from '../read/digits.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import { findTag, prefixFor } from '../read/tags.ts';
+import { findTag } from '../read/tags.ts';
 import type {
   Area,
   CellRecord,
@@ -30,6 +30,7 @@ import type {
   StandardFont,
 } from '../read/types.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
+import { isIgnorable, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
 import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
@@ -558,11 +559,11 @@ export const olderBlockAt = (rail: RailState, part: string, row: number, col: nu
 
 const DESCENT_NS = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac';
 
-/** The attribute under which a sheet's rows keep their text descent; null where the sheet does not bind its prefix. */
-export function dyDescentName(text: string): string | null {
+/** The attribute under which a sheet's rows keep their text descent, and whether new ones may; null where none do. */
+export function descentAttribute(text: string): { readonly name: string; readonly isWritten: boolean } | null {
   const root = findTag(text, 'worksheet');
-  const prefix = root === null ? null : prefixFor(root, DESCENT_NS);
-  return prefix === null ? null : `${prefix}:dyDescent`;
+  const prefix = prefixAt([root], DESCENT_NS);
+  return prefix === null ? null : { name: `${prefix}:dyDescent`, isWritten: isIgnorable(root, prefix) };
 }
 
 /** The workbook's standard font, in whose digits column widths are counted. */

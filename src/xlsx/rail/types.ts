@@ -64,6 +64,7 @@ import type {
   ShiftTarget,
   ShownColumn,
   StyleNeed,
+  TypedPart,
   WrittenRows,
 } from '../write/types.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
@@ -1055,8 +1056,8 @@ export type LinesDraft = {
 
 /** Content types gathered while the parts are written: a `TypesChange` open to the steps that fill it. */
 type TypesDraft = {
-  readonly defaults: { readonly ext: string; readonly type: string }[];
-  readonly overrides: { readonly part: string; readonly type: string }[];
+  readonly byExtension: TypedPart[];
+  readonly overrides: TypedPart[];
   readonly gone: string[];
 };
 
