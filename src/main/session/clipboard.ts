@@ -3,7 +3,7 @@
  * copy by the clipboard's text, and puts in its cells rather than that text. Anything else there is another program's
  * text, each field read as if it were typed.
  */
-import { writtenHere } from '../../bridge/figures.ts';
+import { figureReader, isThousandfold, writtenHere } from '../../bridge/figures.ts';
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
@@ -14,7 +14,7 @@ import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
-import { writesComma } from '../formats.ts';
+import { thousandsOf, writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
@@ -79,9 +79,8 @@ function copy(
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
   const exact = rows.some(row => row.some(cell => cell.typed !== null));
-  handedOut = exact
-    ? { text: withLineFeeds(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
-    : null;
+  const typed = exact ? textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) : '';
+  handedOut = { text: withLineFeeds(text), typed };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
@@ -103,7 +102,7 @@ const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats',
 export type PasteAnswer = SessionAnswer<{
   readonly pasted: string;
   readonly recalculated: number;
-  /** How a figure went in that another program wrote with a comma for decimals; null for none. */
+  /** What became of figures that another program wrote with a comma for decimals; null for none. */
   readonly said?: string | null;
 }>;
 
@@ -222,10 +221,14 @@ export const carriedProblem = (
 ): string | null => threadsInTheWay(session, source, target, words, ': paste the values only');
 
 /**
- * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or
- * with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and one of this.
+ * The text last copied, and what another workbook of this program is to read in its place, if anything: a number shown with
+ * fewer places, or with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and
+ * one of this.
  */
 let handedOut: { readonly text: string; readonly typed: string } | null = null;
+
+/** Whether a text on the clipboard is what this program put there last. */
+export const isCopiedHere = (text: string): boolean => handedOut?.text === withLineFeeds(text);
 
 function pasteText(
   session: SessionState,
@@ -236,7 +239,7 @@ function pasteText(
 ): PasteAnswer {
   if (given === '') return refused('There is nothing on the clipboard to paste.');
   // Made again later, the paste must not depend on what was copied since.
-  const text = fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? handedOut.typed : '')) || given;
+  const text = fromOutside(session, () => (isCopiedHere(given) ? (handedOut?.typed ?? '') : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     const { copyEnded } = session;
     if (copyEnded && withLineFeeds(copyEnded.text) === withLineFeeds(given)) {
@@ -255,17 +258,19 @@ function pasteText(
   const early = rail.pasteProblem(key, top, left, height, width);
   if (early) return refused(early);
   const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
+  // A formula that comes alone is refused with what is wrong with it; one of many is no reason to keep the others out.
+  const lenient = height * width > 1 || !text.startsWith('=');
   const cells = Array.from({ length: height }, (_, down) =>
     Array.from({ length: width }, (__, across): PasteItem => {
       const [row, col] = way === 'transposed' ? [across, down] : [down, across];
-      return { input: rows[row]?.[col] ?? '' };
+      return { input: rows[row]?.[col] ?? '', lenient };
     }),
   );
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);
-  const isOurs = handedOut?.text === withLineFeeds(given);
-  const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const isOurs = isCopiedHere(given);
+  const said = isOurs ? null : figuresSaid(cells, { row: top, col: left }, session.options.locale.name);
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
 }
@@ -273,19 +278,38 @@ function pasteText(
 /** A figure of more letters is none. */
 const LONGEST_FIGURE = 30;
 
-/** The first figure written as this computer's own are, and how it is written here. */
-function figureSaid(
+/**
+ * What became of figures that are written as this computer's own are: above all of those that are other figures now, which
+ * nobody sees; then how many are text.
+ */
+function figuresSaid(
   cells: readonly (readonly PasteItem[])[],
   { row: top, col: left }: CellPlace,
-  ownComma: boolean,
+  language: string,
 ): string | null {
+  const [ownComma, thousands] = [writesComma(language), thousandsOf(language)];
+  const split = figureReader({ decimal: ownComma ? ',' : '.', thousands });
+  const wrong: string[] = [];
+  const amounts: string[] = [];
+  let other: string | null = null;
   for (const [down, row] of cells.entries()) {
     for (const [across, { input = '' }] of row.entries()) {
       const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
-      if (says !== null) return `${cellRef(top + down, left + across)} came as ${input.trim()}. ${says}`;
+      if (says === null) continue;
+      const came = `${cellRef(top + down, left + across)} came as ${input.trim()}`;
+      if (isThousandfold(input, ownComma, thousands)) wrong.push(`${came}. ${says}`);
+      else if (split(input) !== null) amounts.push(came);
+      else other ??= `${came}. ${says}`;
     }
   }
-  return null;
+  const [first] = wrong;
+  const likeIt = wrong.length > 1 ? ` Look at ${counted(wrong.length - 1)} more like it.` : '';
+  const texts =
+    amounts.length === 1 ? `${amounts[0]}, which is text here` : `${counted(amounts.length)} amounts came as text`;
+  const figures = amounts.length === 1 ? 'a figure of it' : 'figures of them';
+  const tidy = amounts.length === 0 ? null : `${texts}. Tidy, “Split text” makes ${figures}.`;
+  const said = [first && `${first}${likeIt}`, tidy].filter(Boolean).join(' ');
+  return said || other;
 }
 
 export const clipboardMembers = (session: SessionState) => ({

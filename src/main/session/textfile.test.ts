@@ -158,7 +158,10 @@ test('a figure with a decimal comma is told of where decimals have one, as it st
     return made.ok ? made.says : made.why;
   };
   const text = 'sep=;\r\nwho;owed\r\nZoe;"1.234,50"\r\n';
-  assert.equal(said(text, 'de-DE'), 'B2 came as 1.234,50. Decimals take a point here: 1234.50.');
+  assert.equal(
+    said(text, 'de-DE'),
+    'B2 came as 1.234,50, which is text here. Tidy, “Split text” makes figures of its column.',
+  );
   assert.equal(said(text, 'en-GB'), null);
   assert.equal(said('who,owed\nZoe,1.234\nAda,"Rue 7,5"\n', 'de-DE'), null);
 });
@@ -232,7 +235,8 @@ test('a file that seems to be parted by semicolons says so, and others do not', 
     const made = textWorkbook(latin(text), { locale: EN_US, codeFor: () => null, ext: '.csv', stem: 'May' });
     return made.ok ? made.says : made.why;
   };
-  const parted = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
+  const parted =
+    "This file's fields seem to be parted by semicolons. Put sep=; before its first line in a text editor, and open it again.";
   assert.equal(says('Name;Betrag\r\nWeber;10,05\r\n"a;b";3\r\n'), parted);
   for (const text of ['sep=;\r\na;b\r\n', 'a,b\r\n1;2,3\r\n', 'a,b\r\n', 'a\r\n']) assert.equal(says(text), null, text);
 });

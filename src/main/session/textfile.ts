@@ -86,16 +86,18 @@ const BYTES_LOOKED_AT = 1 << 20;
 
 const LETTERS =
   "This file's letters are read as Western European ones. If they look wrong, save it as UTF-8 in the program that made it, and open it again.";
-const SEMICOLONS = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
+const SEMICOLONS =
+  "This file's fields seem to be parted by semicolons. Put sep=; before its first line in a text editor, and open it again.";
 
 /** Amounts stand in the first lines already. */
 const LINES_LOOKED_AT = 1000;
 
-/** The first figure with a decimal comma, which is text here; null where there is none. */
+/** The first figure with a decimal comma, which is text here, and what to do about it; null where there is none. */
 function commaWords(text: string, kind: TextKindKey): string | null {
   for (const { row, col, field } of fieldsIn(text, kind, LINES_LOOKED_AT)) {
     const says = /^[-+]?\d[\d.\s]*,\d{1,2}$/.test(field) ? writtenHere(field, true) : null;
-    if (says !== null) return `${cellRef(row, col)} came as ${field}. ${says}`;
+    if (says === null) continue;
+    return `${cellRef(row, col)} came as ${field}, which is text here. Tidy, “Split text” makes figures of its column.`;
   }
   return null;
 }

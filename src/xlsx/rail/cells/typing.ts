@@ -109,6 +109,8 @@ type EntryOptions = Omit<TypeOptions, 'array'> & {
   readonly cse?: Area | null;
   /** A macro puts it in, whose formulas Excel works out in the older way. */
   readonly older?: boolean;
+  /** What would be refused for how the text is written stays text. */
+  readonly lenient?: boolean | undefined;
   /** False for one of many cells of a change, which no list shows by itself. */
   readonly listed?: boolean;
   /** What the cell's number format is by now, where a caller has given it one that the rail does not know yet. */
@@ -249,12 +251,13 @@ function readTyped(
   row: number,
   col: number,
   input: string,
-  { today, locale, cse, older, format: given }: EntryOptions,
+  { today, locale, cse, older, lenient, format: given }: EntryOptions,
 ): ReadInput | Refusal {
   const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
+    if (!written.ok && lenient) return plainly({ kind: 's', v: input });
     if (!written.ok) return { ok: false, why: written.why, caret: written.at };
     const brought = format.id === 0 ? formatBrought(rail, sheet, written.text) : null;
     if (unspelled(rail, brought)) {
@@ -275,11 +278,12 @@ function readTyped(
   const typed = interpret(
     input,
     { numFmtId: format.id, code: format.code },
-    { locale: locale ?? rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904 },
+    { locale: locale ?? rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904, lenient },
   );
   if (typed.refused !== undefined) return refuse(typed.refused);
   const { numFmtId, quotePrefix } = typed;
-  if (unspelled(rail, numFmtId)) {
+  const noFormat = unspelled(rail, numFmtId);
+  if (noFormat && !lenient) {
     return refuse(
       "Amounts typed with a currency sign cannot be written for this computer's currency setting yet. Type the number without the sign.",
     );
@@ -287,7 +291,7 @@ function readTyped(
   return {
     ok: true,
     value: { kind: typed.kind, v: typed.v } as CellValue,
-    numFmtId,
+    numFmtId: noFormat ? null : numFmtId,
     quotePrefix: quotePrefix === true,
   };
 }
