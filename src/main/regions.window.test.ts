@@ -26,6 +26,8 @@ const ENTRIES = [
   '=SUM(1;2)',
   '=SUMME(1)',
   '1.500',
+  '24.12.',
+  '1.2.',
 ];
 
 async function at(language: string, moment: string): Promise<AtRegion> {
@@ -46,7 +48,7 @@ test('entries mean the same at every computer, and a text file opens as it was s
     const found = await at(language, moment);
     assert.deepEqual(
       found.values,
-      ['12.5', '1234.5', '0.25', '46180', '46180', '0.4375', null, null, null, '1.5'],
+      ['12.5', '1234.5', '0.25', '46180', '46180', '0.4375', null, null, null, '1.5', null, null],
       language,
     );
     assert.deepEqual(found.said.slice(0, 6), new Array(6).fill(null), language);
@@ -56,6 +58,9 @@ test('entries mean the same at every computer, and a text file opens as it was s
     // Said though another figure was spoken of before: this one is wrong a thousandfold.
     const thousands = 'A point marks decimals here, and a comma parts thousands: 1,500.';
     assert.equal(found.said[9], language === 'de_DE' ? thousands : null, language);
+    // How dates are typed is said once a workbook.
+    const dated = `This is text here. A date is typed as 24.12.${new Date().getFullYear()}.`;
+    assert.deepEqual(found.said.slice(10), [language === 'de_DE' ? dated : null, null], language);
     const texts = '2 amounts came as text. Tidy, “Split text” makes figures of them.';
     assert.equal(found.pasted, comma ? texts : null, language);
     if (comma) assert.equal(found.total, '1,222.06', language);

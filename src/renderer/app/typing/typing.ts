@@ -262,6 +262,15 @@ function sayPoint(typed: string, { decimalComma = false, thousands = ',' }: Show
   if (!isWrong) pointSaid = true;
 }
 
+const datesSaid = new Set<ShownBook['bookId']>();
+
+/** A date that became a text is seen: once a workbook is enough. */
+function sayDate(says: string | null | undefined, { bookId }: ShownBook): void {
+  if (!says || datesSaid.has(bookId)) return;
+  note(says, { grave: true });
+  datesSaid.add(bookId);
+}
+
 /** The text on its way. */
 let running: Promise<boolean> | null = null;
 
@@ -307,7 +316,10 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
-  if (answer?.ok && !staysText) sayPoint(typed, book);
+  if (answer?.ok && !staysText) {
+    sayPoint(typed, book);
+    sayDate(answer.said, book);
+  }
   return true;
 }
 
