@@ -2,12 +2,13 @@
  * A chart's own title: read, and given other words. Only a title in Excel's default look can be changed: the words of any
  * other would have to take a look that somebody gave them.
  */
-import { escapeContent } from '../write/splice.ts';
+import { decodeWords } from '../read/spelling.ts';
+import { escapeText } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { filled } from './filled.ts';
 
 /** A title's words as a chart holds them. */
-export const richTitle = (words: string): string => filled(makes.rich, { words: escapeContent(words) });
+export const richTitle = (words: string): string => filled(makes.rich, { words: escapeText(words) });
 
 const [BEFORE, AFTER] = makes.rich.split('{{words}}') as [string, string];
 /** What follows the words of a title: what is left of the automatic one. */
@@ -41,7 +42,7 @@ function wordsOfTitle(written: string): string | null {
   if (!block.startsWith(start) || !block.endsWith(end) || block.length < start.length + end.length) return null;
   const words = block.slice(start.length, block.length - end.length);
   if (/[<>]/.test(words)) return null;
-  return words.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+  return decodeWords(words);
 }
 
 /**

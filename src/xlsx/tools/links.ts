@@ -2,6 +2,7 @@
 
 import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
+import { speltAttr, wordsAttr } from '../read/spelling.ts';
 import { attr, findTag, findTags, numberIn } from '../read/tags.ts';
 import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
@@ -56,8 +57,8 @@ export function linksIn(sheetText: string): readonly (SheetLink & { readonly tex
     ref: attr(tag, 'ref') ?? '',
     rid: attr(tag, 'r:id'),
     location: attr(tag, 'location'),
-    tooltip: attr(tag, 'tooltip'),
-    display: attr(tag, 'display'),
+    tooltip: wordsAttr(tag, 'tooltip'),
+    display: wordsAttr(tag, 'display'),
     text: list.slice(tag.start, endOf(list, tag)),
   }));
 }
@@ -106,8 +107,8 @@ function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix:
     ['ref', ref],
     ['r:id', rid],
     ['location', location],
-    ['tooltip', tooltip],
-    ['display', display],
+    ['tooltip', tooltip && speltAttr(tooltip)],
+    ['display', display && speltAttr(display)],
   ] as const;
   const attributes = all.flatMap(([name, value]): readonly Attribute[] => (value === null ? [] : [[name, value]]));
   return `<${withColon(prefix)}hyperlink${attrsMarkup(attributes)}/>`;

@@ -6,11 +6,12 @@
  * A page that does not name its paper means Letter, whatever the computer's printer uses. So a sheet that had no page is
  * given one that names the printer's.
  */
-import { decodeText, findTag, flagAttr, isTrue, numberIn, readTag } from '../read/tags.ts';
+import { decodeWords } from '../read/spelling.ts';
+import { findTag, flagAttr, isTrue, numberIn, readTag } from '../read/tags.ts';
 import { fullFigures } from '../read/view.ts';
 import { innerOf } from '../write/elements.ts';
 import { tagWith, topLevelFrom } from '../write/sheetxml.ts';
-import { attrsMarkup, escapeContent, withColon } from '../write/splice.ts';
+import { attrsMarkup, escapeText, withColon } from '../write/splice.ts';
 import type { HeaderFooter, Margins, Orientation, PageSetting, PrintOptions } from './types.ts';
 
 // ---- Papers -----------------------------------------------------------------------------------------------------------
@@ -238,7 +239,7 @@ function headersIn(element: string): HeaderFooter {
   const tag = readTag(element, 0);
   const said = (local: string): string => {
     const own = tag === null || tag.empty ? null : findTag(element, local, tag.end);
-    return own === null ? '' : lineFeeds(decodeText(innerOf(element, own)));
+    return own === null ? '' : lineFeeds(decodeWords(innerOf(element, own)));
   };
   return {
     differentOddEven: flagAttr(tag, 'differentOddEven'),
@@ -390,7 +391,7 @@ export function headerFooterXml(hf: HeaderFooter, prefix: string): string | null
   if (hf.differentFirst) flags.push(['differentFirst', '1']);
   if (!hf.scaleWithDoc) flags.push(['scaleWithDoc', '0']);
   if (!hf.alignWithMargins) flags.push(['alignWithMargins', '0']);
-  const written = (text: string): string => escapeContent(lineFeeds(text)).replaceAll('\n', '\r\n');
+  const written = (text: string): string => escapeText(lineFeeds(text)).replaceAll('\n', '\r\n');
   const texts = HF_TEXTS.map(local => (hf[local] === '' ? '' : `<${p}${local}>${written(hf[local])}</${p}${local}>`));
   const inner = texts.join('');
   const start = `<${p}headerFooter${attrsMarkup(flags)}`;

@@ -13,11 +13,10 @@ import { cellRef } from '../read/view.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { formulaElements, mayNameSheets } from './formulaelements.ts';
 import { axisEnd, lastLine, moveArea, moveIndex, moveSpan, type OnSheet, shiftFormula } from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
 import { type TopElement, topLevelFrom } from './sheetxml.ts';
 import { anchoredItem, anchoredSplices, areasOf, movedSqref } from './shiftrules.ts';
 import { drawnSplices, sparklineSplices } from './sparklines.ts';
-import { applySplices, attrValueSpan, tagWithAttr, valueAt } from './splice.ts';
+import { applySplices, attrValueSpan, encodeFormula, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 export { areasOf, movedSqref };

@@ -13,8 +13,7 @@ import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
 import { anchoredText, formulaElements } from './formulaelements.ts';
 import { anchoredHolds, growArea, isFigure, moveArea, type OnSheet, shiftFormula } from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
-import { applySplices, attrValueSpan, valueAt } from './splice.ts';
+import { applySplices, attrValueSpan, encodeFormula, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 // ---- Lists of cells ----

@@ -15,8 +15,7 @@ import {
   attributeSpans,
   attrsMarkup,
   attrValueSpan,
-  escapeAttr,
-  escapeContent,
+  encodeFormula,
   prefixOf,
   spliced,
   tagWithAttr,
@@ -277,7 +276,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
   }
   if (now.length !== old.length || now.some((title, i) => title !== old[i])) {
     const name = `${withColon(prefixOf(titles.tag.name))}lpstr`;
-    const insert = now.map(title => `<${name}>${escapeContent(title)}</${name}>`).join('');
+    const insert = now.map(title => `<${name}>${encodeFormula(title)}</${name}>`).join('');
     splices.push({ at: titles.tag.end, end: titles.close, insert });
   }
   return splice(text, splices);
@@ -346,7 +345,7 @@ export function calcChainWithoutCells(text: string, cells: ReadonlyMap<number, R
     }
     kept++;
     const handed =
-      (own === null && sheet !== null ? ` i="${escapeAttr(sheet)}"` : '') +
+      (own === null && sheet !== null ? attrsMarkup([['i', sheet]]) : '') +
       (level && !tag.attrs.has('l') ? ' l="1"' : '');
     if (handed !== '') {
       const r = attributeSpans(text, tag.start, tag.end).find(span => span.name === 'r');

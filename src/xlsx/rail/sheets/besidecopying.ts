@@ -13,7 +13,7 @@ import { shapesIn } from '../../tools/notes.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
-import { applySplices, attrValueSpan, escapeAttr, tagWithAttr } from '../../write/splice.ts';
+import { applySplices, attrValueSpan, tagWithAttr, valueAt } from '../../write/splice.ts';
 import { renameTablesIn, type TableNames } from '../../write/tablenames.ts';
 import type { RenameMap } from '../../write/types.ts';
 import { NOT_WRITTEN_BACK } from '../checks.ts';
@@ -265,7 +265,7 @@ function relsCopied(
     const copy = target === null ? undefined : copyFor(copies, target);
     if (copy === undefined) return [];
     const span = attrValueSpan(text, tag.start, tag.end, 'Target')!;
-    return [{ at: span[0], end: span[1], insert: escapeAttr(relativeTo(part, copy)) }];
+    return [{ at: span[0], end: span[1], insert: valueAt(text, span[0], relativeTo(part, copy)) }];
   });
   return left === 0 ? null : applySplices(text, splices, 'relationship');
 }
