@@ -98,7 +98,7 @@ export function placesIn(context: ListContext, child: Child): Places {
         ...findTags(text, 'customSheetView', tag.end, child.end).flatMap(view =>
           cellPlaces(text, view, 'topLeftCell', lines, words),
         ),
-        ...findTags(text, 'selection', tag.end, child.end).flatMap(one => selectionPlaces(text, one, lines)),
+        ...findTags(text, 'selection', tag.end, child.end).flatMap(one => selectionPlaces(one, lines)),
       ];
     case 'scenarios':
       return casePlaces(context, child, words);

@@ -150,7 +150,7 @@ function headPlaces(text: string, { tag, end }: Child, lines: SheetLines): Place
   if (tag.local !== 'sheetViews') return [];
   return [
     ...findTags(text, 'pane', tag.end, end).flatMap(pane => panePlaces(text, pane, lines)),
-    ...findTags(text, 'selection', tag.end, end).flatMap(one => selectionPlaces(text, one, lines)),
+    ...findTags(text, 'selection', tag.end, end).flatMap(one => selectionPlaces(one, lines)),
   ];
 }
 
