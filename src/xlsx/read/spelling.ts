@@ -2,6 +2,7 @@
  * How the texts of a workbook spell what a part cannot hold as it is: `_x000B_` is a soft line break, and `_x005F_x000B_`
  * is the text "_x000B_".
  */
+import { UNWRITABLE } from '../numbers/markup.ts';
 import { attr, decodeText } from './tags.ts';
 import type { TagRecord } from './types.ts';
 
@@ -19,10 +20,6 @@ export function wordsAttr(tag: TagRecord | null, name: string): string | null {
   const value = attr(tag, name);
   return value === null ? null : unescapeX(value);
 }
-
-/** What XML cannot carry. */
-const UNWRITABLE =
-  '[\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u001f\\ufffe\\uffff]|[\\ud800-\\udbff](?![\\udc00-\\udfff])|(?<![\\ud800-\\udbff])[\\udc00-\\udfff]';
 
 const small = (unit: string): string => `_x${unit.charCodeAt(0).toString(16).padStart(4, '0')}_`;
 const capital = (unit: string): string => `_x${unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}_`;

@@ -33,6 +33,13 @@ type LinkSpec = Omit<LinkTarget, 'tooltip'> & {
   readonly words: string | null;
 };
 
+/** A percent sign that begins no spelt letter, and what no address may have as it is. */
+const UNUSUAL = /%(?![\da-f]{2})|[\0-\x20"<>\\^`{|}\x7f]/gi;
+
+/** An address as a relationship names it: with a letter in it that no address has, Excel refuses the file. */
+const addressed = (address: string): string =>
+  address.replace(UNUSUAL, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`);
+
 export function linkOf({ address, place, words, cell, single }: LinkWanted): LinkSpec {
   const [target = '', ...rest] = address.split('#');
   const within = place === '' ? rest.join('#') : place;
@@ -40,7 +47,7 @@ export function linkOf({ address, place, words, cell, single }: LinkWanted): Lin
   const friendly = words === '' ? whole : words;
   const given = words === '' ? (cell === 'empty' ? friendly : null) : cell === 'number' ? null : words;
   return {
-    target: place === '' ? target : null,
+    target: place === '' ? addressed(target) : null,
     location: within === '' ? null : within,
     display: place !== '' || !single || given !== friendly ? friendly : null,
     words: given,

@@ -10,7 +10,6 @@ import { shownFormula } from '../../calc/typedformula.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { parseFormula } from '../../formula/references.ts';
 import { orNull } from '../../formula/unsupported.ts';
-import { writable } from '../../numbers/markup.ts';
 import { keyOfPlace } from '../../read/sheetplaces.ts';
 import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedranges.ts';
 import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } from '../../tools/names.ts';
@@ -208,7 +207,7 @@ function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): Nam
   const others = namesNow(rail).filter(one => one !== had);
   const taken = stays ? null : placeProblem(rail, { name, scope }, others);
   if (taken) return refuse(taken);
-  const comment = writable(wanted.comment).trim();
+  const comment = wanted.comment.trim();
   if (comment.length > 255) return refuse('A note is 255 characters at most.');
   // What it stands for already is left as the file has it, also where nobody could type it here.
   const same = had !== null && wanted.text.trimEnd() === `=${nameShown(rail, had.text)}`.trimEnd();
