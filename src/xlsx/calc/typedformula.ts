@@ -7,7 +7,7 @@
  */
 import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
 import { FACTS } from '../formula/functions/index.ts';
-import { parse } from '../formula/parser.ts';
+import { parse, walk } from '../formula/parser.ts';
 import {
   areaAt,
   bracketAt,
@@ -88,11 +88,44 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     const text = written(typed, context);
     const parsed = parse(text);
     if (!parsed.ok) throw new Refused(`This formula cannot be read: ${parsed.why}.`, 'unreadable');
+    const slip = pairingSlip(parsed.ast);
+    if (slip !== null) throw new Refused(`${slip} — Excel would not take this formula.`, 'unreadable');
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
     return { ok: false, why: otherMarks(typed) ?? error.message, kind: error.kind };
   }
+}
+
+/** Excel's functions whose answer may be cells. A name that is called may come to some too. */
+const GIVES_CELLS: ReadonlySet<string> = new Set(
+  'ANCHORARRAY CHOOSE IF IFS INDEX INDIRECT LET OFFSET SINGLE SWITCH XLOOKUP'.split(' '),
+);
+
+/** Nothing else can stand beside ":", beside a space that means what two blocks share, or in "(A1,B5)". */
+function mayBeCells(node: FormulaNode): boolean {
+  switch (node.t) {
+    case 'fn':
+      return GIVES_CELLS.has(node.name) || !EXCEL_NAMES.has(node.name);
+    case 'err':
+      return node.v === '#REF!';
+    default:
+      return ['ref', 'name', 'struct', 'param', 'call', 'range', 'isect', 'union'].includes(node.t);
+  }
+}
+
+/** What is wrong with the first such place; Excel takes a formula with one out of the file. */
+function pairingSlip(tree: FormulaNode): string | null {
+  let slip: string | null = null;
+  walk(tree, node => {
+    if (node.t === 'union' && !node.items.every(mayBeCells)) slip ??= 'Commas in brackets join cells alone: (A1,B5)';
+    if ((node.t !== 'range' && node.t !== 'isect') || (mayBeCells(node.a) && mayBeCells(node.b))) return;
+    slip ??=
+      node.t === 'range'
+        ? 'On both sides of ":" there have to be cells, as in A1:B5'
+        : 'Two things stand side by side with no sign between them, such as + or &';
+  });
+  return slip;
 }
 
 /** Many computers write decimals with a comma, and part arguments with semicolons: what is said of a formula typed so. */
