@@ -186,7 +186,8 @@ export function numberText(n: number): string {
 
 /** An element holding a value's text; `name` carries the prefix of the element it replaces. */
 export function valueTag(v: string, name = 'v'): string {
-  return v === '' ? `<${name}/>` : `<${name}>${v}</${name}>`;
+  if (v === '') return `<${name}/>`;
+  return `<${name}${/^[ \t\n\r]|[ \t\n\r]$/.test(v) ? ' xml:space="preserve"' : ''}>${v}</${name}>`;
 }
 
 // ---- Cells, rows and areas ----
