@@ -267,6 +267,10 @@ function breaksIn(element: string): readonly FileBreak[] {
 const oneOf = <T extends string>(value: string | undefined, known: readonly T[], other: T): T =>
   known.find(one => one === value) ?? other;
 
+/** The file has no number below 0: the first page's is written as the 32 bits that it has. */
+const unsigned = (value: number): number => value >>> 0;
+const signed = (value: number): number => value | 0;
+
 /** The page as a person sets it. A sheet that names none stands on the printer's paper. */
 export function pageOf(setup: PageSetup | null, fitToPage: boolean, printer: PrinterPaper = LETTER): PageSetting {
   const number = (name: string, other: number): number => numberIn(setup?.get(name)) ?? other;
@@ -278,7 +282,7 @@ export function pageOf(setup: PageSetup | null, fitToPage: boolean, printer: Pri
     fitToPage,
     fitToWidth: number('fitToWidth', 1),
     fitToHeight: number('fitToHeight', 1),
-    firstPageNumber: on('useFirstPageNumber') ? number('firstPageNumber', 1) : null,
+    firstPageNumber: on('useFirstPageNumber') ? signed(number('firstPageNumber', 1)) : null,
     pageOrder: oneOf(setup?.get('pageOrder'), ['overThenDown'], 'downThenOver'),
     blackAndWhite: on('blackAndWhite'),
     draft: on('draft'),
@@ -341,7 +345,7 @@ export function pageSetupXml(setup: PageSetup | null, page: PageSetting, prefix:
   const changes: Changes = [
     ['paperSize', unless(page.paperSize, LETTER.paperSize)],
     ['scale', unless(page.scale, 100)],
-    ['firstPageNumber', first === null ? null : unless(first, 1)],
+    ['firstPageNumber', first === null ? null : unless(unsigned(first), 1)],
     ['fitToWidth', unless(page.fitToWidth, 1)],
     ['fitToHeight', unless(page.fitToHeight, 1)],
     ['pageOrder', unless(page.pageOrder, 'downThenOver')],
