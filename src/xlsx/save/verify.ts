@@ -243,7 +243,7 @@ function frontOf(rail: RailState, now: readonly SheetInfo[], before: Side, after
       unselected = was.part;
     }
     const made = standing(rail, 'summary').at(-1)?.part;
-    if (made !== undefined && made !== was?.part) {
+    if (made !== undefined && made !== was?.part && now.some(one => one.part === made && one.state === 'visible')) {
       selected = made;
       unselected = was?.part ?? null;
     }
