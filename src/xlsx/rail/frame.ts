@@ -15,6 +15,7 @@ import type { Today } from '../numbers/types.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
+import { addAll } from '../read/lists.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -82,7 +83,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
     const moved = (cells: readonly SheetCell[]) => asMoved(cells, shifted?.steps ?? []);
     renamed = moved(readers).map(one => one.now);
-    found.push(...moved(changed));
+    addAll(found, moved(changed));
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.

@@ -2,6 +2,7 @@
  * What stands on a sheet after its cells, once lines were inserted and deleted: joined areas, links, rules, dropdowns, the
  * filter, page breaks and the like. For each element the places where it may have changed, and what has to stand there.
  */
+import { addAll } from '../read/lists.ts';
 import { attr, findTags, findTagsAmong, isTrue, numberAttr, numberIn } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import { cellPlaces, selectionPlaces } from './shiftedviews.ts';
@@ -130,7 +131,7 @@ function listPlaces(
     if (own === null) places.push(gone({ start: item.start, end: endOf(text, item) }));
     else {
       left.push(item);
-      places.push(...own);
+      addAll(places, own);
     }
   }
   if (items.length > 0 && left.length === 0) return null;

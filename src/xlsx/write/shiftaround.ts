@@ -6,6 +6,7 @@
  */
 
 import { areaText } from '../read/areas.ts';
+import { addAll } from '../read/lists.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue, numberAttr } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
@@ -72,7 +73,7 @@ function headSplices(text: string, change: LineChange): readonly Splice[] {
   for (const tag of findTagsAmong(text, VIEW_TAGS, 0, end)) {
     splices.push(...(tag.local === 'pane' ? paneSplices(text, tag, change) : selectionSplices(text, tag, change)));
   }
-  if (change.axis === 'col') splices.push(...columnSplices(text, end, change));
+  if (change.axis === 'col') addAll(splices, columnSplices(text, end, change));
   return splices;
 }
 
@@ -182,7 +183,7 @@ function columnSplices(text: string, end: number, change: LineChange): readonly 
     }
     // Excel refuses a column list with nothing in it.
     if (left === 0) splices.push({ at: list.start, end: close?.end ?? list.end, insert: '' });
-    else splices.push(...own);
+    else addAll(splices, own);
   }
   return splices;
 }
@@ -364,12 +365,12 @@ function extensionSplices(text: string, element: TopElement, change: LineChange,
       const close = closeOf(text, list)?.at ?? list.end;
       const after = listAfter(text, list, close, item, itemAfter);
       empty ||= after === null;
-      own.push(...(after ?? []));
+      addAll(own, after ?? []);
     }
     if (empty) {
       gone++;
       splices.push({ at: ext.start, end, insert: '' });
-    } else splices.push(...own);
+    } else addAll(splices, own);
   }
   return gone > 0 && gone === extensions.length ? [{ at: element.start, end: element.end, insert: '' }] : splices;
 }

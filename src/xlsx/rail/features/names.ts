@@ -99,7 +99,7 @@ const tells = (own: NameNow | NameElement | undefined, now: NameEntry['now']): b
   !own || !now || own.text !== now.text || own.name !== now.name || own.scope !== now.scope;
 
 /** The names a change takes away and makes, as formulas may write them. */
-const lower = (...names: readonly (NamePlace | null | undefined)[]): ReadonlySet<string> =>
+const lower = (names: readonly (NamePlace | null | undefined)[]): ReadonlySet<string> =>
   new Set(names.flatMap(one => one?.name.toLowerCase() ?? []));
 
 /** The workbook part as formulas are to read it, and those of the file that read a name that changed, as opened. */
@@ -107,7 +107,7 @@ export function namesChanged(rail: RailState, text: string): ReturnType<RailStat
   const file = new Map(namesIn(text).map(one => [fileNameKey(one), one]));
   const told = standing(rail, 'name').filter(({ key, was, now }) => (was || now) && tells(file.get(String(key)), now));
   if (told.length === 0) return { text, readers: [], changed: [] };
-  const changed = nameCallers(rail, lower(...told.flatMap(({ was, now, twin }) => (twin ? [] : [was, now]))));
+  const changed = nameCallers(rail, lower(told.flatMap(({ was, now, twin }) => (twin ? [] : [was, now]))));
   return { text: withNames(text, changesOf(rail, told)), readers: [...changed, ...twinReaders(rail, told)], changed };
 }
 
@@ -119,7 +119,7 @@ function twinReaders(rail: RailState, entries: readonly NameEntry[]): readonly S
   );
   return [...twins].flatMap(([scope, names]) => {
     const sheet = sheetOf(rail, { scope });
-    return nameCallers(rail, lower(...names.map(({ now }) => now))).filter(cell => cell.sheet === sheet);
+    return nameCallers(rail, lower(names.map(({ now }) => now))).filter(cell => cell.sheet === sheet);
   });
 }
 
@@ -214,7 +214,7 @@ function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): Nam
   const read = same ? { ok: true as const, text: had.text } : standsFor(wanted.text, formulaContext(rail));
   if (!read.ok) return refuse(read.why);
   if (!stays || !same) {
-    const beside = readBeside(rail, lower(had, { name, scope }));
+    const beside = readBeside(rail, lower([had, { name, scope }]));
     if (beside) {
       const read = `${had?.name ?? name} is read by ${beside}`;
       return refuse(`${read}, and changing a name something besides a cell reads is not built yet.`);
@@ -239,7 +239,7 @@ function removeName(rail: RailState, key: EntryKey): NameAnswer {
   const found = standingName(rail, key);
   if (!found.ok) return found;
   const { name } = found;
-  const beside = readBeside(rail, lower(name));
+  const beside = readBeside(rail, lower([name]));
   return beside
     ? refuse(
         `${name.name} is read by ${beside}, and taking away a name something besides a cell reads is not built yet.`,

@@ -5,6 +5,7 @@
  *
  * Such parts are known from then on as if they had been opened with the workbook, and change as those do.
  */
+import { highest } from '../../read/lists.ts';
 import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
 import { contentTypesOf, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
@@ -155,7 +156,7 @@ export function twinTables(rail: RailState, part: string): TwinTables {
     ...tables.flatMap(tag => ['name', 'displayName'].flatMap(name => attr(tag, name)?.toUpperCase() ?? [])),
     ...rail.ask.namesNow(rail).map(({ name }) => name.toUpperCase()),
   ]);
-  let id = Math.max(0, ...tables.map(tag => numberAttr(tag, 'id') ?? 0));
+  let id = highest(tables.map(tag => numberAttr(tag, 'id') ?? 0));
   const names = new Map<string, string>();
   const ids = new Map<string, number>();
   for (const [table, kind] of behind(rail, part, 'sheet')) {
