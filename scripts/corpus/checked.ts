@@ -17,7 +17,7 @@ const kindOf = (line: string): string =>
 
 function faultsOf(checker: string, path: string): readonly string[] {
   const { status, stdout } = spawnSync(checker, [path], { encoding: 'utf8', maxBuffer: 1 << 28 });
-  return status === 0 ? [] : stdout.trimEnd().split('\n').slice(0, -1);
+  return status === 0 ? [] : stdout.split('\n').filter(line => line.startsWith(path) && !/ and \d+ more$/.test(line));
 }
 
 /** The faults of a saved copy that the workbook it was made from has not, one of each kind. */

@@ -299,7 +299,11 @@ test('a number that shrinks to fit, or is turned, is never shown as ####', () =>
   );
   assert.ok(book.ok);
   const shown = sheetRows(prepare(book), 0, 1, 1).flatMap(([, row]) => row.map(cell => cell[2] || cell[7]));
-  assert.deepEqual(shown, [true, '1,234,567.89', true, true, '1/31/2024'], 'and a date before the first day is no number');
+  assert.deepEqual(
+    shown,
+    [true, '1,234,567.89', true, true, '1/31/2024'],
+    'and a date before the first day is no number',
+  );
 });
 
 test('a sheet shown with its formulas keeps hidden ones from sight', () => {
