@@ -127,7 +127,8 @@ function otherwiseStored(prep: PreparedView, text: string): readonly string[] {
   return sourcesOf(model).flatMap(({ ref, asked, stored }) => {
     if (ELSEWHERE.test(ref) || stored.length === 0) return [];
     const now = chartValues(prep, 0, ref, asked, { visibleOnly: model.visibleOnly, budget: { left: MOST_CELLS } });
-    if (now === null) return [`${ref} is not read`];
+    // What some programs write as a reference is the words of the series.
+    if (now === null) return ref === stored.join() ? [] : [`${ref} is not read`];
     // Excel stores a name of several cells as one.
     if (asked.as === 'words' && stored.length === 1 && now.join(' ') === stored[0]) return [];
     const at = Array.from({ length: Math.max(now.length, stored.length) }, (_, i) => i).find(
