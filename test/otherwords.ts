@@ -84,11 +84,29 @@ function typesByName(texts: Texts): void {
   texts.set(TYPES, without.replace(/(?=<\/Types>)/, named.join('')));
 }
 
+/** Relationships that lead from the package's root. */
+function ledFromRoot(texts: Texts): void {
+  const link = /(<Relationship (?![^<>]*External)[^<>]*Target=")([^"#]*)(?=")/g;
+  for (const [part, text] of texts) {
+    if (!part.endsWith('.rels')) continue;
+    const folder = new URL(`file:///${part.replace(/_rels\/[^/]*$/, '')}`);
+    texts.set(
+      part,
+      text.replace(link, (_, before, target) => before + decodeURI(new URL(target, folder).pathname)),
+    );
+  }
+}
+
+/** What only helps whoever reads is left out. */
+const withoutHelp = (text: string): string => text.replace(/<dimension [^<>]*\/>/, '').replace(/ spans="[^"]*"/g, '');
+
 export const WAYS = {
   controls: withControls,
   'texts in cells': textsInCells,
   'said outright': texts => rewritten(texts, isSheet, saidOutright),
   'types by name': typesByName,
+  'led from the root': ledFromRoot,
+  'without help': texts => rewritten(texts, isSheet, withoutHelp),
   'bound late': texts => rewritten(texts, part => isSheet(part) || part === 'xl/workbook.xml', boundLate),
   indented: texts => rewritten(texts, isPlain, indented),
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),

@@ -6,7 +6,7 @@
  */
 import assert from 'node:assert/strict';
 import { mixSteps, randomFrom } from '../../../test/mixes.ts';
-import { inOtherWords } from '../../../test/otherwords.ts';
+import { inOtherWords, type Way } from '../../../test/otherwords.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openRail } from '../rail/index.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -16,7 +16,10 @@ import { verify } from './verify.ts';
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 32);
 const STEPS = 25;
-const WAYS = ['controls', 'texts in cells', 'said outright', 'indented', 'single quotes'] as const;
+const WAYS: readonly Way[] = [
+  ...(['controls', 'texts in cells', 'said outright', 'led from the root', 'without help'] as const),
+  ...(['indented', 'single quotes'] as const),
+];
 
 /** What a mix of changes comes to, step by step; every workbook is saved with it and then undone. */
 function mixed(bytes: Uint8Array, seed: number, where: string): readonly string[] {
