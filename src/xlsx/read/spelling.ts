@@ -24,12 +24,18 @@ export function wordsAttr(tag: TagRecord | null, name: string): string | null {
 const small = (unit: string): string => `_x${unit.charCodeAt(0).toString(16).padStart(4, '0')}_`;
 const capital = (unit: string): string => `_x${unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}_`;
 
+/** Letters that stand for themselves everywhere. Most texts have no others, and need not be searched. */
+const ORDINARY = /^[ -~]*$/;
+
 /** A text spelt: the units of a pattern, and each underscore that would read as the beginning of one spelt. */
 function spelling(units: string, spelt: (unit: string) => string): (text: string) => string {
   const unit = new RegExp(units, 'g');
   // One that is only completed by the spelling of the character after it counts too.
   const alike = new RegExp(`_(?=x[0-9a-fA-F]{4}(?:_|${units}))`, 'g');
-  return text => text.replace(alike, spelt).replace(unit, spelt);
+  return text => {
+    if (ORDINARY.test(text) && !text.includes('_x')) return text;
+    return text.replace(alike, spelt).replace(unit, spelt);
+  };
 }
 
 /** The content of an element. A carriage return would be read as a line feed. */
@@ -42,4 +48,4 @@ export const speltAttr = spelling(`[\\t\\n\\r]|${UNWRITABLE}`, small);
 const UNWRITABLE_UNIT = new RegExp(UNWRITABLE, 'g');
 
 /** A text that is no one's words, such as a formula, with nothing in it that would keep a part from being read. */
-export const readable = (text: string): string => text.replace(UNWRITABLE_UNIT, capital);
+export const readable = (text: string): string => (ORDINARY.test(text) ? text : text.replace(UNWRITABLE_UNIT, capital));

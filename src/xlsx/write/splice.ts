@@ -148,7 +148,7 @@ export function opened(tag: string): string {
 // ---- Text as a part holds it ----
 
 /** Any text as the content of an element, which `unescapeX` reads back as it was. */
-export const escapeText = (s: string): string => encodeFormula(speltContent(s));
+export const escapeText = (s: string): string => marked(speltContent(s));
 
 /** The same as the value of an attribute. In a list of attributes it stands as `speltAttr` has it. */
 export const escapeAttr = (s: string): string => attrValue(speltAttr(s));
@@ -157,10 +157,11 @@ export const escapeAttr = (s: string): string => attrValue(speltAttr(s));
  * A formula, or a name that formulas know, as the content of an element. Nothing in it is spelt otherwise, and quotes stay
  * as they are.
  */
-export const encodeFormula = (s: string): string =>
-  readable(s).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+export const encodeFormula = (s: string): string => marked(readable(s));
 
-const ATTR_UNITS = new Map([
+const marked = (s: string): string => (/[&<>]/.test(s) ? s.replace(/[&<>]/g, ch => UNITS.get(ch)!) : s);
+
+const UNITS = new Map([
   ['&', '&amp;'],
   ['<', '&lt;'],
   ['>', '&gt;'],
@@ -171,7 +172,7 @@ const ATTR_UNITS = new Map([
 ]);
 
 /** An attribute's value as a file has it, to stand in double quotes. */
-const attrValue = (s: string): string => readable(s).replace(/[&<>"\t\n\r]/g, ch => ATTR_UNITS.get(ch)!);
+const attrValue = (s: string): string => readable(s).replace(/[&<>"\t\n\r]/g, ch => UNITS.get(ch)!);
 
 /** Whether the element holding this text must ask for its white space to be kept. */
 export function preserves(s: string): boolean {
