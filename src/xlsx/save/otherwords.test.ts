@@ -6,7 +6,7 @@
  */
 import assert from 'node:assert/strict';
 import { mixSteps, randomFrom } from '../../../test/mixes.ts';
-import { inOtherWords, type Way } from '../../../test/otherwords.ts';
+import { inOtherWords } from '../../../test/otherwords.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openRail } from '../rail/index.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -16,10 +16,6 @@ import { verify } from './verify.ts';
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 32);
 const STEPS = 25;
-const WAYS: readonly Way[] = [
-  ...(['controls', 'texts in cells', 'said outright', 'led from the root', 'without help'] as const),
-  ...(['indented', 'single quotes'] as const),
-];
 
 /** What a mix of changes comes to, step by step; every workbook is saved with it and then undone. */
 function mixed(bytes: Uint8Array, seed: number, where: string): readonly string[] {
@@ -45,6 +41,6 @@ corpusTest('a workbook written in other words takes the same changes', files => 
     const [bytes, seed] = [file.read(), SEED * 1000 + at];
     const where = `${file.name} (seed ${SEED})`;
     const said = mixed(bytes, seed, where);
-    assert.deepEqual(mixed(inOtherWords(bytes, WAYS), seed, `${where}, in other words`), said, where);
+    assert.deepEqual(mixed(inOtherWords(bytes), seed, `${where}, in other words`), said, where);
   }
 });
