@@ -9,7 +9,7 @@ import { readsAsCell } from '../../formula/references.ts';
 import { highest } from '../../read/lists.ts';
 import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
-import { contentTypesOf, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
+import { contentTypesOf, namesTaken, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
@@ -211,7 +211,8 @@ export function copyBeside(
   const { pkg } = openedView(rail);
   const found = behind(rail, from, 'sheet');
   if (found.size === 0) return [];
-  const taken = new Set([...pkg.names(), ...rail.originals.keys()].map(name => name.toLowerCase()));
+  const taken = namesTaken(pkg);
+  for (const name of rail.originals.keys()) taken.add(name.toLowerCase());
   const copies = new Map([[from, to]]);
   for (const part of found.keys()) {
     const name = freeName(part, taken);
