@@ -4,6 +4,7 @@
  * change moves.
  */
 
+import { addAll } from '../read/lists.ts';
 import { attr, decodeText, findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
@@ -84,7 +85,8 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
       return known === undefined ? [] : [[known, place] as const];
     }),
   );
-  splices.push(...nameSplices(text, placeOf, plan.map), ...cacheSplices(text, plan.gone ?? new Set()));
+  addAll(splices, nameSplices(text, placeOf, plan.map));
+  addAll(splices, cacheSplices(text, plan.gone ?? new Set()));
 
   const view = findTag(text, 'workbookView');
   if (view) splices.push(...viewSplices(text, view, final, placeOf, active));
@@ -217,7 +219,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
     const owned = old.slice(next, next + had);
     next += had;
     const titlesNow = titlesNowOf(owned);
-    now.push(...titlesNow);
+    addAll(now, titlesNow);
     if (titlesNow.length !== had) {
       const end = closeOf(text, count)?.at ?? count.end;
       splices.push({ at: count.end, end, insert: String(titlesNow.length) });
