@@ -13,6 +13,7 @@ import { parseRange } from '../../xlsx/read/sheet.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
+import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
@@ -195,8 +196,25 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   if (!answer.ok) return refused(answer.why);
   const { area, recalculated } = answer;
   for (const { put } of carried) put(answer.entry.id);
+  if (way === 'all' || way === 'formats' || way === 'transposed') {
+    const copies = pieces
+      ? piecesPutIn(pieces, made.area)
+      : shown.map(within => ({ from: block, to: made.area, within }));
+    const how = { swapped: way === 'transposed', looks: way === 'formats' };
+    rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
+  }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
   return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
+}
+
+/** Pieces of a block, each where it went in under the one before. */
+function piecesPutIn(pieces: readonly Area[], { top: first, left }: Area): readonly CellsCopied[] {
+  let top = first;
+  return pieces.map(from => {
+    const to = { top, left, bottom: top + heightOf(from) - 1, right: left + widthOf(from) - 1 };
+    top = to.bottom + 1;
+    return { from, to };
+  });
 }
 
 /**

@@ -12,6 +12,7 @@ import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
+import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { shownAnswer } from './byhand.ts';
 import { carriedProblem, moveBlock, type PasteAnswer } from './clipboard.ts';
 import {
@@ -66,6 +67,7 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   const cells: (readonly PasteItem[])[] = Array.from({ length: heightOf(target) }, () => []);
   const merges: Area[] = [];
   const links: LinksCopied[] = [];
+  const copies: CellsCopied[] = [];
   // Rows that a sift keeps out of sight stay as they are.
   for (const { top, bottom } of pieces) {
     const piece = { ...target, top: Math.max(top, target.top), bottom };
@@ -80,6 +82,7 @@ function fill(session: SessionState, index: number, range: string, dir: string):
     for (const [at, row] of made.cells.entries()) cells[piece.top - target.top + at] = row;
     for (const one of made.merges) merges.push(one);
     links.push(linked);
+    copies.push({ from: source, to: piece });
   }
   if (links.length === 0) return refused('Only one of these rows shows, and there is none below it to fill.');
   const how = right ? 'fill-right' : 'fill-down';
@@ -87,6 +90,7 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   const answer = rail.paste(key, target.top, target.left, cells, { how, merges, today: session.today, extra });
   if (!answer.ok) return refused(answer.why);
   for (const { put } of links) put(answer.entry.id);
+  rail.copyRules(key, { from: key, copies }, answer.entry.id);
   const placed = links.some(({ any }) => any) ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, ...placed });
 }
@@ -157,8 +161,18 @@ function autofill(session: SessionState, index: number, range: string, out: stri
   const answer = rail.paste(key, area.top, area.left, cells.rows, { how: 'fill', merges, today: session.today });
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
+  const repeated = dragged.back ? wholeTimes(from, dragged) : area;
+  rail.copyRules(key, { from: key, copies: [{ from, to: repeated, within: area }] }, answer.entry.id);
   const placed = merges.length > 0 || links.any ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, filled: true, ...placed });
+}
+
+/** Cells filled upwards or to the left, with as many before them as it takes to have the start there whole every time. */
+function wholeTimes(from: Area, { upright, area }: Dragged): Area {
+  const before = (count: number, size: number): number => (size - (count % size)) % size;
+  return upright
+    ? { ...area, top: area.top - before(heightOf(area), heightOf(from)) }
+    : { ...area, left: area.left - before(widthOf(area), widthOf(from)) };
 }
 
 /** The joined areas of the start again, each time it is repeated as a whole. */
@@ -273,6 +287,7 @@ function drag(
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
   notes.put(answer.entry.id);
+  rail.copyRules(key, { from: key, copies: [{ from: area, to: target }] }, answer.entry.id);
   const placed = merges.length > 0 || links.any || notes.any ? { relayout: true } : {};
   return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
 }
@@ -304,9 +319,13 @@ function copyLook(
   const used = whole === null ? source : asUsed(session, source, whole, sourceKey);
   const made = copiedCells(session, rail, { key: sourceKey, area: used, whole }, area, 'formats', key);
   if (!made.ok) return refused(made.why);
-  const looks = onlyShown(made.cells, made.area, piecesOf(session, key, made.area));
+  const pieces = piecesOf(session, key, made.area);
+  const looks = onlyShown(made.cells, made.area, pieces);
   const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats' });
-  return answer.ok ? done(session, { pasted: areaText(answer.area) }) : refused(answer.why);
+  if (!answer.ok) return refused(answer.why);
+  const copies = pieces.map(within => ({ from: used, to: made.area, within }));
+  rail.copyRules(key, { from: sourceKey, copies, looks: true }, answer.entry.id);
+  return done(session, { pasted: areaText(answer.area) });
 }
 
 function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {

@@ -13,6 +13,7 @@ import { keyOfPlace } from '../read/sheetplaces.ts';
 import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
+import { formulasOfItem } from '../tools/ruleitems.ts';
 import { closeOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
 import { isFigure } from '../write/refshift.ts';
@@ -210,14 +211,15 @@ export const typedNaming = (rail: RailState, name: string, except: string | null
     ({ value, part }) => part !== except && value.kind === 'f' && namesSheet(value.text, name),
   ) ?? null;
 
-/** The name of a sheet on which an entry rule made here reads a sheet by its name. */
+/** The name of a sheet on which a rule made here reads a sheet by its name. */
 export function ruleNaming(rail: RailState, name: string, except: string | null): string | null {
   const entry = inOrder(rail, 'rules').find(
-    ({ part, rules }) =>
+    ({ part, rules, colours }) =>
       part !== except &&
-      rules.some(({ formula1, formula2 }) =>
-        [formula1, formula2].some(text => text !== null && namesSheet(text, name)),
-      ),
+      [
+        ...rules.flatMap(({ formula1, formula2 }) => [formula1, formula2]),
+        ...(colours ?? []).flatMap(formulasOfItem),
+      ].some(text => text !== null && namesSheet(text, name)),
   );
   return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
 }

@@ -385,6 +385,8 @@ export type SiftEntry = OnSheet<'sift'> & {
 type RulesEntry = OnSheet<'rules'> & {
   /** The sheet's whole list of rules now. */
   readonly rules: readonly EntryRule[];
+  /** Its rules for colours, each as its own markup, where copied cells changed what they lie on; null: as in the file. */
+  readonly colours: readonly string[] | null;
   readonly area: Area;
   readonly made: boolean;
 };

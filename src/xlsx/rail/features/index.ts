@@ -14,6 +14,7 @@ import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
+import { ruleCopiesMembers } from './rulecopies.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
 import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
@@ -57,6 +58,7 @@ export const featureMembers = (rail: RailState) => ({
   ...siftsMembers(rail),
   ...sortMembers(rail),
   ...entryRulesMembers(rail),
+  ...ruleCopiesMembers(rail),
   ...outlineMembers(rail),
   ...subtotalsMembers(rail),
   ...namesMembers(rail),

@@ -1,0 +1,125 @@
+/**
+ * Rules that go along with copied cells: those on what may be typed, and those for colours. On the same sheet a rule grows by
+ * the copies; on another one they get a rule that says the same, or are taken into the one that is there.
+ */
+import { blockAround } from '../../read/areas.ts';
+import { findTag, readTag } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { literalItems, ruleOver } from '../../tools/entryrules.ts';
+import { type CellsCopied, cellsCopied, cellsPutIn, joined, writtenBy } from '../../tools/rulecells.ts';
+import { areasOfItem, isLater, newItem, sansPriority } from '../../tools/ruleitems.ts';
+import type { EntryRule } from '../../tools/types.ts';
+import { translateFormula } from '../../write/refshift.ts';
+import { itemOver, withFormulas } from '../../write/shiftrules.ts';
+import { prefixOf } from '../../write/splice.ts';
+import { base } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import type { RailState, SheetKey } from '../types.ts';
+import { coloursNow, putRules, rulesNow } from './entryrules.ts';
+
+/** How rules of one sort are read and written. */
+type Sort<Rule> = {
+  readonly areas: (rule: Rule) => readonly Area[];
+  /** The rule over other cells. */
+  readonly over: (rule: Rule, areas: readonly Area[]) => Rule;
+  /** Whether it says the same at every cell, which one that reads cells beside its own does not. */
+  readonly isFixed: (rule: Rule) => boolean;
+  /** The same for another sheet, whose rules are these; null for one that cannot go there. */
+  readonly elsewhere: (rule: Rule, there: readonly Rule[]) => Rule | null;
+  readonly isAlike: (one: Rule, other: Rule) => boolean;
+};
+
+const staysPut = (text: string): boolean => translateFormula(text, 1, 1).text === text;
+
+const ENTRIES: Sort<EntryRule> = {
+  areas: ({ areas }) => areas,
+  over: (rule, areas) => ruleOver(rule, areas) ?? rule,
+  isFixed: ({ formula1, formula2 }) =>
+    [formula1, formula2].every(text => text === null || literalItems(text) !== null || staysPut(text)),
+  elsewhere: ({ xml: _, ...rule }) => ({ ...rule, ext: false, unchanged: false }),
+  isAlike: (one, other) => !other.ext && saysOf(one) === saysOf(ruleOver(other, one.areas) ?? other),
+};
+
+const saysOf = ({ areas: _, ext: __, xml: ___, unchanged: ____, ...says }: EntryRule): string =>
+  JSON.stringify(Object.entries(says).sort(([a], [b]) => (a < b ? -1 : 1)));
+
+const COLOURS: Sort<string> = {
+  areas: areasOfItem,
+  over: itemOver,
+  isFixed: item => withFormulas(item, text => translateFormula(text, 1, 1).text) === item,
+  elsewhere: (item, there) => (isLater(item) ? null : newItem(item, there)),
+  isAlike: (one, other) => !isLater(other) && sansPriority(one) === sansPriority(itemOver(other, areasOfItem(one))),
+};
+
+type RulesCopied = {
+  readonly from: SheetKey;
+  readonly copies: readonly CellsCopied[];
+  /** Rows go in as columns. */
+  readonly swapped?: boolean;
+  /** Looks alone were copied. */
+  readonly looks?: boolean;
+};
+
+/** The rules of a sheet with those that copied cells bring; the very list where nothing changes. */
+function withCopied<Rule>(
+  rules: readonly Rule[],
+  { areas, over, isFixed, elsewhere, isAlike }: Sort<Rule>,
+  /** Null: the same sheet's. */
+  source: readonly Rule[] | null,
+  { copies, swapped = false }: RulesCopied,
+): readonly Rule[] {
+  const putIn = (rule: Rule): readonly Area[] =>
+    swapped
+      ? isFixed(rule)
+        ? cellsPutIn(areas(rule).map(turned), copies.map(turnedFrom))
+        : []
+      : cellsPutIn(areas(rule), copies);
+  let changed = false;
+  const now = rules.flatMap(rule => {
+    const was = areas(rule);
+    const cells = cellsCopied(was, copies, source === null ? putIn(rule) : []);
+    if (cells === was) return [rule];
+    changed = true;
+    return cells.length === 0 ? [] : [over(rule, cells)];
+  });
+  for (const rule of source ?? []) {
+    const cells = joined(putIn(rule));
+    const made = cells.length === 0 ? null : elsewhere(over(rule, cells), now);
+    if (made === null) continue;
+    changed = true;
+    const at = now.findIndex(one => isAlike(made, one));
+    const there = now[at];
+    if (there === undefined) now.push(made);
+    else now[at] = over(there, joined([...areas(there), ...cells]));
+  }
+  return changed ? now : rules;
+}
+
+const turned = ({ top, left, bottom, right }: Area): Area => ({ top: left, left: top, bottom: right, right: bottom });
+const turnedFrom = (copy: CellsCopied): CellsCopied => ({ ...copy, from: turned(copy.from) });
+
+/** Has the rules of copied cells go along, as members of the change that an id leads. A locked sheet keeps its own. */
+function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied, group: number): void {
+  const [part, from] = [sheet, copied.from].map(key => sheetInfo(rail, key)?.part);
+  if (!part || !from || copied.copies.length === 0 || rail.ask.lockStops(rail, sheet, 'rules', null)) return;
+  const source = <Rule>(now: (rail: RailState, part: string) => readonly Rule[]) =>
+    from === part ? null : now(rail, from);
+  // Markup goes only where its names mean the same.
+  const prefix = prefixOf(findTag(base(rail, part), 'sheetData')?.name ?? '');
+  const isKnown = (item: string): boolean => prefixOf(readTag(item, 0)?.name ?? '') === prefix;
+  const [rules, colours] = [rulesNow(rail, part), coloursNow(rail, part)];
+  const rulesAfter = copied.looks ? rules : withCopied(rules, ENTRIES, source(rulesNow), copied);
+  const coloursAfter = withCopied(colours, COLOURS, source(coloursNow)?.filter(isKnown) ?? null, copied);
+  if (rulesAfter === rules && coloursAfter === colours) return;
+  const area = copied.copies.map(writtenBy).reduce(blockAround);
+  putRules(rail, sheet, area, {
+    rules: rulesAfter,
+    ...(coloursAfter === colours ? {} : { colours: coloursAfter }),
+    made: true,
+    group,
+  });
+}
+
+export const ruleCopiesMembers = (rail: RailState) => ({
+  copyRules: (sheet: SheetKey, copied: RulesCopied, group: number) => copyRules(rail, sheet, copied, group),
+});
