@@ -253,7 +253,7 @@ function seriesCells(
 }
 
 const BLANK = { kind: 'blank', v: null } as const;
-const NEITHER = { date: false, time: false };
+const NEITHER = { date: false, time: false, months: false };
 
 // ---- A block dragged by its edge --------------------------------------------------------------------------------------------------
 
