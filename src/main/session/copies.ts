@@ -114,15 +114,6 @@ export function copiedCells(
   const area = sized(target.top, target.left, rows, cols);
 
   const joined = joinedInside(rail, key, from);
-  if (way !== 'all' && joined[0]) {
-    return refused(
-      `${areaRef(joined[0])} is a merged area. Pasting part of merged cells is not built yet: paste all of them.`,
-    );
-  }
-  const lines = whole !== null && way === 'all' ? linesOf(rail, key, from, area, whole) : [];
-  if (!Array.isArray(lines)) return lines as Refused;
-  const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
-  if (!Array.isArray(cells)) return cells as Refused;
   const merges: Area[] = [];
   for (let top = area.top; top <= area.bottom; top += height) {
     for (let left = area.left; left <= area.right; left += width) {
@@ -131,6 +122,15 @@ export function copiedCells(
       }
     }
   }
+  if (way !== 'all' && joined[0] && (way === 'transposed' || !areJoined(rail, targetKey, merges))) {
+    return refused(
+      `${areaRef(joined[0])} is a merged area. Pasting part of merged cells is not built yet: paste all of them.`,
+    );
+  }
+  const lines = whole !== null && way === 'all' ? linesOf(rail, key, from, area, whole) : [];
+  if (!Array.isArray(lines)) return lines as Refused;
+  const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
+  if (!Array.isArray(cells)) return cells as Refused;
   return { ok: true, cells, merges, lines, area };
 }
 
@@ -167,9 +167,18 @@ function copiedPieces(
   return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
 }
 
-function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
+const joinedOn = (rail: Rail, key: SheetKey): readonly Area[] => {
   const part = rail.sheetInfo(key)?.part ?? null;
-  return part === null ? [] : rail.mergesOf(part).filter(one => covers(area, one));
+  return part === null ? [] : rail.mergesOf(part);
+};
+
+export const joinedInside = (rail: Rail, key: SheetKey, area: Area): readonly Area[] =>
+  joinedOn(rail, key).filter(one => covers(area, one));
+
+/** Whether these very areas are joined already. */
+function areJoined(rail: Rail, key: SheetKey, areas: readonly Area[]): boolean {
+  const there = new Set(joinedOn(rail, key).map(areaRef));
+  return areas.every(area => there.has(areaRef(area)));
 }
 
 const NOTHING: ReturnType<Rail['contentAt']> = {

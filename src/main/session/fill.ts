@@ -2,6 +2,8 @@
  * Filling down and right, the fill handle, a block dragged by its edge, and looks copied and cleared. They read the cells
  * themselves and leave the clipboard alone; like every change they end the copy that stands.
  */
+
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -19,6 +21,7 @@ import {
   asUsed,
   copiedCells,
   heightOf,
+  joinedInside,
   linesWord,
   notesInTheWay,
   ownLook,
@@ -51,19 +54,21 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   if (!block.ok) return block;
   const { key, area } = block;
   const right = dir === 'right';
-  const one = right ? area.left === area.right : area.top === area.bottom;
-  if (one && (right ? area.left : area.top) === 1) {
+  const rail = railOf(session);
+  const pieces = piecesOf(session, key, area);
+  const deep = pieces.length > 1 ? 1 : firstDeep(rail, key, area, right);
+  const one = deep === (right ? widthOf(area) : heightOf(area));
+  if (one && (right ? area.left : area.top) <= deep) {
     return refused(
       right ? 'There is no column to the left to fill right from.' : 'There is no row above to fill down from.',
     );
   }
-  const rail = railOf(session);
-  const pieces = piecesOf(session, key, area);
-  const first = (right ? area.left : (pieces[0] as Area).top) - (one ? 1 : 0);
-  const target = right ? { ...area, left: first + 1 } : { ...area, top: first + 1 };
+  const first = (right ? area.left : (pieces[0] as Area).top) - (one ? deep : 0);
+  const target = right ? { ...area, left: first + deep } : { ...area, top: first + deep };
   const early = rail.pasteProblem(key, target.top, target.left, heightOf(target), widthOf(target), 'fills');
   if (early) return refused(early);
-  const cameFrom = (row: number, col: number): CellPlace => (right ? { row, col: first } : { row: first, col });
+  const cameFrom = (row: number, col: number): CellPlace =>
+    right ? { row, col: first + ((col - target.left) % deep) } : { row: first + ((row - target.top) % deep), col };
   const cells: (readonly PasteItem[])[] = Array.from({ length: heightOf(target) }, () => []);
   const merges: Area[] = [];
   const links: LinksCopied[] = [];
@@ -72,7 +77,8 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   for (const { top, bottom } of pieces) {
     const piece = { ...target, top: Math.max(top, target.top), bottom };
     if (piece.top > bottom) continue;
-    const source = right ? { ...piece, left: first, right: first } : { ...piece, top: first, bottom: first };
+    const last = first + deep - 1;
+    const source = right ? { ...piece, left: first, right: last } : { ...piece, top: first, bottom: last };
     const made = copiedCells(session, rail, { key, area: source, whole: null }, piece, 'all', key);
     if (!made.ok) return refused(made.why);
     const besides = fillProblem(session, key, source, piece);
@@ -93,6 +99,14 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   rail.copyRules(key, { from: key, copies }, answer.entry.id);
   const placed = links.some(({ any }) => any) ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, ...placed });
+}
+
+/** How many rows, or columns, the first one of a block is joined over, where all of the block can be filled by those. */
+function firstDeep(rail: Rail, key: SheetKey, area: Area, right: boolean): number {
+  const [size, whole] = right ? [widthOf, widthOf(area)] : [heightOf, heightOf(area)];
+  const first = joinedInside(rail, key, area).filter(one => (right ? one.left === area.left : one.top === area.top));
+  const deep = first.reduce((most, one) => Math.max(most, size(one)), 1);
+  return whole % deep === 0 ? deep : 1;
 }
 
 // ---- The fill handle ------------------------------------------------------------------------------------------------------------
@@ -175,14 +189,13 @@ function wholeTimes(from: Area, { upright, area }: Dragged): Area {
     : { ...area, left: area.left - before(widthOf(area), widthOf(from)) };
 }
 
-/** The joined areas of the start again, each time it is repeated as a whole. */
+/** The joined areas of the start again, each time it is repeated, as far as they go in whole. */
 function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, area }: Dragged): readonly Area[] {
-  const part = rail.sheetInfo(key)?.part ?? null;
-  const joined = part === null ? [] : rail.mergesOf(part).filter(one => covers(from, one));
+  const joined = joinedInside(rail, key, from);
   if (joined.length === 0) return [];
   const size = upright ? heightOf(from) : widthOf(from);
-  const times = Math.floor((upright ? heightOf(area) : widthOf(area)) / size);
-  return Array.from({ length: times }, (_, at) => (back ? -1 : 1) * size * (at + 1)).flatMap(by => {
+  const times = Math.ceil((upright ? heightOf(area) : widthOf(area)) / size);
+  const made = Array.from({ length: times }, (_, at) => (back ? -1 : 1) * size * (at + 1)).flatMap(by => {
     const [down, across] = upright ? [by, 0] : [0, by];
     return joined.map(({ top, left, bottom, right }) => ({
       top: top + down,
@@ -191,6 +204,7 @@ function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, are
       right: right + across,
     }));
   });
+  return made.filter(one => covers(area, one));
 }
 
 type SeriesCells = {
@@ -208,6 +222,12 @@ function seriesCells(
 ): SeriesCells | Refusal {
   const lines: (readonly Start[])[] = [];
   const goesAlong = rail.spilledWithin(key, from);
+  const joined = joinedInside(rail, key, from);
+  /** Cells that joined ones cover hold nothing, and are no starts. */
+  const isCovered = ({ row, col }: CellPlace): boolean => {
+    const area = areaAt(joined, row, col);
+    return area !== undefined && (area.top !== row || area.left !== col);
+  };
   const [deep, wide] = upright ? [heightOf(from), widthOf(from)] : [widthOf(from), heightOf(from)];
   for (let across = 0; across < wide; across++) {
     const starts: Start[] = [];
@@ -222,8 +242,13 @@ function seriesCells(
     }
     lines.push(starts);
   }
+  const starting = lines.map(starts => starts.filter(start => !isCovered(start))).filter(({ length }) => length > 0);
   const lone: Lone =
-    deep > 1 || wide < 2 ? 'copy' : formsSeries(lines.map(([start]) => (start as Start).value)) ? 'same' : 'step';
+    starting.length < 2 || starting.some(({ length }) => length > 1)
+      ? 'copy'
+      : formsSeries(starting.map(([start]) => (start as Start).value))
+        ? 'same'
+        : 'step';
 
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
@@ -235,12 +260,18 @@ function seriesCells(
         ? { row: area.top + along, col: area.left + across }
         : { row: area.top + across, col: area.left + along };
     };
-    for (const [i, { value, from: start }] of extendLine(starts, count, at, {
-      lone,
-      date1904: session.book.date1904,
-    }).entries()) {
+    const open = Array.from({ length: count }, (_, i) => i).filter(i => !isCovered(starts[i % deep] as Start));
+    const next = extendLine(
+      starts.filter(start => !isCovered(start)),
+      open.length,
+      i => at(open[i] ?? 0),
+      { lone, date1904: session.book.date1904 },
+    );
+    const values = new Map(open.map((i, place) => [i, next[place]?.value]));
+    for (let i = 0; i < count; i++) {
       const { row, col } = at(i);
-      const source = starts[start] as Start;
+      const source = starts[i % deep] as Start;
+      const value = values.get(i) ?? BLANK;
       (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };
       (sources[row - area.top] as CellPlace[])[col - area.left] = source;
       if (value.kind === 'f' && session.handNote) {
@@ -321,7 +352,7 @@ function copyLook(
   if (!made.ok) return refused(made.why);
   const pieces = piecesOf(session, key, made.area);
   const looks = onlyShown(made.cells, made.area, pieces);
-  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats' });
+  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges: made.merges });
   if (!answer.ok) return refused(answer.why);
   const copies = pieces.map(within => ({ from: used, to: made.area, within }));
   rail.copyRules(key, { from: sourceKey, copies, looks: true }, answer.entry.id);
