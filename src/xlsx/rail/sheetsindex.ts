@@ -6,7 +6,7 @@
 import { FACTS } from '../formula/functions/index.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaRecord, FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
+import type { FormulaRecord, FormulaScan, SheetChange } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { parseRef, scanSheet } from '../read/sheet.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
@@ -376,7 +376,7 @@ export function readerProblem(rail: RailState, change: SheetChange): string | nu
 export function runChanged(rail: RailState, order: readonly SheetKey[], going: SheetKey | null = null): string | null {
   const { sheets } = rail.book;
   if (order.length === sheets.length && order.every((key, at) => key === at)) return null;
-  const changed = ({ from, to }: SheetSpan): boolean => {
+  const changed = ({ from, to }: Run): boolean => {
     const ends = [from, to].map(name => sheets.findIndex(sheet => sameName(sheet.name, name)));
     if (ends.includes(-1)) return false;
     const [low, high] = [Math.min(...ends), Math.max(...ends)];
@@ -385,24 +385,41 @@ export function runChanged(rail: RailState, order: readonly SheetKey[], going: S
     const now = order.slice(Math.min(...places), Math.max(...places) + 1);
     return now.length !== high - low + 1 || now.some(key => typeof key !== 'number' || key < low || key > high);
   };
+  for (const { formula, run } of runsRead(rail)) {
+    const { where } = formula;
+    const on = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
+    if ((going === null || on !== going) && changed(run)) return runSaid(rail, formula, run);
+  }
+  return null;
+}
+
+/** The first formula on a sheet that adds up a run of sheets which begins or ends with that very sheet, in words. */
+export function ownRun(rail: RailState, key: SheetKey, written: string): string | null {
+  for (const { formula, run } of runsRead(rail)) {
+    const { where } = formula;
+    const isOwn = where.kind === 'sheet' && where.sheet === key;
+    if (isOwn && [run.from, run.to].some(name => sameName(name, written))) return runSaid(rail, formula, run);
+  }
+  return null;
+}
+
+type Run = { readonly from: string; readonly to: string };
+
+const runSaid = (rail: RailState, formula: BookFormula, { from, to }: Run): string =>
+  `${whereOf(rail, formula)} adds up the run of sheets ${from}:${to}`;
+
+/** Every formula that adds up a run of sheets, with that run. */
+function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; readonly run: Run }> {
   // A formula typed here may add up a run as well, and a name that was given another note.
   const typed = inOrder(rail, 'value').flatMap(({ sheet, ref, value }) =>
     value.kind === 'f' ? [new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text)] : [],
   );
   const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
   for (const formula of [...allFormulas(rail), ...here]) {
-    const { where, text } = formula;
+    const { text } = formula;
     if (!text.includes('!') || !text.includes(':') || !(here.has(formula) || standsNow(rail, formula))) continue;
-    if (
-      going !== null &&
-      (where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null) === going
-    ) {
-      continue;
-    }
     for (const { sheet, external } of formula.parsed.prefixes) {
-      if (external || !sheet?.to || !changed(sheet)) continue;
-      return `${whereOf(rail, formula)} adds up the run of sheets ${sheet.from}:${sheet.to}`;
+      if (!external && sheet?.to) yield { formula, run: { from: sheet.from, to: sheet.to } };
     }
   }
-  return null;
 }

@@ -24,6 +24,7 @@ import type { Run } from './runs.ts';
 import { readsDeleted, runChanged } from './sheetsindex.ts';
 import {
   drop,
+  entryAt,
   inOrder,
   keep,
   listedWith,
@@ -155,12 +156,15 @@ function takeBackAdded(rail: RailState, entry: SheetAddEntry): void {
 }
 
 function takeAwayAdded(rail: RailState, entry: SheetAddEntry): void {
+  const order = orderNow(rail).filter(key => key !== entry.sheet);
   removeSheetAdded(rail, entry.part);
   for (const one of namesMadeOn(rail, entry.sheet)) drop(rail, keyOfEntry(one));
   // A sheet put after it stays where it is.
   for (const one of inOrder(rail, 'sheet-add')) {
     if (one.after === entry.sheet) put(rail, { ...one, after: entry.after });
   }
+  const moved = entryAt(rail, 'sheet-order', 'so');
+  if (moved) put(rail, { ...moved, order });
 }
 
 /** The names made here that count on one sheet alone, and go with it. */
