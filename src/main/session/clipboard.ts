@@ -32,7 +32,7 @@ import {
 } from './copies.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
+import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -69,7 +69,7 @@ function copy(
   if (cells > MAX_COPY_CELLS) {
     return refused(`That is ${counted(cells)} cells. This app copies up to ${counted(MAX_COPY_CELLS)} at a time.`);
   }
-  const pieces = piecesOf(session, key, area);
+  const pieces = piecesRead(session, key, area);
   if (pieces.length > 1 && (cut || whole !== null)) {
     return refused(
       cut
@@ -104,7 +104,7 @@ const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats',
 export type PasteAnswer = SessionAnswer<{
   readonly pasted: string;
   readonly recalculated: number;
-  /** How a figure went in that another program wrote with a comma for decimals; null for none. */
+  /** How many rows out of sight it wrote over, and how a figure went in that another program wrote with a comma; or null. */
   readonly said?: string | null;
 }>;
 
@@ -169,7 +169,9 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const { pieces } = copied;
   // One row put into many goes where rows show; more rows at once go in one under the other, as in Excel.
   const isRow = whole === null && !pieces && heightOf(copied.area) === 1;
-  const shown = isRow ? piecesOf(session, key, made.area) : [made.area];
+  const inSight = piecesOf(session, key, made.area);
+  if (inSight.length === 0) return noneShows(made.area);
+  const shown = isRow ? inSight : [made.area];
   // Whole lines are copied as far as either sheet is used.
   const block = whole === null ? copied.area : asUsed(session, copied.area, whole, copied.key, key);
   const from = { key: copied.key, area: block, ...(pieces ? { cameFrom: fromPieces(pieces, chosen) } : {}) };
@@ -204,7 +206,8 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
-  return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
+  const said = isRow ? null : hiddenSaid(inSight, made.area);
+  return done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy: true });
 }
 
 /** Pieces of a block, each where it went in under the one before. */
@@ -273,6 +276,8 @@ function pasteText(
   const early = rail.pasteProblem(key, top, left, height, width);
   if (early) return refused(early);
   const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
+  const pieces = piecesOf(session, key, target.area);
+  if (pieces.length === 0) return noneShows(target.area);
   const cells = Array.from({ length: height }, (_, down) =>
     Array.from({ length: width }, (__, across): PasteItem => {
       const [row, col] = way === 'transposed' ? [across, down] : [down, across];
@@ -283,7 +288,8 @@ function pasteText(
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const isOurs = handedOut?.text === withLineFeeds(given);
-  const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const figures = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const said = [hiddenSaid(pieces, target.area), figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
 }

@@ -32,7 +32,7 @@ import {
 } from './copies.ts';
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
+import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -56,6 +56,7 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   const right = dir === 'right';
   const rail = railOf(session);
   const pieces = piecesOf(session, key, area);
+  if (pieces.length === 0) return noneShows(area);
   const deep = pieces.length > 1 ? 1 : firstDeep(rail, key, area, right);
   const one = deep === (right ? widthOf(area) : heightOf(area));
   if (one && (right ? area.left : area.top) <= deep) {
@@ -305,6 +306,8 @@ function drag(
   if (!copy) return moveBlock(session, block, key, top, left);
   const rail = railOf(session);
   const target = { top, left, bottom: top + heightOf(area) - 1, right: left + widthOf(area) - 1 };
+  const pieces = piecesOf(session, key, target);
+  if (pieces.length === 0) return noneShows(target);
   const made = copiedCells(session, rail, { key, area, whole: null }, target, 'all', key);
   if (!made.ok) return refused(made.why);
   const besides = carriedProblem(session, block, { key, area: target }, 'Copying cells');
@@ -320,7 +323,8 @@ function drag(
   notes.put(answer.entry.id);
   rail.copyRules(key, { from: key, copies: [{ from: area, to: target }] }, answer.entry.id);
   const placed = merges.length > 0 || links.any || notes.any ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
+  const said = hiddenSaid(pieces, target);
+  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed });
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------------------
@@ -351,6 +355,7 @@ function copyLook(
   const made = copiedCells(session, rail, { key: sourceKey, area: used, whole }, area, 'formats', key);
   if (!made.ok) return refused(made.why);
   const pieces = piecesOf(session, key, made.area);
+  if (pieces.length === 0) return noneShows(made.area);
   const looks = onlyShown(made.cells, made.area, pieces);
   const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges: made.merges });
   if (!answer.ok) return refused(answer.why);
@@ -376,6 +381,7 @@ function clearLooks(session: SessionState, index: number, range: string): Sessio
   const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(row);
   const shown = whole === null ? piecesOf(session, key, area) : [area];
+  if (shown.length === 0) return noneShows(area);
   const answer = rail.paste(key, area.top, area.left, onlyShown(cells, area, shown), { how: 'clear-looks' });
   return answer.ok ? done(session, {}) : refused(answer.why);
 }

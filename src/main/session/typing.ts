@@ -10,7 +10,7 @@ import type { CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
 import { heightOf, widthOf } from './copies.ts';
-import { onlyShown, piecesOf } from './shownrows.ts';
+import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
 import { blockOn, cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -90,7 +90,9 @@ function typeIntoAll(
   const cells = Array.from({ length: heightOf(area) }, (_, down) =>
     Array.from({ length: widthOf(area) }, (_, across) => itemAt(area.top + down, area.left + across)),
   );
-  const shown = onlyShown(cells, area, piecesOf(session, key, area));
+  const pieces = piecesOf(session, key, area);
+  if (pieces.length === 0) return noneShows(area);
+  const shown = onlyShown(cells, area, pieces);
   const put = () => rail.paste(key, area.top, area.left, shown, { how: 'typed', today: session.today });
   const answer = put();
   return answer.ok ? doneWithRoom(session, key, area, answer.entry, put, { relayout: true }) : refused(answer.why);
