@@ -73,12 +73,18 @@ test('a list gets ten rows by copying and ten by filling: all are checked and co
   }
 });
 
+const WHOLE = {
+  ...{ type: 'whole', operator: 'greaterThan', value1: '5', value2: '', allowBlank: true, showError: true },
+  ...{ errorStyle: 'stop', errorTitle: '', error: '', showInput: false, promptTitle: '', prompt: '' },
+  showDropDown: false,
+};
+
 test('cells that are copied over lose their own rules, and those on another sheet get the rule once', t => {
   type Step = (session: Session) => { readonly ok: boolean };
   const pasted =
-    (from: string, sheet: number, to: string, how = 'all'): Step =>
+    (from: string, sheet: number, to: string, how = 'all', source = 0): Step =>
     session => {
-      const copied = session.copy(0, from);
+      const copied = session.copy(source, from);
       return copied.ok ? session.paste(sheet, to, { text: copied.text, how }) : copied;
     };
   const cases: readonly (readonly [steps: readonly Step[], list: readonly string[], other: readonly string[]])[] = [
@@ -91,6 +97,13 @@ test('cells that are copied over lose their own rules, and those on another shee
       [pasted('A2:C2', 2, 'A5'), pasted('A3:C3', 2, 'A6:C9')],
       ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'C2:C3'],
       ['B5:B9', 'A5:A9', 'B5:B9', 'C5:C9'],
+    ],
+    // A rule of the extension stays the last.
+    [[session => session.setEntryRule(0, 'E5', WHOLE)], ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E5', 'C2:C3'], []],
+    [
+      [session => session.setEntryRule(2, 'E5', WHOLE), pasted('E5', 0, 'E6', 'all', 2)],
+      ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E6', 'C2:C3'],
+      ['E5'],
     ],
     [[session => session.fill(0, 'A3:C5', 'down')], ['B2:B5', 'D1', 'A2:A5', 'B2:B5', 'C2:C5'], []],
     [[session => session.autofill(0, 'D1:D2', 'D1:D6')], ['B2:B3', 'D1 D3 D5', 'A2:A3', 'B2:B3', 'C2:C3'], []],

@@ -3,7 +3,7 @@
  * the copies; on another one they get a rule that says the same, or are taken into the one that is there.
  */
 import { blockAround } from '../../read/areas.ts';
-import { findTag, readTag } from '../../read/tags.ts';
+import { findTag, flagAttr, readTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { literalItems, ruleOver } from '../../tools/entryrules.ts';
 import { type CellsCopied, cellsCopied, cellsPutIn, joined, writtenBy } from '../../tools/rulecells.ts';
@@ -44,7 +44,8 @@ const saysOf = ({ areas: _, ext: __, xml: ___, unchanged: ____, ...says }: Entry
   JSON.stringify(Object.entries(says).sort(([a], [b]) => (a < b ? -1 : 1)));
 
 const COLOURS: Sort<string> = {
-  areas: areasOfItem,
+  // Those of a PivotTable stay with it.
+  areas: item => (flagAttr(readTag(item, 0), 'pivot') ? [] : areasOfItem(item)),
   over: itemOver,
   isFixed: item => withFormulas(item, text => translateFormula(text, 1, 1).text) === item,
   elsewhere: (item, there) => (isLater(item) ? null : newItem(item, there)),

@@ -25,8 +25,16 @@ const boundsOf = ({ type, operator, formula1, formula2 }: EntryRule): readonly s
   (NUMERIC.has(type) && /between/i.test(operator) && formula2) || '',
 ];
 
+/** Rules in the order that a sheet has them: those that Excel keeps in the extension come last. */
+const extensionLast = <Rule>(rules: readonly Rule[], isLater: (rule: Rule) => boolean): readonly Rule[] => [
+  ...rules.filter(rule => !isLater(rule)),
+  ...rules.filter(isLater),
+];
+
 function* ruleProblems(rail: RailState, part: string, now: string, map: RenameMap): Generator<string> {
-  const wanted = rulesNow(rail, part).filter(rule => rule.ext || rule.areas.length > 0 || rule.unchanged);
+  const wanted = extensionLast(rulesNow(rail, part), ({ ext }) => ext).filter(
+    rule => rule.ext || rule.areas.length > 0 || rule.unchanged,
+  );
   const got = rulesOf(now);
   if (got.length !== wanted.length) {
     yield `it has ${got.length} entry rules, and should have ${wanted.length}`;
@@ -54,7 +62,8 @@ function colourSays(item: string): { readonly text: string; readonly formulas: r
 }
 
 function* colourProblems(rail: RailState, part: string, now: string, map: RenameMap): Generator<string> {
-  const wanted = coloursNow(rail, part).map(colourSays);
+  const isLater = (item: string): boolean => !/^[^>]*\ssqref\s*=/.test(item);
+  const wanted = extensionLast(coloursNow(rail, part), isLater).map(colourSays);
   const got = elementsOf(now, 'conditionalFormatting').map(({ text }) => colourSays(text));
   const same = (one: ReturnType<typeof colourSays>, meant: ReturnType<typeof colourSays> | undefined): boolean =>
     one.text === meant?.text && one.formulas.every((formula, at) => renamedFormula(meant.formulas[at]!, formula, map));
