@@ -2,7 +2,7 @@
  * Rules that go along with copied cells: those on what may be typed, and those for colours. On the same sheet a rule grows by
  * the copies; on another one they get a rule that says the same, or are taken into the one that is there.
  */
-import { blockAround } from '../../read/areas.ts';
+import { blockAround, meets } from '../../read/areas.ts';
 import { findTag, flagAttr, readTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { literalItems, ruleOver } from '../../tools/entryrules.ts';
@@ -61,6 +61,20 @@ type RulesCopied = {
   readonly looks?: boolean;
 };
 
+type Cells = readonly (readonly Area[])[];
+
+/** The cells of every rule of a list. A sheet may have tens of thousands of rules, and cells be copied all day. */
+const cellsKnown = new WeakMap<readonly unknown[], Cells>();
+
+function cellsIn<Rule>(rules: readonly Rule[], areas: Sort<Rule>['areas']): Cells {
+  const cells = cellsKnown.get(rules) ?? rules.map(areas);
+  cellsKnown.set(rules, cells);
+  return cells;
+}
+
+/** One rule for more blocks would have the file opened without its rules. */
+const MOST_BLOCKS = 10_000;
+
 /** The rules of a sheet with those that copied cells bring; the very list where nothing changes. */
 function withCopied<Rule>(
   rules: readonly Rule[],
@@ -69,31 +83,37 @@ function withCopied<Rule>(
   source: readonly Rule[] | null,
   { copies, swapped = false }: RulesCopied,
 ): readonly Rule[] {
-  const putIn = (rule: Rule): readonly Area[] =>
-    swapped
-      ? isFixed(rule)
-        ? cellsPutIn(areas(rule).map(turned), copies.map(turnedFrom))
-        : []
-      : cellsPutIn(areas(rule), copies);
+  const swappedCopies = swapped ? copies.map(turnedFrom) : copies;
+  const putIn = (rule: Rule, was: readonly Area[]): readonly Area[] => {
+    if (!copies.some(({ from }) => was.some(area => meets(area, from))) || (swapped && !isFixed(rule))) return [];
+    const cells = joined(cellsPutIn(swapped ? was.map(turned) : was, swappedCopies));
+    return cells.length > MOST_BLOCKS ? [] : cells;
+  };
   let changed = false;
-  const now = rules.flatMap(rule => {
-    const was = areas(rule);
-    const cells = cellsCopied(was, copies, source === null ? putIn(rule) : []);
-    if (cells === was) return [rule];
-    changed = true;
-    return cells.length === 0 ? [] : [over(rule, cells)];
-  });
-  for (const rule of source ?? []) {
-    const cells = joined(putIn(rule));
+  const now: Rule[] = [];
+  const cellsNow: (readonly Area[])[] = [];
+  for (const [at, was] of cellsIn(rules, areas).entries()) {
+    const rule = rules[at] as Rule;
+    const cells = cellsCopied(was, copies, source === null ? putIn(rule, was) : []);
+    changed ||= cells !== was;
+    if (cells !== was && cells.length === 0) continue;
+    now.push(cells === was ? rule : over(rule, cells));
+    cellsNow.push(cells);
+  }
+  for (const [place, was] of source === null ? [] : cellsIn(source, areas).entries()) {
+    const rule = source?.[place] as Rule;
+    const cells = putIn(rule, was);
     const made = cells.length === 0 ? null : elsewhere(over(rule, cells), now);
     if (made === null) continue;
     changed = true;
     const at = now.findIndex(one => isAlike(made, one));
-    const there = now[at];
-    if (there === undefined) now.push(made);
-    else now[at] = over(there, joined([...areas(there), ...cells]));
+    const all = joined([...(cellsNow[at] ?? []), ...cells]);
+    now[at < 0 ? now.length : at] = at < 0 ? made : over(now[at] as Rule, all);
+    cellsNow[at < 0 ? cellsNow.length : at] = all;
   }
-  return changed ? now : rules;
+  if (!changed) return rules;
+  cellsKnown.set(now, cellsNow);
+  return now;
 }
 
 const turned = ({ top, left, bottom, right }: Area): Area => ({ top: left, left: top, bottom: right, right: bottom });
