@@ -98,6 +98,8 @@ test('cells that are copied over lose their own rules, and those on another shee
       ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'C2:C3'],
       ['B5:B9', 'A5:A9', 'B5:B9', 'C5:C9'],
     ],
+    // Upwards, each cell takes the rule of the one that it came from.
+    [[session => session.autofill(0, 'A3:A4', 'A1:A4')], ['B2:B3', 'D1', 'A3 A1', 'B2:B3', 'C2:C3'], []],
     // A rule of the extension stays the last.
     [[session => session.setEntryRule(0, 'E5', WHOLE)], ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E5', 'C2:C3'], []],
     [

@@ -8,10 +8,10 @@ import type { Area, CellPlace } from '../read/types.ts';
 import { areaRef, cellRef, eachCellOf, inArea, meets, oneCell } from './areas.ts';
 import { eachFileCell, HOLDS } from './cellindex.ts';
 import { partOfSheet, sheetInfo } from './identity.ts';
-import { placeKey, whatWent } from './kinds.ts';
+import { placeKey } from './kinds.ts';
 import { lostLines } from './roworder.ts';
-import { inOrder, standingIn, stillStanding } from './state.ts';
-import type { ClearEntry, PasteEntry, RailEntry, RailState, SheetKey } from './types.ts';
+import { formulasTyped, inOrder, standingIn, stillStanding } from './state.ts';
+import type { ClearEntry, PasteEntry, RailEntry, RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';
 
 /** The id of the change on the list that an entry belongs to. */
@@ -123,19 +123,28 @@ function movedOn(
   own: ReadonlySet<number>,
   since: readonly PasteEntry[],
 ): string | null {
-  const byChange = Map.groupBy(since, changeOf);
   const said = (moved: PasteEntry): string => `${wordsOf(rail, moved)} since. Take that back first.`;
-  for (const top of inOrder(rail, 'value', 'back')) {
-    const went = whatWent(top);
-    if (went.kind !== 'value') continue;
+  /** Whether something of the change lies right under what a move put in a place. */
+  const liesUnder = (top: RailEntry | null, moved: PasteEntry): boolean => {
     let above: RailEntry | null = null;
     for (const entry of layersAt(rail, top)) {
-      const moves = above && own.has(changeOf(entry)) ? byChange.get(changeOf(above)) : undefined;
-      // Where cells landed they took the place of what stood there.
-      const took = moves?.find(moved => !landedOnly(rail, moved, went));
-      if (took) return said(took);
+      if (above && changeOf(above) === changeOf(moved) && own.has(changeOf(entry))) return true;
       above = entry;
     }
+    return false;
+  };
+  for (const moved of since) {
+    const part = partOfSheet(rail, sourceOf(moved));
+    const from = leftBy(moved);
+    if (from === null || part === null) continue;
+    let took = false;
+    eachCellOf(from, (row, col) => {
+      took ||= liesUnder(standingIn(rail, placeKey(part, row, col)), moved);
+    });
+    // A formula that followed the cells it reads was written anew.
+    const isElsewhere = (cell: ValueEntry): boolean => cell.part !== moved.part || !inArea(cell, moved.area);
+    if (took || formulasTyped(rail).some(formula => isElsewhere(formula) && liesUnder(formula, moved)))
+      return said(moved);
   }
   for (const clear of change) {
     if (clear.kind !== 'clear') continue;
@@ -153,12 +162,6 @@ function movedOn(
     }
   }
   return null;
-}
-
-function landedOnly(rail: RailState, moved: PasteEntry, cell: CellPlace & { readonly part: string }): boolean {
-  const from = leftBy(moved);
-  const left = from !== null && partOfSheet(rail, sourceOf(moved)) === cell.part && inArea(cell, from);
-  return moved.part === cell.part && inArea(cell, moved.area) && !left;
 }
 
 /** "A1:A3 was moved to C5:C7", with the sheets where those are two. */
