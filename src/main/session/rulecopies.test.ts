@@ -127,3 +127,34 @@ test('cells that are copied over lose their own rules, and those on another shee
     assert.equal(made.rail?.parts().size, 0, `case ${number}`);
   }
 });
+
+test('a copy taken back before newer ones leaves no rule behind, and gives back those it took', t => {
+  const copied = (session: Session, from: string, to: string): void => {
+    const copy = session.copy(0, from);
+    assert.ok(copy.ok && session.paste(0, to, { text: copy.text }).ok);
+  };
+  const made = listOf(t);
+  copied(made, 'A3:C3', 'A4');
+  copied(made, 'A3:C3', 'A5');
+  copied(made, 'E9:G9', 'A2');
+  assert.deepEqual(cellsOf(made, 0), ['B3:B5', 'D1', 'A3:A5', 'B3:B5', 'C3:C5']);
+  const [emptied, second, first] = made.changes().map(({ id }) => id);
+  assert.ok(made.undo(first!).ok);
+  for (const session of both(t, made)) {
+    assert.deepEqual(cellsOf(session, 0), ['B3 B5', 'D1', 'A3 A5', 'B3 B5', 'C3 C5']);
+  }
+  assert.ok(made.undo(emptied!).ok);
+  assert.deepEqual(cellsOf(made, 0), ['B2:B3 B5', 'D1', 'A2:A3 A5', 'B2:B3 B5', 'C2:C3 C5']);
+  assert.ok(made.undo(second!).ok);
+  assert.equal(made.rail?.parts().size, 0);
+
+  // What was copied over a rule away has it again.
+  copied(made, 'E9:G9', 'A2');
+  copied(made, 'A3', 'A7');
+  assert.ok(made.undo(made.changes()[1]!.id).ok);
+  for (const session of both(t, made)) {
+    const cells = ['D1', 'A2:A3 A7', 'B2:B3', 'B2:B3', 'C2:C3'];
+    assert.deepEqual(cellsOf(session, 0).toSorted(), cells.toSorted());
+    assert.match(saidTo(session, 'C2', 'z'), /takes only an entry from its list: x, y/);
+  }
+});

@@ -93,6 +93,7 @@ function takeBack(rail: RailState, entry: RailEntry): void {
       takeBackOwn(rail, entry);
       break;
   }
+  for (const feature of rail.features) feature.takenBack?.(rail, entry.id);
   settleOrder(rail);
 }
 

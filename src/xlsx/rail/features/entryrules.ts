@@ -39,6 +39,15 @@ const fileColours: (rail: RailState, part: string) => readonly string[] = keptFo
 export const coloursNow = (rail: RailState, part: string): readonly string[] =>
   entryAt(rail, 'rules', `ru:${part}`)?.colours ?? fileColours(rail, part);
 
+/** Both as they were before any change: in the file, with the rows and columns that stand. */
+export const rulesOpened = (
+  rail: RailState,
+  part: string,
+): { readonly rules: readonly EntryRule[]; readonly colours: readonly string[] } => ({
+  rules: fileRules(rail, part),
+  colours: fileColours(rail, part),
+});
+
 /** Puts a sheet's rules in as they are from now on. What is not given stays. */
 export function putRules(
   rail: RailState,

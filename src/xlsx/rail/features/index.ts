@@ -14,7 +14,7 @@ import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
-import { ruleCopiesMembers } from './rulecopies.ts';
+import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
 import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
@@ -34,6 +34,7 @@ export const features: readonly RailFeature[] = [
   paperFeature,
   locksFeature,
   entryRulesFeature,
+  ruleCopiesFeature,
   siftsFeature,
   outlineFeature,
   namesFeature,

@@ -6,7 +6,7 @@ import { blockAround, meets } from '../../read/areas.ts';
 import { findTag, flagAttr, readTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { literalItems, ruleOver } from '../../tools/entryrules.ts';
-import { type CellsCopied, cellsCopied, cellsPutIn, joined, writtenBy } from '../../tools/rulecells.ts';
+import { type CellsCopied, cellsCopied, cellsPutIn, joined, without, writtenBy } from '../../tools/rulecells.ts';
 import { areasOfItem, isLater, newItem, sansPriority } from '../../tools/ruleitems.ts';
 import type { EntryRule } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
@@ -14,8 +14,9 @@ import { itemOver, withFormulas } from '../../write/shiftrules.ts';
 import { prefixOf } from '../../write/splice.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import type { RailState, SheetKey } from '../types.ts';
-import { coloursNow, putRules, rulesNow } from './entryrules.ts';
+import { inOrder, put, stillStanding } from '../state.ts';
+import type { EntryOf, RailEntry, RailFeature, RailState, SheetKey } from '../types.ts';
+import { coloursNow, putRules, rulesNow, rulesOpened } from './entryrules.ts';
 
 /** How rules of one sort are read and written. */
 type Sort<Rule> = {
@@ -37,7 +38,7 @@ const ENTRIES: Sort<EntryRule> = {
   isFixed: ({ formula1, formula2 }) =>
     [formula1, formula2].every(text => text === null || literalItems(text) !== null || staysPut(text)),
   elsewhere: ({ xml: _, ...rule }) => ({ ...rule, ext: false, unchanged: false }),
-  isAlike: (one, other) => !other.ext && saysOf(one) === saysOf(ruleOver(other, one.areas) ?? other),
+  isAlike: (one, other) => one.ext === other.ext && saysOf(one) === saysOf(ruleOver(other, one.areas) ?? other),
 };
 
 const saysOf = ({ areas: _, ext: __, xml: ___, unchanged: ____, ...says }: EntryRule): string =>
@@ -49,7 +50,8 @@ const COLOURS: Sort<string> = {
   over: itemOver,
   isFixed: item => withFormulas(item, text => translateFormula(text, 1, 1).text) === item,
   elsewhere: (item, there) => (isLater(item) ? null : newItem(item, there)),
-  isAlike: (one, other) => !isLater(other) && sansPriority(one) === sansPriority(itemOver(other, areasOfItem(one))),
+  isAlike: (one, other) =>
+    isLater(one) === isLater(other) && sansPriority(one) === sansPriority(itemOver(other, areasOfItem(one))),
 };
 
 type RulesCopied = {
@@ -140,6 +142,45 @@ function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied, group:
     group,
   });
 }
+
+// ---- Taken back from under newer rules --------------------------------------------------------------------------------------
+
+/**
+ * An entry holds all the rules of a sheet, so those that lie over a change that was taken back still have what it did. Its
+ * cells get the rules again that they had before it, but for those that a newer change gave others.
+ */
+function rulesTakenBack(rail: RailState, id: number): void {
+  for (const top of inOrder(rail, 'rules')) {
+    const newer: EntryOf<'rules'>[] = [];
+    let under: RailEntry | null = top;
+    while (under?.kind === 'rules' && (under.group ?? under.id) !== id) {
+      newer.push(under);
+      under = under.under ?? null;
+    }
+    if (under?.kind !== 'rules' || newer.length === 0) continue;
+    const before = stillStanding(rail, under.under);
+    const opened = rulesOpened(rail, top.part);
+    const [rules, colours] =
+      before?.kind === 'rules' ? [before.rules, before.colours ?? opened.colours] : [opened.rules, opened.colours];
+    let cells: readonly Area[] = [under.area];
+    let made: RailEntry = under;
+    for (const entry of newer.reverse()) {
+      cells = cells.flatMap(area => without(area, entry.area));
+      const copied = { from: top.sheet, copies: cells.map(area => ({ from: area, to: area })) };
+      const again = <Rule>(now: readonly Rule[], sort: Sort<Rule>, was: readonly Rule[]): readonly Rule[] =>
+        withCopied(now, { ...sort, elsewhere: rule => rule }, was, copied);
+      made = {
+        ...entry,
+        under: made,
+        rules: again(entry.rules, ENTRIES, rules),
+        colours: entry.colours && again(entry.colours, COLOURS, colours),
+      };
+    }
+    put(rail, made);
+  }
+}
+
+export const ruleCopiesFeature: RailFeature = { takenBack: rulesTakenBack };
 
 export const ruleCopiesMembers = (rail: RailState) => ({
   copyRules: (sheet: SheetKey, copied: RulesCopied, group: number) => copyRules(rail, sheet, copied, group),
