@@ -24,6 +24,8 @@ import {
   besidesInTheWay,
   copiedCells,
   heightOf,
+  isCovered,
+  joinedInside,
   linesWord,
   threadsInTheWay,
   wholeLinesProblem,
@@ -278,10 +280,13 @@ function pasteText(
   const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
   const pieces = piecesOf(session, key, target.area);
   if (pieces.length === 0) return noneShows(target.area);
+  const joined = joinedInside(rail, key, target.area);
   const cells = Array.from({ length: height }, (_, down) =>
-    Array.from({ length: width }, (__, across): PasteItem => {
+    Array.from({ length: width }, (__, across): PasteItem | null => {
       const [row, col] = way === 'transposed' ? [across, down] : [down, across];
-      return { input: rows[row]?.[col] ?? '' };
+      const input = rows[row]?.[col] ?? '';
+      // Joined cells come with empty ones for those that they cover, which are left alone where the same are joined.
+      return input === '' && isCovered(joined, { row: top + down, col: left + across }) ? null : { input };
     }),
   );
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
@@ -299,12 +304,13 @@ const LONGEST_FIGURE = 30;
 
 /** The first figure written as this computer's own are, and how it is written here. */
 function figureSaid(
-  cells: readonly (readonly PasteItem[])[],
+  cells: readonly (readonly (PasteItem | null)[])[],
   { row: top, col: left }: CellPlace,
   ownComma: boolean,
 ): string | null {
   for (const [down, row] of cells.entries()) {
-    for (const [across, { input = '' }] of row.entries()) {
+    for (const [across, item] of row.entries()) {
+      const input = item?.input ?? '';
       const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
       if (says !== null) return `${cellRef(top + down, left + across)} came as ${input.trim()}. ${says}`;
     }

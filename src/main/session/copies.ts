@@ -3,6 +3,7 @@
  * makes is asked before any is built.
  */
 import type { PasteWay } from '../../bridge/types.ts';
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { areaRef, covers, meets, wholeKind } from '../../xlsx/rail/areas.ts';
 import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -174,6 +175,12 @@ const joinedOn = (rail: Rail, key: SheetKey): readonly Area[] => {
 
 export const joinedInside = (rail: Rail, key: SheetKey, area: Area): readonly Area[] =>
   joinedOn(rail, key).filter(one => covers(area, one));
+
+/** Whether one of these joined areas covers a cell, and shows another. */
+export function isCovered(joined: readonly Area[], { row, col }: CellPlace): boolean {
+  const area = areaAt(joined, row, col);
+  return area !== undefined && (area.top !== row || area.left !== col);
+}
 
 /** Whether these very areas are joined already. */
 function areJoined(rail: Rail, key: SheetKey, areas: readonly Area[]): boolean {

@@ -3,7 +3,6 @@
  * themselves and leave the clipboard alone; like every change they end the copy that stands.
  */
 
-import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -21,6 +20,7 @@ import {
   asUsed,
   copiedCells,
   heightOf,
+  isCovered,
   joinedInside,
   linesWord,
   notesInTheWay,
@@ -225,10 +225,7 @@ function seriesCells(
   const goesAlong = rail.spilledWithin(key, from);
   const joined = joinedInside(rail, key, from);
   /** Cells that joined ones cover hold nothing, and are no starts. */
-  const isCovered = ({ row, col }: CellPlace): boolean => {
-    const area = areaAt(joined, row, col);
-    return area !== undefined && (area.top !== row || area.left !== col);
-  };
+  const isOpen = (cell: CellPlace): boolean => !isCovered(joined, cell);
   const [deep, wide] = upright ? [heightOf(from), widthOf(from)] : [widthOf(from), heightOf(from)];
   for (let across = 0; across < wide; across++) {
     const starts: Start[] = [];
@@ -243,7 +240,7 @@ function seriesCells(
     }
     lines.push(starts);
   }
-  const starting = lines.map(starts => starts.filter(start => !isCovered(start))).filter(({ length }) => length > 0);
+  const starting = lines.map(starts => starts.filter(isOpen)).filter(({ length }) => length > 0);
   const lone: Lone =
     starting.length < 2 || starting.some(({ length }) => length > 1)
       ? 'copy'
@@ -261,13 +258,11 @@ function seriesCells(
         ? { row: area.top + along, col: area.left + across }
         : { row: area.top + across, col: area.left + along };
     };
-    const open = Array.from({ length: count }, (_, i) => i).filter(i => !isCovered(starts[i % deep] as Start));
-    const next = extendLine(
-      starts.filter(start => !isCovered(start)),
-      open.length,
-      i => at(open[i] ?? 0),
-      { lone, date1904: session.book.date1904 },
-    );
+    const open = Array.from({ length: count }, (_, i) => i).filter(i => isOpen(starts[i % deep] as Start));
+    const next = extendLine(starts.filter(isOpen), open.length, i => at(open[i] ?? 0), {
+      lone,
+      date1904: session.book.date1904,
+    });
     const values = new Map(open.map((i, place) => [i, next[place]?.value]));
     for (let i = 0; i < count; i++) {
       const { row, col } = at(i);

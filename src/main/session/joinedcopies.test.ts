@@ -32,6 +32,7 @@ const CASES: readonly Case[] = [
   [FORM, [session => session.autofill(0, 'A1:C1', 'A1:C3')], { A2: 'Name', A3: 'Name' }],
   [FORM, [pasted('A1:B1', 'A2:B3')], { A2: 'Name', A3: 'Name' }],
   [FORM, [pasted('A1:B1', 'A2:B3', 'values')], { A2: 'Name', A3: 'Name' }],
+  [FORM, [session => session.paste(0, 'A2', { text: 'Ada\t\r\nBob\t\r\n' })], { A2: 'Ada', A3: 'Bob' }],
   [FORM, [pasted('A1:B1', 'E5'), pasted('A1:B1', 'E5')], { E5: 'Name' }],
   // A number goes on from one joined cell to the next.
   [TWOS, [session => session.autofill(0, 'A1:A4', 'A1:A8')], { A5: '3', A7: '4' }],
