@@ -100,6 +100,17 @@ test('cells that are copied over lose their own rules, and those on another shee
     ],
     // Upwards, each cell takes the rule of the one that it came from.
     [[session => session.autofill(0, 'A3:A4', 'A1:A4')], ['B2:B3', 'D1', 'A3 A1', 'B2:B3', 'C2:C3'], []],
+    // Rows put in take the rules along, and so does a copy of the sheet.
+    [
+      [pasted('A3:C3', 0, 'A4'), session => session.shiftLines(0, 'row', 1, 1, true)],
+      ['B3:B5', 'D2', 'A3:A5', 'B3:B5', 'C3:C5'],
+      [],
+    ],
+    [
+      [pasted('A3:C3', 0, 'A4'), session => session.copySheet(0), session => session.moveSheet(1, 2)],
+      ['B2:B4', 'D1', 'A2:A4', 'B2:B4', 'C2:C4'],
+      ['B2:B4', 'D1', 'A2:A4', 'B2:B4', 'C2:C4'],
+    ],
     // A rule of the extension stays the last.
     [[session => session.setEntryRule(0, 'E5', WHOLE)], ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E5', 'C2:C3'], []],
     [
