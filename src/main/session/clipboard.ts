@@ -29,6 +29,7 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { leftBehind, moveWithCells } from './features/thingsalong.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
@@ -150,8 +151,11 @@ export function moveBlock(
   const answer =
     from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
   if (!answer.ok) return refused(answer.why);
-  const placed = joined ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
+  const { entry } = answer;
+  const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
+  const placed = joined || along ? { relayout: true } : {};
+  const said = from === key ? null : leftBehind(session, from, area);
+  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed });
 }
 
 function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {

@@ -210,7 +210,10 @@ test('a copy of a sheet whose table was sifted and sorted is sifted like it, and
   assert.equal(why(session.quickSort(0, 'B2', 'B2', true)), null);
   assert.partialDeepStrictEqual(session.copySheet(0), { ok: true });
   const sifted = () => [0, 1].map(sheet => [hiddenOf(session, sheet), session.siftsOn(sheet)[0]?.sifted]);
-  assert.deepEqual(sifted(), [[[3, 5, 6], [0]], [[3, 5, 6], [0]]]);
+  assert.deepEqual(sifted(), [
+    [[3, 5, 6], [0]],
+    [[3, 5, 6], [0]],
+  ]);
   assert.partialDeepStrictEqual(session.save(), { saved: true });
   const again = sessionOver(session.path, readFileSync(session.path));
   for (const sheet of [0, 1]) {
