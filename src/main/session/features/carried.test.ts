@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { why } from '../../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { pngBytes } from '../../../../test/things.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
@@ -101,6 +102,30 @@ test('a conversation goes with its record, saved and opened again', t => {
   assert.equal(session.quickSort(0, 'A2', 'A2', true).ok, true);
   assert.deepEqual(talks(), ['A2 Late again']);
   assert.equal(session.save().saved, true);
+});
+
+test('a note and a conversation in one list go with their records however often it is sorted', t => {
+  const made = sessionOver(
+    join(folderFor(t), 'Both.xlsx'),
+    bytesOf({ List: sheetXml(LIST).replace('<worksheet>', ROOT) }),
+    { userName: 'Ada' },
+  );
+  assert.equal(why(made.note(0, 'A2', { words: 'Owes', shown: false })), null);
+  assert.equal(why(made.comment(0, 'A3', 'Late again')), null);
+  assert.equal(made.save().saved, true);
+  const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path), { userName: 'Ada' });
+  for (const session of [made, again]) {
+    const stand = () => [...notes(session), ...session.rail!.threadsNow(0).map(({ ref }) => [ref])].map(([ref]) => ref);
+    for (const [descending, where] of [
+      [false, ['A5', 'A2']],
+      [true, ['A2', 'A4']],
+      [false, ['A5', 'A2']],
+    ] as const) {
+      assert.equal(why(session.quickSort(0, 'A2', 'A2', descending)), null);
+      assert.deepEqual(stand(), where);
+      assert.equal(session.save().saved, true);
+    }
+  }
 });
 
 const PNG = { name: 'photo.png', data: Buffer.from(pngBytes()).toString('base64') };
