@@ -458,7 +458,9 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     savedOn: savedOn(rail.book.pkg),
     translate: translateFormula,
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
-    sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
+    // What the file stores was worked out under its own sifts: a column may have gone since that one of them went by.
+    sifts: sheet =>
+      onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
   };
 }

@@ -190,6 +190,23 @@ test('a day or an amount to compare with is typed as in a cell, kept as its numb
   }
 });
 
+test('the column that a list was sifted by can go once the sift is cleared, with a subtotal over the list', t => {
+  const made = madeSession(t, { List: { ...LIST, D1: ['=SUBTOTAL(9,B2:C7)', 63] } });
+  made.siftButtons(0, 'A1:B7');
+  made.siftColumn(0, 'A1', picked(['France']));
+  assert.equal(made.save().saved, true);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  for (const session of [made, again]) {
+    assert.equal(shown(session, 'D1'), '37');
+    session.siftClear(0, 'A1');
+    assert.equal(why(session.shiftLines(0, 'col', 1, 1, false)), null);
+    assert.equal(shown(session, 'C1'), '63');
+    assert.equal(why(session.type(0, 'A2', '2')), null);
+    assert.equal(shown(session, 'C1'), '64');
+    assert.equal(session.save().saved, true);
+  }
+});
+
 test("a table's totals are never sifted away, and its sift is written in the table", t => {
   const session = withTable(t);
   assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['Spain'])), { ok: true, hidden: 4 });
