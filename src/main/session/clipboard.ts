@@ -80,9 +80,11 @@ function copy(
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
   const exact = rows.some(row => row.some(cell => cell.typed !== null));
-  handedOut = exact
-    ? { text: withLineFeeds(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
-    : null;
+  handedOut = {
+    text: withLineFeeds(text),
+    typed: exact ? textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) : null,
+    formulas: rows.reduce((sum, row) => sum + row.filter(({ formula }) => formula).length, 0),
+  };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
@@ -104,7 +106,7 @@ const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats',
 export type PasteAnswer = SessionAnswer<{
   readonly pasted: string;
   readonly recalculated: number;
-  /** How a figure went in that another program wrote with a comma for decimals; null for none. */
+  /** How figures went in that another program wrote, or what stayed behind; null for nothing to say. */
   readonly said?: string | null;
 }>;
 
@@ -229,7 +231,20 @@ export const carriedProblem = (
  * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or
  * with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and one of this.
  */
-let handedOut: { readonly text: string; readonly typed: string } | null = null;
+let handedOut: { readonly text: string; readonly typed: string | null; readonly formulas: number } | null = null;
+
+/** What is left behind of cells that were copied in this program and go in as text; null for nothing. */
+function onlyFigures({ copyEnded }: SessionState, text: string): string | null {
+  if (handedOut?.text !== text) return null;
+  if (copyEnded && withLineFeeds(copyEnded.text) === text) {
+    const ended = copyEnded.by === 'change' ? 'something was changed since they were copied' : 'the copy was ended';
+    return `Only the figures were pasted, without formulas and looks: ${ended}.`;
+  }
+  const { formulas } = handedOut;
+  if (formulas === 0) return null;
+  const came = formulas === 1 ? 'formula came as a figure' : 'formulas came as figures';
+  return `${counted(formulas)} ${came}: only in their own workbook are formulas pasted.`;
+}
 
 function pasteText(
   session: SessionState,
@@ -240,7 +255,8 @@ function pasteText(
 ): PasteAnswer {
   if (given === '') return refused('There is nothing on the clipboard to paste.');
   // Made again later, the paste must not depend on what was copied since.
-  const text = fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? handedOut.typed : '')) || given;
+  const text =
+    fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? (handedOut.typed ?? '') : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     const { copyEnded } = session;
     if (copyEnded && withLineFeeds(copyEnded.text) === withLineFeeds(given)) {
@@ -269,7 +285,9 @@ function pasteText(
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const isOurs = handedOut?.text === withLineFeeds(given);
-  const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const said = isOurs
+    ? onlyFigures(session, withLineFeeds(given))
+    : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
 }
