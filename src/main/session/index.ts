@@ -45,6 +45,7 @@ import { fillMembers } from './fill.ts';
 import { historyMembers, remembered } from './history.ts';
 import { journalled, journalMembers } from './journalling.ts';
 import { lookMembers } from './looks.ts';
+import { withNote } from './noted.ts';
 import { queryMembers } from './queries.ts';
 import { recorded, recordingMembers } from './recording.ts';
 import { packageOver } from './refresh.ts';
@@ -172,7 +173,7 @@ type Member = (...given: readonly unknown[]) => Made | Refusal;
 
 /**
  * Puts round each change what every change needs. Members that call another member do so through `session.call`, so that
- * it passes the same way; each of the four knows an inner call from an outer one.
+ * it passes the same way; each of the five knows an inner call from an outer one.
  */
 function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   const members = session as unknown as Record<CallName, Member>;
@@ -187,6 +188,7 @@ function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   };
   const changes = CALL_NAMES.filter(isChange);
   put([...changes, 'undo', 'undoAll'], (name, given, inner) => withHand(session, name, given, inner));
+  put(changes, (name, _, inner) => withNote(session, name, inner));
   put(changes, (name, given, inner) => remembered(session, memory, name, given, inner));
   put([...changes, 'undo', 'undoAll', 'redo'], (name, given, inner) => recorded(session, name, given, inner));
   put(CALL_NAMES, (name, given, inner) => journalled(session, name, given, inner));

@@ -12,6 +12,7 @@ import { linksFeature, linksMembers } from './links.ts';
 import { locksFeature, locksMembers } from './locks.ts';
 import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
+import { olderSummariesFeature, olderSummariesMembers } from './oldersummaries.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
@@ -45,6 +46,7 @@ export const features: readonly RailFeature[] = [
   ticksFeature,
   scenariosFeature,
   summariesFeature,
+  olderSummariesFeature,
   whatIfFeature,
 ];
 
@@ -71,5 +73,6 @@ export const featureMembers = (rail: RailState) => ({
   ...ticksMembers(rail),
   ...scenariosMembers(rail),
   ...summariesMembers(rail),
+  ...olderSummariesMembers(rail),
   ...whatIfMembers(rail),
 });
