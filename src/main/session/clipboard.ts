@@ -30,6 +30,7 @@ import {
   widthOf,
 } from './copies.ts';
 import { leftBehind, moveWithCells } from './features/thingsalong.ts';
+import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
@@ -157,7 +158,8 @@ export function moveBlock(
   const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
   const placed = joined || along ? { relayout: true } : {};
   const said = from === key ? null : leftBehind(session, from, area);
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed });
+  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed };
+  return withTable(session, key, answer.area, done(session, pasted));
 }
 
 function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
@@ -202,7 +204,8 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const { area, recalculated } = answer;
   for (const { put } of carried) put(answer.entry.id);
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
-  return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
+  const ending = done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
+  return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
 
 /**
@@ -289,7 +292,7 @@ function pasteText(
     ? onlyFigures(session, withLineFeeds(given))
     : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
-  return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
+  return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
 }
 
 /** A figure of more letters is none. */

@@ -85,6 +85,13 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     renamed = moved(readers).map(one => one.now);
     found.push(...moved(changed));
   }
+  if (stands(rail, 'table')) {
+    const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));
+    calcTexts = new Map([...calcTexts, ...grown.texts]);
+    const readers = asMoved(grown.readers, shifted?.steps ?? []);
+    renamed = [...renamed, ...readers.map(one => one.now)];
+    found.push(...readers);
+  }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
   if (inOrder(rail, 'shift').length > 1) readingByTexts(rail).delete(AS_OPENED);

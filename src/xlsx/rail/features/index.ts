@@ -21,6 +21,7 @@ import { siftsFeature } from './siftswritten.ts';
 import { sortMembers } from './sort.ts';
 import { subtotalsMembers } from './subtotals.ts';
 import { summariesFeature, summariesMembers } from './summaries.ts';
+import { tableRowsFeature, tableRowsMembers } from './tablerows.ts';
 import { thingsMembers } from './things.ts';
 import { threadsFeature, threadsMembers } from './threads.ts';
 import { ticksFeature, ticksMembers } from './ticks.ts';
@@ -34,6 +35,7 @@ export const features: readonly RailFeature[] = [
   paperFeature,
   locksFeature,
   entryRulesFeature,
+  tableRowsFeature,
   siftsFeature,
   outlineFeature,
   namesFeature,
@@ -58,6 +60,7 @@ export const featureMembers = (rail: RailState) => ({
   ...locksMembers(rail),
   ...siftsMembers(rail),
   ...sortMembers(rail),
+  ...tableRowsMembers(rail),
   ...entryRulesMembers(rail),
   ...outlineMembers(rail),
   ...subtotalsMembers(rail),
