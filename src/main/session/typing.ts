@@ -60,8 +60,8 @@ function type(
     const extra = fits || rail.isFitted(part, row) ? { relayout: true } : {};
     return withTable(session, key, area, doneWithRoom(session, key, area, answer.entry, put, extra));
   }
-  const { why, ask, title } = answer;
-  return ask === undefined ? refused(why) : { ok: false, why, ask, ...(title ? { title } : {}) };
+  const { why, ask, title, caret } = answer;
+  return ask === undefined ? { ok: false, why, caret } : { ok: false, why, ask, ...(title ? { title } : {}) };
 }
 
 /** What the active cell took goes into every chosen cell that shows, a formula as a copy of it would. */

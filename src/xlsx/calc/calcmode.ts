@@ -2,7 +2,7 @@
  * When Excel works a workbook's formulas out: as you go, as you go less what-if tables, or by hand. The workbook part
  * keeps it in `calcMode` of its `calcPr`; as you go, Excel writes no `calcMode` at all.
  */
-import { attr, findTag, region } from '../read/tags.ts';
+import { attr, findTag, isOn, region } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 
 export type CalcMode = 'auto' | 'autoNoTable' | 'manual';
@@ -17,6 +17,9 @@ export function modeOf(text: string): CalcMode {
   const mode = attr(findTag(text, 'calcPr'), 'calcMode');
   return mode === 'manual' || mode === 'autoNoTable' ? mode : 'auto';
 }
+
+/** "Set precision as displayed": Excel keeps every figure rounded to what its cell shows. */
+export const roundsAsShown = (text: string): boolean => !isOn(attr(findTag(text, 'calcPr'), 'fullPrecision'));
 
 /** The workbook part's text with that mode; "auto" takes the attribute away. */
 export function withMode(text: string, mode: CalcMode): string {

@@ -48,8 +48,13 @@ import type {
 
 // ---------------------------------------------------------------- working one formula out
 
+/** Said of every formula of a workbook where that is set. */
+export const ROUNDED =
+  'is rounded to what its cell shows ("Set precision as displayed" in Excel\'s options), which this app does not do yet';
+
 /** Why a formula cannot be worked out at all, as a phrase after its place; null when nothing stands against it. */
 export function structuralProblem(state: CalcState, formula: CalcFormula): string | null {
+  if (state.roundsAsShown) return ROUNDED;
   if (formula.attrs?.has('cm') === true && !isFileDynamic(state, formula)) {
     return 'is marked in a way this app does not read';
   }
@@ -100,6 +105,7 @@ export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaN
     typing,
     today,
     date1904: state.book.date1904,
+    asLotus: sheetOf(state, formula.sheet)?.asLotus,
   };
 }
 

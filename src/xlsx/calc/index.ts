@@ -9,7 +9,9 @@ import { together } from '../formula/budget.ts';
 import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
 import type { SheetKey } from '../formula/types.ts';
+import { partText } from '../read/parts.ts';
 import { answerKind } from './answerkind.ts';
+import { roundsAsShown } from './calcmode.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
 import { formulaAt, modelOver } from './model.ts';
@@ -103,6 +105,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     names: scopedNames(namesOf(book), book.sheets.length),
     sheets,
     sheetNames: sheetNames(sheets),
+    roundsAsShown: roundsAsShown(partText(book.pkg, book.workbookPart)),
     laid: FILE_ALONE,
     notes: { madeCalc: null, readSpill: false, askedDay: false },
     today: options.today,

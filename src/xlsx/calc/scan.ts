@@ -8,6 +8,7 @@ import { holds } from '../read/areas.ts';
 import { firstRowFrom } from '../read/ordered.ts';
 import { eachCellOf } from '../read/plaincells.ts';
 import { scanSheet } from '../read/sheet.ts';
+import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { newTextMemo } from './formulas.ts';
 import { CellGrid, LateRows } from './grid.ts';
@@ -51,6 +52,7 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
     ...storedValues(text, scanned.rows, { ...options, date1904: state.book.date1904 }),
     hidden,
     merges: scanned.merges,
+    asLotus: flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
     get formulas() {
       return (formulas ??= fileFormulas(sheet, options.formulasOf?.(part) ?? formulasIn(text).formulas));
     },
@@ -128,6 +130,9 @@ function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcShee
     },
     get whatIfs() {
       return scanned().whatIfs;
+    },
+    get asLotus() {
+      return scanned().asLotus;
     },
   };
 }

@@ -123,6 +123,8 @@ export type CalcSheet = {
   readonly hidden: ReadonlySet<number>;
   /** The joined cells as the part has them. */
   readonly merges: readonly Area[];
+  /** Its formulas take texts as Lotus 1-2-3 did ("Transition formula evaluation"). */
+  readonly asLotus: boolean;
 };
 
 /** What of a sheet is read for its values alone. */
@@ -517,6 +519,8 @@ export type CalcState = {
   readonly sheets: readonly (BookSheet | AddedSheet)[];
   readonly sheetNames: ReadonlyMap<string, SheetKey>;
   readonly tableNames: ReadonlyMap<string, TableRecord<SheetKey>>;
+  /** Excel rounds every answer to what its cell shows. */
+  readonly roundsAsShown: boolean;
 
   /** Set by `laidOver` alone. */
   laid: Laid;

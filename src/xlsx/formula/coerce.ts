@@ -70,6 +70,10 @@ export function toNumber(value: FormulaValue, context: CoercionContext): number 
     case 'boolean':
       return one ? 1 : 0;
     case 'string':
+      if (context.asLotus)
+        throw new Unsupported(
+          'text as a number, which its sheet takes as Lotus 1-2-3 did ("Transition formula evaluation" in Excel\'s options)',
+        );
       return textToNumber(one, context);
     default:
       return one.kind === 'blank' ? 0 : one;

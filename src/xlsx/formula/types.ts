@@ -227,7 +227,9 @@ export type FormulaNode =
 
 /** `why` names where reading stopped and follows "This formula cannot be read: ". */
 export type ParseAnswer =
-  { readonly ok: true; readonly ast: FormulaNode } | { readonly ok: false; readonly why: string };
+  | { readonly ok: true; readonly ast: FormulaNode }
+  /** `what` is that without the place, and `at` the place, from 0. */
+  | { readonly ok: false; readonly why: string; readonly what: string; readonly at: number };
 
 // ---------------------------------------------------------------- a working out
 
@@ -297,6 +299,8 @@ export type CoercionContext = {
   readonly typing?: Partial<TypingLocale> | null | undefined;
   readonly today?: Today | null | undefined;
   readonly date1904?: boolean | undefined;
+  /** Texts are taken as Lotus 1-2-3 did. */
+  readonly asLotus?: boolean | undefined;
 };
 
 /** One step of a working out. Never changed: an inner step gets a copy with other fields. */
@@ -430,6 +434,8 @@ export type FunctionFacts = {
    * told by their place, from 1, and how many there are.
    */
   readonly cells?: true | ((argument: number, count: number) => boolean);
+  /** How many values it gives the LAMBDA that it takes; MAP as many as lists stand before that. */
+  readonly gives?: number | 'lists';
   /** It may answer cells from the middle of those it is given. */
   readonly picks?: true;
   /** It works out no more of its arguments than it needs. */

@@ -99,6 +99,8 @@ export type Refusal = {
   /** The refusal is a question: asking again with the answer lets the change through. */
   readonly ask?: 'warning' | 'information';
   readonly title?: string | null;
+  /** Before which character of what was typed the fault lies, where that is known. */
+  readonly caret?: number | undefined;
 };
 
 export type Accepted = {

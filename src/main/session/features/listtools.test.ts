@@ -82,11 +82,8 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
       { type: 'custom', value1: '=countif(F:F;F8)=' },
       'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).',
     ],
-    [{ value1: '=1+' }, 'This formula cannot be read: the formula ends where a value was expected at character 3.'],
-    [
-      { type: 'list', value1: '=A1:' },
-      'This formula cannot be read: the formula ends where a value was expected at character 4.',
-    ],
+    [{ value1: '=1+' }, 'This formula cannot be read: the formula ends where a value was expected.'],
+    [{ type: 'list', value1: '=A1:' }, 'This formula cannot be read: the formula ends where a value was expected.'],
     [{ type: 'list', value1: '=Gone!A1:A3' }, 'There is no sheet called "Gone" in this workbook.'],
     [
       { type: 'list', value1: '={1,2}' },

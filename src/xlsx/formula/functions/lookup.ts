@@ -139,6 +139,12 @@ export const numberOr = (value: LiftedValue | undefined, otherwise: number, h: F
 
 // ---------------------------------------------------------------- VLOOKUP, HLOOKUP, MATCH, LOOKUP
 
+/** What these four look for: 0 for an empty cell, where XLOOKUP and XMATCH look for one that is empty. */
+function soughtIn(value: LiftedValue | undefined): PlainValue {
+  const one = plain(value);
+  return one === BLANK ? 0 : one;
+}
+
 function inTable(way: 'down' | 'across'): WorksheetFunction {
   return (args, h) => {
     const sought = h.ev(args[0]!);
@@ -158,7 +164,7 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
     const keys = way === 'down' ? table.column(0) : table.row(0);
     const width = way === 'down' ? table.width : table.height;
     return liftedValues([sought, column, near], h, ([one, columnGiven, nearGiven]) => {
-      const value = plain(one);
+      const value = soughtIn(one);
       if (isError(value)) return value;
       const n = h.toNumber(columnGiven!);
       if (isError(n)) return n;
@@ -184,7 +190,7 @@ const match: WorksheetFunction = (args, h) => {
   if (list === null) return NA;
   const type = emptied(args[2], 1, h);
   return liftedValues([sought, type], h, ([one, typeGiven]) => {
-    const value = plain(one);
+    const value = soughtIn(one);
     if (isError(value)) return value;
     const n = h.toNumber(typeGiven!);
     if (isError(n)) return n;
@@ -217,7 +223,7 @@ const lookUp: WorksheetFunction = (args, h) => {
   }
   const [among, from] = [keys, answers];
   return liftedValues([sought], h, ([one]) => {
-    const value = plain(one);
+    const value = soughtIn(one);
     if (isError(value)) return value;
     const found = halving(among, value, 'ascending', h);
     return found < 0 || found >= from.length ? NA : from.at(found);

@@ -251,7 +251,11 @@ export const text = (): FunctionFamily => ({
     phrase: '{1} as a number',
     word: 'a number',
     one: 'all',
-    fn: (args, h) => lifted(args, h, ([value]) => (typeof value === 'boolean' ? VALUE : h.toNumber(plain(value)))),
+    fn: (args, h) =>
+      lifted(args, h, ([value]) => {
+        if (typeof value === 'boolean') return VALUE;
+        return typeof value === 'string' ? h.textToNumber(value) : h.toNumber(plain(value));
+      }),
   },
   CONCATENATE: {
     args: 'text, …',

@@ -15,4 +15,6 @@ export const UNBUILT: Readonly<Record<string, FunctionFacts>> = {
   PMT: { brings: 'money' },
   IPMT: { brings: 'money' },
   VDB: { brings: 'money' },
+  GROUPBY: { gives: 1 },
+  PIVOTBY: { gives: 1 },
 };
