@@ -113,3 +113,24 @@ test('what is no new row of a table leaves it as it is', t => {
   full.type(0, 'B4', 'more of that row');
   assert.equal(reaches(full)[0], 'A1:D3', 'a person took it back');
 });
+
+test('rows put in among those of a table are filled with its formulas, in one change', t => {
+  const made = opened(t);
+  made.format(0, 'A1:D1', 'bold', true);
+  for (const session of [made, null]) {
+    const now = session ?? again(t, made);
+    const stood = now.changes().length;
+    for (const at of [3, 2]) {
+      assert.equal(why(now.shiftLines(0, 'row', at, 1, true)), null);
+      assert.deepEqual(line(now, at), ['', '', '0', '1']);
+      assert.equal(why(now.type(0, `B${at}`, '4')), null);
+      assert.deepEqual(line(now, at), ['', '4', '8', '5']);
+      assert.equal(now.prep.looks[now.prep.reader.rows(0, at, at)[0]!.cells[1]!.cell.s]?.font.bold, false);
+    }
+    assert.match(tableText(now), /<calculatedColumnFormula>B2\+\$F\$1</);
+    assert.partialDeepStrictEqual(now.save(), { saved: true });
+    for (let left = 4; left > 0; left--) assert.equal(undone(now), null);
+    assert.deepEqual([now.changes().length, reaches(now)[0]], [stood, 'A1:D3']);
+    if (session) assert.partialDeepStrictEqual(now.save(), { saved: true });
+  }
+});

@@ -14,6 +14,7 @@ import { allOrNothing, Members, type Pasted, saysNothing, sheetOfCellsProblem } 
 import { contentAt, lookOf } from '../contents.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
+import { keyOfNeed } from '../looks/looks.ts';
 import { tableReaders } from '../namereaders.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, nextId, original, put, refuse, standing } from '../state.ts';
@@ -24,6 +25,7 @@ import type {
   RailState,
   Refusal,
   SheetKey,
+  ShiftEntry,
   StyleNeed,
   TableEntry,
 } from '../types.ts';
@@ -66,16 +68,25 @@ function lookBeside(own: StyleNeed, beside: StyleNeed): StyleNeed | null {
   return numFmtId === null || (beside.numFmtId ?? 0) !== 0 || beside.base !== 0 ? beside : { ...beside, numFmtId };
 }
 
+type NewRows = {
+  readonly top: number;
+  readonly bottom: number;
+  /** The record that they look like. */
+  readonly like: number;
+  /** They hold nothing yet, and have the looks of whatever stands above them. */
+  readonly empty: boolean;
+};
+
 /**
  * Gathers what the new rows of a table are given besides what they hold, as members of a change: formulas where they hold
- * nothing, and the looks of the record in the row `like`. Answers why one cannot be, or null.
+ * nothing, and the looks of a record. Answers why one cannot be, or null.
  */
 function fillRows(
   rail: RailState,
   sheet: SheetKey,
   members: Members,
   table: TablePlace,
-  rows: { readonly top: number; readonly bottom: number; readonly like: number },
+  rows: NewRows,
   today: Today | null,
 ): string | null {
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -84,7 +95,9 @@ function fillRows(
   for (let row = rows.top; row <= rows.bottom; row++) {
     for (let col = left; col <= right; col++) {
       const held = contentAt(rail, sheet, row, col);
-      const look = lookBeside(lookOf(rail, sheet, row, col), lookOf(rail, sheet, rows.like, col));
+      const [own, beside] = [row, rows.like].map(one => lookOf(rail, sheet, one, col)) as [StyleNeed, StyleNeed];
+      const same = keyOfNeed(own) === keyOfNeed(beside);
+      const look = same ? null : rows.empty ? beside : lookBeside(own, beside);
       const isEmpty = held.why === undefined && held.value.kind === 'blank';
       const value = isEmpty ? columnValue(rail, table, row, col) : null;
       if (value === null) {
@@ -97,6 +110,33 @@ function fillRows(
     }
   }
   return checks.reached();
+}
+
+/**
+ * Fills the rows that a change of lines just put in among a table's, as members of that change. Answers why they cannot be
+ * filled, or null.
+ */
+export function fillInserted(
+  rail: RailState,
+  sheet: SheetKey,
+  { id, part, axis, insert, places, at, count }: ShiftEntry,
+) {
+  if (axis !== 'row' || !insert) return null;
+  const members = new Members(rail, id);
+
+  let before = 0;
+  for (const place of (places ?? [{ at, count }]).toSorted((a, b) => a.at - b.at)) {
+    const [top, bottom] = [place.at + before, place.at + before + place.count - 1];
+    before += place.count;
+    const table = tablesOn(rail, part).find(one => top > one.area.top && bottom < one.area.bottom);
+    if (!table) continue;
+    const isFirst = top === table.area.top + (table.header ? 1 : 0);
+    const rows = { top, bottom, like: isFirst ? bottom + 1 : top - 1, empty: isFirst };
+    const why = fillRows(rail, sheet, members, table, rows, null);
+    if (why !== null) return why;
+  }
+  members.put();
+  return null;
 }
 
 // ---- Rows under a table ---------------------------------------------------------------------------------------------------------
@@ -124,7 +164,7 @@ function takeRows(
   const group = nextId(rail);
   const members = new Members(rail, group);
   const like = table.area.bottom;
-  const why = fillRows(rail, sheet, members, { ...table, area }, { ...rows, like }, today);
+  const why = fillRows(rail, sheet, members, { ...table, area }, { ...rows, like, empty: false }, today);
   if (why) return refuse(why);
   const common = { sheet, part, group, ref: areaRef(area) } as const;
   const leader: PasteEntry = {
