@@ -134,3 +134,28 @@ test('rows put in among those of a table are filled with its formulas, in one ch
     if (session) assert.partialDeepStrictEqual(now.save(), { saved: true });
   }
 });
+
+test('sift buttons reach down over what was written right under their list, and no further', t => {
+  const cells = { A1: 'Land', A2: 'Spain', A3: 'Italy', B1: 'Sum', B2: 3, B3: 1 };
+  const made = madeSession(t, { List: cells });
+  assert.equal(why(made.siftButtons(0, 'A1')), null);
+  assert.equal(made.save().saved, true);
+  const picked = (...values: string[]) => ({ kind: 'values', values, dates: [], blank: false }) as const;
+  const hidden = (session: Session) => session.prep.reader.sheet(0)!.rows.flatMap(row => (row.hidden ? row.r : []));
+  for (const session of [made, again(t, made)]) {
+    for (const [ref, text] of Object.entries({ A4: 'France', B4: '2', B5: '=SUM(B2:B4)', A7: 'Apart' })) {
+      assert.equal(why(session.type(0, ref, text)), null);
+    }
+    const menu = session.siftMenu(0, 'A1');
+    assert.partialDeepStrictEqual(menu, {
+      area: 'A1:B4',
+      items: [{ text: 'France' }, { text: 'Italy' }, { text: 'Spain' }],
+      blanks: false,
+    });
+    assert.equal(why(session.siftColumn(0, 'A1', picked('Italy'))), null);
+    assert.deepEqual([hidden(session), session.siftsOn(0)[0]!.area.bottom], [[2, 4], 4]);
+    assert.equal(why(session.siftClear(0, 'A1')), null);
+    assert.deepEqual([hidden(session), session.siftsOn(0)[0]!.area.bottom], [[], 4]);
+    assert.partialDeepStrictEqual(session.save(), { saved: true });
+  }
+});
