@@ -188,7 +188,7 @@ function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   };
   const changes = CALL_NAMES.filter(isChange);
   put([...changes, 'undo', 'undoAll'], (name, given, inner) => withHand(session, name, given, inner));
-  put(changes, (name, _, inner) => withNote(session, name, inner));
+  put(changes, (name, given, inner) => withNote(session, name, given, inner));
   put(changes, (name, given, inner) => remembered(session, memory, name, given, inner));
   put([...changes, 'undo', 'undoAll', 'redo'], (name, given, inner) => recorded(session, name, given, inner));
   put(CALL_NAMES, (name, given, inner) => journalled(session, name, given, inner));
