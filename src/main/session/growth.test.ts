@@ -179,3 +179,16 @@ test('a figure typed into a row put in right above a total is said to be left ou
     session.save();
   }
 });
+
+test('a column that is filled already is filled anew to the end of the one beside it, not over a total', t => {
+  const list = { A1: 'Who', A2: 'Al', A3: 'Bo', A4: 'Cy', B1: 'Sum', B2: 1, B3: 2, B4: 3, C1: 'Share' };
+  const shares = { C2: ['=B2*2', 2], C3: 5, C4: 7, B5: ['=SUM(B2:B4)', 6], C5: ['=SUM(C2:C4)', 14] } as const;
+  const made = madeSession(t, { List: { ...list, ...shares, A5: 'Total', E2: 1, E3: 1, G9: 1 } });
+  const cases = { C2: 4, 'B2:C2': 4, E2: null, C5: null, G9: null };
+  for (const [block, to] of Object.entries(cases)) assert.equal(made.fillsTo(0, block), to, block);
+  assert.equal(why(made.autofill(0, 'C2', 'C2:C4')), null);
+  assert.deepEqual(
+    ['C3', 'C4', 'C5'].map(ref => shown(made, ref)),
+    ['4', '6', '12'],
+  );
+});

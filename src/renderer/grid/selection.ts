@@ -354,7 +354,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
 
   /**
    * The chosen block made as long as the data that it stands beside, or as far as the next cell under it that holds
-   * something, such as a total; null where that is no further down.
+   * something, such as a total; null where that is no further down. What stands right under it is filled anew.
    */
   async function downBeside(): Promise<Area | null> {
     const { ask } = options;
@@ -363,7 +363,11 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     const isTaken = state.rows
       .get(bottom + 1)
       ?.some(([col, , , kind]) => col >= left && col <= right && kind !== 'blank');
-    if (!ask || isTaken || state.whole !== null) return null;
+    if (!ask || state.whole !== null) return null;
+    if (isTaken) {
+      const to = (await answerOf(ask.fillsTo(block)))?.answer;
+      return to ? { ...block, bottom: to } : null;
+    }
     const data = (await answerOf(ask.region(bottom, left)))?.answer;
     if (!data || data.bottom <= bottom) return null;
     const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
