@@ -64,7 +64,8 @@ function copy(
     return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
   }
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
-  const joined = joinsProblem(session, index, area);
+  // Of what is joined across whole rows or columns, each has its own cells.
+  const joined = whole === null ? joinsProblem(session, index, area) : null;
   if (joined) return refused(joined);
   const cells = heightOf(area) * widthOf(area);
   if (cells > MAX_COPY_CELLS) {

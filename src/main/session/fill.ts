@@ -305,8 +305,10 @@ function copyLook(
   const made = copiedCells(session, rail, { key: sourceKey, area: used, whole }, area, 'formats', key);
   if (!made.ok) return refused(made.why);
   const looks = onlyShown(made.cells, made.area, piecesOf(session, key, made.area));
-  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats' });
-  return answer.ok ? done(session, { pasted: areaText(answer.area) }) : refused(answer.why);
+  const { merges } = made;
+  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges });
+  const placed = merges.length > 0 ? { relayout: true } : {};
+  return answer.ok ? done(session, { pasted: areaText(answer.area), ...placed }) : refused(answer.why);
 }
 
 function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {

@@ -27,6 +27,11 @@ test('a block takes in every merged area it touches, and those that touches', ()
   selecting.select(2, 2);
   selecting.select(3, 3, { extend: true });
   assert.deepEqual(selecting.range(), area(2, 2, 8, 6));
+  // A title is joined over several columns, and none of them is chosen with another.
+  selecting.select(2, 3);
+  selecting.chooseWhole('cols');
+  const { left, right } = selecting.range();
+  assert.deepEqual([left, right], [3, 3]);
 });
 
 test('the page is told what is chosen', () => {

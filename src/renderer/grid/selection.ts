@@ -80,19 +80,18 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
   const { geometry, screen, options, schedule, layoutPanes } = tools;
   const { X, Y } = geometry;
 
+  /** Whole rows and columns are those chosen, whatever is joined across them: a title over seven columns is none of them. */
   function range(): Area {
     const { anchor, far, whole } = state;
     const allRows = whole === 'cols' || whole === 'all';
     const allCols = whole === 'rows' || whole === 'all';
-    return grownOver(
-      {
-        top: allRows ? 1 : Math.min(anchor.row, far.row),
-        left: allCols ? 1 : Math.min(anchor.col, far.col),
-        bottom: allRows ? MAX_ROW : Math.max(anchor.row, far.row),
-        right: allCols ? MAX_COL : Math.max(anchor.col, far.col),
-      },
-      state.merges,
-    );
+    const block = {
+      top: allRows ? 1 : Math.min(anchor.row, far.row),
+      left: allCols ? 1 : Math.min(anchor.col, far.col),
+      bottom: allRows ? MAX_ROW : Math.max(anchor.row, far.row),
+      right: allCols ? MAX_COL : Math.max(anchor.col, far.col),
+    };
+    return whole === null ? grownOver(block, state.merges) : block;
   }
 
   /** The active cell's merged area, or the cell itself. */

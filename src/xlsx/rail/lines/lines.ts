@@ -55,6 +55,7 @@ import type {
 } from '../types.ts';
 import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
+import { putTitles, titlesLeft } from './joinedtitles.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, nothingFound } from './linesmoved.ts';
 import { MovedEntries } from './movedentries.ts';
@@ -94,6 +95,8 @@ function shiftLines(
   );
   const problem = shiftCheck(rail, key, changes, { held });
   if (problem) return refuse(problem);
+  const titles = titlesLeft(rail, key, inTurn(changes));
+  if (typeof titles === 'string') return refuse(titles);
   const before = keep(rail);
   const entry = shiftApply(rail, key, changes);
   for (const { id, anchor } of held) {
@@ -101,7 +104,7 @@ function shiftLines(
   }
   let worked: Recalculation | null = null;
   try {
-    const unfilled = fillInserted(rail, key, entry);
+    const unfilled = fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles);
     if (unfilled !== null) return refuse(unfilled);
     worked = recalculation(rail);
   } finally {
