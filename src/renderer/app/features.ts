@@ -42,6 +42,7 @@ import { savingFeature } from './files/saving.ts';
 import { startFeature } from './files/start.ts';
 import { updatesFeature } from './files/updates.ts';
 import { lookingFeature } from './looking.ts';
+import { pressesFeature } from './presses.ts';
 import { regionsFeature } from './regions.ts';
 import { formatFeature } from './ribbon/formatbar.ts';
 import { menusFeature } from './ribbon/menus.ts';
@@ -75,6 +76,7 @@ export const FEATURES: readonly Feature[] = [
   updatesFeature,
   sheetsFeature,
   regionsFeature,
+  pressesFeature,
   usualKeysFeature,
   typingFeature,
   composingFeature,

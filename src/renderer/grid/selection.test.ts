@@ -29,7 +29,7 @@ test('a block takes in every merged area it touches, and those that touches', ()
   assert.deepEqual(selecting.range(), area(2, 2, 8, 6));
   // A title is joined over several columns, and none of them is chosen with another.
   selecting.select(2, 3);
-  selecting.chooseWhole('cols');
+  selecting.chooseWhole('cols', 3);
   const { left, right } = selecting.range();
   assert.deepEqual([left, right], [3, 3]);
 });

@@ -42,7 +42,7 @@ export class CellChecks {
     this.#joined = joined.filter(one => covers(area, one));
     const merged = joined.length > 0;
     this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
-    this.#read = typeof sheet !== 'number' || readsIndex(rail).readersIn(sheet, area).readers.length > 0;
+    this.#read = typeof sheet !== 'number' || readsIndex(rail).isRead(sheet, area);
   }
 
   /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */
