@@ -15,7 +15,7 @@ const ORDERS: MadeSheet = {
   ...{ B1: 'Price', B2: 2, B3: 5 },
   ...{ C1: 'Double', C2: ['=Orders[[#This Row],[Price]]*2', 4], C3: ['=Orders[[#This Row],[Price]]*2', 10] },
   ...{ D1: 'Sum', D2: ['=B2+$F$1', 3], D3: ['=B3+$F$1', 6], F1: 1 },
-  ...{ H1: ['=SUM(Orders[Price])', 7], H2: ['=SUM(Orders[Double])', 14] },
+  ...{ H1: ['=SUM(Orders[Price])', 7], H2: ['=SUM(Orders[Double])', 14], H3: ['=ROWS(Orders)', 2] },
 };
 
 const column = (id: number, name: string, formula = ''): string =>
@@ -47,6 +47,7 @@ test('a table takes in what is typed right under it, with its formulas, and give
     assert.deepEqual(line(now, row), ['', '10', '20', '11']);
     assert.equal(shown(now, 'H1'), String(17 + 20 * at));
     assert.equal(shown(now, 'H2'), String(34 + 40 * at));
+    assert.equal(shown(now, 'H3'), String(3 + 2 * at));
     assert.equal(undone(now), null);
     assert.deepEqual(
       [reaches(now), line(now, row)],

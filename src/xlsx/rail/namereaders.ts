@@ -99,8 +99,11 @@ function readersOfTables(rail: RailState): Callers {
 }
 
 /** The file's formulas whose answers more rows of a table can change, where they stood as opened. */
-export const tableReaders = (rail: RailState, table: string): readonly SheetCell[] =>
-  readersOfTables(rail).get(table.toLowerCase()) ?? [];
+export function tableReaders(rail: RailState, table: string): readonly SheetCell[] {
+  const called = table.toLowerCase();
+  // Without brackets a table is named as a defined name is.
+  return [...(readersOfTables(rail).get(called) ?? []), ...(callersOf(rail).get(called) ?? [])];
+}
 
 // ---- Everything else ------------------------------------------------------------------------------------------------------
 
