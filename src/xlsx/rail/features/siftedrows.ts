@@ -56,7 +56,10 @@ export function siftNow(rail: RailState, part: string, target: string | null): S
   }
   const file = siftIn(name => base(rail, name), part, target, scanOf(rail, part));
   if (!file?.area) return null;
-  const { area, head, sortState } = file;
+  // A table that took in rows has them under its buttons too.
+  const grown = target === null ? null : entryAt(rail, 'table', `tb:${target}`);
+  const area = grown ? { ...file.area, bottom: grown.area.bottom } : file.area;
+  const { head, sortState } = file;
   const columns = file.columns.map(column => ({ ...column, unchanged: true }));
   return { area, columns, head, sortState, off: false, target, entry: null };
 }
