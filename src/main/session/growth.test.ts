@@ -60,6 +60,9 @@ test('a table takes in what is typed right under it, with its formulas, and give
     assert.equal(undone(now), null);
     assert.deepEqual([line(now, row), now.rail?.parts().size], [['', '', '', ''], 0]);
     assert.equal(why(now.redo()), null);
+    assert.deepEqual(reaches(now), [before, before]);
+    assert.equal(why(now.redo()), null);
+    assert.deepEqual(line(now, row), ['', '10', '20', '11']);
     assert.equal(why(now.type(0, `B${row + 1}`, '10')), null);
     assert.deepEqual(reaches(now), [`A1:D${row + 1}`, `A1:D${row + 1}`]);
     assert.partialDeepStrictEqual(now.save(), { saved: true });

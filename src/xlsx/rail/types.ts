@@ -1095,7 +1095,10 @@ export type Replay = {
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
   /** By part: rows that have many formats and values in them already. */
-  readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead }>;
+  readonly grounds: Map<
+    string,
+    WrittenRows & { readonly filled: FilledAhead; readonly answered: ReadonlyMap<PlaceKey, number> }
+  >;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */
@@ -1182,6 +1185,8 @@ export type RailState = {
   readonly revisions: Revisions;
   /** The last count given to a revision. Never goes back, so no answer of a trial passes for one of afterwards. */
   readonly ticks: number;
+  /** Raised with every entry put in or taken away but a cell's value: what other values show stays the same until then. */
+  readonly others: number;
   /** Answers kept by `kept` and `keptFor`, by the question they answer. */
   readonly caches: readonly (KeptAnswer | undefined)[];
 

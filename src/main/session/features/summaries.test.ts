@@ -354,7 +354,7 @@ test('a table older than its list says so, and has Excel refresh it as it opens 
     assert.equal(changed.ok && changed.noted, older);
     const more = session.type(list, 'D4', '8');
     assert.equal(more.ok && more.noted, undefined, 'said once');
-    assert.match(cache(session), /r:id="rId1" refreshOnLoad="1" refreshedBy/);
+    assert.match(cache(session), /<pivotCacheDefinition[^>]* refreshOnLoad="1"/);
     assert.partialDeepStrictEqual(session.save(), { saved: true });
     for (let left = 2; left > 0; left--) session.undo(session.changes()[0]!.id);
     assert.equal(cache(session), opened);

@@ -103,7 +103,7 @@ const REFRESHES = 'refreshOnLoad';
 function refreshing(text: string): string {
   const tag = findTag(text, 'pivotCacheDefinition');
   if (tag === null || flagAttr(tag, REFRESHES)) return text;
-  const own = tagWithAttr(text.slice(tag.start, tag.end), REFRESHES, '1', ['saveData', 'invalid', 'r:id']);
+  const own = tagWithAttr(text.slice(tag.start, tag.end), REFRESHES, '1', []);
   return text.slice(0, tag.start) + own + text.slice(tag.end);
 }
 
