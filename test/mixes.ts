@@ -519,7 +519,10 @@ const MIX_STEPS: readonly MixStep[] = [
       const onto = random.pick(worksheets(rail));
       const { row, col } = somewhere(rail, onto, random);
       const rows = copiedRows(rail, key, block, { row, col }, random.below(4));
-      return rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const put = rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const copies = put?.ok ? [{ from: block, to: put.area }] : [];
+      if (put?.ok) rail.copyRules(onto.key, { from: key, copies, swapped: random.below(6) === 0 }, put.entry.id);
+      return put;
     }),
   },
   {

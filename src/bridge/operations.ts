@@ -359,7 +359,14 @@ export const OPERATIONS = {
     index,
     text,
   ),
-  drag: asks<[...OnSheet, from: string, to: string, copy: boolean], Changed>('drag', id, index, text, text, yesNo),
+  drag: asks<[...OnSheet, from: string, to: string, copy: boolean], Changed<{ said: string | null }>>(
+    'drag',
+    id,
+    index,
+    text,
+    text,
+    yesNo,
+  ),
   autofill: asks<[...OnSheet, from: string, to: string], Changed>('autofill', id, index, text, text),
   jump: asks<[...OnSheet, row: number, col: number, dir: Direction], Place | null>(
     'jump',

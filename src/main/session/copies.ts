@@ -154,22 +154,19 @@ function uncovered(
   targetKey: SheetKey,
   area: Area,
 ): readonly (readonly PasteItem[])[] {
-  const there = rail.mergesOf(rail.sheetInfo(targetKey)?.part ?? '');
-  const isCovered = (areas: readonly Area[], row: number, col: number): boolean => {
-    const over = areaAt(areas, row, col);
-    return over !== undefined && (over.top !== row || over.left !== col);
-  };
-  return cells.map((row, down) =>
-    row.map((item, across) => {
-      const [top, left] = [from.top + (down % heightOf(from)), from.left + (across % widthOf(from))];
-      return isCovered(joined, top, left) && isCovered(there, area.top + down, area.left + across) ? {} : item;
+  const there = joinedOn(rail, targetKey);
+  return cells.map((items, down) =>
+    items.map((item, across) => {
+      const source = { row: from.top + (down % heightOf(from)), col: from.left + (across % widthOf(from)) };
+      const to = { row: area.top + down, col: area.left + across };
+      return isCovered(joined, source) && isCovered(there, to) ? {} : item;
     }),
   );
 }
 
 /** The areas that looks join where they go, or why one cannot be joined there: what it would cover is not lost in silence. */
 function newlyJoined(rail: Rail, key: SheetKey, merges: readonly Area[]): readonly Area[] | string {
-  const there = rail.mergesOf(rail.sheetInfo(key)?.part ?? '');
+  const there = joinedOn(rail, key);
   const made = merges.filter(one => !there.some(other => sameArea(one, other)));
   for (const one of made) {
     const other = there.find(area => meets(area, one));
@@ -219,9 +216,18 @@ function copiedPieces(
   return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
 }
 
-function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
+const joinedOn = (rail: Rail, key: SheetKey): readonly Area[] => {
   const part = rail.sheetInfo(key)?.part ?? null;
-  return part === null ? [] : rail.mergesOf(part).filter(one => covers(area, one));
+  return part === null ? [] : rail.mergesOf(part);
+};
+
+export const joinedInside = (rail: Rail, key: SheetKey, area: Area): readonly Area[] =>
+  joinedOn(rail, key).filter(one => covers(area, one));
+
+/** Whether one of these joined areas covers a cell, and shows another. */
+export function isCovered(joined: readonly Area[], { row, col }: CellPlace): boolean {
+  const area = areaAt(joined, row, col);
+  return area !== undefined && (area.top !== row || area.left !== col);
 }
 
 const NOTHING: ReturnType<Rail['contentAt']> = {

@@ -92,9 +92,9 @@ test('what belongs to a table that grew goes on with it', t => {
   assert.deepEqual(reaches(session).slice(0, 2), ['A1:D6', 'A1:D6']);
   assert.equal(shown(session, 'H2'), '26');
   assert.equal(why(session.copySheet(0)), null);
-  assert.equal(why(session.shiftLines(0, 'row', 3, 1, false)), null);
+  assert.equal(why(session.shiftLines(0, 'row', 4, 1, false)), null);
   assert.equal(reaches(session)[0], 'A1:D5');
-  assert.equal(shown(session, 'H2'), '16');
+  assert.equal(shown(session, 'H2'), '20');
   assert.partialDeepStrictEqual(session.save(), { saved: true });
   while (session.changes()[0]) assert.equal(undone(session), null);
   assert.equal(session.rail?.parts().size, 0);
@@ -195,4 +195,26 @@ test('a column that is filled already is filled anew to the end of the one besid
     ['C3', 'C4', 'C5'].map(ref => shown(made, ref)),
     ['4', '6', '12'],
   );
+});
+
+test('colour rules go on in the rows that a table takes in, and in those put in under its headings', t => {
+  const rule =
+    '<conditionalFormatting sqref="B2:B3"><cfRule type="cellIs" dxfId="0" priority="1" operator="greaterThan"><formula>4</formula></cfRule></conditionalFormatting>';
+  const styles =
+    '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs><dxfs count="1"><dxf><fill><patternFill><bgColor rgb="FF00FF00"/></patternFill></fill></dxf></dxfs></styleSheet>';
+  const { parts } = tableOn(TABLE);
+  const session = madeSession(
+    t,
+    { Orders: tableSheet(ORDERS, rule) },
+    { parts: { ...parts, 'xl/styles.xml': styles } },
+  );
+  const over = () =>
+    /<conditionalFormatting[^>]*sqref="([^"]*)"/.exec(partText(session.prep.book.pkg, 'xl/worksheets/sheet1.xml'))?.[1];
+  assert.equal(why(session.type(0, 'B4', '9')), null);
+  assert.equal(over(), 'B2:B4');
+  assert.equal(why(session.shiftLines(0, 'row', 2, 1, true)), null);
+  assert.equal(over(), 'B2:B5');
+  assert.partialDeepStrictEqual(session.save(), { saved: true });
+  for (let left = 3; left > 0; left--) assert.equal(undone(session), null);
+  assert.equal(over(), 'B2:B3');
 });

@@ -11,7 +11,7 @@ import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
 import { heightOf, widthOf } from './copies.ts';
 import { withTable } from './growth.ts';
-import { onlyShown, piecesOf } from './shownrows.ts';
+import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
 import { blockOn, cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -91,7 +91,9 @@ function typeIntoAll(
   const cells = Array.from({ length: heightOf(area) }, (_, down) =>
     Array.from({ length: widthOf(area) }, (_, across) => itemAt(area.top + down, area.left + across)),
   );
-  const shown = onlyShown(cells, area, piecesOf(session, key, area));
+  const pieces = piecesOf(session, key, area);
+  if (pieces.length === 0) return noneShows(area);
+  const shown = onlyShown(cells, area, pieces);
   const put = () => rail.paste(key, area.top, area.left, shown, { how: 'typed', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);

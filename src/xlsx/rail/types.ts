@@ -398,6 +398,8 @@ export type TableEntry = OnSheet<'table'> & {
 type RulesEntry = OnSheet<'rules'> & {
   /** The sheet's whole list of rules now. */
   readonly rules: readonly EntryRule[];
+  /** Its rules for colours, each as its own markup, where copied cells changed what they lie on; null: as in the file. */
+  readonly colours: readonly string[] | null;
   readonly area: Area;
   readonly made: boolean;
 };
@@ -1137,6 +1139,11 @@ export type RailFeature = {
   readonly undo?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => void };
   /** Why an entry cannot be taken back now, in one sentence; null when it can. Asked before anything changes. */
   readonly undoProblem?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => string | null };
+  /**
+   * Puts right what its entries keep as a whole, once the change of an id was taken back from under them. Most keep nothing
+   * of what lies under them.
+   */
+  readonly takenBack?: (rail: RailState, id: number) => void;
   /** The kinds of entries that it writes into sheets: the replay writes each sheet on which one stands. */
   readonly writes?: readonly RailKind[];
   /** What it writes in a step of the replay. Features write in the order in which the rail lists them. */

@@ -15,6 +15,7 @@ import { notesFeature, notesMembers } from './notes.ts';
 import { olderSummariesFeature, olderSummariesMembers } from './oldersummaries.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
+import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
 import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
@@ -35,6 +36,7 @@ export const features: readonly RailFeature[] = [
   paperFeature,
   locksFeature,
   entryRulesFeature,
+  ruleCopiesFeature,
   tableRowsFeature,
   siftsFeature,
   outlineFeature,
@@ -62,6 +64,7 @@ export const featureMembers = (rail: RailState) => ({
   ...sortMembers(rail),
   ...tableRowsMembers(rail),
   ...entryRulesMembers(rail),
+  ...ruleCopiesMembers(rail),
   ...outlineMembers(rail),
   ...subtotalsMembers(rail),
   ...namesMembers(rail),

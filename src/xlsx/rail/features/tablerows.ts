@@ -30,7 +30,7 @@ import type {
   TableEntry,
 } from '../types.ts';
 import { newestFirst } from '../words.ts';
-import { rulesNow } from './entryrules.ts';
+import { copyRules } from './rulecopies.ts';
 import { tablesOn } from './siftedrows.ts';
 import { siftOf } from './siftswritten.ts';
 
@@ -124,6 +124,7 @@ export function fillInserted(
   if (axis !== 'row' || !insert) return null;
   const members = new Members(rail, id);
 
+  const first: (readonly [table: Area, rows: NewRows])[] = [];
   let before = 0;
   for (const place of (places ?? [{ at, count }]).toSorted((a, b) => a.at - b.at)) {
     const [top, bottom] = [place.at + before, place.at + before + place.count - 1];
@@ -134,8 +135,11 @@ export function fillInserted(
     const rows = { top, bottom, like: isFirst ? bottom + 1 : top - 1, empty: isFirst };
     const why = fillRows(rail, sheet, members, table, rows, null);
     if (why !== null) return why;
+    if (isFirst) first.push([table.area, rows]);
   }
   members.put();
+  // Elsewhere the rules of the rows around them grow.
+  for (const [area, rows] of first) goOnRules(rail, sheet, area, rows, id);
   return null;
 }
 
@@ -163,8 +167,8 @@ function takeRows(
   const rows = { ...area, top: table.area.bottom + 1 };
   const group = nextId(rail);
   const members = new Members(rail, group);
-  const like = table.area.bottom;
-  const why = fillRows(rail, sheet, members, { ...table, area }, { ...rows, like, empty: false }, today);
+  const newRows = { ...rows, like: table.area.bottom, empty: false };
+  const why = fillRows(rail, sheet, members, { ...table, area }, newRows, today);
   if (why) return refuse(why);
   const common = { sheet, part, group, ref: areaRef(area) } as const;
   const leader: PasteEntry = {
@@ -185,26 +189,22 @@ function takeRows(
       const sift = siftOf(rail, part, target);
       if (sift) put(rail, { ...sift, ...common, under: undefined, id: nextId(rail), area });
       members.put();
-      goOnRules(rail, sheet, table.area, bottom, group);
+      goOnRules(rail, sheet, area, newRows, group);
     },
     { heights: true, left: 'So the table ends above.' },
   );
 }
 
-/** Entry rules that reach down to a table's last row go on in its new ones. */
-function goOnRules(rail: RailState, sheet: SheetKey, was: Area, bottom: number, group: number): void {
-  const part = sheetInfo(rail, sheet)?.part as string;
-  const goesOn = (one: Area): boolean =>
-    one.bottom === was.bottom && one.top < one.bottom && one.left >= was.left && one.right <= was.right;
-  let changed = false;
-  const rules = rulesNow(rail, part).map(rule => {
-    if (rule.ext || !rule.areas.some(goesOn)) return rule;
-    changed = true;
-    return { ...rule, areas: rule.areas.map(one => (goesOn(one) ? { ...one, bottom } : one)), unchanged: false };
-  });
-  if (!changed) return;
-  const area = { ...was, bottom };
-  put(rail, { id: nextId(rail), kind: 'rules', sheet, part, group, ref: areaRef(area), area, rules, made: true });
+/** The rules of a record, those for colours among them, go on in new rows. */
+function goOnRules(
+  rail: RailState,
+  sheet: SheetKey,
+  { left, right }: Area,
+  { top, bottom, like }: NewRows,
+  group: number,
+) {
+  const copies = [{ from: { left, right, top: like, bottom: like }, to: { left, right, top, bottom } }];
+  copyRules(rail, sheet, { from: sheet, copies }, group);
 }
 
 /** A table that took in more since would have a gap. */
