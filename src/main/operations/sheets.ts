@@ -29,6 +29,7 @@ import {
   refusal,
   textIn,
 } from './checks.ts';
+import { cellOn } from './comeback.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -94,7 +95,9 @@ export function sheetHandlers(shell: Shell) {
     cell: (id, index, ref) => {
       const on = at(id, index);
       const cell = cellIn(ref);
-      return on === null || cell === null ? null : cellDetail(on.book.prep, on.i, cell);
+      if (on === null || cell === null) return null;
+      on.book.chosen = cellOn(on.book, on.i, cell);
+      return cellDetail(on.book.prep, on.i, cell);
     },
     watch: (id, list) => {
       const book = bookIn(shell, id);
