@@ -609,7 +609,8 @@ const MIX_STEPS: readonly MixStep[] = [
       const area = table?.area ?? kept ?? { ...block, bottom: block.bottom + 3 };
       if (kept && random.below(4) === 0) return rail.sift(sheet.key, { target, area, off: true });
       const rows = Array.from({ length: Math.min(40, area.bottom - area.top) }, (_, at) => area.top + 1 + at);
-      const columns = random.below(4) === 0 ? [] : [random.pick(SIFTS)];
+      const fitting = SIFTS.filter(({ colId }) => area.left + colId <= area.right);
+      const columns = random.below(4) === 0 ? [] : [random.pick(fitting)];
       const hidden = new Set(columns.length === 0 ? [] : rows.filter(() => random.below(2) === 0));
       return rail.sift(sheet.key, { target, area, columns, hidden });
     }),

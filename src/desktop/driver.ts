@@ -57,8 +57,9 @@ function keyOf(key: string): { readonly code: string; readonly number: number } 
 /** One key down and up. `commands` are the browser's names of editing commands that the key carries. */
 export async function pressKey(page: Session, press: KeyPress, commands: readonly string[] = []): Promise<void> {
   const { code, number } = keyOf(press.key);
-  const writes =
+  const own =
     press.key === 'Enter' ? '\r' : press.key.length === 1 && !press.ctrl && !press.alt ? press.key : undefined;
+  const writes = press.writes ?? own;
   const event = { key: press.key, code, windowsVirtualKeyCode: number, modifiers: modifiersOf(press) };
   for (let repeats = 0; repeats <= (press.repeats ?? 0); repeats++) {
     await page.send('Input.dispatchKeyEvent', {

@@ -1074,7 +1074,10 @@ export type Replay = {
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
   /** By part: rows that have many formats and values in them already. */
-  readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead }>;
+  readonly grounds: Map<
+    string,
+    WrittenRows & { readonly filled: FilledAhead; readonly answered: ReadonlyMap<PlaceKey, number> }
+  >;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */

@@ -212,7 +212,6 @@ function viewFacts(text: string, to: number): ViewFacts {
     rightToLeft: attr(tag, 'rightToLeft') === '1',
     tabSelected: flagAttr(tag, 'tabSelected'),
     showFormulas: flagAttr(tag, 'showFormulas'),
-    hasView: tag !== null,
     zoomNormal: numberAttr(tag, 'zoomScaleNormal'),
     zoomMap: numberAttr(tag, 'zoomScaleSheetLayoutView'),
     topLeft,

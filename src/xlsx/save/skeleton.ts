@@ -63,7 +63,7 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
   if (properties !== null) for (const span of propertyCuts(text, properties, cuts)) cut(span);
   const view = findTag(text, 'sheetView', 0, head);
   if (view !== null) {
-    if (cuts.viewed) cut(whole(view));
+    if (cuts.viewed) cut(whole(onlyView(text, view, head)));
     else if (cuts.selected) cut(attributeSpan(text, view, 'tabSelected'));
   }
   const format = cuts.outlined ? findTag(text, 'sheetFormatPr', 0, head) : null;
@@ -98,6 +98,13 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
     at = end;
   }
   return { text: rest + text.slice(at), formulas };
+}
+
+/** A sheet's list of views where that holds but the one: it comes with a sheet's first view. */
+function onlyView(text: string, view: TagRecord, head: number): TagRecord {
+  const list = findTag(text, 'sheetViews', 0, head);
+  const alone = list !== null && innerOf(text, list).trim() === text.slice(view.start, endOf(text, view));
+  return alone ? list : view;
 }
 
 function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readonly [number, number])[] {
