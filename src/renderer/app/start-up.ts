@@ -14,6 +14,12 @@ import { answerGrid } from './sheetgrid.ts';
 import type { Feature } from './types.ts';
 import { hearNothingTyped } from './typing/deafness.ts';
 
+const NOT_KEPT = {
+  disk: 'The disk does not take what would bring your changes back after a crash. Save to keep them.',
+  locked:
+    'A workbook with a password leaves nothing on the disk that would bring your changes back after a crash. Save to keep them.',
+};
+
 /** `more` are features a check brings along. */
 export function startPage(more: readonly Feature[] = []): void {
   const features = [...FEATURES, ...more];
@@ -35,8 +41,9 @@ export function startPage(more: readonly Feature[] = []): void {
     if ('back' in result) hearNothingTyped(shown);
   });
   qor.onNotice(notice => void noticed(notice));
-  qor.onKept(isKept => {
-    $('not-kept').hidden = isKept;
+  qor.onKept(kept => {
+    $('not-kept').hidden = kept === 'yes';
+    if (kept !== 'yes') $('not-kept').title = NOT_KEPT[kept];
   });
   qor.onPuttingBack(showPuttingBack);
   publishHook();
