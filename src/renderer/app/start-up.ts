@@ -6,7 +6,7 @@ import { $ } from './elements.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
 import { askDefault, noticed, showStart } from './files/start.ts';
-import { followWith, readyForCommand } from './followers.ts';
+import { followWith, readyForCommand, readyToLeave } from './followers.ts';
 import { publishHook } from './hook.ts';
 import { listenToPage } from './listeners.ts';
 import { closeMenu } from './ribbon/menus.ts';
@@ -45,6 +45,8 @@ export function startPage(more: readonly Feature[] = []): void {
     $('not-kept').hidden = kept === 'yes';
     if (kept !== 'yes') $('not-kept').title = NOT_KEPT[kept];
   });
+  // The program's window is closing, or another workbook was handed to it.
+  window.addEventListener('leaving', () => void readyToLeave());
   qor.onPuttingBack(showPuttingBack);
   publishHook();
   void showStart();

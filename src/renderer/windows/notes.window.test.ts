@@ -155,3 +155,29 @@ test('a note shows beside its cell while the mouse rests there', async () => {
   await driver.mouse({ kind: 'move', x, y: y + 60 });
   await until(`document.getElementById('cell-carries').hidden`);
 });
+
+test('words written and not kept yet are part of the work that is asked about', async () => {
+  const asks = async (): Promise<void> => {
+    assert.equal((await program.answer('Cancel')).message, 'Save your changes to Pointed.xlsx?');
+  };
+  await pressCell(5, 5);
+  await key('F2', { shift: true });
+  await until(`document.getElementById('noter-words')?.getClientRects().length`);
+  await write('Half a note');
+  const closing = program.window.close();
+  await asks();
+  assert.equal(await closing, false);
+  await until(`__calvora.changes.length === 1`);
+
+  await pressCell(6, 5);
+  await key('F2', { ctrl: true, shift: true });
+  await until(`document.getElementById('threader-words')?.getClientRects().length`);
+  await write('Half a comment');
+  program.window.send('qor:menu-action', { action: 'close-workbook' });
+  await asks();
+  await until('__calvora.changes.length === 2');
+  assert.deepEqual(await run(`[...document.querySelectorAll('.cv-thread-words')].map(one => one.textContent)`), [
+    'Half a comment',
+  ]);
+  await key('Escape');
+});
