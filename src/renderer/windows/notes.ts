@@ -14,7 +14,7 @@ type Held = Pick<NoteView, 'note' | 'author'> & { readonly chosen: Chosen; reado
 export const firstCell = ({ block }: Chosen): string => block.ref.split(':')[0]!;
 
 const SEVERAL_LOOKS =
-  'These words have more than one look (a bold name, say), so they can be read here and not changed yet.';
+  'These words have more looks than their first and one other, so they can be read here and not changed yet.';
 
 export const noter = pageWindow<Held>({
   id: 'noter',
