@@ -92,6 +92,18 @@ test('a sift cleared and its buttons taken off leave the sheet as it was opened'
   assert.equal(why(session.siftClear(0, 'A1')), 'Nothing here is sifted.');
 });
 
+test('a sift whose block is written with dollar signs is one like any other', t => {
+  const sift =
+    '<autoFilter ref="$A$1:$B$7"><filterColumn colId="0"><filters><filter val="Spain"/></filters></filterColumn></autoFilter>';
+  const session = madeSession(t, { List: sheetXml({ ...LIST, D1: ['=SUBTOTAL(9,B2:B7)', 2] }, sift, [2, 4, 5, 6, 7]) });
+  assert.deepEqual(session.siftsOn(0), [{ area: { top: 1, left: 1, bottom: 7, right: 2 }, target: null, sifted: [0] }]);
+  assert.equal(why(session.shiftLines(0, 'col', 1, 1, true)), null);
+  assert.match(session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text(), /<autoFilter ref="B1:C7">/);
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'B1', null), { ok: true, hidden: 0 });
+  assert.deepEqual(hiddenOf(session), []);
+  assert.equal(session.save().saved, true);
+});
+
 test('rows that a sift hid show for good once it is cleared, whatever becomes of its buttons', t => {
   const hide = (session: Session) => assert.equal(why(session.rows(0, 'A4', { hidden: true })), null);
   const sift = (session: Session) => {
