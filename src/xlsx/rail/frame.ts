@@ -16,6 +16,7 @@ import { severalCells } from '../read/areas.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
+import { addAll } from '../read/lists.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -84,7 +85,14 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
     const moved = (cells: readonly SheetCell[]) => asMoved(cells, shifted?.steps ?? []);
     renamed = moved(readers).map(one => one.now);
-    found.push(...moved(changed));
+    addAll(found, moved(changed));
+  }
+  if (stands(rail, 'table')) {
+    const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));
+    calcTexts = new Map([...calcTexts, ...grown.texts]);
+    const readers = asMoved(grown.readers, shifted?.steps ?? []);
+    renamed = [...renamed, ...readers.map(one => one.now)];
+    found.push(...readers);
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
@@ -467,7 +475,9 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     savedOn: savedOn(rail.book.pkg),
     translate: translateFormula,
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
-    sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
+    // What the file stores was worked out under its own sifts: a column may have gone since that one of them went by.
+    sifts: sheet =>
+      onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
   };
 }
