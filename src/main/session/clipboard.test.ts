@@ -153,7 +153,11 @@ test('a figure that came a thousand times too small is said before all others', 
   assert.equal(said('de-DE', 'a\t1\t1.500\t2.500'), `${thousands} Look at 1 more like it.`);
   assert.equal(said('en-GB', '−5'), 'A1 came as −5. A minus is typed as - here: -5.');
   assert.equal(said('en-GB', 'a\t1.234,56\t1.500'), null);
-  // One formula that cannot be read keeps nobody out, but it is refused alone.
+  // One formula that cannot be worked out keeps nobody out, but it is refused alone.
+  const alone = 'A2 came as text: its formula cannot be worked out here.';
+  for (const formula of ['=WEBSERVICE("x")', '=SUMME(1)', '=SUM(1;2)'])
+    assert.equal(said('en-GB', `a\n${formula}`), alone);
+  assert.equal(said('en-GB', 'a\n=SUM(1,2)'), null);
   assert.equal(said('en-GB', 'a\t=====\t24 Oct 2026 10:30'), null);
   assert.match(said('en-GB', '=SUM(1;2)') ?? '', /a comma parts/);
 });

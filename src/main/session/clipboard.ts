@@ -324,9 +324,32 @@ function pasteText(
   const figures = isCopiedHere(given)
     ? onlyFigures(session, withLineFeeds(given))
     : figuresSaid(cells, { row: top, col: left }, session.options.locale.name);
-  const said = [hiddenSaid(pieces, target.area), figures].filter(Boolean).join(' ') || null;
+  const formulas = formulasSaid(session, key, cells, { row: top, col: left });
+  const said = [hiddenSaid(pieces, target.area), formulas, figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
+}
+
+/** Which formulas came as text, because they cannot be worked out here; a line of = is none. */
+function formulasSaid(
+  session: SessionState,
+  key: SheetKey,
+  cells: readonly (readonly (PasteItem | null)[])[],
+  { row: top, col: left }: CellPlace,
+): string | null {
+  const rail = railOf(session);
+  const texts = cells.flatMap((row, down) =>
+    row.flatMap((item, across) => {
+      if (!/^=[\s(+-]*[\p{L}\d"]/u.test(item?.input ?? '')) return [];
+      const [at, col] = [top + down, left + across];
+      const keepsText = rail.numberFormatAt(key, at, col).code === '@';
+      return keepsText || rail.holdsFormula(key, at, col) ? [] : cellRef(at, col);
+    }),
+  );
+  if (texts.length === 0) return null;
+  return texts.length === 1
+    ? `${texts[0]} came as text: its formula cannot be worked out here.`
+    : `${counted(texts.length)} formulas came as text, ${texts[0]} first: they cannot be worked out here.`;
 }
 
 /** A figure of more letters is none. */

@@ -3,7 +3,9 @@
  * there before. Where the cell comes back to what the file holds, that goes.
  */
 import { autoFormat, type BroughtFormat, type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
-import { parse } from '../../formula/parser.ts';
+import { EXCEL_NAMES } from '../../formula/excelnames.ts';
+import { FUNCTIONS } from '../../formula/functions/index.ts';
+import { parse, walk } from '../../formula/parser.ts';
 import type { RefNode } from '../../formula/types.ts';
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret } from '../../numbers/typing.ts';
@@ -257,7 +259,7 @@ function readTyped(
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
-    if (!written.ok && lenient) return plainly({ kind: 's', v: input });
+    if (lenient && !(written.ok && callsKnown(rail, sheet, written.text))) return plainly({ kind: 's', v: input });
     if (!written.ok) return { ok: false, why: written.why, caret: written.at };
     const brought = categoryOf(format.code) === 'general' ? formatBrought(rail, sheet, written.text) : null;
     if (unspelled(rail, brought)) {
@@ -294,6 +296,19 @@ function readTyped(
     numFmtId: noFormat ? null : numFmtId,
     quotePrefix: quotePrefix === true,
   };
+}
+
+/** Whether a formula calls only functions that are worked out here. */
+function callsKnown(rail: RailState, sheet: SheetKey, text: string): boolean {
+  const parsed = parse(text);
+  if (!parsed.ok) return false;
+  let known = true;
+  walk(parsed.ast, node => {
+    if (node.t !== 'fn' || !EXCEL_NAMES.has(node.name)) return;
+    const entry = FUNCTIONS.get(node.name);
+    known &&= entry !== undefined && entry.unsupported === undefined;
+  });
+  return known && calcNow(rail).calc.callsProblem(sheet, parsed.ast) === null;
 }
 
 /** A money format that neither the file nor this computer spells out: a file cannot be written with it. */
