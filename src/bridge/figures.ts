@@ -79,7 +79,7 @@ type FigureMarks = { readonly decimal: string; readonly thousands: string };
 
 const TYPED: FigureMarks = { decimal: '.', thousands: ',' };
 
-const anyOf = (sign: string): string => (sign === ' ' ? '\\s' : sign === "'" ? "['’]" : sign.replace(/\W/, '\\$&'));
+const anyOf = (sign: string): string => (sign === ' ' ? '\\s' : sign === "'" ? "['’]" : sign.replace(/\W/g, '\\$&'));
 
 /**
  * Reads figures written with signs of their own, and with one of money, as a cell takes them: 2.500,00 € as 2,500.00. Null

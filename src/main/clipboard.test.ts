@@ -87,6 +87,11 @@ test('a table of a web page has the cells that a browser shows', () => {
       [['Costs'], ['a', 'b c'], ['5 < 6']],
     ],
     ['what nobody sees', '<table><tr style="display:none"><td>no</td></tr><tr><td>a\tb</td></tr></table>', [['a b']]],
+    [
+      'a heading across more columns than there are',
+      '<table><tr><th colspan=99>Costs<tr><td>a<td>1</table>',
+      [['Costs'], ['a', '1']],
+    ],
     ['no table', '<p>a</p>', null],
     ['more cells than a paste takes', `<table>${'<tr><td colspan=1000>'.repeat(600)}</table>`, null],
     ['markup that never ends', `${'<table><tr><td>'.repeat(5000)}deep<td title="`, [['deep']]],

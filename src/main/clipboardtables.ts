@@ -213,15 +213,18 @@ function rowsOf(page: Flow): Rows | null {
     const free: number[] = [];
     for (const [at, line] of table.rows.entries()) {
       const row: string[] = [];
+      let col = 0;
       for (const { flow, across, down } of line) {
-        while ((free[row.length] ?? 0) > at) row.push('');
-        const first = row.length;
-        row.push(wordsOf(flow), ...new Array<string>(across - 1).fill(''));
-        free.length = Math.max(free.length, row.length);
-        free.fill(at + down, first, row.length);
-        if (cells + row.length > MOST_CELLS) return false;
+        while ((free[col] ?? 0) > at) col++;
+        // What a last cell reaches over is no cell: pages have headings across more columns than there are.
+        while (row.length < col) row.push('');
+        row.push(wordsOf(flow));
+        free.length = Math.max(free.length, col + across);
+        free.fill(at + down, col, col + across);
+        col += across;
+        if (cells + col > MOST_CELLS) return false;
       }
-      cells += row.length;
+      cells += col;
       // A row without cells has no height.
       if (row.length > 0) rows.push(row);
     }
