@@ -1154,6 +1154,9 @@ export type SaveAnswer = {
   readonly reopened?: BookView;
 };
 
+/** Whether what is done now would come back after a crash, or why not: the disk does not take it, or there is a password. */
+export type WorkKept = 'yes' | 'disk' | 'locked';
+
 export type LockAnswer =
   | {
       readonly ok: true;

@@ -281,6 +281,51 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   }
 });
 
+test('the total under a list of one record stays under it', t => {
+  for (const total of ['=SUM(B2:B2)', '=SUM(B2)', '=SUBTOTAL(9,B2)']) {
+    const cells = { A1: 'Name', A2: 'Zoe', A3: 'All', B1: 'Sum', B2: 3, B3: [total, 3] } as const;
+    for (const range of ['A2', 'A1:B3']) {
+      const session = madeSession(t, { List: cells });
+      session.quickSort(0, range, 'A2', false);
+      assert.equal(column(session, 'A', [1, 2, 3]), 'Name,Zoe,All', `${total} ${range}`);
+    }
+    const bare = madeSession(t, { List: { A1: 'Zoe', A2: 'All', B1: 3, B2: [total.replaceAll('B2', 'B1'), 3] } });
+    bare.quickSort(0, 'A1', 'A1', false);
+    assert.equal(column(bare, 'A', [1, 2]), 'Zoe,All', total);
+  }
+});
+
+test('a table of totals beside a list stays where it stands, however many rows it has', t => {
+  const list = { A1: 'Town', A2: 'West', A3: 'East', A4: 'West', A5: 'Ayr', B1: 'Sum', B2: 1, B3: 2, B4: 4, B5: 8 };
+  for (const [tool, far] of [
+    ['groups', 'D'],
+    ['figures', 'D'],
+  ] as const) {
+    for (const rows of [5, 6, 7]) {
+      const more = Object.fromEntries(
+        [6, 7].flatMap(row =>
+          row > rows
+            ? []
+            : [
+                [`A${row}`, 'Ayr'],
+                [`B${row}`, row],
+              ],
+        ),
+      );
+      const session = madeSession(t, { List: { ...list, ...more } });
+      assert.equal(why(session.books(0, 'A2', tool, {})), null);
+      const table = () => column(session, far, [1, 2, 3, 4, 5, 6, 7]);
+      const before = table();
+      assert.partialDeepStrictEqual(
+        session.quickSort(0, 'A2', 'A2', false),
+        { sorted: `A1:B${rows}` },
+        `${tool} ${rows}`,
+      );
+      assert.equal(table(), before);
+    }
+  }
+});
+
 test('a total that was typed stays under its list, and a record that comes to as much does not', t => {
   const list = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', C1: 'Owes', C2: 3, C3: 1.1, C4: 2, A5: 'All', C5: 6.1 };
   const towns = { B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' };

@@ -13,7 +13,6 @@ import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { blockDiffers } from '../looks/format.ts';
 import { checkFormat } from '../looks/formatchecks.ts';
-import { withMerges } from '../looks/joins.ts';
 import { givesLook } from '../looks/styled.ts';
 import { recalculation, typedArrays } from '../recalc.ts';
 import { inOrder, keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
@@ -145,11 +144,10 @@ export class Gathered<Mark> {
     return null;
   }
 
-  /** For a block of cells; whole rows and columns are formatted by themselves. */
-  look(sheet: SheetKey, block: Area, given: GivenLook, mark: Mark): GatheredProblem<Mark> | null {
+  /** For these very cells, joined or not; whole rows and columns are formatted by themselves. */
+  look(sheet: SheetKey, area: Area, given: GivenLook, mark: Mark): GatheredProblem<Mark> | null {
     const rail = this.#rail;
     const part = sheetInfo(rail, sheet)?.part ?? '';
-    const area = part === '' ? block : withMerges(rail, part, block);
     const why = checkFormat(rail, sheet, area, given.attr);
     if (why !== null) return { why, mark };
     const look = { ...given, id: nextId(rail), sheet, part, area, given: this.#given };
