@@ -9,6 +9,7 @@
 import { basename } from 'node:path';
 import { fingerprintOf } from '../disk.ts';
 import { prepare } from '../sheets/index.ts';
+import { answeredBook } from './answered.ts';
 import { handAtOpening, withHand } from './byhand.ts';
 import { CALL_NAMES, type CallName, isChange } from './calls.ts';
 import { changeMembers } from './changes.ts';
@@ -114,19 +115,25 @@ export function openSession(options: SessionOptions): Session {
 }
 
 function stateOf(options: SessionOptions): SessionState {
-  const { filePath, bytes, book, locale, text = null, lock = null, knownDisk } = options;
+  const { filePath, bytes, locale, text = null, lock = null, knownDisk } = options;
+  const day = options.today ?? today();
+  const answered = text === null ? answeredBook(options, day) : null;
+  const book = answered?.book ?? options.book;
   const overlay: SessionState['overlay'] = { parts: new Map() };
   const state: SessionState = {
     options,
     path: filePath,
     label: basename(filePath),
-    original: bytes,
+    get original() {
+      return answered?.bytes() ?? bytes;
+    },
     book,
+    answered,
     fingerprint: knownDisk ?? fingerprintOf(lock?.disk ?? text?.disk ?? bytes),
     journal: null,
     replaying: false,
     calling: null,
-    today: options.today ?? today(),
+    today: day,
     lock: lock && { password: lock.password },
     lockOnDisk: lock && { password: lock.password },
     textKind: text?.kind ?? null,

@@ -30,11 +30,11 @@ type Place = {
  * disk, not locked; nor does a template, which never changes.
  */
 export function keepJournal(session: Session, { dir, system, app, dpr }: Place & { readonly dpr: number }): void {
-  const { path, label, textKind, fingerprint, today, lock, lockOnDisk, book, original, options } = session;
+  const { path, label, textKind, fingerprint, today, lock, lockOnDisk, book, options } = session;
   if (dir === null || lock !== null || lockOnDisk !== null || book.readOnly) return;
   const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
-  // Of a text file its own bytes are kept: the workbook is made of them again, and a save needs them.
-  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original });
+  // The file's own bytes: the workbook is made of them again, and a save needs them.
+  session.journal = openJournal(dir, { header, base: options.text?.disk ?? options.bytes });
 }
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';

@@ -11,7 +11,7 @@ import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
 import type { MacroRecording } from '../../xlsx/macro/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
+import type { AnswerValue, CellKey, KeptEntries, LeftFormula, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
 import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
@@ -90,6 +90,8 @@ export type SessionState = {
   /** The model: never changed for as long as the workbook is open. */
   readonly original: Uint8Array;
   readonly book: OpenedBook;
+  /** Where the answers in the model were worked out as the file opened: what they are, and the file's own bytes. */
+  readonly answered: Answered | null;
   /** What is believed to be on the disk. */
   fingerprint: Fingerprint;
   /** Given after opening (`keepJournal`); null for a workbook that keeps none. */
@@ -148,6 +150,17 @@ export type SessionState = {
   readonly outside: Outside;
   /** What Redo made again under another name. */
   again: MadeAgain;
+};
+
+export type Answered = {
+  /** What is written when no change stands. */
+  readonly filed: Uint8Array;
+  readonly book: OpenedBook;
+  /** The model as a file, packed when a save first needs it. */
+  readonly bytes: () => Uint8Array;
+  readonly left: readonly LeftFormula[];
+  /** What is wrong with the answers as they are written. */
+  readonly problems: () => readonly string[];
 };
 
 /** The changes standing at one moment. */

@@ -27,10 +27,14 @@ export function withMode(text: string, mode: CalcMode): string {
     const at = attributeIn(left, 'calcId')?.end ?? tag.name.length + 1;
     return text.slice(0, tag.start) + left.slice(0, at) + made + left.slice(at) + text.slice(tag.end);
   }
-  if (made === '') return text;
+  return made === '' ? text : withSettings(text, made);
+}
+
+/** The workbook part's text with a `calcPr`, which it has not. */
+function withSettings(text: string, attributes: string): string {
   const at = placeFor(text);
   const root = findTag(text, 'workbook')?.name ?? '';
-  return `${text.slice(0, at)}<${root.slice(0, root.indexOf(':') + 1)}calcPr${made}/>${text.slice(at)}`;
+  return `${text.slice(0, at)}<${root.slice(0, root.indexOf(':') + 1)}calcPr${attributes}/>${text.slice(at)}`;
 }
 
 /** The text as it is compared when only the mode may differ: without `calcMode`, and without a `calcPr` it leaves bare. */
@@ -39,6 +43,41 @@ export function withoutMode(text: string): string {
   if (tag === null) return text;
   const left = withoutAttribute(text.slice(tag.start, tag.end));
   return text.slice(0, tag.start) + (isBare(tag) ? '' : left) + text.slice(tag.end);
+}
+
+const isSet = (value: string | null): boolean => value === '1' || value === 'true';
+
+/**
+ * Whether Excel works the workbook out as it opens it, by what its workbook part says: the answers in it are not final, or
+ * nobody says whose they are.
+ */
+export function asksForAnswers(text: string): boolean {
+  const tag = findTag(text, 'calcPr');
+  if (tag === null || attr(tag, 'calcId') === null) return true;
+  return isSet(attr(tag, 'fullCalcOnLoad')) || ['0', 'false'].includes(attr(tag, 'calcCompleted') ?? '');
+}
+
+/** The workbook part's text, telling Excel to work everything out as it opens the file. */
+export function askingForAnswers(text: string): string {
+  const tag = findTag(text, 'calcPr');
+  if (tag !== null && isSet(attr(tag, 'fullCalcOnLoad'))) return text;
+  const asks = ' fullCalcOnLoad="1"';
+  if (tag === null) return withSettings(text, asks);
+  const own = text.slice(tag.start, tag.end);
+  const old = attributeIn(own, 'fullCalcOnLoad');
+  const at = old ?? { start: own.length - (tag.empty ? 2 : 1), end: own.length - (tag.empty ? 2 : 1) };
+  return text.slice(0, tag.start) + own.slice(0, at.start).trimEnd() + asks + own.slice(at.end) + text.slice(tag.end);
+}
+
+/** The text as it is compared when only that may differ. */
+export function withoutAsking(text: string): string {
+  const tag = findTag(text, 'calcPr');
+  if (tag === null) return text;
+  const own = text.slice(tag.start, tag.end);
+  const asks = attributeIn(own, 'fullCalcOnLoad');
+  if (asks === null) return text;
+  const left = tag.empty && tag.attrs.size === 1 ? '' : own.slice(0, asks.start) + own.slice(asks.end);
+  return text.slice(0, tag.start) + left + text.slice(tag.end);
 }
 
 const isBare = ({ attrs, empty }: TagRecord): boolean => empty && attrs.size === (attrs.has('calcMode') ? 1 : 0);

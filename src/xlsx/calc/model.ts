@@ -67,6 +67,7 @@ export function modelOver(state: CalcState): CalcModel {
   const cell = (sheet: SheetKey, row: number, col: number): PlainValue => {
     const laid = state.laid.values.get(sheet, row, col);
     if (laid !== undefined) return typeof laid === 'object' ? given(laid) : laid;
+    state.gate?.cell(sheet, row, col);
     const stored = cellsOn(sheet)?.values.at(row, col);
     if (stored === undefined) return BLANK;
     return typeof stored === 'object' ? given(stored) : stored;
@@ -78,6 +79,7 @@ export function modelOver(state: CalcState): CalcModel {
   return {
     cell,
     each(sheet, area, visit) {
+      state.gate?.area(sheet, area);
       const stored = cellsOn(sheet)?.values ?? NOTHING;
       return stored.eachUnder(state.laid.values.on(sheet), area, (row, col, value) => {
         if (typeof value !== 'object') return visit(row, col, value);

@@ -3,6 +3,7 @@
  * held to the file while a recalculation runs, a what-if table recalculates the workbook for each of its cells), so
  * whatever one lays over the file is put back when it ends, by a refusal or a fault too.
  */
+import { Unsupported } from '../formula/unsupported.ts';
 import { LaidValues, SheetGrids } from './grid.ts';
 import type { CalcFormula, CalcRefusal, CalcState, Laid } from './types.ts';
 
@@ -57,6 +58,13 @@ export function insideTable<T>(state: CalcState, work: () => T): T {
 export class WholeRefusal extends Error {
   readonly unsupported = true;
   readonly whole = true;
+}
+
+/** Raised where a formula reads one that has no answer here, whose place it is given. */
+export class Unanswered extends Unsupported {
+  constructor(place: string) {
+    super(`${place}, which cannot be worked out here`);
+  }
 }
 
 /** What a refusal says, or null for an error that is none: a program's fault, which must pass through. */

@@ -87,6 +87,19 @@ export type RailOptions = {
   readonly printer?: Partial<PrinterPaper> | (() => Partial<PrinterPaper> | null) | null;
   /** A reader over the same opened workbook: what it has decoded and scanned is taken over. */
   readonly reader?: Reader | null;
+  /**
+   * The answers were worked out here as the file was opened: no formula is held to them. Given are those that could not be.
+   * Null for a workbook whose answers are Excel's own.
+   */
+  readonly left?: readonly LeftFormula[] | null;
+};
+
+/** A formula that cannot be worked out, or reads one. */
+export type LeftFormula = SheetCell & {
+  /** A phrase after its place. */
+  readonly why: string;
+  /** All that it fills, where that is more than its cell. */
+  readonly area: Area | null;
 };
 
 // ---- Answers --------------------------------------------------------------------------------------------------------

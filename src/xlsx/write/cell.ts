@@ -6,6 +6,7 @@
  * placed mark in the cell's `vm`, until every sheet is written and the values can be numbered.
  */
 
+import type { PlainCellValue } from '../numbers/types.ts';
 import { areaText, bothCorners } from '../read/areas.ts';
 import { ERROR_TYPE, keyOf, PLACED } from '../read/rich.ts';
 import { findTag, readTag } from '../read/tags.ts';
@@ -138,8 +139,8 @@ function startAttrs(ref: string, s: number, more: readonly Attribute[], keep: re
 }
 
 /** The `t` that says what a formula's answer is; a number has none. */
-function typeOf(answer: FormulaAnswer): string | null {
-  return answer.kind === 'n' ? null : answer.kind === 's' ? 'str' : answer.kind;
+function typeOf(answer: PlainCellValue): string | null {
+  return answer.kind === 'n' || answer.kind === 'blank' ? null : answer.kind === 's' ? 'str' : answer.kind;
 }
 
 function typeMark(answer: FormulaAnswer): Attribute[] {
@@ -155,7 +156,7 @@ function answerText(answer: FormulaAnswer, rich: RichError | null = null): strin
   return escapeText(answer.v);
 }
 
-function needsRich(answer: FormulaAnswer, rich: RichError | null): boolean {
+function needsRich(answer: PlainCellValue, rich: RichError | null): boolean {
   return answer.kind === 'e' && rich === null && ERROR_TYPE.has(answer.v);
 }
 
@@ -184,13 +185,16 @@ export function formulaCellMarkup(text: string, cell: CellRecord, value: NewAnsw
     splices.push({ at: formula.start, end: formula.end, insert: changed });
   }
 
-  const shown = answerText(value, rich);
   const old = findTag(text, 'v', start.end, cell.end);
-  if (old) {
+  if (value.kind === 'blank') {
+    if (old) splices.push({ at: old.start, end: endOf(text, old), insert: '' });
+  } else if (old) {
+    const shown = answerText(value, rich);
     splices.push({ at: old.start, end: endOf(text, old), insert: valueTag(shown, old.name) });
   } else {
     if (!formula) throw new Error('edit: a formula cell with no formula');
     const at = endOf(text, formula);
+    const shown = answerText(value, rich);
     splices.push({ at, end: at, insert: valueTag(shown, `${withColon(prefixOf(formula.name))}v`) });
   }
   const inCell = splices.map(one => ({ ...one, at: one.at - cell.start, end: one.end - cell.start }));

@@ -61,8 +61,8 @@ export type WhatIfValue = {
 /** Everything a cell can be written with. */
 export type WrittenValue = CellValue | TypedFormula | SpilledValue | WhatIfValue;
 
-/** The new answer of a formula that the file already has. */
-export type NewAnswer = FormulaAnswer & {
+/** The new answer of a formula that the file already has; blank for one that Excel is left to work out. */
+export type NewAnswer = PlainCellValue & {
   readonly rich?: RichError | null;
   /** True when the formula reads a #SPILL!, false when it no longer does, absent when nothing is said. */
   readonly ca?: boolean;
