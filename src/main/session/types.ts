@@ -8,10 +8,11 @@
  */
 import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
+import type { LeftCell } from '../../xlsx/calc/types.ts';
 import type { MacroRecording } from '../../xlsx/macro/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import type { AnswerValue, CellKey, KeptEntries, LeftFormula, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
+import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
 import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
@@ -158,7 +159,7 @@ export type Answered = {
   readonly book: OpenedBook;
   /** The model as a file, packed when a save first needs it. */
   readonly bytes: () => Uint8Array;
-  readonly left: readonly LeftFormula[];
+  readonly left: readonly LeftCell[];
   /** What is wrong with the answers as they are written. */
   readonly problems: () => readonly string[];
 };

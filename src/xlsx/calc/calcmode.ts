@@ -75,9 +75,9 @@ export function withoutAsking(text: string): string {
   if (tag === null) return text;
   const own = text.slice(tag.start, tag.end);
   const asks = attributeIn(own, 'fullCalcOnLoad');
-  if (asks === null) return text;
-  const left = tag.empty && tag.attrs.size === 1 ? '' : own.slice(0, asks.start) + own.slice(asks.end);
-  return text.slice(0, tag.start) + left + text.slice(tag.end);
+  const isBare = tag.empty && tag.attrs.size === (asks === null ? 0 : 1);
+  const left = asks === null ? own : own.slice(0, asks.start) + own.slice(asks.end);
+  return text.slice(0, tag.start) + (isBare ? '' : left) + text.slice(tag.end);
 }
 
 const isBare = ({ attrs, empty }: TagRecord): boolean => empty && attrs.size === (attrs.has('calcMode') ? 1 : 0);

@@ -19,7 +19,7 @@ import { recalculate } from './recalculate.ts';
 import { takeOver } from './renamed.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
-import { FILE_ALONE, TOO_MUCH } from './state.ts';
+import { FILE_ALONE, gateBefore, TOO_MUCH } from './state.ts';
 import { trialOf } from './trials.ts';
 import { callsProblem } from './typed.ts';
 import type { CalcBook, CalcOptions, CalcState, Calculator, SheetCell } from './types.ts';
@@ -124,6 +124,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     siftsAsFiled: new Map(),
     readers: null,
   };
+  state.gate = gateBefore(state);
   const model = modelOver(state);
   return state;
 }

@@ -10,14 +10,15 @@ import { holds } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
 import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { compute, reach, structuralProblem, type Walk } from './check.ts';
-import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
-import { SheetGrids } from './grid.ts';
+import { compute, isFree, reach, structuralProblem, type Walk } from './check.ts';
+import { areaText, filedSpill, isFileDynamic, olderBlock, sameArea, treeOf } from './formulas.ts';
+import { eachCell, SheetGrids } from './grid.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
+import { LOOP, Pull } from './pull.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless, wayOf } from './spills.ts';
-import { placeOf, WholeRefusal } from './state.ts';
+import { noAnswer, placeOf, refusalOf, Unanswered, WholeRefusal } from './state.ts';
 import { sameAnswer, sameValue } from './stored.ts';
 import { computeTyped, EVERY_TIME } from './typed.ts';
 import type {
@@ -57,6 +58,9 @@ export type Under =
   /** Values to make a base of, with the file's formulas that read them. */
   | { readonly kind: 'values'; readonly inputs: ValueInputs; readonly readers: readonly CalcFormula[] }
   | { readonly kind: 'file' };
+
+/** What a formula comes to that has no answer here. */
+const NO_OUTCOME: Outcome = { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false };
 
 const NONE_LEFT: ReadonlySet<number> = new Set();
 const NO_INPUTS: ValueInputs = [];
@@ -159,8 +163,9 @@ export class Pass {
       if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
       this.#made(formula);
     }
+    if (reached.looped.length > 0) this.#byPull(reached.looped);
     if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, came, filled, tables };
-    const answer = { ok: true, ...this.#withBase(base, walk, order.length) } as const;
+    const answer = { ok: true, ...this.#withBase(base, walk, order.length + reached.looped.length) } as const;
     return asked === null ? answer : { ...answer, values: asked.map(cell => this.#read(cell, passedBy)) };
   }
 
@@ -254,6 +259,55 @@ export class Pass {
 
   /** Works a formula out, or takes what it is known to come to, and answers that. */
   #formula(formula: CalcFormula, known: Outcome | undefined): Outcome {
+    if (!isFree(this.#state)) return this.#worked(formula, known);
+    if (known === NO_OUTCOME || (!formula.typed && structuralProblem(this.#state, formula) !== null)) {
+      return this.#leave(formula);
+    }
+    try {
+      return this.#worked(formula, known);
+    } catch (error) {
+      // One typed here has to be worked out by itself: only what it reads may have no answer.
+      if (formula.typed ? !(error instanceof Unanswered) : refusalOf(error) === null) throw error;
+      return this.#leave(formula);
+    }
+  }
+
+  /** A formula loses its answer: Excel will work it out. */
+  #leave(formula: CalcFormula): Outcome {
+    const state = this.#state;
+    const { sheet, row, col, ref, typed } = formula;
+    // What else it fills would stay as it was.
+    const block = filedSpill(state, formula) ?? olderBlock(formula);
+    if (block !== null)
+      throw new WholeRefusal(`${placeOf(state, formula)} fills ${areaText(block)}, and cannot be worked out here`);
+    state.laid.values.set(sheet, row, col, noAnswer(placeOf(state, formula)));
+    const was = this.#stored(sheet, row, col);
+    const isThere = typeof was !== 'object' || was.kind !== 'unread' || was.what !== 'resultless';
+    if (typed || isThere) this.results.push({ sheet, row, col, ref, value: BLANK, was, typed });
+    return NO_OUTCOME;
+  }
+
+  /** Formulas of which the references alone do not say which comes first. */
+  #byPull(looped: readonly CalcFormula[]): void {
+    const state = this.#state;
+    const typed = looped.find(one => one.typed);
+    new Pull(state, looped, {
+      problem: formula => (formula.typed ? null : structuralProblem(state, formula)),
+      work: formula => {
+        this.#worked(formula, undefined);
+        this.#made(formula);
+      },
+      refuse: (formula, why) => {
+        // Nobody is to close a loop in silence.
+        const closes = why === LOOP ? typed : undefined;
+        if (closes) throw new WholeRefusal(`${placeOf(state, closes)} ${LOOP}`);
+        this.#leave(formula);
+        this.#made(formula);
+      },
+    }).goOn();
+  }
+
+  #worked(formula: CalcFormula, known: Outcome | undefined): Outcome {
     const state = this.#state;
     const { sheet, row, col, typed } = formula;
     const spilt = formula.t === 'array' && !typed ? state.laid.under?.get(formula)?.spill : null;
@@ -445,11 +499,4 @@ function markedForSpillAlone(state: CalcState, formula: CalcFormula): boolean {
 /** The same value as the one stored, a cell with nothing stored counting as 0. */
 function asFiled(value: PlainValue, was: StoredValue): boolean {
   return sameAnswer(value, was === BLANK ? 0 : was);
-}
-
-/** Row by row, left to right. */
-export function eachCell(area: Area, visit: (row: number, col: number) => void): void {
-  for (let row = area.top; row <= area.bottom; row++) {
-    for (let col = area.left; col <= area.right; col++) visit(row, col);
-  }
 }

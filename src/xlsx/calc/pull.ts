@@ -6,8 +6,7 @@
 import type { SheetKey } from '../formula/types.ts';
 import { severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { SheetGrids } from './grid.ts';
-import { eachCell } from './pass.ts';
+import { eachCell, SheetGrids } from './grid.ts';
 import { MOST_FILLED } from './spills.ts';
 import { placeOf, refusalOf, Unanswered } from './state.ts';
 import type { CalcFormula, CalcState, Gate } from './types.ts';
@@ -41,6 +40,8 @@ export class Pull implements Gate {
   readonly #does: Does;
   readonly #formulas: readonly CalcFormula[];
   #next = 0;
+  /** How many cells formulas fill besides their own. */
+  #fills = 0;
   /** The formulas not worked out yet, in their own cells and in those that they fill. One that is refused stays. */
   readonly #left = new SheetGrids<CalcFormula>();
   /** Each waits for the one after it. */
@@ -53,9 +54,12 @@ export class Pull implements Gate {
     this.#under = state.gate;
     this.#does = does;
     this.#formulas = formulas;
+    for (const { t, area } of formulas) {
+      if (area !== null && t !== 'shared') this.#fills += (area.bottom - area.top + 1) * (area.right - area.left + 1);
+    }
     const put = (formula: CalcFormula) => (row: number, col: number) =>
       this.#left.set(formula.sheet, row, col, formula);
-    for (const formula of formulas) eachFilled(formula, put(formula));
+    for (const formula of formulas) this.eachFilled(formula, put(formula));
     // A cell's own formula counts more than one that fills it.
     for (const formula of formulas) put(formula)(formula.row, formula.col);
   }
@@ -104,50 +108,53 @@ export class Pull implements Gate {
 
   #try(formula: CalcFormula): void {
     const { sheet, row, col } = formula;
-    if (this.#refused.has(formula) || this.#left.get(sheet, row, col) !== formula) {
-      if (this.#stack.at(-1) === formula) this.#stack.pop();
+    const left = this.#left.on(sheet);
+    const waited = this.#stack.length > 0;
+    // Several may have waited for it.
+    if (left?.at(row, col) !== formula || (this.#refused.size > 0 && this.#refused.has(formula))) {
+      if (waited) this.#stack.pop();
       return;
     }
-    if (!this.#underWay.has(formula)) {
-      if (this.#stack.at(-1) !== formula) this.#stack.push(formula);
-      this.#underWay.add(formula);
-      const problem = this.#does.problem(formula);
-      if (problem !== null) return this.#refuse(formula, problem);
-    }
-    try {
-      this.#does.work(formula);
-      const take = (r: number, c: number): void => {
-        if (this.#left.get(sheet, r, c) === formula) this.#left.take(sheet, r, c);
-      };
-      take(row, col);
-      eachFilled(formula, take);
-    } catch (error) {
-      if (error instanceof Waits) {
-        if (error.formulas.some(one => this.#underWay.has(one))) this.#refuse(formula, LOOP);
-        // The first of them is to be worked out first.
-        else for (let at = error.formulas.length - 1; at >= 0; at--) this.#stack.push(error.formulas[at]!);
-        return;
+    const problem = this.#does.problem(formula);
+    if (problem !== null) this.#refuse(formula, problem);
+    else {
+      try {
+        this.#does.work(formula);
+        left.take(row, col);
+        this.eachFilled(formula, (r, c) => left.at(r, c) === formula && left.take(r, c));
+      } catch (error) {
+        if (error instanceof Waits) {
+          if (!error.formulas.some(one => one === formula || this.#underWay.has(one))) {
+            if (!waited) this.#stack.push(formula);
+            this.#underWay.add(formula);
+            // The first of them is to be worked out first.
+            for (let at = error.formulas.length - 1; at >= 0; at--) this.#stack.push(error.formulas[at]!);
+            return;
+          }
+          this.#refuse(formula, LOOP);
+        } else {
+          const refusal = refusalOf(error);
+          if (refusal === null) throw error;
+          this.#refuse(formula, `uses ${refusal.why}`);
+        }
       }
-      const refusal = refusalOf(error);
-      if (refusal === null) throw error;
-      this.#refuse(formula, `uses ${refusal.why}`);
     }
-    this.#underWay.delete(formula);
-    this.#stack.pop();
+    if (waited) {
+      this.#stack.pop();
+      this.#underWay.delete(formula);
+    }
   }
 
   #refuse(formula: CalcFormula, why: string): void {
     this.#refused.add(formula);
-    this.#underWay.delete(formula);
     this.#does.refuse(formula, why);
   }
-}
 
-/** The cells that a formula fills besides its own. */
-function eachFilled({ row, col, area, t }: CalcFormula, visit: (row: number, col: number) => void): void {
-  if ((t !== 'array' && t !== 'dataTable') || !severalCells(area)) return;
-  if ((area.bottom - area.top + 1) * (area.right - area.left + 1) > MOST_FILLED) return;
-  eachCell(area, (r, c) => {
-    if (r !== row || c !== col) visit(r, c);
-  });
+  /** The cells that a formula fills besides its own, unless formulas of the workbook fill more than anybody would. */
+  eachFilled({ row, col, area, t }: CalcFormula, visit: (row: number, col: number) => unknown): void {
+    if ((t !== 'array' && t !== 'dataTable') || !severalCells(area) || this.#fills > MOST_FILLED) return;
+    eachCell(area, (r, c) => {
+      if (r !== row || c !== col) visit(r, c);
+    });
+  }
 }

@@ -83,6 +83,11 @@ export type CalcOptions = {
   /** The blocks of a sheet whose sift keeps something back, as the file has them; only whether there are any counts. */
   readonly sifts?: ((sheet: SheetKey) => readonly unknown[]) | undefined;
   readonly extraSheets?: readonly AddedSheet[] | undefined;
+  /**
+   * Given where the answers are not Excel's: then no formula is held to them, and one that cannot be worked out loses its
+   * answer, and refuses nothing. These are the cells whose answers are still the file's, since they cannot be.
+   */
+  readonly left?: readonly SheetCell[] | null | undefined;
   /** A sheet's values where the caller keeps them up with its changes: they are taken over instead of scanned. */
   readonly live?: ((sheet: SheetKey) => LiveValues | null) | undefined;
 };
@@ -298,9 +303,12 @@ export type WorkedAll = {
   readonly count: number;
   /** The answers that are not the file's. */
   readonly answers: readonly WorkedCell[];
-  /** The formulas that cannot be worked out, and those that read them: why, as a phrase after their place. */
-  readonly left: ReadonlyMap<CalcFormula, string>;
+  /** The cells of formulas that cannot be worked out, and of those that read them. */
+  readonly left: readonly LeftCell[];
 };
+
+/** `why` is a phrase after the cell's place. */
+export type LeftCell = SheetCell & { readonly why: string };
 
 export type WorkedCell = SheetCell & {
   readonly value: PlainValue;

@@ -349,6 +349,15 @@ export function parseFormula(stored: unknown): FormulaScan {
   return new Scanner(stored === null || stored === undefined ? '' : String(stored)).scan();
 }
 
+/**
+ * What a text names that cannot be read as a formula: each piece that reads, whatever stands between them. A sheet's name in
+ * double quotes is taken for what it is meant to be.
+ */
+export function namedIn(text: string): Pick<FormulaScan, 'refs' | 'names' | 'tables'> {
+  const meant = text.replace(/"([^"]+)"!/g, (_, name: string) => `'${name.replaceAll("'", "''")}'!`);
+  return new Scanner(meant).scan(true);
+}
+
 /** Reads a text piece by piece. Each reader answers where its piece ends; -1 for a text that cannot be read. */
 class Scanner {
   readonly #text: string;
@@ -364,10 +373,14 @@ class Scanner {
     this.#text = text;
   }
 
-  scan(): FormulaScan {
+  /** `anyhow`: what cannot be read is passed over. */
+  scan(anyhow = false): FormulaScan {
     const text = this.#text;
     let at = 0;
-    while (at >= 0 && at < text.length) at = isSpace(text.charCodeAt(at)) ? at + 1 : this.#piece(at);
+    while (at >= 0 && at < text.length) {
+      const next = isSpace(text.charCodeAt(at)) ? at + 1 : this.#piece(at);
+      at = next < 0 && anyhow ? at + 1 : next;
+    }
     return {
       refs: this.#refs,
       names: this.#names,

@@ -3,7 +3,7 @@
  * rail is then opened over: the answers are no changes of the person's.
  */
 import { askingForAnswers, asksForAnswers } from '../calc/calcmode.ts';
-import type { WorkedCell } from '../calc/types.ts';
+import type { LeftCell, WorkedCell } from '../calc/types.ts';
 import { APP } from '../read/details.ts';
 import { partText, textPart } from '../read/parts.ts';
 import type { ChangedPart, OpenedBook } from '../read/types.ts';
@@ -11,15 +11,15 @@ import { replaySheet } from '../write/sheet.ts';
 import type { NewAnswer, ReplayEdit } from '../write/types.ts';
 import { calculator, cellOf, openedScan } from './frame.ts';
 import { original } from './state.ts';
-import type { LeftFormula, RailState, SheetKey } from './types.ts';
+import type { RailState, SheetKey } from './types.ts';
 import { fromCalc } from './words.ts';
 
-export type AnsweredBook = {
+type AnsweredBook = {
   /** The parts that differ from the file's. */
   readonly parts: ReadonlyMap<string, ChangedPart>;
   readonly answers: readonly WorkedCell[];
   /** Those that cannot be worked out. They keep what the file has. */
-  readonly left: readonly LeftFormula[];
+  readonly left: readonly LeftCell[];
 };
 
 /** Excel, under each of its names, and this program. */
@@ -57,13 +57,7 @@ export function* answered(rail: RailState): Generator<number, AnsweredBook | nul
     yield 1;
   }
   put(rail.book.workbookPart, askingForAnswers);
-  return {
-    parts,
-    answers,
-    left: Array.from(left, ([{ sheet, row, col, area, t }, why]) => {
-      return { sheet, row, col, why, area: t === 'array' || t === 'dataTable' ? area : null };
-    }),
-  };
+  return { parts, answers, left };
 }
 
 function editOf(rail: RailState, { sheet, row, col, value, filled, block }: WorkedCell): ReplayEdit {

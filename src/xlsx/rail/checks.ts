@@ -131,7 +131,8 @@ export function cellProblem(
     (said?.whole ? readProblem(rail, { sheet, row, col }) : null);
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
-  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
+  const isRead = said === null ? hasFormulas(rail, part) : said.readerCount > 0 || rail.options.left != null;
+  if (asked.reach && isRead) {
     const why = reachProblem(rail, sheet, row, col);
     if (why !== null) return `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
   }
@@ -332,6 +333,8 @@ function headingProblem(rail: RailState, part: string, ref: string, cell: CellPl
 
 /** Why every cell of the sheet, or of the workbook, may be read by a formula that cannot be followed. */
 function readProblem(rail: RailState, cell: SheetCell): string | null {
+  // Such a formula loses its answer with the change.
+  if (rail.options.left) return null;
   const wholeReads = readsIndex(rail).wholeReads(Number(cell.sheet));
   const now = ({ by }: WholeRead): boolean => stillAt(rail, by, cell) !== null;
   const whole = wholeReads.book.find(now) ?? wholeReads.sheet.find(now);

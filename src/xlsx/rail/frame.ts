@@ -459,7 +459,21 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
     sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
     extraSheets: addedSheets(rail),
+    left: rail.options.left ? leftIn(rail, texts) : null,
   };
+}
+
+/**
+ * The cells whose answers cannot be worked out here, where rows and columns put them in these texts. A copied sheet has them
+ * too: where they stood as it was copied is not known, so it is taken to have them in both places.
+ */
+function leftIn(rail: RailState, texts: PartTexts): readonly SheetCell[] {
+  const left = rail.options.left ?? [];
+  const moved = texts === AS_OPENED ? left : asMoved(left, frame(rail).steps).map(one => one.now);
+  const copied = addedEntries(rail).flatMap(({ sheet, copyOf }) =>
+    [...left, ...moved].filter(cell => cell.sheet === copyOf?.opened).map(({ row, col }) => ({ sheet, row, col })),
+  );
+  return [...moved, ...copied];
 }
 
 function onPart<T>(rail: RailState, sheet: SheetKey, ask: (part: string) => readonly T[]): readonly T[] {

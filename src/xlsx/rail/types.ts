@@ -7,7 +7,7 @@
  */
 
 import type { CalcMode } from '../calc/calcmode.ts';
-import type { CalcResult, Calculator, CellKey, FilledCells, RowsOverlay, SheetCell } from '../calc/types.ts';
+import type { CalcResult, Calculator, CellKey, FilledCells, LeftCell, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
@@ -88,18 +88,10 @@ export type RailOptions = {
   /** A reader over the same opened workbook: what it has decoded and scanned is taken over. */
   readonly reader?: Reader | null;
   /**
-   * The answers were worked out here as the file was opened: no formula is held to them. Given are those that could not be.
-   * Null for a workbook whose answers are Excel's own.
+   * The answers were worked out here as the file was opened: no formula is held to them. These are the cells whose answers
+   * could not be. Null for a workbook whose answers are Excel's own.
    */
-  readonly left?: readonly LeftFormula[] | null;
-};
-
-/** A formula that cannot be worked out, or reads one. */
-export type LeftFormula = SheetCell & {
-  /** A phrase after its place. */
-  readonly why: string;
-  /** All that it fills, where that is more than its cell. */
-  readonly area: Area | null;
+  readonly left?: readonly LeftCell[] | null;
 };
 
 // ---- Answers --------------------------------------------------------------------------------------------------------

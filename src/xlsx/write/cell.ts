@@ -99,7 +99,7 @@ function typedFormulaMarkup(ref: string, s: number, value: TypedFormula, keep: r
   if (value.volatile || answer.ca || stopped) formula.push(['ca', '1']);
   if (preserves(value.text)) formula.push(['xml:space', 'preserve']);
   const f = `<f${attrsMarkup(formula)}>${escapeContent(value.text)}</f>`;
-  return cell(ref, s, attrs, keep, f + valueTag(answerText(answer, rich)));
+  return cell(ref, s, attrs, keep, answer.kind === 'blank' ? f : f + valueTag(answerText(answer, rich)));
 }
 
 export function spilledMarkup(ref: string, s: number, value: SpilledValue, keep: readonly Attribute[]): string {
@@ -143,7 +143,7 @@ function typeOf(answer: PlainCellValue): string | null {
   return answer.kind === 'n' || answer.kind === 'blank' ? null : answer.kind === 's' ? 'str' : answer.kind;
 }
 
-function typeMark(answer: FormulaAnswer): Attribute[] {
+function typeMark(answer: PlainCellValue): Attribute[] {
   const type = typeOf(answer);
   return type === null ? [] : [['t', type]];
 }

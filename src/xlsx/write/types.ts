@@ -36,7 +36,8 @@ export type TypedFormula = {
   readonly kind: 'f';
   /** As the file writes it, without the leading "=". */
   readonly text: string;
-  readonly result: (FormulaAnswer & AnswerMarks) | null;
+  /** Blank for one that Excel is left to work out. */
+  readonly result: (PlainCellValue & AnswerMarks) | null;
   readonly volatile?: boolean;
   /** The workbook's dynamic-array cell-metadata index, when Excel keeps this formula as a dynamic array. */
   readonly cm?: number | null;
