@@ -54,7 +54,15 @@ export const pageBook = (sheets: { readonly [name: string]: MadeSheet }): Uint8A
     relates: [['styles', 'styles.xml']],
   });
 
-const CALC = { ok: true, byHand: false, lessTables: false, mode: 'auto', words: 'as you go', waiting: false } as const;
+const CALC = {
+  ok: true,
+  byHand: false,
+  lessTables: false,
+  mode: 'auto',
+  words: 'as you go',
+  waiting: false,
+  left: '',
+} as const;
 
 export type PageOptions = {
   readonly width?: number;

@@ -98,6 +98,8 @@ export type CalcMode = {
   readonly words: string;
   /** Answers wait for "Work out now". */
   readonly waiting: boolean;
+  /** One sentence that counts the formulas that cannot be worked out; an empty text where there are none. */
+  readonly left: string;
 };
 
 /** A formula whose answer the standing changes change. */
@@ -362,6 +364,8 @@ export type CellDetail = {
   /** The formula is that of another cell, which spills into this one. */
   readonly ghost?: true;
   readonly words?: FormulaWords | null;
+  /** Why the formula is not worked out here, as a sentence. */
+  readonly left?: string | null;
   /** The cell's type in the file; missing where the file has no cell. */
   readonly type?: string;
   readonly list: { readonly items: readonly string[] } | null;

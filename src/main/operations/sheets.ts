@@ -94,7 +94,9 @@ export function sheetHandlers(shell: Shell) {
     cell: (id, index, ref) => {
       const on = at(id, index);
       const cell = cellIn(ref);
-      return on === null || cell === null ? null : cellDetail(on.book.prep, on.i, cell);
+      const detail = on === null || cell === null ? null : cellDetail(on.book.prep, on.i, cell);
+      const left = detail?.formula ? on?.book.leftAt(on.i, detail.ref, detail.shown) : null;
+      return detail && left ? { ...detail, left } : detail;
     },
     watch: (id, list) => {
       const book = bookIn(shell, id);

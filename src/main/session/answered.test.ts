@@ -87,3 +87,21 @@ test('what cannot be worked out keeps the answer of the file until a change reac
   assert.ok(session.undoAll().ok);
   assert.deepEqual(all(), ['5', '10', '15', '5', '6', '1', '', '']);
 });
+
+test('by hand the answers of the file are shown until somebody asks for new ones, or saves', t => {
+  const made = () => madeSession(t, { Invoice: INVOICE }, { calc: '<calcPr calcMode="manual"/>' });
+  const session = made();
+  const total = () => [shown(session, 'C2'), shown(session, 'D2'), session.calcMode().waiting, session.dirty()];
+  assert.deepEqual(total(), ['', '0', true, false]);
+  assert.ok(session.type(0, 'A1', '3').ok);
+  assert.deepEqual(total(), ['', '0', true, true]);
+  assert.ok(session.undoAll().ok);
+  assert.deepEqual(total(), ['', '0', true, false]);
+  session.workOutNow();
+  assert.deepEqual(total(), ['620', 'Due 620', false, false]);
+
+  const other = made();
+  other.type(0, 'A1', '4');
+  assert.ok(other.save().saved);
+  assert.equal(shown(other, 'D2'), 'Due 1240');
+});

@@ -9,7 +9,7 @@
 import { basename } from 'node:path';
 import { fingerprintOf } from '../disk.ts';
 import { prepare } from '../sheets/index.ts';
-import { answeredBook } from './answered.ts';
+import { answeredBook, answeredMembers, showFiled } from './answered.ts';
 import { handAtOpening, withHand } from './byhand.ts';
 import { CALL_NAMES, type CallName, isChange } from './calls.ts';
 import { changeMembers } from './changes.ts';
@@ -86,6 +86,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...chartMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
+  ...answeredMembers(session),
   ...lockMembers(session),
   ...whatIfMembers(session),
   ...booksMembers(session),
@@ -111,6 +112,7 @@ export function openSession(options: SessionOptions): Session {
   const members = membersOf(session, memory);
   const whole = Object.assign(session, members);
   wrap(whole, memory);
+  showFiled(whole);
   return whole;
 }
 

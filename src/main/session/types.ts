@@ -160,6 +160,8 @@ export type Answered = {
   /** The model as a file, packed when a save first needs it. */
   readonly bytes: () => Uint8Array;
   readonly left: readonly LeftCell[];
+  /** What the file's own answers are, where they are others: by hand they are shown until somebody asks for new ones. */
+  readonly held: ReadonlyMap<CellKey, AnswerValue> | null;
   /** What is wrong with the answers as they are written. */
   readonly problems: () => readonly string[];
 };

@@ -11,6 +11,7 @@ import { namesOf, objectsOf } from '../formula/reads.ts';
 import type { SheetKey } from '../formula/types.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
+import { SheetGrids } from './grid.ts';
 import { formulaAt, modelOver } from './model.ts';
 import { scopedNames, sheetNames, tableNames } from './names.ts';
 import { workPiece } from './pieces.ts';
@@ -108,6 +109,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     today: options.today,
     filedDays: [],
     whatIfDepth: 0,
+    left: new SheetGrids(),
     gate: null,
     spills: new Map(),
     runs: { last: null },
@@ -124,6 +126,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     siftsAsFiled: new Map(),
     readers: null,
   };
+  for (const { sheet, row, col } of options.left ?? []) state.left.set(sheet, row, col, true);
   state.gate = gateBefore(state);
   const model = modelOver(state);
   return state;

@@ -18,8 +18,8 @@ import { filedAsStopped } from './model.ts';
 import { LOOP, Pull } from './pull.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless, wayOf } from './spills.ts';
-import { noAnswer, placeOf, refusalOf, Unanswered, WholeRefusal } from './state.ts';
-import { sameAnswer, sameValue } from './stored.ts';
+import { leftFor, noAnswer, placeOf, refusalOf, Unanswered, WholeRefusal } from './state.ts';
+import { isNone, sameAnswer, sameValue } from './stored.ts';
 import { computeTyped, EVERY_TIME } from './typed.ts';
 import type {
   CalcFormula,
@@ -58,9 +58,6 @@ export type Under =
   /** Values to make a base of, with the file's formulas that read them. */
   | { readonly kind: 'values'; readonly inputs: ValueInputs; readonly readers: readonly CalcFormula[] }
   | { readonly kind: 'file' };
-
-/** What a formula comes to that has no answer here. */
-const NO_OUTCOME: Outcome = { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false };
 
 const NONE_LEFT: ReadonlySet<number> = new Set();
 const NO_INPUTS: ValueInputs = [];
@@ -260,31 +257,32 @@ export class Pass {
   /** Works a formula out, or takes what it is known to come to, and answers that. */
   #formula(formula: CalcFormula, known: Outcome | undefined): Outcome {
     if (!isFree(this.#state)) return this.#worked(formula, known);
-    if (known === NO_OUTCOME || (!formula.typed && structuralProblem(this.#state, formula) !== null)) {
-      return this.#leave(formula);
-    }
+    const problem = formula.typed ? null : structuralProblem(this.#state, formula);
+    if (problem !== null) return this.#leave(formula, problem);
+    if (known?.left !== undefined) return this.#leave(formula, known.left);
     try {
       return this.#worked(formula, known);
     } catch (error) {
+      const refusal = refusalOf(error);
       // One typed here has to be worked out by itself: only what it reads may have no answer.
-      if (formula.typed ? !(error instanceof Unanswered) : refusalOf(error) === null) throw error;
-      return this.#leave(formula);
+      if (refusal === null || (formula.typed && !(error instanceof Unanswered))) throw error;
+      return this.#leave(formula, leftFor(error, refusal));
     }
   }
 
   /** A formula loses its answer: Excel will work it out. */
-  #leave(formula: CalcFormula): Outcome {
+  #leave(formula: CalcFormula, left: string): Outcome {
     const state = this.#state;
     const { sheet, row, col, ref, typed } = formula;
+    const place = placeOf(state, formula);
     // What else it fills would stay as it was.
     const block = filedSpill(state, formula) ?? olderBlock(formula);
-    if (block !== null)
-      throw new WholeRefusal(`${placeOf(state, formula)} fills ${areaText(block)}, and cannot be worked out here`);
-    state.laid.values.set(sheet, row, col, noAnswer(placeOf(state, formula)));
+    if (block !== null) throw new WholeRefusal(`${place} fills ${areaText(block)}, and cannot be worked out here`);
+    state.laid.values.set(sheet, row, col, noAnswer(place));
     const was = this.#stored(sheet, row, col);
-    const isThere = typeof was !== 'object' || was.kind !== 'unread' || was.what !== 'resultless';
-    if (typed || isThere) this.results.push({ sheet, row, col, ref, value: BLANK, was, typed });
-    return NO_OUTCOME;
+    const filed = !typed && isNone(was);
+    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...(filed && { filed }) });
+    return { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false, left };
   }
 
   /** Formulas of which the references alone do not say which comes first. */
@@ -301,7 +299,7 @@ export class Pass {
         // Nobody is to close a loop in silence.
         const closes = why === LOOP ? typed : undefined;
         if (closes) throw new WholeRefusal(`${placeOf(state, closes)} ${LOOP}`);
-        this.#leave(formula);
+        this.#leave(formula, why);
         this.#made(formula);
       },
     }).goOn();
@@ -322,7 +320,12 @@ export class Pass {
     if (!typed && formula.t !== 'array' && !formula.ca && outcome.rich === null && !outcome.readsSpill) {
       // By far the most formulas: no mark, no spill, no rich value, and none of that in the file either.
       if (scanned!.rich.at(row, col) === undefined) {
-        if (!asFiled(value, was)) this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
+        const filed = asFiled(value, was);
+        if (!filed) this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
+        // It can be worked out now.
+        else if (state.left.get(sheet, row, col)) {
+          this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed, filed });
+        }
         return outcome;
       }
     }

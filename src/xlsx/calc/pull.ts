@@ -8,7 +8,7 @@ import { severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { eachCell, SheetGrids } from './grid.ts';
 import { MOST_FILLED } from './spills.ts';
-import { placeOf, refusalOf, Unanswered } from './state.ts';
+import { leftFor, placeOf, refusalOf, Unanswered } from './state.ts';
 import type { CalcFormula, CalcState, Gate } from './types.ts';
 
 /** Thrown where a formula meets others that are not worked out yet. It is no refusal, so nobody sets it aside. */
@@ -135,7 +135,7 @@ export class Pull implements Gate {
         } else {
           const refusal = refusalOf(error);
           if (refusal === null) throw error;
-          this.#refuse(formula, `uses ${refusal.why}`);
+          this.#refuse(formula, leftFor(error, refusal));
         }
       }
     }

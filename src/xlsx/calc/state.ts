@@ -73,20 +73,18 @@ export class Unanswered extends Unsupported {
 export const noAnswer = (place: string): UnreadValue => ({ kind: 'unread', what: 'resultless', text: place });
 
 /** Keeps formulas from reading cells whose answers are nobody's here. Null where there are none. */
-export function gateBefore(state: Pick<CalcState, 'laid' | 'options'>): Gate | null {
-  const left = state.options.left ?? [];
-  if (left.length === 0) return null;
-  const cells = new SheetGrids<true>();
-  for (const { sheet, row, col } of left) cells.set(sheet, row, col, true);
+export function gateBefore(state: Pick<CalcState, 'laid' | 'left' | 'options'>): Gate | null {
+  const { left } = state;
+  if (left.empty) return null;
   const refuse = (sheet: SheetKey, row: number, col: number): never => {
     throw new Unanswered(placeOf(state, { sheet, ref: cellRef(row, col) }));
   };
   return {
     // The model asks of a cell only where nothing lies over it.
-    cell: (sheet, row, col) => cells.get(sheet, row, col) && refuse(sheet, row, col),
+    cell: (sheet, row, col) => left.get(sheet, row, col) && refuse(sheet, row, col),
     area(sheet, area) {
       const laid = state.laid.values.on(sheet);
-      cells.on(sheet)?.each(area, (row, col) => {
+      left.on(sheet)?.each(area, (row, col) => {
         if (laid?.at(row, col) === undefined) refuse(sheet, row, col);
       });
     },
@@ -98,6 +96,10 @@ export function refusalOf(error: unknown): { readonly why: string; readonly whol
   if (!(error instanceof Error) || !('unsupported' in error) || error.unsupported !== true) return null;
   return { why: error.message, whole: 'whole' in error && error.whole === true };
 }
+
+/** Why a formula has no answer, as a phrase after its place. */
+export const leftFor = (error: unknown, refusal: { readonly why: string }): string =>
+  `${error instanceof Unanswered ? 'reads' : 'uses'} ${refusal.why}`;
 
 /** What is answered where a change reaches more formulas than can be worked out in ten seconds. */
 export const TOO_MUCH: CalcRefusal = {

@@ -269,6 +269,10 @@ export type CalcResult = SheetCell & {
   readonly table?: true;
   /** A cell that a spill of the file fills no longer. */
   readonly unspilled?: true;
+  /** Why the formula has no answer, as a phrase after its place; its value is blank then. */
+  readonly left?: string;
+  /** The file has it so already: nothing is to be written. */
+  readonly filed?: true;
   /** Not a cell of its own: all that the formula fills besides its cell, by a spill or over its block. */
   readonly filled?: FilledCells;
 };
@@ -312,6 +316,8 @@ export type LeftCell = SheetCell & { readonly why: string };
 
 export type WorkedCell = SheetCell & {
   readonly value: PlainValue;
+  /** What the file has there; blank for nothing. */
+  readonly was: StoredValue;
   /** It is filled by a formula elsewhere. */
   readonly filled: boolean;
   /** The block that a dynamic array spills over, where the file does not say so. */
@@ -458,6 +464,8 @@ export type Outcome = {
   readonly dynamic: boolean;
   /** The working out read a #SPILL!. */
   readonly readsSpill: boolean;
+  /** Why it has no answer here, as a phrase after its place. */
+  readonly left?: string;
 };
 
 export type Spill = {
@@ -557,6 +565,8 @@ export type CalcState = {
   readonly filedDays: number[];
   /** How many what-if tables are being worked out around the question under way (`insideTable`). */
   whatIfDepth: number;
+  /** The cells whose answers are the file's since they cannot be worked out here. */
+  readonly left: SheetGrids<true>;
   /** Stands before what the file keeps; null where everything in it may be read. */
   gate: Gate | null;
   /**

@@ -145,13 +145,17 @@ export function thingChosen(): void {
   else if (selection) speak(selection, detail);
 }
 
+function showExtra(words: string): void {
+  $('cellbar-extra').textContent = words;
+  $('cellbar-extra').title = words;
+}
+
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
   nameChosen(chosen);
   const extra = extraWords(chosen);
-  $('cellbar-extra').textContent = extra;
-  $('cellbar-extra').title = extra;
+  showExtra(extra);
   $('open-link').hidden = chosen.link === null;
 
   const moved = !standing || state.selection?.ref !== chosen.ref;
@@ -187,6 +191,7 @@ export function describe(chosen: GridSelection): void {
     state.detail = detail;
     if (!typing) showInBar(detail);
     showFormat(detail);
+    if (detail?.left) showExtra(extra === '' ? detail.left : `${detail.left} · ${extra}`);
     if (!typing) {
       showWords(detail);
       showPickArrow(detail);
