@@ -100,6 +100,8 @@ export type CalcMode = {
   readonly waiting: boolean;
   /** One sentence that counts the formulas that cannot be worked out; an empty text where there are none. */
   readonly left: string;
+  /** The file left its answers to whoever opens it, and they are still being worked out. */
+  readonly working: boolean;
 };
 
 /** A formula whose answer the standing changes change. */

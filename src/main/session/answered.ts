@@ -1,60 +1,14 @@
 /**
- * A workbook that leaves its answers to whoever opens it is worked out as it opens. What comes of it is the model, as the
- * workbook made of a text file is: the answers are no changes of the person's. The file's own bytes stay beside it, and are
- * what a save writes when no change stands.
+ * What is said of a workbook whose answers were worked out as it opened: of formulas that cannot be, of answers that are
+ * still on their way, and by hand of those that wait.
  */
-
-import { isNone } from '../../xlsx/calc/stored.ts';
-import type { WorkedCell } from '../../xlsx/calc/types.ts';
-import type { PlainValue } from '../../xlsx/formula/types.ts';
-import { BLANK } from '../../xlsx/formula/values.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
-import type { Today } from '../../xlsx/numbers/types.ts';
-import { answered, leavesAnswers } from '../../xlsx/rail/answered.ts';
-import { fromCalc, openRail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { AnswerValue, CellKey } from '../../xlsx/rail/types.ts';
-import type { ChangedPart, PackageView } from '../../xlsx/read/types.ts';
-import { answersProblems } from '../../xlsx/save/answers.ts';
-import { buildFile } from '../../xlsx/save/build.ts';
-import { fileCalcMode } from './byhand.ts';
+import type { CellKey } from '../../xlsx/rail/types.ts';
+import { workOn } from './answering.ts';
 import { refresh } from './refresh.ts';
 import { cellAt, keyAt, railOf } from './steps.ts';
-import type { Answered, SessionOptions, SessionState } from './types.ts';
-
-export function answeredBook({ bytes, book, locale, typing, dpr }: SessionOptions, today: Today): Answered | null {
-  if (!leavesAnswers(book)) return null;
-  const rail = openRail(book, { locale, typing: typing ?? null, today, dpr: dpr ?? 1 });
-  const steps = answered(rail.state);
-  let step = steps.next();
-  while (step.done !== true) step = steps.next();
-  if (step.value === null) return null;
-  const { parts, answers, left } = step.value;
-  let made: Uint8Array | null = null;
-  let unchecked: typeof answers | null = answers;
-  let problems: readonly string[] = [];
-  return {
-    filed: bytes,
-    book: { ...book, pkg: withParts(book.pkg, parts) },
-    bytes: () => (made ??= buildFile(bytes, parts, book.pkg)),
-    left,
-    held: fileCalcMode(book) === 'manual' ? filedAnswers(answers) : null,
-    problems: () => {
-      if (unchecked !== null) problems = answersProblems(book, parts, unchecked);
-      unchecked = null;
-      return problems;
-    },
-  };
-}
-
-/** Answers that Excel keeps in a way that is not read stay out of it. */
-const filedAnswers = (answers: readonly WorkedCell[]): ReadonlyMap<CellKey, AnswerValue> =>
-  new Map(
-    answers.flatMap(({ sheet, row, col, was, filled }) => {
-      if (filled || (!isNone(was) && typeof was === 'object' && was.kind === 'unread')) return [];
-      return [[cellKey(sheet, row, col), fromCalc(isNone(was) ? BLANK : (was as PlainValue))] as const];
-    }),
-  );
+import type { SessionState } from './types.ts';
 
 /** By hand the file's answers are shown, and wait. */
 export function showFiled(session: SessionState): void {
@@ -65,14 +19,6 @@ export function showFiled(session: SessionState): void {
   railOf(session);
   refresh(session);
 }
-
-/** The opened package with some of its parts as texts, which readers take without decoding them again. */
-const withParts = (pkg: PackageView, parts: ReadonlyMap<string, ChangedPart>): PackageView => ({
-  has: name => pkg.has(name),
-  read: name => parts.get(name)?.bytes() ?? pkg.read(name),
-  names: () => pkg.names(),
-  text: name => parts.get(name)?.text() ?? pkg.text?.(name) ?? null,
-});
 
 // ---- What cannot be worked out ---------------------------------------------------------------------------------------------
 
@@ -91,7 +37,21 @@ export function leftWords(session: SessionState): string {
     : `${counted(count)} formulas cannot be worked out here. Choose one to read why.`;
 }
 
+/** For so long at a time, in milliseconds: whoever scrolls meanwhile hardly notices. */
+const MOMENT = 40;
+
+/** Why nothing is changed while answers are on their way. */
+export const notYet = ({ answering }: SessionState): string | null =>
+  answering &&
+  `Only ${Math.floor(answering.done * 100)}% of the formulas are worked out yet. Once all are, the workbook can be changed. F9 goes on where Escape stopped.`;
+
 export const answeredMembers = (session: SessionState) => ({
+  /** Works on at the answers for a moment, and says how far they are: 1 once they are all there. */
+  workOn: (): number => {
+    workOn(session, MOMENT);
+    if (session.answering === null) showFiled(session);
+    return session.answering === null ? 1 : Math.min(session.answering.done, 0.99);
+  },
   /** Why the formula in a cell is not worked out, as a sentence; null for every other cell. `shown` is what the cell shows. */
   leftAt: (index: number, ref: string, shown: string): string | null => {
     const [key, cell] = [keyAt(session, index), cellAt(ref)];

@@ -7,9 +7,10 @@
  * its member.
  */
 import { basename } from 'node:path';
+import { leavesAnswers } from '../../xlsx/rail/answered.ts';
 import { fingerprintOf } from '../disk.ts';
-import { prepare } from '../sheets/index.ts';
-import { answeredBook, answeredMembers, showFiled } from './answered.ts';
+import { answeredMembers, notYet, showFiled } from './answered.ts';
+import { Answering } from './answering.ts';
 import { handAtOpening, withHand } from './byhand.ts';
 import { CALL_NAMES, type CallName, isChange } from './calls.ts';
 import { changeMembers } from './changes.ts';
@@ -48,7 +49,7 @@ import { journalled, journalMembers } from './journalling.ts';
 import { lookMembers } from './looks.ts';
 import { queryMembers } from './queries.ts';
 import { recorded, recordingMembers } from './recording.ts';
-import { packageOver } from './refresh.ts';
+import { preparedOver } from './refresh.ts';
 import { savingMembers } from './saving.ts';
 import { sheetMembers } from './sheets.ts';
 import { NOTHING_STANDS } from './standing.ts';
@@ -119,7 +120,8 @@ export function openSession(options: SessionOptions): Session {
 function stateOf(options: SessionOptions): SessionState {
   const { filePath, bytes, locale, text = null, lock = null, knownDisk } = options;
   const day = options.today ?? today();
-  const answered = text === null ? answeredBook(options, day) : null;
+  const answering = text === null && leavesAnswers(options.book) ? new Answering(options, day) : null;
+  const answered = answering?.workOn(options.patience ?? Number.POSITIVE_INFINITY) ?? null;
   const book = answered?.book ?? options.book;
   const overlay: SessionState['overlay'] = { parts: new Map() };
   const state: SessionState = {
@@ -127,10 +129,11 @@ function stateOf(options: SessionOptions): SessionState {
     path: filePath,
     label: basename(filePath),
     get original() {
-      return answered?.bytes() ?? bytes;
+      return state.answered?.bytes() ?? bytes;
     },
     book,
     answered,
+    answering: answering?.isOver === false ? answering : null,
     fingerprint: knownDisk ?? fingerprintOf(lock?.disk ?? text?.disk ?? bytes),
     journal: null,
     replaying: false,
@@ -142,14 +145,7 @@ function stateOf(options: SessionOptions): SessionState {
     toldUnkept: false,
     readOnly: false,
     why: null,
-    prep: prepare(
-      {
-        ...book,
-        pkg: packageOver(book.pkg, () => overlay.parts),
-        sheets: book.sheets.map(sheet => ({ ...sheet, key: sheet.index })),
-      },
-      locale,
-    ),
+    prep: preparedOver(book, overlay, locale),
     rail: null,
     railAhead: null,
     overlay,
@@ -199,5 +195,9 @@ function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   put(changes, (name, given, inner) => remembered(session, memory, name, given, inner));
   put([...changes, 'undo', 'undoAll', 'redo'], (name, given, inner) => recorded(session, name, given, inner));
   put(CALL_NAMES, (name, given, inner) => journalled(session, name, given, inner));
+  put(changes, (_name, _given, inner) => {
+    const why = session.replaying ? null : notYet(session);
+    return why === null ? inner() : { ok: false, why };
+  });
   session.call = (name, ...given) => members[name](...given);
 }

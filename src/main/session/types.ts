@@ -17,6 +17,7 @@ import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
+import type { Answering } from './answering.ts';
 import type { CallName, ChangeName } from './calls.ts';
 
 export type { Copying, Refusal, SaveAnswer, SheetKey, TextKindKey };
@@ -49,6 +50,8 @@ export type SessionOptions = {
   /** For work put back after a stop: what the last save left on the disk. */
   readonly knownDisk?: Fingerprint | null;
   readonly printer?: RailOptions['printer'];
+  /** How long the answers of a file that leaves them to others are waited for, in milliseconds; to the end when absent. */
+  readonly patience?: number;
   /** The name Office knows the person by, or how to ask for it. */
   readonly userName?: string | (() => string | null) | null;
 };
@@ -90,9 +93,11 @@ export type SessionState = {
   label: string;
   /** The model: never changed for as long as the workbook is open. */
   readonly original: Uint8Array;
-  readonly book: OpenedBook;
+  book: OpenedBook;
   /** Where the answers in the model were worked out as the file opened: what they are, and the file's own bytes. */
-  readonly answered: Answered | null;
+  answered: Answered | null;
+  /** They are on their way: until then the file is shown as it is, and nothing is changed. */
+  answering: Answering | null;
   /** What is believed to be on the disk. */
   fingerprint: Fingerprint;
   /** Given after opening (`keepJournal`); null for a workbook that keeps none. */

@@ -26,6 +26,7 @@ function calcMode(session: SessionState): CalcMode {
     words: WORDS[mode],
     waiting: hand?.pending ?? false,
     left: leftWords(session),
+    working: session.answering !== null,
   };
 }
 

@@ -5,6 +5,7 @@ import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
 import { focusOn } from '../../windows/keyboard.ts';
 import { noter } from '../../windows/notes.ts';
+import { workOutAnswers } from '../answering.ts';
 import { qor } from '../bridge.ts';
 import { showState, toggleChanges } from '../changes.ts';
 import { applied, change } from '../command.ts';
@@ -191,6 +192,7 @@ export const toolsFeature: Feature = {
     'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
     'work-out-now': async () => {
       if (state.editing !== null || state.book === null) return;
+      if (state.calc?.working) return workOutAnswers(state.book);
       const { bookId } = state.book;
       const waits = state.calc?.byHand || state.calc?.lessTables;
       const already = waits ? undefined : 'Everything here is worked out as you go.';
