@@ -12,7 +12,7 @@ import type { CalcState } from '../src/xlsx/calc/types.ts';
 import { cellResult, evaluate } from '../src/xlsx/formula/evaluate.ts';
 import { FUNCTIONS } from '../src/xlsx/formula/functions/index.ts';
 import { parse } from '../src/xlsx/formula/parser.ts';
-import { buildReads, formulasIn } from '../src/xlsx/formula/reads.ts';
+import { formulasIn, readingSteps } from '../src/xlsx/formula/reads.ts';
 import type { CalcModel, PlainValue } from '../src/xlsx/formula/types.ts';
 import { BLANK } from '../src/xlsx/formula/values.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
@@ -22,6 +22,7 @@ import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { type MadeCell, madeBook } from '../test/book.ts';
 import * as made from '../test/cells.ts';
 import { bookBytes } from '../test/package.ts';
+import { readThrough } from '../test/reading.ts';
 import { ledger, openedBook, packed, walked } from './ledger.ts';
 import { compared, type Measure, must, timed } from './measure.ts';
 
@@ -121,6 +122,7 @@ const lookedUp = (text: string, key: (row: number) => string | number): Measure 
 
 const text = ledger({ sums: true });
 const book = openedBook(packed({ Ledger: text }));
+const indexed = () => readThrough(readingSteps(book, () => formulasIn(text)));
 const QUESTIONS = 1000;
 
 // ---- Answers that a file leaves to others -----------------------------------------------------------------------------------------
@@ -191,14 +193,14 @@ export const measures: readonly Measure[] = [
     what: 'the reads of 100,000 formulas indexed',
     beside: 'walking the text once',
     promised: null,
-    measure: compared(3, { work: () => buildReads(book, () => text), unavoidable: () => walked(text) }),
+    measure: compared(3, { work: () => indexed(), unavoidable: () => walked(text) }),
   },
   {
     what: 'who reads a cell, among 100,000 formulas',
     beside: 'walking the text once',
     promised: { ms: 1 },
     measure: () => {
-      const index = buildReads(book, () => text);
+      const index = indexed();
       const took = timed(() => {
         for (let row = 1; row <= QUESTIONS; row++) index.asked(0, row * 97, 3);
       });

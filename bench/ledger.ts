@@ -1,5 +1,5 @@
 /** The large workbook that most measurements work on: 100,000 rows by 10 columns unless asked otherwise. */
-import { afterChange } from '../src/main/operations/index.ts';
+import { afterChange } from '../src/main/operations/replies.ts';
 import { readAhead } from '../src/main/session/ahead.ts';
 import { openSession, type Session, type SessionAnswer } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';

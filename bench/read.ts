@@ -3,7 +3,7 @@ import { inflateRawSync } from 'node:zlib';
 import { OpcPackage } from '../src/hearthkit/package.ts';
 import { sheetLayout } from '../src/xlsx/read/geometry.ts';
 import { readWorkbook } from '../src/xlsx/read/reader.ts';
-import { cellsOf, parseRange, scanSheet } from '../src/xlsx/read/sheet.ts';
+import { cellsOf, scanSheet } from '../src/xlsx/read/sheet.ts';
 import { ledger, openedBook, packed, ROWS } from './ledger.ts';
 import { compared, type Measure } from './measure.ts';
 
@@ -26,7 +26,7 @@ export const measures: readonly Measure[] = [
     measure: compared(7, {
       work: () => {
         const reader = readWorkbook(openedBook(bytes));
-        sheetLayout(reader.sheet(0)!, { parseRange });
+        sheetLayout(reader.sheet(0)!);
         if (reader.rows(0, 1, 50).length !== 50) throw new Error('bench: no rows were read');
       },
       unavoidable: () => {

@@ -2,10 +2,10 @@
 import { buildCalc, type Renamed, stateOver } from '../src/xlsx/calc/index.ts';
 import type { CalcOptions, CalcState, Calculator, SheetCell } from '../src/xlsx/calc/types.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
-import { dynamicCm } from '../src/xlsx/read/arrays.ts';
+import { dynamicCm, REL } from '../src/xlsx/read/arrays.ts';
 import { savedOn } from '../src/xlsx/read/details.ts';
 import { partText, textOf } from '../src/xlsx/read/parts.ts';
-import { fromPackage, REL } from '../src/xlsx/read/rich.ts';
+import { fromPackage } from '../src/xlsx/read/rich.ts';
 import { parseRef } from '../src/xlsx/read/sheet.ts';
 import { readSharedStrings } from '../src/xlsx/read/strings.ts';
 import type { OpenedBook, ReadableBook } from '../src/xlsx/read/types.ts';

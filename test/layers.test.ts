@@ -147,35 +147,56 @@ const namesIn = (list: string, given: boolean): string[] =>
     .filter(one => one !== '')
     .map(one => one.split(/\s+as\s+/).at(given ? -1 : 0)!);
 
-/** The exports of `src` that no other file uses, as "file name"; a module that is taken whole has every name used. */
-function unusedExports(texts: ReadonlyMap<string, string>): string[] {
-  const used = new Set<string>();
+const COMMENT = /\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm;
+
+/** What files take from others, as "file name"; a module that is taken whole stands there by itself. */
+function takenBy(texts: ReadonlyMap<string, string>): ReadonlySet<string> {
+  const taken = new Set<string>();
   for (const [file, text] of texts) {
     const from = (name: string): string => join(dirname(file), name).split(sep).join('/');
     for (const [, what = '', name = ''] of text.matchAll(TAKEN)) {
-      if (what.includes('*')) used.add(from(name));
-      for (const one of namesIn(/\{([^}]*)\}/.exec(what)?.[1] ?? '', false)) used.add(`${from(name)} ${one}`);
+      if (what.includes('*')) taken.add(from(name));
+      for (const one of namesIn(/\{([^}]*)\}/.exec(what)?.[1] ?? '', false)) taken.add(`${from(name)} ${one}`);
     }
-    for (const [, name = '', one] of text.matchAll(TAKEN_LATER)) used.add(one ? `${from(name)} ${one}` : from(name));
+    for (const [, name = '', one] of text.matchAll(TAKEN_LATER)) taken.add(one ? `${from(name)} ${one}` : from(name));
   }
-  return Array.from(texts).flatMap(([file, text]) => {
-    if (!file.startsWith('src/') || used.has(file)) return [];
+  return taken;
+}
+
+/**
+ * The exports of the program that have no use in it, as "file name": no other file takes them, or only tests and scripts do
+ * and their own file does not need them either.
+ */
+function unusedExports(texts: ReadonlyMap<string, string>): string[] {
+  const program = new Map([...texts].filter(([file]) => file.startsWith('src/') && !file.endsWith('.test.ts')));
+  const [used, tried] = [takenBy(program), takenBy(texts)];
+  return Array.from(program).flatMap(([file, text]) => {
+    if (used.has(file)) return [];
     const names = [
       ...Array.from(text.matchAll(EXPORTED), found => found[1]!),
       ...Array.from(text.matchAll(EXPORT_LIST), found => namesIn(found[1]!, true)).flat(),
     ];
-    return names.map(name => `${file} ${name}`).filter(name => !used.has(name) && !CALLED_IN_TEXT.has(name));
+    const code = text.replace(COMMENT, '');
+    const isNeeded = (name: string): boolean => code.split(new RegExp(`\\b${name}\\b`)).length > 2;
+    const isTried = (name: string): boolean => tried.has(file) || tried.has(`${file} ${name}`);
+    return names
+      .filter(name => !used.has(`${file} ${name}`) && !(isTried(name) && isNeeded(name)))
+      .map(name => `${file} ${name}`)
+      .filter(name => !CALLED_IN_TEXT.has(name));
   });
 }
 
-test('what is exported is used by another file', () => {
+test('what is exported is used by another file, and not by tests alone', () => {
   const small = new Map([
     ['src/a.ts', 'export const used = 1;\nexport type Left = 2;\nexport { b as c, d };'],
     ['src/b.ts', "import {\n  d,\n  type used as mine,\n} from './a.ts';\nexport function alone() {}"],
-    ['src/c.ts', 'export const whole = 1;'],
-    ['test/d.ts', "const later = await import('../src/c.ts');\nexport const own = 1;"],
+    ['src/c.ts', 'export const needed = 1;\n/** Not needed. */\nexport const tried = needed;'],
+    ['src/c.test.ts', "import { needed, tried } from './c.ts';"],
+    ['src/d.ts', "const later = await import('./e.ts');"],
+    ['src/e.ts', 'export const whole = 1;'],
+    ['test/f.ts', "import * as all from '../src/d.ts';\nexport const own = 1;"],
   ]);
-  assert.deepEqual(unusedExports(small), ['src/a.ts Left', 'src/a.ts c', 'src/b.ts alone']);
+  assert.deepEqual(unusedExports(small), ['src/a.ts Left', 'src/a.ts c', 'src/b.ts alone', 'src/c.ts tried']);
 
   const root = dirname(dirname(fileURLToPath(import.meta.url)));
   const files = ['src', 'test', 'bench', 'scripts'].flatMap(folder =>

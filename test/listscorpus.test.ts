@@ -13,10 +13,10 @@ import { readRule } from '../src/renderer/windows/tidyrules.ts';
 import { partText } from '../src/xlsx/read/parts.ts';
 import { attr, findTags, regionOf } from '../src/xlsx/read/tags.ts';
 import { cellOf, cellRef } from '../src/xlsx/read/view.ts';
+import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusTest } from './shared.ts';
 
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 const noted = (counts: Map<string, number>, what: string): void => void counts.set(what, (counts.get(what) ?? 0) + 1);
 
 const hiddenOf = ({ prep }: Session, index: number): string =>

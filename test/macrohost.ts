@@ -14,7 +14,8 @@ import { areaText, covers, meets } from '../src/xlsx/read/areas.ts';
 import { parseRange } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { cellOf, cellRef } from '../src/xlsx/read/view.ts';
-import { cellIndex, jump } from '../src/xlsx/tools/moves.ts';
+import { jump, rowIndex } from '../src/xlsx/tools/moves.ts';
+import { filledByRow } from './jumps.ts';
 
 export type HeldValue = number | string | boolean;
 
@@ -115,7 +116,12 @@ export function macroHost(
       if (options.otherwise?.includes(property)) throw new HostRefusal(`The cells are not so already (${property}).`);
     },
     jump(sheet, { row, col }, direction) {
-      return jump(cellIndex(filled(sheet), new Set(options.hiddenRows), new Set(), joins), row, col, direction);
+      return jump(
+        rowIndex(filledByRow(filled(sheet)), new Set(options.hiddenRows), new Set(), joins),
+        row,
+        col,
+        direction,
+      );
     },
     joined(_sheet, area) {
       let whole = area;

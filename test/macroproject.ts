@@ -1,7 +1,7 @@
 /** A small macro project, made for tests with the stated modules; its source was never compiled. */
 import { writeCompound } from '../src/xlsx/files/compound.ts';
 import type { CompoundNode } from '../src/xlsx/files/types.ts';
-import { compress } from '../src/xlsx/macro/project.ts';
+import { compress } from '../src/xlsx/macro/container.ts';
 import type { ModuleKind } from '../src/xlsx/macro/types.ts';
 
 export type MadeModule = { readonly name: string; readonly kind: ModuleKind; readonly source: string };

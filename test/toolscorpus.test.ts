@@ -15,13 +15,12 @@ import { partText } from '../src/xlsx/read/parts.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { cellOf, cellRef, colName, colNumber } from '../src/xlsx/read/view.ts';
 import { savedBook, takenBack } from './changedbook.ts';
+import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusTest } from './shared.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'calvora-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
-
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 /** The filled blocks of a workbook with a few rows to them. */
 function* listsIn(session: Session): Generator<{ readonly index: number; readonly area: Area }> {

@@ -12,6 +12,7 @@ import { agreed } from '../src/xlsx/formula/textorder.ts';
 import { cellRef } from '../src/xlsx/read/view.ts';
 import { type GroupKey, isTotal, type ListRow, plan } from '../src/xlsx/tools/subtotals.ts';
 import { savedBook } from './changedbook.ts';
+import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { type CorpusFile, corpusTest, spreadTest } from './shared.ts';
 
@@ -19,7 +20,6 @@ const folder = mkdtempSync(join(tmpdir(), 'calvora-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
 
 const opened = ({ name, read }: CorpusFile): Session => sessionOver(join(folder, name), read());
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 const railOf = (session: Session) => session.rail!;
 
 function undone(session: Session, what: string): void {

@@ -1,7 +1,8 @@
 /** Changes of sheets, of what lies on them or belongs to them, and of the workbook as a whole. */
 import type { Session } from '../../src/main/session/index.ts';
-import { notesOf, sheetThings, threadsOf } from '../../src/xlsx/read/drawings.ts';
+import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
+import { sheetThings } from '../../test/sheetthings.ts';
 import {
   type Answer,
   alike,

@@ -7,7 +7,8 @@ import { anchorBox } from '../../src/renderer/grid/cellgeometry.ts';
 import { partText } from '../../src/xlsx/read/parts.ts';
 import type { LayoutFacts, SheetThing } from '../../src/xlsx/read/types.ts';
 import { readRels } from '../../src/xlsx/read/workbook.ts';
-import { categoriesAsked, readChart } from '../../src/xlsx/things/charts/index.ts';
+import { readChart } from '../../src/xlsx/things/charts/index.ts';
+import { categoriesAsked } from '../../src/xlsx/things/charts/layout.ts';
 import type { CellsAsked, ChartItem, ChartModel, PointValue } from '../../src/xlsx/things/charts/types.ts';
 import type { ChartReport } from './types.ts';
 

@@ -577,5 +577,3 @@ export type Handlers<Rows> = {
     ...sent: Untrusted<GivenOf<Rows[Name]>>
   ) => AnswerOf<Rows[Name]> | Promise<AnswerOf<Rows[Name]>>;
 };
-
-export type OperationName = keyof typeof OPERATIONS;

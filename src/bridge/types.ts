@@ -69,6 +69,8 @@ export type Refusal = {
   readonly ask?: string;
   /** The title a workbook gives its own question. */
   readonly title?: string;
+  /** Before which character of what was typed the fault lies, where that is known. */
+  readonly caret?: number | undefined;
 };
 
 /** A picker or print dialog was closed. */
@@ -223,6 +225,8 @@ export type Copying = { readonly sheet: number; readonly area: Area; readonly cu
 export type ChangeAnswer = {
   readonly ok: boolean;
   readonly why: string | null;
+  /** As a refusal has it. */
+  readonly caret?: number | undefined;
   readonly changes: readonly ChangeRecord[];
   readonly recalculated: readonly Recalculated[];
   readonly dirty: boolean;

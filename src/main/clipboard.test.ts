@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { field, htmlOf, rowsOf, textOf } from './clipboard.ts';
+import { field, htmlOf, raggedRowsOf, textOf } from './clipboard.ts';
 
 test('text from the clipboard is read back as it is written', () => {
   const cases: readonly (readonly [string, readonly (readonly string[])[]])[] = [
@@ -14,21 +14,14 @@ test('text from the clipboard is read back as it is written', () => {
     ['"x""y"', [['x"y']]],
     ['a"b', [['a"b']]],
     ['"abc\nd', [['"abc'], ['d']]],
-    [
-      '1\n1\t2\t3\n1\t2',
-      [
-        ['1', '', ''],
-        ['1', '2', '3'],
-        ['1', '2', ''],
-      ],
-    ],
+    ['1\n1\t2\t3\n1\t2', [['1'], ['1', '2', '3'], ['1', '2']]],
   ];
-  for (const [text, rows] of cases) assert.deepEqual(rowsOf(text), rows, JSON.stringify(text));
+  for (const [text, rows] of cases) assert.deepEqual(raggedRowsOf(text), rows, JSON.stringify(text));
   const rows = [
     ['a', '"b"', 'c\td'],
     [' e ', 'f\ng', ''],
   ];
-  assert.deepEqual(rowsOf(textOf(rows)), rows);
+  assert.deepEqual(raggedRowsOf(textOf(rows)), rows);
   assert.deepEqual([field(0), field(null), textOf([]), textOf([[]])], ['0', '', '', '\r\n']);
 });
 

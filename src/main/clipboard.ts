@@ -116,10 +116,3 @@ export const raggedRowsOf = (text: string | null | undefined): readonly (readonl
   const plain = (text ?? '').replace(/\r\n?/g, '\n');
   return plain === '' ? [] : ragged(plain);
 };
-
-/** The same with every row as wide as the widest. */
-export function rowsOf(text: string | null | undefined): readonly (readonly string[])[] {
-  const rows = raggedRowsOf(text);
-  const { cols } = sizeOf(rows);
-  return rows.map(row => (row.length === cols ? row : [...row, ...new Array<string>(cols - row.length).fill('')]));
-}

@@ -18,9 +18,8 @@ import { toolHandlers } from './tools.ts';
 import type { Shell } from './types.ts';
 import { updateHandlers } from './updates.ts';
 
-export { createQueue } from './queue.ts';
-export { afterChange, viewOf } from './replies.ts';
-export type { Shell, WhereOptions } from './types.ts';
+export { viewOf } from './replies.ts';
+export type { Shell } from './types.ts';
 
 export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...fileHandlers(shell),

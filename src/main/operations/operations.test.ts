@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { answersOf } from '../../bridge/handlers.ts';
-import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
+import { OPERATIONS } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US, makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import { createTrust } from '../macrotrust.ts';
@@ -15,7 +15,8 @@ import { keepJournal } from '../session/putback.ts';
 import { createSlices } from '../slices.ts';
 import { openStore } from '../store.ts';
 import { plain } from './checks.ts';
-import { createQueue, operationsOf, type Shell, viewOf } from './index.ts';
+import { operationsOf, type Shell, viewOf } from './index.ts';
+import { createQueue } from './queue.ts';
 
 /** A shell in which every question and picker is answered by the test; anything else asked of it fails. */
 function shellOf(
@@ -54,6 +55,8 @@ function shellOf(
   }) as Shell;
   return { shell, asked };
 }
+
+type OperationName = keyof typeof OPERATIONS;
 
 type Ask = <Answer = ChangeAnswer & Readonly<Record<string, unknown>>>(
   name: OperationName,

@@ -8,9 +8,8 @@ import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import type { PrinterJob } from '../../desktop/printers.ts';
 import type { Press } from '../press.ts';
 import type { Session } from '../session/index.ts';
-import type { Shell, WhereOptions } from './index.ts';
 import { printingHandlers, written } from './printing.ts';
-import type { Outlets } from './types.ts';
+import type { Outlets, Shell, WhereOptions } from './types.ts';
 
 const PDF = Buffer.from('%PDF-1.4 pages');
 

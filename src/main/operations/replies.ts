@@ -49,6 +49,7 @@ export function afterChange(session: Session, result: Result): ChangeAnswer {
   return {
     ok: result.ok,
     why: result.ok ? null : result.why,
+    ...(result.ok || result.caret === undefined ? {} : { caret: result.caret }),
     changes: session.changes(),
     recalculated: session.recalculated(),
     dirty: session.dirty(),

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
+import { why } from '../../../test/refusals.ts';
 import { madeSession, shown } from '../../../test/session.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Session } from './index.ts';
 
-const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
 const texts = (session: Session, refs: string, sheet = 0): string[] =>
   refs.split(' ').map(ref => shown(session, ref, sheet));
 const formula = (session: Session, ref: string, sheet = 0): string => session.editText(sheet, ref);

@@ -10,6 +10,7 @@ import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
+import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
@@ -79,7 +80,7 @@ function copy(
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
   const exact = rows.some(row => row.some(cell => cell.typed !== null));
   handedOut = exact
-    ? { text: asLines(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
+    ? { text: withLineFeeds(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
     : null;
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
@@ -106,9 +107,6 @@ export type PasteAnswer = SessionAnswer<{
   readonly said?: string | null;
 }>;
 
-/** Some desktops write line ends their own way. */
-const asLines = (text: string): string => text.replace(/\r\n?/g, '\n');
-
 function paste(
   session: SessionState,
   index: number,
@@ -122,7 +120,9 @@ function paste(
   const { key, area } = block;
   const way = how as PasteWay;
   const { copied } = session;
-  const own = copied !== null && positionOf(session, copied.key) >= 0 && asLines(copied.text) === asLines(text);
+  // Some desktops write line ends their own way.
+  const own =
+    copied !== null && positionOf(session, copied.key) >= 0 && withLineFeeds(copied.text) === withLineFeeds(text);
   if (!own) return pasteText(session, key, area, way, text);
   return copied.cut ? pasteCut(session, copied, key, area, way) : pasteCopy(session, copied, key, area, way);
 }
@@ -236,10 +236,10 @@ function pasteText(
 ): PasteAnswer {
   if (given === '') return refused('There is nothing on the clipboard to paste.');
   // Made again later, the paste must not depend on what was copied since.
-  const text = fromOutside(session, () => (handedOut?.text === asLines(given) ? handedOut.typed : '')) || given;
+  const text = fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? handedOut.typed : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     const { copyEnded } = session;
-    if (copyEnded && asLines(copyEnded.text) === asLines(given)) {
+    if (copyEnded && withLineFeeds(copyEnded.text) === withLineFeeds(given)) {
       const why = copyEnded.by === 'change' ? 'The copy ended when something was changed.' : 'The copy was ended.';
       return refused(`${why} Copy the cells again.`);
     }
@@ -264,7 +264,7 @@ function pasteText(
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);
-  const isOurs = handedOut?.text === asLines(given);
+  const isOurs = handedOut?.text === withLineFeeds(given);
   const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);

@@ -8,6 +8,7 @@ import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
+import { oneCell } from '../../xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef, colName } from '../../xlsx/read/view.ts';
@@ -282,8 +283,7 @@ function firstIn(
   return null;
 }
 
-const asCells = (places: readonly CellPlace[]): readonly Area[] =>
-  places.map(({ row, col }) => ({ top: row, left: col, bottom: row, right: col }));
+const asCells = (places: readonly CellPlace[]): readonly Area[] => places.map(({ row, col }) => oneCell(row, col));
 
 /** The sentence for the first link met, `words` being what is done to its cells; null for none. */
 function linksInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {

@@ -11,7 +11,7 @@ import { folderFor, sessionOver } from '../../../test/session.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
-import { afterChange } from '../operations/index.ts';
+import { afterChange } from '../operations/replies.ts';
 import { prepare, sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 import type { JournalLine } from './types.ts';

@@ -4,13 +4,13 @@ import { test } from 'node:test';
 import type { MadeCell } from '../../../test/book.ts';
 import { relsXml } from '../../../test/package.ts';
 import { readThrough } from '../../../test/reading.ts';
+import { why } from '../../../test/refusals.ts';
 import { madeSession, sessionOver, shown } from '../../../test/session.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 import { ended, railOf } from './steps.ts';
 
-const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
 const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
 const rows = (session: Session) =>
   session.changes().map(({ sheet, ref, what, was, now }) => [sheet, ref, what ?? [was, now]]);

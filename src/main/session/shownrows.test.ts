@@ -3,10 +3,9 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../test/book.ts';
 import { readThrough } from '../../../test/reading.ts';
+import { why } from '../../../test/refusals.ts';
 import { madeSession, shown } from '../../../test/session.ts';
 import type { Session } from './index.ts';
-
-const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
 
 /** Rows 3, 5 and 6 are not from France, and hidden. */
 const LIST: MadeSheet = {

@@ -110,7 +110,7 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
       return [entry.left, entry.right, entry.hidden];
     case 'sheet-state':
       return [entry.state];
-    // Tidying says too much to be told apart by what it says: one made again counts as another.
+    // These say too much to be told apart by what they say: one made again counts as another.
     case 'sift':
     case 'rules':
     case 'outline':

@@ -4,6 +4,7 @@ import { meantInPercent } from '../../xlsx/numbers/typing.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
+import { oneCell } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
@@ -55,12 +56,12 @@ function type(
     return held.why === undefined ? typeIntoAll(session, index, cell, all, input, held.value) : refused(held.why);
   }
   if (answer.ok) {
-    const area = { top: row, left: col, bottom: row, right: col };
+    const area = oneCell(row, col);
     const extra = fits || rail.isFitted(part, row) ? { relayout: true } : {};
     return doneWithRoom(session, key, area, answer.entry, put, extra);
   }
-  const { why, ask, title } = answer;
-  return ask === undefined ? refused(why) : { ok: false, why, ask, ...(title ? { title } : {}) };
+  const { why, ask, title, caret } = answer;
+  return ask === undefined ? { ok: false, why, caret } : { ok: false, why, ask, ...(title ? { title } : {}) };
 }
 
 /** What the active cell took goes into every chosen cell that shows, a formula as a copy of it would. */

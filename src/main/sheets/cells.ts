@@ -7,7 +7,7 @@ import { CellGrid } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
 import { columnAt, firstRowFrom } from '../../xlsx/read/ordered.ts';
-import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
+import { eachCellOf, isPlainFilled } from '../../xlsx/read/plaincells.ts';
 import { cellsOf, cellsOfColumn } from '../../xlsx/read/sheet.ts';
 import type {
   Area,
@@ -228,12 +228,14 @@ export class SheetCells {
       let last: readonly number[] = [];
       for (const entry of rows) {
         if (entry.hidden) this.#hidden.add(entry.r);
-        const source = entry.own ?? text;
-        const quick: number[] = [];
-        const read = plainCells(source, entry, cell => {
-          if (isPlainFilled(cell)) quick.push(cell.col);
-        });
-        const filled = read && isAscending(quick) ? quick : filledIn(this.cellsIn(entry));
+        const found: number[] = [];
+        eachCellOf(
+          text,
+          entry,
+          cell => isPlainFilled(cell) && found.push(cell.col),
+          cell => isFilled(cell) && found.push(cell.col),
+        );
+        const filled = isAscending(found) ? found : found.toSorted((a, b) => a - b);
         if (filled.length === 0) continue;
         // Row after row fills the same columns: one list serves them all.
         if (filled.length !== last.length || filled.some((col, at) => col !== last[at])) last = filled;

@@ -6,7 +6,7 @@ import { reaches, readsOf, type TraceReads } from '../../xlsx/calc/traces.ts';
 import type { TypedValue } from '../../xlsx/numbers/types.ts';
 import { interpret } from '../../xlsx/numbers/typing.ts';
 import { formulaHidden } from '../../xlsx/rail/features/locks.ts';
-import { EVERY_CELL, holds } from '../../xlsx/read/areas.ts';
+import { EVERY_CELL, holds, oneCell } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
@@ -245,7 +245,7 @@ export function* traceOf(
       if (formula === null || !reaches(read(formula, at, target), place.row, place.col)) continue;
       // What a hidden formula reads is hidden with it.
       if (isHidden(prep, sheet, each)) continue;
-      if (at === index) found.push({ top: each.row, left: each.col, bottom: each.row, right: each.col });
+      if (at === index) found.push(oneCell(each.row, each.col));
       else {
         other = true;
         break;

@@ -1,6 +1,6 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
-import { holds } from '../../xlsx/read/areas.ts';
+import { holds, oneCell } from '../../xlsx/read/areas.ts';
 import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { notesOf, type ThingsOnSheet, thingsOnSheet, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout } from '../../xlsx/read/geometry.ts';
@@ -100,7 +100,7 @@ function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['ch
   const named = parseRef(saved?.activeCell ?? null);
   const { row, col } = named && isOnSheet(named) ? named : { row: 1, col: 1 };
   const isRound = (area: Area) => holds(area, row, col) && isOnSheet({ row: area.bottom, col: area.right });
-  const block = areasOf(saved?.sqref ?? '').find(isRound) ?? { top: row, left: col, bottom: row, right: col };
+  const block = areasOf(saved?.sqref ?? '').find(isRound) ?? oneCell(row, col);
   return { block, active: { row, col } };
 }
 
@@ -190,7 +190,7 @@ function roomOn(
   dpr: number,
 ): { readonly layout: LayoutFacts; readonly room: SheetGeometry } {
   const font = standardFontOf(prep);
-  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { parseRange, dpr, font });
+  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { dpr, font });
   const widths = new Map<number, number>();
   const { cols, merges, views, format } = sheet;
   const room: SheetGeometry = {

@@ -8,13 +8,13 @@ import { plainValue } from '../../xlsx/calc/stored.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { Today } from '../../xlsx/numbers/types.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
+import { oneCell } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
-import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
+import { eachCellOf, isPlainFilled } from '../../xlsx/read/plaincells.ts';
 import { decodedSheets } from '../../xlsx/read/reader.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
-import { cellsOf } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { decodeText, findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
@@ -36,7 +36,7 @@ export function jumpFrom(prep: PreparedView, index: number, row: number, col: nu
 
 /** Ctrl+A's first choice: the filled block round a cell. */
 export const regionAround = (prep: PreparedView, index: number, row: number, col: number): Area =>
-  regionOf(prep, index, { top: row, left: col, bottom: row, right: col });
+  regionOf(prep, index, oneCell(row, col));
 
 /** The filled block round another, no further than `within`. */
 export function regionOf(prep: PreparedView, index: number, from: Area, within?: Area): Area {
@@ -101,17 +101,17 @@ function addRow(total: Sum, cells: SheetCells, entry: RowEntry, { left, right }:
     total.numbers++;
     total.sum += value;
   };
-  const source = entry.own ?? cells.sheet.text;
-  const before = { ...total };
-  const read = plainCells(source, entry, cell => {
-    if (cell.col < left || cell.col > right || !isPlainFilled(cell)) return;
-    add(cell.col, cell.type, source.slice(cell.from, cell.to));
-  });
-  if (read) return;
-  Object.assign(total, before);
-  for (const cell of cells.cellsIn(entry)) {
-    if (cell.col >= left && cell.col <= right && isFilled(cell)) add(cell.col, cell.t, cell.v ?? '');
-  }
+  const within = (col: number): boolean => col >= left && col <= right;
+  eachCellOf(
+    cells.sheet.text,
+    entry,
+    (cell, source) => {
+      if (within(cell.col) && isPlainFilled(cell)) add(cell.col, cell.type, source.slice(cell.from, cell.to));
+    },
+    cell => {
+      if (within(cell.col) && isFilled(cell)) add(cell.col, cell.t, cell.v ?? '');
+    },
+  );
 }
 
 // ---- Blocks -------------------------------------------------------------------------------------------------------------
@@ -195,20 +195,21 @@ export function eachHeld(
   const { text, runs } = prep.reader.strings;
   const within = (col: number): boolean => col >= area.left && col <= area.right;
   for (const entry of cells.entries(area.top, area.bottom)) {
-    const source = entry.own ?? cells.sheet.text;
-    const read = plainCells(source, entry, cell => {
-      if (!within(cell.col) || !isPlainFilled(cell)) return;
-      const { type, formula, marked, from, to } = cell;
-      const odd = formula || marked || type === 'b' || type === 'e' || type === 'd';
-      const mixed = runs.size > 0 && type === 's' && runs.has(Number(source.slice(from, to)));
-      const value = odd || mixed ? null : plainValue(source, cell, text);
-      visit(entry.r, cell.col, cell.s, typeof value === 'string' || typeof value === 'number' ? value : null);
-    });
-    // A row written otherwise is visited anew.
-    if (read) continue;
-    for (const cell of cells.cellsIn(entry)) {
-      if (within(cell.col) && isFilled(cell)) visit(entry.r, cell.col, cell.s, null);
-    }
+    eachCellOf(
+      cells.sheet.text,
+      entry,
+      (cell, source) => {
+        if (!within(cell.col) || !isPlainFilled(cell)) return;
+        const { type, formula, marked, from, to } = cell;
+        const odd = formula || marked || type === 'b' || type === 'e' || type === 'd';
+        const mixed = runs.size > 0 && type === 's' && runs.has(Number(source.slice(from, to)));
+        const value = odd || mixed ? null : plainValue(source, cell, text);
+        visit(entry.r, cell.col, cell.s, typeof value === 'string' || typeof value === 'number' ? value : null);
+      },
+      cell => {
+        if (within(cell.col) && isFilled(cell)) visit(entry.r, cell.col, cell.s, null);
+      },
+    );
   }
 }
 
@@ -224,19 +225,20 @@ export function* textsIn(prep: PreparedView, index: number, area: Area): Generat
   const { text } = prep.reader.strings;
   const isAsked = (col: number, type: string): boolean => col >= area.left && col <= area.right && !TEXTLESS.has(type);
   for (const entry of cells.entries(area.top, area.bottom)) {
-    const source = entry.own ?? cells.sheet.text;
     const found: string[] = [];
-    const read = plainCells(source, entry, cell => {
-      const value = isAsked(cell.col, cell.type) ? plainValue(source, cell, text) : null;
-      if (typeof value === 'string') found.push(value);
-    });
-    if (read) yield* found;
-    else {
-      for (const cell of cells.cellsIn(entry)) {
+    eachCellOf(
+      cells.sheet.text,
+      entry,
+      (cell, source) => {
+        const value = isAsked(cell.col, cell.type) ? plainValue(source, cell, text) : null;
+        if (typeof value === 'string') found.push(value);
+      },
+      cell => {
         const held = isAsked(cell.col, cell.t) ? heldValue(prep, cells, cell) : null;
-        if (held?.kind === 's') yield held.v;
-      }
-    }
+        if (held?.kind === 's') found.push(held.v);
+      },
+    );
+    yield* found;
   }
 }
 
@@ -344,31 +346,35 @@ const NO_ATTRS: ReadonlyMap<string, string> = new Map();
 
 /** A row's cells with what they hold. Where they are written plainly their formulas are passed over, and `ref` is empty. */
 function valuesIn(text: string, entry: RowEntry): readonly CellRecord[] {
-  const source = entry.own ?? text;
   const { r: row, own } = entry;
   const found: CellRecord[] = [];
-  const read = plainCells(source, entry, ({ col, s, type, from, to }) => {
-    if (from < 0) return;
-    const inline = type === 'inlineStr';
-    const v = inline ? null : decodeText(source.slice(from, to));
-    const is = inline ? ([source.lastIndexOf('<is>', from) + 4, to + 4] as const) : null;
-    found.push({
-      ref: '',
-      col,
-      row,
-      explicit: true,
-      attrs: NO_ATTRS,
-      s,
-      t: type,
-      v,
-      f: null,
-      is,
-      start: 0,
-      end: 0,
-      own,
-    });
-  });
-  return read ? found : cellsOf(text, entry);
+  eachCellOf(
+    text,
+    entry,
+    ({ col, s, type, from, to }, source) => {
+      if (from < 0) return;
+      const inline = type === 'inlineStr';
+      const v = inline ? null : decodeText(source.slice(from, to));
+      const is = inline ? ([source.lastIndexOf('<is>', from) + 4, to + 4] as const) : null;
+      found.push({
+        ref: '',
+        col,
+        row,
+        explicit: true,
+        attrs: NO_ATTRS,
+        s,
+        t: type,
+        v,
+        f: null,
+        is,
+        start: 0,
+        end: 0,
+        own,
+      });
+    },
+    cell => found.push(cell),
+  );
+  return found;
 }
 
 // ---- Tabs ---------------------------------------------------------------------------------------------------------------

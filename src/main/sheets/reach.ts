@@ -3,6 +3,7 @@
  * blank pages past that, whatever formats the cells there have. What stands in hidden rows and columns does not count.
  */
 import { advancesIn } from '../../xlsx/display/advances.ts';
+import { oneCell } from '../../xlsx/read/areas.ts';
 import { firstNot, firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, Look, ReaderSheet, RowEntry, ShownCell } from '../../xlsx/read/types.ts';
@@ -159,7 +160,7 @@ const isFilled = ({ v, f, is }: CellRecord): boolean => Boolean(v) || f !== null
 function laidOn(prep: PreparedView, index: number): readonly Area[] {
   const sparks = Array.from(sparksOf(prep, index).keys(), key => {
     const [row = 1, col = 1] = key.split(':').map(Number);
-    return { top: row, left: col, bottom: row, right: col };
+    return oneCell(row, col);
   });
   return [...tablesOf(prep, index).map(({ area }) => area), ...sparks];
 }
@@ -196,7 +197,7 @@ function ruledOn(prep: PreparedView, index: number, { sheet }: SheetCells, last:
       const [row = 1, col = 1] = key.split(':').map(Number);
       const shows = (fill !== undefined && fill !== 'none' && !WHITE.test(fill)) || Object.values(border).some(Boolean);
       const isPast = shows && col > last[sheet.rowIndex.get(row)!]!;
-      return isPast ? { top: row, left: col, bottom: row, right: col } : [];
+      return isPast ? oneCell(row, col) : [];
     }),
   );
 }

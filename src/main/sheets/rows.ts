@@ -12,7 +12,6 @@ import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { CellWidth } from '../../xlsx/numbers/types.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { extent } from '../../xlsx/read/geometry.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
@@ -197,7 +196,7 @@ function placeOf(key: string): [row: number, col: number] {
 const reachOf = (areas: readonly Area[], { sheet }: SheetCells): number =>
   areas
     .filter(({ left, right }) => right - left < 1024)
-    .reduce((reach, { right }) => Math.max(reach, right), Math.max(64, extent(sheet, parseRange).maxCol));
+    .reduce((reach, { right }) => Math.max(reach, right), Math.max(64, extent(sheet).maxCol));
 
 const FACING = [
   ['left', 0, -1, 'right'],

@@ -12,9 +12,11 @@ import {
   cellDetail,
   copyBlock,
   dateParts,
+  eachHeld,
   editTextOf,
   errorChecksOf,
   find,
+  jumpFrom,
   lastCellOf,
   linkAt,
   type PreparedView,
@@ -25,6 +27,7 @@ import {
   sheetView,
   stepsFor,
   tabColourOf,
+  textsIn,
   totalsOf,
   traceOf,
   warningsIn,
@@ -361,6 +364,25 @@ test('totals are said as Excel’s status bar says them', () => {
   assert.deepEqual(totals('A6:B1048576')?.count, 4);
   // No day stands for the sum of a column of dates.
   assert.deepEqual(totals('D2:E7'), { count: 3, sum: '-0.25', average: '-0.25' });
+});
+
+test('each cell counts once in a row that only begins as Excel writes it', () => {
+  const odd = '<c s="0" r="C1"><v>8</v></c><c r="D1" t="inlineStr"><is><r><t>low</t></r></is></c>';
+  const row = `<row r="1"><c r="A1"><v>1</v></c>${text('B1', 'high')}${odd}</row>`;
+  const book = openWorkbook(bookBytes({ sheets: { A: `<worksheet><sheetData>${row}</sheetData></worksheet>` } }));
+  assert.ok(book.ok);
+  const view = prepare(book);
+  const line = parseRange('A1:D1')!;
+  assert.deepEqual(readThrough(totalsOf(view, 0, line)), { count: 4, sum: '9', average: '4.5' });
+  assert.deepEqual([...textsIn(view, 0, line)], ['high', 'low']);
+  const held: number[] = [];
+  eachHeld(view, 0, line, (_, col) => held.push(col));
+  assert.deepEqual(held, [1, 2, 3, 4]);
+  assert.deepEqual(
+    readThrough(find(view, 'h')).hits.map(({ ref }) => ref),
+    ['B1'],
+  );
+  assert.deepEqual(jumpFrom(view, 0, 1, 1, 'right'), { row: 1, col: 4 });
 });
 
 test('blocks, texts found and days', () => {

@@ -7,9 +7,9 @@ import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { colPx, defaultColPx } from '../../xlsx/read/geometry.ts';
 import { columnAt } from '../../xlsx/read/ordered.ts';
-import { plainCells } from '../../xlsx/read/plaincells.ts';
+import { eachCellOf } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
-import type { Area, ColumnEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellRecord, ColumnEntry } from '../../xlsx/read/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
 import { standardFontOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
@@ -83,24 +83,26 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
   const general: boolean[] = [];
   const isGeneral = (s: number): boolean =>
     (general[s] ??= formatCodeOf(reader.styles, s, reader.locale) === 'General');
+  const draw = (cell: CellRecord | null): void => {
+    if (cell === null || drawn > MOST_DRAWN || numberOf(cell, book.date1904) === null) return;
+    if (cell.f !== null && isGeneral(cell.s)) return;
+    drawn++;
+    // Every digit is as wide as every other.
+    see(cell.row, cell.col, `${cell.s} ${reader.display(cells.sheet, cell)?.text.replace(/\d/g, '0')}`);
+  };
+  const within = (col: number): boolean => col >= left && col <= right;
   for (const entry of cells.entries(top, bottom)) {
-    const source = entry.own ?? cells.sheet.text;
-    let hasOthers = false;
-    const read = plainCells(source, entry, ({ col, s, type, formula, from, to }) => {
-      if (col < left || col > right || type !== 'n' || from < 0 || (formula && isGeneral(s))) return;
-      const shape = isGeneral(s) ? shapeOf(source.slice(from, to)) : null;
-      if (shape === null) hasOthers = true;
-      else see(entry.r, col, s * SHAPES + shape);
-    });
-    if (read && !hasOthers) continue;
-    if (drawn > MOST_DRAWN) break;
-    for (const cell of cells.cellsIn(entry)) {
-      if (cell.col < left || cell.col > right || numberOf(cell, book.date1904) === null) continue;
-      if (cell.f !== null && isGeneral(cell.s)) continue;
-      drawn++;
-      // Every digit is as wide as every other.
-      see(entry.r, cell.col, `${cell.s} ${reader.display(cells.sheet, cell)?.text.replace(/\d/g, '0')}`);
-    }
+    eachCellOf(
+      cells.sheet.text,
+      entry,
+      ({ col, s, type, formula, from, to }, source) => {
+        if (!within(col) || type !== 'n' || from < 0 || (formula && isGeneral(s))) return;
+        const shape = isGeneral(s) ? shapeOf(source.slice(from, to)) : null;
+        if (shape === null) draw(cells.at(entry.r, col));
+        else see(entry.r, col, s * SHAPES + shape);
+      },
+      cell => within(cell.col) && draw(cell),
+    );
   }
   return new Map(columns.flatMap(({ px }, at) => (px > 0 ? [[left + at, px] as const] : [])));
 }

@@ -7,7 +7,7 @@ import type { GridBlock } from '../grid/types.ts';
 import { applyChange } from './apply.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
-import { note } from './note.ts';
+import { note, refuse } from './note.ts';
 import { gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { ChangeMade } from './types.ts';
@@ -58,8 +58,6 @@ async function chosenOnceTyped(): Promise<Chosen | null> {
 
 /** The same, and null when the workbook may not be changed. */
 export const chosenForChange = async (): Promise<Chosen | null> => (formattable() ? chosenOnceTyped() : null);
-
-const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 type Given<Answer> = Extract<Answer, { readonly ok: true }>;
 

@@ -55,3 +55,6 @@ export function note(
   line.classList.remove('edit-note-head');
   if (words && state.book) line.classList.toggle('edit-note-head', coversCell(line));
 }
+
+/** Says why something was not done. */
+export const refuse = (why: string): void => note(why, { tone: 'refused' });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { anchorBox, bar, pictureFrame, spark } from './cellgeometry.ts';
-import { sets, shapesOf } from './cellicons.ts';
+import { shapesOf } from './cellicons.ts';
 import { edgesOf, pathsOf } from './edges.ts';
 import { mixWhite, tickRect } from './marks.ts';
 import { familiesFor } from './text.ts';
@@ -63,8 +63,9 @@ test('a turned picture and an anchored object stand where the file puts them', (
 });
 
 test('every icon set has its icons, and no more', () => {
-  assert.equal(sets.length, 20);
-  for (const set of sets) {
+  const sets =
+    '3Arrows 3ArrowsGray 3Flags 3TrafficLights1 3TrafficLights2 3Signs 3Symbols 3Symbols2 3Stars 3Triangles 4Arrows 4ArrowsGray 4RedToBlack 4Rating 4TrafficLights 5Arrows 5ArrowsGray 5Rating 5Quarters 5Boxes';
+  for (const set of sets.split(' ')) {
     const count = Number(set[0]);
     assert.ok(shapesOf(set, count - 1), set);
     assert.equal(shapesOf(set, count), null, set);

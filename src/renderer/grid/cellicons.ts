@@ -151,8 +151,6 @@ const SETS: ReadonlyMap<string, readonly (readonly Shape[])[]> = new Map([
   ['5Boxes', [boxes(0), boxes(1), boxes(2), boxes(3), boxes(4)]],
 ]);
 
-export const sets: readonly string[] = [...SETS.keys()];
-
 /** The shapes of a set's icon, or null where it has none there. */
 export const shapesOf = (set: string, index: number): readonly Shape[] | null => SETS.get(set)?.[index] ?? null;
 

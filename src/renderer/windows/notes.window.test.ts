@@ -7,7 +7,7 @@ import { bookBytes, relsXml } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
-import { boxOf, shapeXml, vmlPart } from '../../xlsx/tools/noteboxes.ts';
+import { boxOf, shapeXml, VML_END, vmlHead } from '../../xlsx/tools/noteboxes.ts';
 import { commentsPart } from '../../xlsx/tools/noteswritten.ts';
 
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
@@ -36,7 +36,7 @@ const BOOK = bookBytes({
       ['rId2', 'comments', '../comments1.xml'],
     ]),
     'xl/comments1.xml': NOTE,
-    'xl/drawings/vmlDrawing1.vml': vmlPart([1], [shapeXml(1025, 1, boxOf(edges, 2, 2, 1.5)!, 2, 2, false)]),
+    'xl/drawings/vmlDrawing1.vml': vmlHead([1]) + shapeXml(1025, 1, boxOf(edges, 2, 2, 1.5)!, 2, 2, false) + VML_END,
   },
 });
 

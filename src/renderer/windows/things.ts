@@ -11,7 +11,7 @@ import { type Chosen, change, changeable, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
 import { linesBox } from '../app/inputs.ts';
-import { note } from '../app/note.ts';
+import { refuse } from '../app/note.ts';
 import { swatch } from '../app/ribbon/colours.ts';
 import { LISTS } from '../app/ribbon/lists.ts';
 import { gridNow, gridOf } from '../app/sheetgrid.ts';
@@ -31,8 +31,6 @@ function showTools(on: readonly Tool[]): void {
     $<HTMLButtonElement>(tool).disabled = !on.includes(tool);
   }
 }
-
-const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 /** Made here, and with words and a colour of its own. */
 const isOwn = ({ made, kind }: ThingInfo['thing']): boolean => made && (kind === 'shape' || kind === 'box');

@@ -2,7 +2,7 @@
  * When Excel works a workbook's formulas out: as you go, as you go less what-if tables, or by hand. The workbook part
  * keeps it in `calcMode` of its `calcPr`; as you go, Excel writes no `calcMode` at all.
  */
-import { attr, findTag, region } from '../read/tags.ts';
+import { attr, findTag, flagAttr, isOn, region } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 
 export type CalcMode = 'auto' | 'autoNoTable' | 'manual';
@@ -17,6 +17,9 @@ export function modeOf(text: string): CalcMode {
   const mode = attr(findTag(text, 'calcPr'), 'calcMode');
   return mode === 'manual' || mode === 'autoNoTable' ? mode : 'auto';
 }
+
+/** "Set precision as displayed": Excel keeps every figure rounded to what its cell shows. */
+export const roundsAsShown = (text: string): boolean => !isOn(attr(findTag(text, 'calcPr'), 'fullPrecision'));
 
 /** The workbook part's text with that mode; "auto" takes the attribute away. */
 export function withMode(text: string, mode: CalcMode): string {
@@ -45,8 +48,6 @@ export function withoutMode(text: string): string {
   return text.slice(0, tag.start) + (isBare(tag) ? '' : left) + text.slice(tag.end);
 }
 
-const isSet = (value: string | null): boolean => value === '1' || value === 'true';
-
 /**
  * Whether Excel works the workbook out as it opens it, by what its workbook part says: the answers in it are not final, or
  * nobody says whose they are.
@@ -54,13 +55,13 @@ const isSet = (value: string | null): boolean => value === '1' || value === 'tru
 export function asksForAnswers(text: string): boolean {
   const tag = findTag(text, 'calcPr');
   if (tag === null || attr(tag, 'calcId') === null) return true;
-  return isSet(attr(tag, 'fullCalcOnLoad')) || ['0', 'false'].includes(attr(tag, 'calcCompleted') ?? '');
+  return flagAttr(tag, 'fullCalcOnLoad') || !isOn(attr(tag, 'calcCompleted'));
 }
 
 /** The workbook part's text, telling Excel to work everything out as it opens the file. */
 export function askingForAnswers(text: string): string {
   const tag = findTag(text, 'calcPr');
-  if (tag !== null && isSet(attr(tag, 'fullCalcOnLoad'))) return text;
+  if (flagAttr(tag, 'fullCalcOnLoad')) return text;
   const asks = ' fullCalcOnLoad="1"';
   if (tag === null) return withSettings(text, asks);
   const own = text.slice(tag.start, tag.end);

@@ -9,7 +9,7 @@ import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, isError } from '../formula/values.ts';
-import { severalCells } from '../read/areas.ts';
+import { oneCell, severalCells } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
 import type { Area, RichError } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
@@ -48,8 +48,13 @@ import type {
 
 // ---------------------------------------------------------------- working one formula out
 
+/** Said of every formula of a workbook where that is set. */
+export const ROUNDED =
+  'is rounded to what its cell shows ("Set precision as displayed" in Excel\'s options), which this app does not do yet';
+
 /** Why a formula cannot be worked out at all, as a phrase after its place; null when nothing stands against it. */
 export function structuralProblem(state: CalcState, formula: CalcFormula): string | null {
+  if (state.roundsAsShown) return ROUNDED;
   if (formula.attrs?.has('cm') === true && !isFileDynamic(state, formula)) {
     return 'is marked in a way this app does not read';
   }
@@ -100,6 +105,7 @@ export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaN
     typing,
     today,
     date1904: state.book.date1904,
+    asLotus: sheetOf(state, formula.sheet)?.asLotus,
   };
 }
 
@@ -240,7 +246,7 @@ function spillCheck(state: CalcState, formula: CalcFormula, outcome: Outcome): s
   const dynamic = isFileDynamic(state, formula);
   const { spill } = outcome;
   if (dynamic) {
-    const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
+    const own = oneCell(formula.row, formula.col);
     const here = spill?.area ?? own;
     const filed = filedSpill(state, formula) ?? own;
     if (!sameArea(here, filed)) return `spills over ${areaText(here)} here, but the file says ${areaText(filed)}`;
@@ -394,7 +400,7 @@ export function reach(
 ): Reach | FormulaRefusal {
   const walk = new Walk();
   const blocks: Waiting[] = cells.map(({ sheet, row, col }) => {
-    return { sheet, block: { top: row, left: col, bottom: row, right: col }, from: -1, spill: false };
+    return { sheet, block: oneCell(row, col), from: -1, spill: false };
   });
   /** What waits, first come first served: the place of a formula for its own cell, or -1 - i for the i-th of `blocks`. */
   const list = new Ints();

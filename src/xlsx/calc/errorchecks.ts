@@ -1,5 +1,6 @@
 /** The warnings Excel's error checking gives a sheet's cells, by its default options: the small green triangles. */
 import type { TypedValue } from '../numbers/types.ts';
+import { byPlace } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import type { ErrorCheck } from './types.ts';
 
@@ -54,7 +55,7 @@ export function checksOf(cells: CheckedCells, kit: CheckKit): ErrorCheck[] {
     if (isUnlike(cells, row, col, formula, kit)) warn('unlike');
     if (kit.refs(formula).some(area => leavesOut(cells, area))) warn('omits');
   }
-  return found.sort((a, b) => a.row - b.row || a.col - b.col);
+  return found.sort(byPlace);
 }
 
 function textKind(text: string, kit: CheckKit): 'year' | 'words' | null {

@@ -9,6 +9,9 @@ import { together } from '../formula/budget.ts';
 import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
 import type { SheetKey } from '../formula/types.ts';
+import { partText } from '../read/parts.ts';
+import { answerKind } from './answerkind.ts';
+import { roundsAsShown } from './calcmode.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
 import { SheetGrids } from './grid.ts';
@@ -75,6 +78,7 @@ function calculatorOf(state: CalcState): Calculator {
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
     callsProblem: (sheet, tree) => callsProblem(state, sheet, tree),
+    answerKind: (sheet, tree) => answerKind(state, sheet, tree),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
     readsOf: formula => readsOf(state, formula),
     readAhead: () => readAhead(state),
@@ -104,6 +108,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     names: scopedNames(namesOf(book), book.sheets.length),
     sheets,
     sheetNames: sheetNames(sheets),
+    roundsAsShown: roundsAsShown(partText(book.pkg, book.workbookPart)),
     laid: FILE_ALONE,
     notes: { madeCalc: null, readSpill: false, askedDay: false },
     today: options.today,

@@ -5,13 +5,10 @@
  * a part of its own, so that the page can colour it as the formula bar does. A line that would be too long is said again
  * with the deeper calls in a word ("a total"), never cut off.
  */
+import { literalOf } from '../formula/callwords.ts';
 import { FACTS } from '../formula/functions/index.ts';
 import { parse } from '../formula/parser.ts';
-import type { CallNode, FnNode, FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
-import { colName } from '../read/sheet.ts';
-import { type Call, literalOf, SPECIAL } from './callwords.ts';
-import { chainOf, type Link } from './chains.ts';
-import type { FormulaWords, WordsPart } from './types.ts';
+import type { CallNode, FnNode, FormulaNode, RefNode, Said, SaidCall, SheetSpan, WordsPart } from '../formula/types.ts';
 import {
   add,
   bindingOf,
@@ -24,10 +21,12 @@ import {
   listed,
   numberWords,
   OPERATORS,
-  type Said,
   say,
   textOf,
-} from './wordpieces.ts';
+} from '../formula/wordpieces.ts';
+import { colName } from '../read/sheet.ts';
+import { chainOf, type Link } from './chains.ts';
+import type { FormulaWords } from './types.ts';
 
 /** The longest line wanted, in characters. */
 const MOST = 140;
@@ -274,8 +273,8 @@ function conditionText(text: string): string {
 
 // ---------------------------------------------------------------- function calls
 
-function callOf({ name, args }: FnNode, depth: number, deepest: number): Call {
-  const own: Call = {
+function callOf({ name, args }: FnNode, depth: number, deepest: number): SaidCall {
+  const own: SaidCall = {
     name,
     args,
     words: node => words(node, depth + 1, deepest),
@@ -286,6 +285,10 @@ function callOf({ name, args }: FnNode, depth: number, deepest: number): Call {
     literal: place => literalOf(args[place - 1]),
     again: node => callOf(node as FnNode, depth + 1, deepest),
     fill: phrase => filled(phrase, own),
+    opposite: test => {
+      const phrase = FACTS.get(test.name)?.opposite;
+      return phrase === undefined ? null : own.again(test).fill(phrase);
+    },
   };
   return own;
 }
@@ -295,14 +298,14 @@ function call(node: FnNode, depth: number, deepest: number): Said {
   const facts = FACTS.get(name);
   if (depth > deepest) return say(facts?.word ?? `a ${name} result`);
   const own = callOf(node, depth, deepest);
-  const special = SPECIAL.get(name)?.(own, node) ?? null;
+  const special = facts?.said?.(own, node) ?? null;
   if (special !== null) return special;
   if (facts?.phrase !== undefined) return own.fill(facts.phrase);
   return node.args.length === 0 ? say(`the ${name}`) : say(`the ${name} of `, listed(node.args.map(own.words)));
 }
 
 /** A phrase with its places filled in. */
-function filled(phrase: string, own: Call): Said {
+function filled(phrase: string, own: SaidCall): Said {
   const said: Said = [];
   for (const [at, stretch] of phrase.split(/[[\]]/).entries()) {
     // Every second stretch stood in square brackets.
@@ -313,11 +316,11 @@ function filled(phrase: string, own: Call): Said {
   return said;
 }
 
-function stretched(stretch: string, own: Call): Said {
+function stretched(stretch: string, own: SaidCall): Said {
   return say(...stretch.split(/\{([^}]*)\}/).map((piece, at) => (at % 2 === 0 ? piece : placeWords(piece, own))));
 }
 
-function placeWords(place: string, own: Call): Said {
+function placeWords(place: string, own: SaidCall): Said {
   const [, how, from] = /^(?:(then|times):)?(?:all|from(\d))$/.exec(place) ?? [];
   if (place.endsWith('all') || from !== undefined) {
     const items = own.args.slice(Number(from ?? 1) - 1).map(own.words);

@@ -5,7 +5,7 @@
 
 import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, Unsupported } from '../formula/values.ts';
-import { severalCells } from '../read/areas.ts';
+import { oneCell, severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { functionsOf, isFileDynamic, subtotals } from './formulas.ts';
 import { formulaText } from './formulatext.ts';
@@ -136,7 +136,7 @@ function sifted(state: CalcState, sheet: SheetKey): boolean {
 
 /** The block a formula covers now, its own cell when it does not spill; null for a block that was entered as one. */
 function spillOf(state: CalcState, formula: CalcFormula): Area | null {
-  const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
+  const own = oneCell(formula.row, formula.col);
   const outcome = state.laid.outcomes.get(formula) ?? state.laid.under?.get(formula);
   const isDynamic = formula.typed ? outcome?.dynamic === true : isFileDynamic(state, formula);
   // Excel answers a plain formula's cell, though its help speaks of #REF!.

@@ -6,6 +6,7 @@
  */
 import { learnAreas } from '../formula/budget.ts';
 import type { SheetArea, SheetKey } from '../formula/types.ts';
+import { isOneCell } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { CellGrid } from './grid.ts';
 import type { CalcFormula } from './types.ts';
@@ -61,7 +62,7 @@ export class ReaderIndex {
       this.#sheets.set(area.sheet, lists);
     }
     if (area.bottom < area.top || area.right < area.left) return;
-    if (area.top === area.bottom && area.left === area.right) {
+    if (isOneCell(area)) {
       const before = lists.cells.at(area.top, area.left);
       if (before === undefined) lists.cells.put(area.top, area.left, formula);
       else if (typeof before === 'number') {

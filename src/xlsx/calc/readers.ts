@@ -20,7 +20,7 @@ import type {
   StructNode,
   TableRecord,
 } from '../formula/types.ts';
-import { blocksAround, EVERY_CELL, holds, meets } from '../read/areas.ts';
+import { blocksAround, EVERY_CELL, holds, isOneCell, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { filedSpill, functionsOf, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
@@ -589,7 +589,7 @@ export function readersOf(state: CalcState, sheet: SheetKey, row: number, col: n
 
 /** The readers of a block's cells, in the order they are met when its cells are asked about row by row. */
 export function readersIn(state: CalcState, sheet: SheetKey, block: Area): readonly CalcFormula[] {
-  if (block.top === block.bottom && block.left === block.right) return readersOf(state, sheet, block.top, block.left);
+  if (isOneCell(block)) return readersOf(state, sheet, block.top, block.left);
   const met: (Meeting & { readonly typed: boolean })[] = [];
   for (const meeting of fileReaders(state).readersIn(sheet, block)) {
     if (stands(state, meeting.formula)) met.push({ ...meeting, typed: false });

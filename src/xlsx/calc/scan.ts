@@ -6,8 +6,9 @@ import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
 import { firstRowFrom } from '../read/ordered.ts';
-import { plainCells } from '../read/plaincells.ts';
-import { cellsOf, scanSheet } from '../read/sheet.ts';
+import { eachCellOf } from '../read/plaincells.ts';
+import { scanSheet } from '../read/sheet.ts';
+import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { newTextMemo } from './formulas.ts';
 import { CellGrid, LateRows } from './grid.ts';
@@ -51,6 +52,7 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
     ...storedValues(text, scanned.rows, { ...options, date1904: state.book.date1904 }),
     hidden,
     merges: scanned.merges,
+    asLotus: flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
     get formulas() {
       return (formulas ??= fileFormulas(sheet, options.formulasOf?.(part) ?? formulasIn(text).formulas));
     },
@@ -85,13 +87,16 @@ export function putRow(
   text: string,
   options: StoredOptions,
 ): void {
-  const source = row.own ?? text;
-  const plain = plainCells(source, row, cell => {
-    if (cell.from < 0 && !cell.formula) return;
-    const value = plainValue(source, cell, options.strings);
-    if (value !== BLANK) grids.values.put(row.r, cell.col, value);
-  });
-  if (!plain) putValues(grids, cellsOf(text, row), text, options);
+  eachCellOf(
+    text,
+    row,
+    (cell, source) => {
+      if (cell.from < 0 && !cell.formula) return;
+      const value = plainValue(source, cell, options.strings);
+      if (value !== BLANK) grids.values.put(row.r, cell.col, value);
+    },
+    cell => putValues(grids, [cell], text, options),
+  );
 }
 
 /** The same for some cells that have been read. */
@@ -125,6 +130,9 @@ function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcShee
     },
     get whatIfs() {
       return scanned().whatIfs;
+    },
+    get asLotus() {
+      return scanned().asLotus;
     },
   };
 }

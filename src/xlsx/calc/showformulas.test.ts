@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { cellText, numberText } from './showformulas.ts';
+import { numberText } from './showformulas.ts';
 
 test('a number is written out to fifteen figures while that is short enough', () => {
   const cases: readonly (readonly [number, string])[] = [
@@ -20,12 +20,4 @@ test('a number is written out to fifteen figures while that is short enough', ()
     [1234.5, '1234.5'],
   ];
   for (const [number, text] of cases) assert.equal(numberText(number), text);
-});
-
-test('a cell shows its formula before its answer', () => {
-  assert.equal(cellText({ formula: '=1/0', value: { kind: 'e', v: '#DIV/0!' } }), '=1/0');
-  assert.equal(cellText({ formula: null, value: { kind: 'e', v: '#N/A' } }), '#N/A');
-  assert.equal(cellText({ value: { kind: 'n', v: 46000 } }), '46000');
-  assert.equal(cellText({ value: { kind: 'b', v: true } }), 'TRUE');
-  assert.equal(cellText({ value: { kind: 'blank', v: null } }), '');
 });

@@ -1,5 +1,4 @@
 /** What a cell shows on a sheet shown with its formulas in place of their answers. */
-import type { PlainCellValue } from '../numbers/types.ts';
 
 /** Written out in full while that takes no more characters than this, the sign not counted. */
 const MOST = 21;
@@ -23,25 +22,4 @@ function inFull(digits: string, e: number): string {
   if (e < 0) return `0.${'0'.repeat(-e - 1)}${digits}`;
   if (e >= digits.length - 1) return digits + '0'.repeat(e - digits.length + 1);
   return `${digits.slice(0, e + 1)}.${digits.slice(e + 1)}`;
-}
-
-type ShownCell = {
-  /** As the formula bar has it. */
-  readonly formula?: string | null | undefined;
-  readonly value?: PlainCellValue | null | undefined;
-};
-
-export function cellText({ formula, value }: ShownCell): string {
-  if (formula) return formula;
-  switch (value?.kind) {
-    case 'n':
-      return numberText(value.v);
-    case 'b':
-      return value.v ? 'TRUE' : 'FALSE';
-    case 's':
-    case 'e':
-      return value.v ?? '';
-    default:
-      return '';
-  }
 }

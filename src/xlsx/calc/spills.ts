@@ -8,7 +8,7 @@ import { toArray } from '../formula/evaluate.ts';
 import type { ArrayValue, ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
 import { BLANK, err, isError, isLambda, MISSING, NA, num, tallOf, Unsupported } from '../formula/values.ts';
 import { counted } from '../numbers/drawnumber.ts';
-import { holds, meets, severalCells } from '../read/areas.ts';
+import { holds, meets, oneCell, severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { areaText, filedSpill, olderBlock } from './formulas.ts';
@@ -145,7 +145,7 @@ function joinsOn(state: CalcState, formula: CalcFormula): readonly Area[] {
 export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): LaidOut {
   const { head, last, height } = tallOf(toArray(raw, context));
   const rowAt = (i: number): readonly FormulaValue[] | undefined => head[i] ?? (i < height ? last : undefined);
-  const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
+  const own = oneCell(formula.row, formula.col);
   const area = olderBlock(formula) ?? own;
   fillable(state, formula, area);
   const refuse = (typed: string, filed: string): Error =>

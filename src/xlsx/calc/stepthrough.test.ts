@@ -6,7 +6,7 @@ import { openWorkbook } from '../read/workbook.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { buildCalc } from './index.ts';
 import { inWords } from './inwords.ts';
-import { nextPiece, stepsOf, valueText } from './stepthrough.ts';
+import { stepsOf, valueText } from './stepthrough.ts';
 import type { FormulaSteps, PieceAnswer } from './types.ts';
 
 const CELLS: MadeSheets = {
@@ -80,7 +80,6 @@ test('a long formula ends after its 400th piece, and a very long one does no har
   assert.ok(answer.ok);
   assert.equal(answer.steps.length, 401);
   assert.equal(answer.value, `1${'+1'.repeat(100)}`);
-  assert.equal(nextPiece({ t: 'num', v: 1 }), null);
   assert.equal(valueText({ kind: 'blank' }), '0');
 });
 

@@ -108,12 +108,6 @@ const isKnown = ({ t }: FormulaNode): boolean =>
 const GIVEN: ReadonlySet<FormulaNode['t']> = new Set(['ref', 'name', 'array', 'range', 'isect', 'union', 'struct']);
 
 /** The next piece of a tree, or null when nothing in it can be worked out on its own. */
-export function nextPiece(node: FormulaNode): FormulaNode | null {
-  return pieceOf(node, NONE_KEPT);
-}
-
-const NONE_KEPT: ReadonlySet<FormulaNode> = new Set();
-
 function pieceOf(node: FormulaNode, kept: ReadonlySet<FormulaNode>): FormulaNode | null {
   if (kept.has(node)) return null;
   switch (node.t) {

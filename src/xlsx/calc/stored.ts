@@ -1,7 +1,7 @@
 /** What a file keeps in a cell, as a value; when two values are the same; and how a refusal writes one. */
 import { BLANK, err } from '../formula/values.ts';
 import { numberOf } from '../read/cellvalue.ts';
-import type { PlainCell } from '../read/plaincells.ts';
+import type { PlainCell } from '../read/plaintag.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
 import { decodeText } from '../read/tags.ts';
 import type { CellRecord, SharedText } from '../read/types.ts';

@@ -9,7 +9,7 @@ import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import type { FnNode, FormulaNode, FunctionEntry, SheetKey } from '../formula/types.ts';
 import { arrayKind, questionsOf, worksAsOlder } from './arrayrule.ts';
-import { clearNotes, contextOf, outcomeOf } from './check.ts';
+import { clearNotes, contextOf, outcomeOf, ROUNDED } from './check.ts';
 import { newMemo, treeOf } from './formulas.ts';
 import { nameAt } from './names.ts';
 import { filled, type LaidOut, richless, spilled } from './spills.ts';
@@ -118,6 +118,7 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
 
 /** What the formula's text alone decides: whether it is taken at all, and whether Excel keeps it as an array formula. */
 function ruleOf(state: CalcState, formula: CalcFormula, tree: FormulaNode): TypedRule {
+  if (state.roundsAsShown) return { problem: ROUNDED, kept: null };
   const changing = lastCall(tree, VOLATILE);
   if (changing !== null) {
     const why =

@@ -35,7 +35,8 @@ test('a typed formula becomes the text a file stores', () => {
     ['=roman(4)+iso.ceiling(2)', 'ROMAN(4)+ISO.CEILING(2)'],
     ['=nosuch(1)', 'NOSUCH(1)'],
     ['=let(Total,A1,total*2)', '_xlfn.LET(_xlpm.Total,A1,_xlpm.Total*2)'],
-    ['=LET(a1,1,a1+1)', '_xlfn.LET(_xlpm.a1,1,_xlpm.a1+1)'],
+    ['=LET(sum,1,_t1,2,sum+_t1)', '_xlfn.LET(_xlpm.sum,1,_xlpm._t1,2,_xlpm.sum+_xlpm._t1)'],
+    ['=LAMBDA(r,c,r+c)', '_xlfn.LAMBDA(_xlpm.r,_xlpm.c,_xlpm.r+_xlpm.c)'],
     ['=LAMBDA(x,[y],x+y)', '_xlfn.LAMBDA(_xlpm.x,_xlop.y,_xlpm.x+_xlpm.y)'],
     ['=LET(f,LAMBDA(x,x+1),f(2))', '_xlfn.LET(_xlpm.f,_xlfn.LAMBDA(_xlpm.x,_xlpm.x+1),_xlpm.f(2))'],
     ['=c1#', '_xlfn.ANCHORARRAY(C1)'],
@@ -54,9 +55,12 @@ test('a typed formula becomes the text a file stores', () => {
     ['="a\r\nb"', '"a\nb"'],
     ['=1.50+.5+1e3+007', '1.5+0.5+1000+7'],
     ['=0.00000025', '2.5e-7'],
+    ['=lookup(9.99e+307,a:a)+1e15+1e-10', 'LOOKUP(9.99E+307,A:A)+1000000000000000+1E-10'],
     ['={1.50,true,#n/a;"true","}",3}', '{1.50,TRUE,#N/A;"true","}",3}'],
     ['="a ""b"" c"&tax', '"a ""b"" c"&TAX'],
     ['=row(a1)+row', 'ROW(A1)+Row'],
+    ['=SUM (A1:A3)+log10\n(2)+LET(sum,1,SUM (A1))', 'SUM(A1:A3)+LOG10(2)+_xlfn.LET(_xlpm.sum,1,SUM(A1))'],
+    ['=tax (A1:A3)', 'TAX (A1:A3)'],
     ['=TWICE(4)+xor(1,0)', 'Twice(4)+_xlfn.XOR(1,0)'],
   ];
   for (const [typed, text] of cases) assert.deepEqual(fileFormula(typed, CONTEXT), { ok: true, text }, typed);
@@ -76,7 +80,7 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ['={1', 'A list of values in braces is missing its closing "}".', 'unreadable'],
     ['=#what?ever', '"#what?ev" is not an error value Excel knows.'],
     ['=1)', 'This formula closes a bracket it never opened.', 'unreadable'],
-    ['=1+', 'This formula cannot be read: the formula ends where a value was expected at character 3.', 'unreadable'],
+    ['=1+', 'This formula cannot be read: the formula ends where a value was expected.', 'unreadable'],
     ['=Table1[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
     ['=[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
     ["=''!A1", 'This formula names a sheet in a way this app cannot read.'],
@@ -89,12 +93,18 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ],
     ["='cannot be read'!A1", 'There is no sheet called "cannot be read" in this workbook.'],
     ['=SUM(sales)', 'sales is a table, and naming one is not built into typed formulas yet. Name its cells instead.'],
-    ["=cmd|' /c calc'!A0", 'There is no name "cmd" in this workbook — Excel would show #NAME? here.'],
-    ['=q1 2026!A1', 'This app cannot read "!A1" in a formula.'],
+    [
+      "=cmd|' /c calc'!A0",
+      'There is no name "cmd" in this workbook. Write text in quotation marks, and figures by their cells, like B2.',
+    ],
+    ['=q1 2026!A1', "In a formula the name of this sheet goes in quotation marks: 'Q1 2026'!A1."],
     ['=A1:B2#', 'A spill (#) is named by one cell, the one its formula is in.'],
     ['=1+.x', '".x" is not a number this app can read.'],
-    ['=1e15', 'The number 1e15 in this formula is one whose spelling in a file was not measured yet.'],
-    ['=0.0000000001', 'The number 0.0000000001 in this formula is one whose spelling in a file was not measured yet.'],
+    ['=1e308', 'Excel would change the number 1e308: it keeps fifteen digits, and none beyond 9.99E+307.'],
+    [
+      '=1234567890123456',
+      'Excel would change the number 1234567890123456: it keeps fifteen digits, and none beyond 9.99E+307.',
+    ],
     ['=ANCHORARRAY(C1)', 'A spill is named by the cell its formula is in, and #: C1#, say.'],
     [
       '=MAP(A1:A3,sum)',
@@ -102,6 +112,8 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ],
     ['=@A1', 'The @ sign (one value of a range) is not built into typed formulas yet.'],
     ['=1;2', 'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).'],
+    ['=LET(q1,1,q1)', '"q1" reads as a cell, which LET and LAMBDA do not take as a name. Call it _q1, say.'],
+    ['=LAMBDA([R1C1],1)', '"R1C1" reads as a cell, which LET and LAMBDA do not take as a name. Call it _R1C1, say.'],
     ['=LET(x,1,X,2)', '"X" is given twice in one LET — Excel would not take the formula.'],
     [
       '=LET(1,2,3)',
@@ -121,8 +133,59 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
       'A LAMBDA takes its names first, each on its own, and what it works out last — Excel would not take this formula.',
     ],
   ];
-  for (const [typed, why, kind = 'refused'] of cases)
-    assert.deepEqual(fileFormula(typed, CONTEXT), { ok: false, why, kind }, typed);
+  for (const [typed, why, kind = 'refused'] of cases) {
+    const answer = fileFormula(typed, CONTEXT);
+    assert.deepEqual(answer.ok || [answer.why, answer.kind], [why, kind], typed);
+  }
+});
+
+test('a word that stands for nothing is refused with what is missing', () => {
+  const mend = 'Write text in quotation marks, and figures by their cells, like B2.';
+  const cases: readonly (readonly [typed: string, why: string])[] = [
+    ['=IF(A1=net,1,0)', `There is no name "net" in this workbook. ${mend}`],
+    ['=IF(A1>2,yes,"x"&no&yes)', `There is no name "yes" or "no" in this workbook. ${mend}`],
+    ['=IF(A1=New York,1,0)', `There is no name "New York" in this workbook. ${mend}`],
+    ['=Price*Qty', `There is no name "Price" or "Qty" in this workbook. ${mend}`],
+    ['=today', 'TODAY is written with brackets: TODAY().'],
+    ['=Sum ', 'SUM is written with brackets: SUM(number, …).'],
+    ['=2*sqrt b2', 'SQRT is written with brackets: SQRT(number).'],
+    ['=IF(A1=Price List,1,0)', `There is no name "Price List" in this workbook. ${mend}`],
+    ['=IF(B2="IT" or B2="HR",1,0)', 'OR stands in front of what it joins: OR(A1=1,A2=2).'],
+    ['=IF((B2=1)and (B2=2),1,0)', 'AND stands in front of what it joins: AND(A1=1,A2=2).'],
+    ['=my data!b2*2', "In a formula the name of this sheet goes in quotation marks: 'My Data'!B2."],
+    ["='my data'b2", `Between a sheet's name and its cell stands a "!": 'My Data'!B2.`],
+    ["='My Data'!b2+'None'!b2", 'There is no sheet called "None" in this workbook.'],
+    ["=IF(A1>2,'yes','no')", 'Text stands between straight double quotation marks: "yes".'],
+    ['=IF(A1>2,“yes”,0)', 'Text stands between straight double quotation marks: "yes".'],
+    ['=IF(A1=>2,1,0)', 'Values are compared with =, <>, <, >, <= or >=.'],
+    ['=A1 x 2', 'In the place of "x" belongs a sign: + - * / or &.'],
+    [
+      '=LEN(A1 " " B1)',
+      'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.',
+    ],
+    ['=Price List!B2', 'There is no sheet called "Price List" in this workbook.'],
+  ];
+  for (const [typed, why] of cases) {
+    const answer = fileFormula(typed, CONTEXT);
+    assert.equal(answer.ok || answer.why, why, typed);
+  }
+});
+
+test('a refused formula says where in what was typed its fault lies', () => {
+  for (const typed of [
+    '=XLOOKUP(A1, A:A , B:B)+1.50 |2',
+    '=XLOOKUP(1,2,{1,|x})',
+    '=1+|',
+    '=SUM(1,"a|',
+    '=LET(x,1,x)+{1,|x}',
+    '=c1#+IF(A1=|net,1,no)',
+    '=sum(1)|)',
+  ]) {
+    const answer = fileFormula(typed.replace('|', ''), CONTEXT);
+    assert.equal(answer.ok || answer.at, typed.indexOf('|'), typed);
+  }
+  const read = fileFormula('=XLOOKUP(A1,A:A,B:B)+{1,x}', CONTEXT);
+  assert.match(read.ok ? '' : read.why, /that is not a constant at character 25\.$/);
 });
 
 test('what Excel would take out of the file again is refused, and what it just takes is written', () => {

@@ -19,12 +19,26 @@ import {
   numberAt,
   otherBookAt,
   prefixAt,
+  readsAsCell,
   runEnd,
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
 import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
+import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
+import {
+  joinsBefore,
+  namedAlone,
+  noBrackets,
+  noNames,
+  noSheet,
+  noSign,
+  SIDE_BY_SIDE,
+  sheetAfter,
+  wordsEnd,
+  wrongMarks,
+} from './typedwords.ts';
 
 export type FormulaContext = {
   readonly sheets: readonly {
@@ -41,7 +55,13 @@ export type FormulaContext = {
 /** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
 type FileFormula =
   | { readonly ok: true; readonly text: string }
-  | { readonly ok: false; readonly why: string; readonly kind: 'unreadable' | 'refused' };
+  | {
+      readonly ok: false;
+      readonly why: string;
+      readonly kind: 'unreadable' | 'refused';
+      /** Before which character of what was typed the fault lies, where that is known. */
+      readonly at?: number;
+    };
 
 // ---------------------------------------------------------------- typed text to file text
 
@@ -53,16 +73,21 @@ const MOST_CALLS = 64;
 /** Why a typed formula is refused; never leaves this module. */
 class Refused extends Error {
   readonly kind: 'unreadable' | 'refused';
+  /** Where in what was typed. */
+  at: number | undefined;
 
-  constructor(why: string, kind: 'unreadable' | 'refused' = 'refused') {
+  constructor(why: string, kind: 'unreadable' | 'refused' = 'refused', at?: number) {
     super(why);
     this.kind = kind;
+    this.at = at;
   }
 }
 
 /** One bracket open while the text is read. */
 type Frame = {
   readonly kind: 'LET' | 'LAMBDA' | 'call' | 'bracket';
+  /** The function called, in capitals; "" for a bracket of its own. */
+  readonly fn: string;
   /** The argument being read, from 0. */
   arg: number;
   /** The names given so far: from lower case to the spelling first given. */
@@ -77,6 +102,11 @@ type Reading = {
   readonly text: string;
   readonly context: FormulaContext;
   readonly out: string[];
+  /** Where in the text each of these pieces began. */
+  readonly starts: number[];
+  /** Words that are no names, with where the first stands. */
+  readonly unknown: string[];
+  unknownAt: number;
   /** The innermost last. */
   readonly frames: Frame[];
   /** Nothing but spaces since the bracket or comma that began the argument. */
@@ -85,13 +115,23 @@ type Reading = {
 
 export function fileFormula(typed: string, context: FormulaContext): FileFormula {
   try {
-    const text = written(typed, context);
+    const reading = read(typed, context);
+    const text = reading.out.join('') + ')'.repeat(reading.frames.length);
     const parsed = parse(text);
-    if (!parsed.ok) throw new Refused(`This formula cannot be read: ${parsed.why}.`, 'unreadable');
+    if (!parsed.ok) {
+      const at = placeTyped(reading, parsed.at);
+      const where = at < typed.length ? ` at character ${at + 1}` : '';
+      // Excel has a space between two blocks of cells alone.
+      const isBeside = /["\d]/.test(text[parsed.at] ?? '') && isSpace(text.charCodeAt(parsed.at - 1));
+      const why = isBeside ? SIDE_BY_SIDE : `This formula cannot be read: ${parsed.what}${where}.`;
+      throw new Refused(why, 'unreadable', at);
+    }
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
-    return { ok: false, why: otherMarks(typed) ?? error.message, kind: error.kind };
+    const { message, kind, at } = error;
+    const why = wrongMarks(typed, context.sheets) ?? otherMarks(typed) ?? message;
+    return { ok: false, why, kind, ...(at === undefined ? {} : { at }) };
   }
 }
 
@@ -108,7 +148,17 @@ function otherMarks(typed: string): string | null {
   return isOther ? 'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).' : null;
 }
 
-function written(typed: string, context: FormulaContext): string {
+/** The character typed, "=" among them, from which one of the file's text was made. */
+function placeTyped({ text, out, starts }: Reading, at: number): number {
+  let from = 0;
+  for (const [i, piece] of out.entries()) {
+    if (at < from + piece.length) return 1 + Math.min(starts[i]! + at - from, (starts[i + 1] ?? text.length) - 1);
+    from += piece.length;
+  }
+  return 1 + text.length;
+}
+
+function read(typed: string, context: FormulaContext): Reading {
   if (!typed.startsWith('=')) throw new Refused('A formula starts with "=".');
   // A file would read a carriage return back as a line feed.
   const text = typed.slice(1).replace(/\r\n?/g, '\n');
@@ -122,9 +172,25 @@ function written(typed: string, context: FormulaContext): string {
       'This formula holds a character that no workbook can keep in a formula. CHAR or UNICHAR can stand for it.';
     throw new Refused(why, 'unreadable');
   }
-  const reading: Reading = { text, context, out: [], frames: [], fresh: false };
-  for (let at = 0; at < text.length; ) at = next(reading, at);
-  return reading.out.join('') + ')'.repeat(reading.frames.length);
+  const [out, starts, unknown]: [string[], number[], string[]] = [[], [], []];
+  const reading: Reading = { text, context, out, starts, unknown, unknownAt: 0, frames: [], fresh: false };
+  let at = 0;
+  try {
+    while (at < text.length) {
+      const end = next(reading, at);
+      // A comma takes away the spaces before it.
+      while (starts.length < out.length) starts.push(at);
+      starts.length = out.length;
+      starts[out.length - 1] = at;
+      at = end;
+    }
+  } catch (error) {
+    if (!(error instanceof Refused)) throw error;
+    error.at ??= at + 1;
+    if (unknown.length === 0) throw error;
+  }
+  if (unknown.length > 0) throw new Refused(noNames(unknown), 'refused', reading.unknownAt + 1);
+  return reading;
 }
 
 /** Reads what stands at an offset and answers where it ends. */
@@ -142,7 +208,11 @@ function next(reading: Reading, at: number): number {
     case '"': {
       const end = stringEnd(text, at);
       if (end < 0)
-        throw new Refused('A piece of text in this formula is missing its closing quotation mark.', 'unreadable');
+        throw new Refused(
+          'A piece of text in this formula is missing its closing quotation mark.',
+          'unreadable',
+          text.length + 1,
+        );
       measured(text.slice(at, end));
       out.push(text.slice(at, end));
       return end;
@@ -157,7 +227,7 @@ function next(reading: Reading, at: number): number {
     }
     case '(':
       out.push(char);
-      open(reading, 'bracket');
+      open(reading, 'bracket', '');
       return at + 1;
     case ')':
       if (frames.pop() === undefined) throw new Refused('This formula closes a bracket it never opened.', 'unreadable');
@@ -190,7 +260,7 @@ function namesBook(text: string, at: number): boolean {
   return length > 0 && text[runEnd(text, at + length)] === '!';
 }
 
-function open(reading: Reading, kind: Frame['kind']): void {
+function open(reading: Reading, kind: Frame['kind'], fn: string): void {
   const { frames, out } = reading;
   if (frames.length === MAX_NESTING) {
     // The parser would say so of the whole text.
@@ -205,7 +275,7 @@ function open(reading: Reading, kind: Frame['kind']): void {
       'A formula can have at most 64 functions inside each other — Excel would not take this one.',
       'unreadable',
     );
-  frames.push({ kind, arg: 0, given: new Map(), optional: false, gave: false });
+  frames.push({ kind, fn, arg: 0, given: new Map(), optional: false, gave: false });
   reading.fresh = true;
 }
 
@@ -282,7 +352,7 @@ function optionalName(reading: Reading, frame: Frame, at: number): number {
   return end + 1;
 }
 
-/** A name given here or in a bracket around, which may even read like a cell; null when the word is neither. */
+/** A name given here or in a bracket around; null when the word is neither. */
 function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at: number): number | null {
   const { text, out, frames } = reading;
   const end = runEnd(text, at);
@@ -297,7 +367,7 @@ function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at:
   }
   if (after === '!' || after === ':') return null;
   // In LAMBDA(row,ROW(row)) the call is Excel's own function.
-  if (text[end] === '(' && EXCEL_NAMES.has(functionName(name))) return null;
+  if (EXCEL_NAMES.has(functionName(name)) && bracketOf(reading, name, end) >= 0) return null;
   const key = name.toLowerCase();
   for (let i = frames.length - 1; i >= 0; i--) {
     const given = frames[i]!.given.get(key);
@@ -314,6 +384,10 @@ function give(frame: Frame, name: string, optional: boolean): void {
     throw new Refused(
       `"${name}" has a full stop in it, which LET and LAMBDA do not take in a name — Excel would not take the formula.`,
     );
+  }
+  // "r" and "c" are whole lines in R1C1, and taken all the same.
+  if (readsAsCell(name) !== null && /\d/.test(name)) {
+    throw new Refused(`"${name}" reads as a cell, which LET and LAMBDA do not take as a name. Call it _${name}, say.`);
   }
   if (frame.given.has(key))
     throw new Refused(`"${name}" is given twice in one ${frame.kind} — Excel would not take the formula.`);
@@ -344,6 +418,17 @@ function operand(reading: Reading, at: number): number {
   const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet.from, context);
   const from = at + prefix.used;
 
+  const end = runEnd(text, from);
+  const word = text.slice(from, end);
+  const bracket = prefix.used === 0 ? bracketOf(reading, word, end) : -1;
+  const joins = prefix.used === 0 && afterOperand(out) ? joinsBefore(word) : null;
+  if (joins !== null) throw new Refused(joins);
+  if (end > from && bracket >= 0) {
+    out.push(`${calledName(word, context)}(`);
+    const name = bareName(word);
+    open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call', name);
+    return bracket + 1;
+  }
   const area = areaAt(text, from);
   if (area !== null) {
     const end = from + area.len;
@@ -355,15 +440,7 @@ function operand(reading: Reading, at: number): number {
   }
   if (prefix.used === 0 && /[.\d]/.test(text[from]!)) return number(reading, from);
 
-  const end = runEnd(text, from);
   if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
-  const word = text.slice(from, end);
-  if (prefix.used === 0 && text[end] === '(') {
-    out.push(`${calledName(word, context)}(`);
-    const name = bareName(word);
-    open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call');
-    return end + 1;
-  }
   if (text[end] === '[') throw new Refused(TABLE_COLUMNS);
   if (prefix.used === 0 && isTrueOrFalse(word)) {
     out.push(word.toUpperCase());
@@ -374,25 +451,52 @@ function operand(reading: Reading, at: number): number {
     out.push(sheet + own);
     return end;
   }
-  const fn = functionName(word);
-  if (prefix.used === 0 && EXCEL_NAMES.has(fn)) {
-    throw new Refused(
-      `${fn} named on its own, for MAP and the like to use, is not built yet. Write it as a LAMBDA: LAMBDA(x,${fn}(x)).`,
-    );
-  }
-  if (prefix.used === 0 && context.tables?.has(word.toLowerCase())) {
+  if (prefix.used > 0) throw new Refused(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
+  return noName(reading, from, end);
+}
+
+/** Excel takes spaces between one of its functions and the bracket that calls it; where that stands, or -1. */
+function bracketOf({ text, context }: Reading, word: string, end: number): number {
+  const spaced = EXCEL_NAMES.has(functionName(word)) && !context.names?.has(word.toLowerCase());
+  const at = spaced ? skipSpaces(text, end) : end;
+  return text[at] === '(' ? at : -1;
+}
+
+/** A word that stands for nothing: it is refused by itself, or with the others of its kind at the end. */
+function noName(reading: Reading, from: number, end: number): number {
+  const { text, context, out, frames, unknown } = reading;
+  const word = text.slice(from, end);
+  if (context.tables?.has(word.toLowerCase())) {
     throw new Refused(
       `${word} is a table, and naming one is not built into typed formulas yet. Name its cells instead.`,
     );
   }
-  throw new Refused(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
+  if (afterOperand(out)) throw new Refused(noSign(word));
+  const sheet = sheetAfter(text, from);
+  if (sheet !== null) throw new Refused(noSheet(sheet));
+  const fn = functionName(word);
+  const frame = frames.at(-1);
+  const why = EXCEL_NAMES.has(fn)
+    ? (namedAlone(fn, frame?.fn ?? '', frame?.arg ?? 0) ?? noBrackets(fn, text, end))
+    : null;
+  if (why !== null) throw new Refused(why);
+  const last = wordsEnd(text, end);
+  if (unknown.length === 0) reading.unknownAt = from;
+  unknown.push(text.slice(from, last));
+  out.push(text.slice(from, last));
+  return last;
+}
+
+/** Whether what is written ends in something that a sign would have to follow. */
+function afterOperand(out: readonly string[]): boolean {
+  const last = out.findLast(piece => piece.trim() !== '') ?? '(';
+  return !/[-+*/^&=<>,(]\s*$/.test(last);
 }
 
 /** The spaces before a spill, which Excel writes inside its brackets; those that may intersect two operands stay. */
 function spacesBefore(out: string[]): string {
   const spaces = takeSpaces(out);
-  const before = out.at(-1)?.at(-1) ?? '(';
-  if ('+-*/^&=<>,('.includes(before)) return spaces;
+  if (!afterOperand(out)) return spaces;
   out.push(...spaces);
   return '';
 }
@@ -403,9 +507,12 @@ function number(reading: Reading, at: number): number {
   if (length === 0) throw new Refused(`"${text.slice(at, at + 8)}" is not a number this app can read.`);
   const typed = text.slice(at, at + length);
   const value = Number(typed);
-  if (!(value < 1e15) || (value !== 0 && value < 1e-9))
-    throw new Refused(`The number ${typed} in this formula is one whose spelling in a file was not measured yet.`);
-  out.push(String(value));
+  const usual = value === 0 || (value >= 1e-9 && value < 1e15);
+  const digits = typed.replace(/e.*|\./gi, '').replace(/^0+|0+$/g, '');
+  if (!usual && (value < MIN_NUMBER || value > MAX_NUMBER || digits.length > 15)) {
+    throw new Refused(`Excel would change the number ${typed}: it keeps fifteen digits, and none beyond 9.99E+307.`);
+  }
+  out.push(usual ? String(value) : String(value).toUpperCase());
   return at + length;
 }
 
@@ -422,7 +529,7 @@ function calledName(word: string, context: FormulaContext): string {
 function sheetPrefix(typed: string, context: FormulaContext): string {
   const key = typed.toLowerCase();
   const sheet = context.sheets.find(one => one.name.toLowerCase() === key);
-  if (sheet === undefined) throw new Refused(`There is no sheet called "${typed}" in this workbook.`);
+  if (sheet === undefined) throw new Refused(noSheet(typed));
   const { opened } = sheet;
   const bare = /^[A-Za-z_][\w.]*$/.test(opened) && !/^(?:[A-Za-z]{1,3}\d+|[Rr]\d*[Cc]\d*)$/.test(opened);
   return bare ? `${opened}!` : `'${opened.replaceAll("'", "''")}'!`;

@@ -17,6 +17,7 @@ import type {
   SheetKey,
   TableRecord,
   WhatIfSettings,
+  WordsPart,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
 import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet, SharedText } from '../read/types.ts';
@@ -127,6 +128,8 @@ export type CalcSheet = {
   readonly hidden: ReadonlySet<number>;
   /** The joined cells as the part has them. */
   readonly merges: readonly Area[];
+  /** Its formulas take texts as Lotus 1-2-3 did ("Transition formula evaluation"). */
+  readonly asLotus: boolean;
 };
 
 /** What of a sheet is read for its values alone. */
@@ -347,6 +350,9 @@ export type AffectedOptions = {
 /** The cell that a rule's text is read for, and the one it was written for: the same where none is given. */
 export type RulePlace = CellPlace & { readonly anchor: CellPlace | null };
 
+/** What a formula answers: cells, or else one value, or many, which are named by its own cell with a "#". */
+export type AnswerKind = 'cells' | 'value' | 'spill';
+
 export type Calculator = {
   affected(cells: readonly SheetCell[], options?: AffectedOptions): AffectedAnswer;
   recalculate(
@@ -382,6 +388,7 @@ export type Calculator = {
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
   /** What Excel would not take of the functions that a formula outside the cells calls, as a phrase after "it". */
   callsProblem(sheet: SheetKey, tree: FormulaNode): string | null;
+  answerKind(sheet: SheetKey, tree: FormulaNode): AnswerKind;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
   readsOf(formula: CalcFormula): readonly SheetArea[];
   /** Finds the readers of every cell in short steps, before somebody waits for them. */
@@ -554,6 +561,8 @@ export type CalcState = {
   readonly sheets: readonly (BookSheet | AddedSheet)[];
   readonly sheetNames: ReadonlyMap<string, SheetKey>;
   readonly tableNames: ReadonlyMap<string, TableRecord<SheetKey>>;
+  /** Excel rounds every answer to what its cell shows. */
+  readonly roundsAsShown: boolean;
 
   /** Set by `laidOver` alone. */
   laid: Laid;
@@ -603,16 +612,6 @@ export type FormulaWords = {
   /** The parts' texts joined. */
   readonly text: string;
   readonly parts: readonly WordsPart[];
-};
-
-/** A piece of the line; `ref` only on one that names cells as the formula does. */
-export type WordsPart = { readonly text: string; readonly ref?: WordsRef };
-
-type WordsRef = Area & {
-  /** By which the formula bar colours the same reference: "sheet2!2:2:6:2", the sheet in lower case. */
-  readonly key: string;
-  /** As written; null where none is. */
-  readonly sheet: string | null;
 };
 
 /** A formula as it stands at one step, without its "=". */

@@ -3,7 +3,7 @@
  * each with a look of its own. They are laid over each other in a fixed order, each over the cells it covers, with its
  * lines along the outside of those and between them.
  */
-import { holds } from '../read/areas.ts';
+import { holds, oneCell } from '../read/areas.ts';
 import { resolveColor } from '../read/looks.ts';
 import { attr, elements, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
 import type { Area, FileColour, LookLine } from '../read/types.ts';
@@ -223,7 +223,6 @@ function coverage(
   const totals = table.totalsRows > 0;
   const within = (shown: boolean, area: Area, row: number, col: number): Area | null =>
     shown && holds(area, row, col) ? area : null;
-  const one = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
 
   return (name, row, col) => {
     const isFirstRowBand = (row - first) % rowBands < rowStripe;
@@ -258,13 +257,13 @@ function coverage(
       case 'totalRow':
         return within(totals, { top: last + 1, left, bottom, right }, row, col);
       case 'firstHeaderCell':
-        return within(header && table.showFirstColumn, one(top, left), row, col);
+        return within(header && table.showFirstColumn, oneCell(top, left), row, col);
       case 'lastHeaderCell':
-        return within(header && table.showLastColumn, one(top, right), row, col);
+        return within(header && table.showLastColumn, oneCell(top, right), row, col);
       case 'firstTotalCell':
-        return within(totals && table.showFirstColumn, one(bottom, left), row, col);
+        return within(totals && table.showFirstColumn, oneCell(bottom, left), row, col);
       case 'lastTotalCell':
-        return within(totals && table.showLastColumn, one(bottom, right), row, col);
+        return within(totals && table.showLastColumn, oneCell(bottom, right), row, col);
     }
   };
 }

@@ -3,7 +3,7 @@
  * lays them out. It counts in whole device pixels. How it rounds is known for two fonts; for any other text these answer
  * null, and the caller does without or takes the likely width, which is rather wider than Excel's.
  */
-import { deviceDigit, emOf } from '../read/digits.ts';
+import { deviceDigit, emOf, halfUp } from '../read/digits.ts';
 import { paddingFor } from '../read/geometry.ts';
 import { advancesIn, FACES } from './advances.ts';
 import type { TextFont, Wrapped } from './types.ts';
@@ -27,8 +27,6 @@ const nameOf = ({ name }: TextFont): string => (name ?? 'Calibri').toLowerCase()
 const slantOf = (font: TextFont, em: number): number =>
   font.italic && nameOf(font) === SLANTED.name ? Math.ceil((SLANTED.px * em) / SLANTED.em) : 0;
 
-const half = (value: number): number => Math.floor(value + 0.5);
-
 /** A font's characters in whole device pixels on a screen; null where nobody knows how Excel rounds them. */
 export function pixelsIn(font: TextFont, dpr: number): ((char: string) => number | null) | null {
   const name = nameOf(font);
@@ -43,7 +41,7 @@ export function pixelsIn(font: TextFont, dpr: number): ((char: string) => number
   return char => {
     const share = widths.get(char);
     // Rounded to a 64th of a pixel first, which turns some of them upwards.
-    return share === undefined ? null : (fitted?.get(char) ?? half(half(share * em * 64) / 64));
+    return share === undefined ? null : (fitted?.get(char) ?? halfUp(halfUp(share * em * 64) / 64));
   };
 }
 

@@ -3,7 +3,7 @@
  * so neighbours lie on neighbouring rows: each strip of columns keeps its blocks in that order, with the rows that every
  * run of them spans, and a question looks only into runs that span its row.
  */
-import { meets } from '../read/areas.ts';
+import { meets, oneCell } from '../read/areas.ts';
 import { NumberList } from './numberlist.ts';
 import type { Area } from './types.ts';
 
@@ -108,7 +108,7 @@ export function areasOver<Block extends Area>(blocks: readonly Block[], area: Ar
 
 /** The first of a list's blocks that holds a cell. */
 export function areaAt<Block extends Area>(blocks: readonly Block[], row: number, col: number): Block | undefined {
-  return blocks.length === 0 ? undefined : areasOver(blocks, { top: row, left: col, bottom: row, right: col })[0];
+  return blocks.length === 0 ? undefined : areasOver(blocks, oneCell(row, col))[0];
 }
 
 function put(list: List, id: number, area: Area): void {

@@ -11,6 +11,7 @@ import { general } from '../numbers/drawnumber.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import type { Locale } from '../numbers/types.ts';
 import { interpret } from '../numbers/typing.ts';
+import { isOneCell } from '../read/areas.ts';
 import { holdList, readText, spend } from './budget.ts';
 import { keptColumn } from './functions/columns.ts';
 import { compare as compareText, equal as textEqual } from './textorder.ts';
@@ -69,6 +70,10 @@ export function toNumber(value: FormulaValue, context: CoercionContext): number 
     case 'boolean':
       return one ? 1 : 0;
     case 'string':
+      if (context.asLotus)
+        throw new Unsupported(
+          'text as a number, which its sheet takes as Lotus 1-2-3 did ("Transition formula evaluation" in Excel\'s options)',
+        );
       return textToNumber(one, context);
     default:
       return one.kind === 'blank' ? 0 : one;
@@ -248,7 +253,7 @@ export function isMany(value: FormulaValue): boolean {
   if (value.kind === 'array') return value.tall !== undefined || value.rows.length > 1 || value.rows[0]!.length > 1;
   if (value.kind !== 'ref') return false;
   const area = value.areas[0]!;
-  return value.areas.length > 1 || area.top !== area.bottom || area.left !== area.right;
+  return value.areas.length > 1 || !isOneCell(area);
 }
 
 /** Up to so many cells are read one by one; a walk over what is filled costs more to set up. */

@@ -98,7 +98,10 @@ test('what cannot be read is refused with the place where reading stopped', () =
     ["'Sheet 1!A1", 'a sheet name that is not closed at character 1'],
     ['=A1', 'something that is not a value, a reference or a name at character 1'],
   ];
-  for (const [text, why] of cases) assert.deepEqual(parse(text), { ok: false, why }, text);
+  for (const [text, why] of cases) {
+    const answer = parse(text);
+    assert.equal(answer.ok || answer.why, why, text);
+  }
 });
 
 test('no text is too long or too deep to be answered', () => {

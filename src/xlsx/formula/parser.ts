@@ -56,7 +56,8 @@ type Cursor = {
 export function parse(stored: string | null | undefined): ParseAnswer {
   const text = stored ?? '';
   const cursor: Cursor = { text, at: 0, nested: 0, closed: null };
-  if (skipSpaces(text, 0) === text.length) return { ok: false, why: 'an empty formula' };
+  if (skipSpaces(text, 0) === text.length)
+    return { ok: false, why: 'an empty formula', what: 'an empty formula', at: 0 };
   try {
     const ast = expression(cursor, 1);
     cursor.at = skipSpaces(text, cursor.at);
@@ -64,7 +65,8 @@ export function parse(stored: string | null | undefined): ParseAnswer {
     return { ok: true, ast: ast.t === 'op' && ast === cursor.closed ? { ...ast, bracketed: true } : ast };
   } catch (error) {
     if (!(error instanceof Unreadable)) throw error;
-    return { ok: false, why: `${error.message} at character ${error.at + 1}` };
+    const { message, at } = error;
+    return { ok: false, why: `${message} at character ${at + 1}`, what: message, at };
   }
 }
 

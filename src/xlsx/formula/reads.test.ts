@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { readThrough } from '../../../test/reading.ts';
 import type { OpenedBook } from '../read/types.ts';
-import { buildReads, formulasIn } from './reads.ts';
+import { formulasIn, readingSteps } from './reads.ts';
 import type { ReadsIndex } from './types.ts';
 
 type Formulas = Readonly<Record<string, string>>;
@@ -38,7 +39,7 @@ function bookOf(sheets: Readonly<Record<string, Formulas>>, names = '', tables: 
       names: () => [...parts.keys()],
     },
   };
-  return buildReads(book, index => parts.get(`s${index}.xml`)!);
+  return readThrough(readingSteps(book, index => formulasIn(parts.get(`s${index}.xml`)!)));
 }
 
 /** The readers of a cell and, after a "!", why everything there counts as read. */

@@ -5,7 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
-import { blockAround, blocksAround, holds, sameArea } from '../read/areas.ts';
+import { blockAround, blocksAround, byPlace, holds, oneCell, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
@@ -480,7 +480,7 @@ function inOrder(formulas: readonly FormulaRecord[]): readonly FormulaRecord[] {
   if (formulas.every((formula, at) => at === 0 || isBefore(formulas[at - 1]!, formula))) return formulas;
   const saying = formulas.toSorted((a, b) => Number(isBare(b)) - Number(isBare(a)));
   const byCell = new Map(saying.map(formula => [cellKey(formula.row, formula.col), formula]));
-  return [...byCell.values()].sort((a, b) => a.row - b.row || a.col - b.col);
+  return [...byCell.values()].sort(byPlace);
 }
 
 const readerOf = ({ ref, row, col }: FormulaRecord, sheet: number): Reader => ({ sheet, ref, row, col });
@@ -531,22 +531,13 @@ function shiftOf(formula: FormulaRecord, group: Shared | undefined): Shift {
 
 type ReadBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
 
-/**
- * Reads every formula of the workbook, which takes one pass over its sheets. The index describes the texts it was given
- * and never changes: whoever keeps it drops it when rows, columns or formulas move.
- */
-export function buildReads(book: ReadBook, sheetText: (index: number) => string): ReadsIndex {
-  const steps = readingSteps(book, index => formulasIn(sheetText(index)));
-  for (;;) {
-    const step = steps.next();
-    if (step.done === true) return step.value;
-  }
-}
-
 /** Formulas read in one step. */
 const STEP = 500;
 
-/** The same in steps of a few milliseconds, over formulas that are found already; the last one answers the index. */
+/**
+ * Reads every formula of the workbook, which are found already, in steps of a few milliseconds; the last one answers the
+ * index. It describes the texts it was given and never changes: whoever keeps it drops it when rows, columns or formulas move.
+ */
 export function* readingSteps(
   book: ReadBook,
   found: (index: number) => SheetFormulas,
@@ -618,7 +609,7 @@ export function* readingSteps(
     asked(sheet, row, col, options) {
       const reads = sheets.get(sheet);
       if (reads === undefined) return NOTHING;
-      const cell: Area = { top: row, left: col, bottom: row, right: col };
+      const cell: Area = oneCell(row, col);
       const [block] = reads.filledAreas.over(cell);
       const filled = block === undefined ? undefined : reads.filled[block]!;
       const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));

@@ -8,6 +8,7 @@
  * The readers of one reference, one prefix and one bracket group serve the parser too, so that there is one idea of
  * what Sheet1!A1:B2 means. Each reads at an offset and never copies the text.
  */
+import { parseRef } from '../read/sheet.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { EXCEL_NAMES } from './excelnames.ts';
 import type {
@@ -324,6 +325,18 @@ export function isParamWord(word: string): boolean {
 
 export const isTrueOrFalse = (word: string): boolean =>
   (word.length === 4 || word.length === 5) && /^(?:TRUE|FALSE)$/i.test(word);
+
+/** Whether a whole text reads as a cell, or begins as one that is written by the numbers of its row and column. */
+export function readsAsCell(name: string): 'a1' | 'r1c1' | null {
+  const cell = /^[a-z]{1,3}\d+$/i.test(name) ? parseRef(name.toUpperCase()) : null;
+  if (cell && cell.row >= 1 && cell.row <= MAX_ROW && cell.col <= MAX_COL) return 'a1';
+  const [, letters = '', digits = '', after = ''] = /^(RC?|C)(\d*)(.*)$/su.exec(name.toUpperCase()) ?? [];
+  if (letters === '') return null;
+  if (digits === '') return after === '' ? 'r1c1' : null;
+  if (after !== '' && !/^[\p{L}_?\\]/u.test(after)) return null;
+  const most = after === '' || letters === 'R' ? MAX_ROW : MAX_COL;
+  return Number(digits) >= 1 && Number(digits) <= most ? 'r1c1' : null;
+}
 
 /** An open bracket: OFFSET's gathers what its first argument names. */
 type OpenBracket = { readonly fn: string | null; arg: number; readonly base: OffsetBase[] };

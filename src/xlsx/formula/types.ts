@@ -227,7 +227,9 @@ export type FormulaNode =
 
 /** `why` names where reading stopped and follows "This formula cannot be read: ". */
 export type ParseAnswer =
-  { readonly ok: true; readonly ast: FormulaNode } | { readonly ok: false; readonly why: string };
+  | { readonly ok: true; readonly ast: FormulaNode }
+  /** `what` is that without the place, and `at` the place, from 0. */
+  | { readonly ok: false; readonly why: string; readonly what: string; readonly at: number };
 
 // ---------------------------------------------------------------- a working out
 
@@ -297,6 +299,8 @@ export type CoercionContext = {
   readonly typing?: Partial<TypingLocale> | null | undefined;
   readonly today?: Today | null | undefined;
   readonly date1904?: boolean | undefined;
+  /** Texts are taken as Lotus 1-2-3 did. */
+  readonly asLotus?: boolean | undefined;
 };
 
 /** One step of a working out. Never changed: an inner step gets a copy with other fields. */
@@ -321,6 +325,40 @@ export type EvalContext = CoercionContext & {
   /** How many names and LAMBDA calls this step stands inside. */
   readonly depth?: number;
   readonly env?: Binding | null;
+};
+
+// ---------------------------------------------------------------- a formula in plain words
+
+/** A piece of the line; `ref` only on one that names cells as the formula does. */
+export type WordsPart = { readonly text: string; readonly ref?: WordsRef };
+
+type WordsRef = Area & {
+  /** By which the formula bar colours the same reference: "sheet2!2:2:6:2", the sheet in lower case. */
+  readonly key: string;
+  /** As written; null where none is. */
+  readonly sheet: string | null;
+};
+
+/** Pieces of a line in order, to be added to by whoever was handed them. */
+export type Said = WordsPart[];
+
+/** A call's arguments as its words need them; places count from 1. */
+export type SaidCall = {
+  readonly name: string;
+  readonly args: readonly FormulaNode[];
+  /** The words of an argument; "this cell" where there is none. */
+  said(place: number): Said;
+  words(node: FormulaNode): Said;
+  condition(place: number): Said;
+  /** There, and not left empty. */
+  given(place: number): boolean;
+  /** The number an argument is written as; null for anything else. One left empty counts as 0, as in Excel. */
+  literal(place: number): number | null;
+  /** For words that stand in the place of the call itself. */
+  again(node: FormulaNode): SaidCall;
+  fill(phrase: string): Said;
+  /** The words of a call inside NOT, where its function has such. */
+  opposite(node: FnNode): Said | null;
 };
 
 // ---------------------------------------------------------------- worksheet functions
@@ -371,9 +409,11 @@ export type FunctionFacts = {
    * Its call in plain words. {1} stands for the words of the first argument, {c2} for the second read as a condition,
    * {all} and {from2} for a list of arguments, {then:from1} and {times:all} for the same joined by "then" or "times",
    * {pairs:2} for ranges with their conditions. What stands in square brackets is said only when the arguments it names
-   * are given; "[{1}]" becomes "this cell". A call that no phrase fits is said by code of its own in `calc/callwords`.
+   * are given; "[{1}]" becomes "this cell".
    */
   readonly phrase?: string;
+  /** Says a call that no phrase fits, with what `callwords` has. Null where the call has not that form: then the phrase. */
+  readonly said?: (call: SaidCall, node: FnNode) => Said | null;
   /** What it answers, for a call too deep to be said whole: "a total". One that is "a test" is said with "whether". */
   readonly word?: string;
   /** The phrase for a call inside NOT. */
@@ -389,10 +429,19 @@ export type FunctionFacts = {
   readonly volatile?: true | 'changes';
   /** Worked out in the formulas of a file, not in those typed here yet. */
   readonly notTyped?: true;
+  /**
+   * It answers cells, and not only what they hold: always, or where one of the arguments that it hands on does. Those are
+   * told by their place, from 1, and how many there are.
+   */
+  readonly cells?: true | ((argument: number, count: number) => boolean);
+  /** How many values it gives the LAMBDA that it takes; MAP as many as lists stand before that. */
+  readonly gives?: number | 'lists';
   /** It may answer cells from the middle of those it is given. */
   readonly picks?: true;
   /** It works out no more of its arguments than it needs. */
   readonly chooses?: true;
+  /** It makes one figure of a column's cells, as the total under a list does. */
+  readonly totals?: true;
   /** It leaves out rows that are hidden, and other calls of its kind. */
   readonly subtotals?: true;
   /** It answers where cells stand, or what their formulas say, and not what they hold. */

@@ -13,7 +13,7 @@ import { type ProcedurePlace, proceduresOf, shownCode } from './modulecode.ts';
 import type { MacroItem, MacroModule, MacroProject, MacroRefusal, ModuleKind } from './types.ts';
 
 export { textIn } from './codepages.ts';
-export { compress, decompress } from './container.ts';
+export { decompress } from './container.ts';
 export { proceduresOf, shownCode } from './modulecode.ts';
 
 /** Bytes of all modules and of their list, unpacked. */

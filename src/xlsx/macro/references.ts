@@ -1,4 +1,5 @@
 /** Blocks of cells as macros name them. */
+import { fixedText } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { colName, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
 
@@ -26,9 +27,9 @@ export function areaOf(text: string): Area | null {
 }
 
 /** "$B$2:$C$3"; whole rows "$2:$3", whole columns "$B:$C". */
-export function addressOf({ top, left, bottom, right }: Area): string {
+export function addressOf(area: Area): string {
+  const { top, left, bottom, right } = area;
   if (left === 1 && right === MAX_COL) return `$${top}:$${bottom}`;
   if (top === 1 && bottom === MAX_ROW) return `$${colName(left)}:$${colName(right)}`;
-  const first = `$${colName(left)}$${top}`;
-  return top === bottom && left === right ? first : `${first}:$${colName(right)}$${bottom}`;
+  return fixedText(area);
 }

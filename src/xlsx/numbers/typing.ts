@@ -26,8 +26,8 @@ export { dateOf, serialOf, timeOf } from './typingdate.ts';
 /** The most characters a cell holds. */
 export const MAX_TEXT = 32_767;
 /** The largest and the smallest magnitude typed as a number. */
-const MAX_NUMBER = 9.99999999999999e307;
-const MIN_NUMBER = 2.2250738585072014e-308;
+export const MAX_NUMBER = 9.99999999999999e307;
+export const MIN_NUMBER = 2.2250738585072014e-308;
 
 const REFUSE_LONG = "A cell holds at most 32,767 characters, which is Excel's limit too. Nothing has been changed.";
 export const REFUSE_FORMULA =

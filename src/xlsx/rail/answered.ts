@@ -2,7 +2,7 @@
  * A workbook with its answers worked out, for a file that leaves this to whoever opens it. What is made here is what the
  * rail is then opened over: the answers are no changes of the person's.
  */
-import { askingForAnswers, asksForAnswers } from '../calc/calcmode.ts';
+import { askingForAnswers, asksForAnswers, roundsAsShown } from '../calc/calcmode.ts';
 import type { LeftCell, WorkedCell } from '../calc/types.ts';
 import { APP } from '../read/details.ts';
 import { partText, textPart } from '../read/parts.ts';
@@ -25,9 +25,11 @@ type AnsweredBook = {
 /** Excel, under each of its names, and this program. */
 const TRUSTED = /^(?:Microsoft (?:Excel|Macintosh Excel|Excel Online)|Quorvel Calvora)$/;
 
-/** Whether Excel would work the file out as it opens it. */
+/** Whether Excel would work the file out as it opens it, and no figure rounded on the way, which is not done here. */
 export function leavesAnswers({ pkg, workbookPart }: OpenedBook): boolean {
-  if (asksForAnswers(partText(pkg, workbookPart))) return true;
+  const text = partText(pkg, workbookPart);
+  if (roundsAsShown(text)) return false;
+  if (asksForAnswers(text)) return true;
   const program = /<(?:\w+:)?Application>([^<]*)</.exec(partText(pkg, APP))?.[1] ?? null;
   return program !== null && !TRUSTED.test(program.trim());
 }

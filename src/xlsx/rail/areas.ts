@@ -1,12 +1,10 @@
 /** Blocks of cells as a person chooses them: single cells, blocks, whole columns, whole rows, the whole sheet. */
-import { areaText, covers, holds, meets, sameArea } from '../read/areas.ts';
+import { areaText, covers, holds, meets, oneCell, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { cellRef, colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { Block } from './types.ts';
 
-export { cellRef, covers, MAX_COL, MAX_ROW, meets, sameArea };
-
-export const oneCell = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
+export { cellRef, covers, MAX_COL, MAX_ROW, meets, oneCell, sameArea };
 
 /** The block with its corners in order, or null when it does not lie on a sheet. */
 export function blockOf(area: Area | null | undefined): Area | null {

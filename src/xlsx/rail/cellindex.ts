@@ -2,9 +2,10 @@
  * The cells that a sheet's part has, as plain numbers: what a change of whole rows or columns walks. A column of a large
  * sheet so costs a walk over numbers, where records of its cells would be a hundred times as much.
  */
-import { isPlainFilled, type PlainCell, plainCells } from '../read/plaincells.ts';
+import { eachCellOf, isPlainFilled } from '../read/plaincells.ts';
+import type { PlainCell } from '../read/plaintag.ts';
 import { cellsOf } from '../read/sheet.ts';
-import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { Area, CellRecord, RowEntry, ScannedSheet, SharedStrings } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
@@ -108,11 +109,16 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
   );
 }
 
-/** The same of a cell read without a record, in a workbook whose texts have no formatting inside them. */
-function plainMarks(cell: PlainCell): number {
-  const { type, formula, marked } = cell;
+/** The same of a cell read without a record. */
+function plainMarks({ runs }: SharedStrings, source: string, cell: PlainCell): number {
+  const { type, formula, marked, from, to } = cell;
   const isText = type === 's' || type === 'str' || type === 'inlineStr';
-  return (isPlainFilled(cell) ? HOLDS | (isText ? TEXT : 0) : 0) | (formula ? FORMULA : 0) | (marked ? EXTRA : 0);
+  return (
+    (isPlainFilled(cell) ? HOLDS | (isText ? TEXT : 0) : 0) |
+    (formula ? FORMULA : 0) |
+    (marked ? EXTRA : 0) |
+    (runs.size > 0 && type === 's' && runs.has(Number(source.slice(from, to))) ? MIXED : 0)
+  );
 }
 
 /** So many different rows are remembered while a sheet is read. */
@@ -126,16 +132,15 @@ function indexOf(rail: RailState, part: string): CellIndex {
   const cells = new CellNumbers();
   const starts = new Uint32Array(scan.rows.length);
   const sizes = new Uint32Array(scan.rows.length);
-  const plain = scan.prefix === '' && rail.reader.strings.runs.size === 0;
-  const add = (cell: PlainCell): void => cells.add(cell.col, cell.s, plainMarks(cell));
+  const { strings } = rail.reader;
+  const addPlain = (cell: PlainCell, source: string): void =>
+    cells.add(cell.col, cell.s, plainMarks(strings, source, cell));
+  const addWhole = (cell: CellRecord): void => cells.add(cell.col, cell.s, marksOf(rail, text, cell));
   const alike = new Map<number, { readonly start: number; readonly size: number }>();
   for (const [at, row] of scan.rows.entries()) {
     if (row.empty) continue;
     const start = cells.length;
-    if (!plain || !plainCells(row.own ?? text, row, add)) {
-      cells.length = start;
-      for (const cell of cellsOf(text, row)) cells.add(cell.col, cell.s, marksOf(rail, text, cell));
-    }
+    eachCellOf(text, row, addPlain, addWhole);
     const mark = cells.markOf(start);
     const before = alike.get(mark);
     const repeats = before !== undefined && cells.repeats(start, before.start, before.size);

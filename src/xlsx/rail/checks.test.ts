@@ -24,6 +24,40 @@ test('a formula refuses changes of what it reads for as long as it stands', () =
   assert.match(String(rail.undoProblem(over.id)), /So this change cannot be taken back here\.$/);
 });
 
+test('where each figure is rounded to what its cell shows, texts change and figures do not', () => {
+  const names = '<calcPr calcId="191029" fullPrecision="0"/>';
+  const rail = madeRail({ Data: { A1: 2.56, A2: 3, A3: 'net', B1: ['=A1*2', 5.12], B4: 'paid' } }, { names });
+  const rounds = /^This workbook rounds each figure to what its cell shows \("Set precision as displayed"\)/;
+  for (const [ref, input] of [
+    ['A1', '2.556'],
+    ['A2', '2.556'],
+    ['A2', '=1/3'],
+    ['C1', '=A3'],
+  ] as const) {
+    assert.match(said(typeInto(rail, ref, input)), rounds, input);
+  }
+  assert.equal(said(typeInto(rail, 'A3', 'gross')), 'done');
+  const column = (col: number) => ({ top: 1, left: col, bottom: 3, right: col });
+  const given = (col: number) => rail.format(0, column(col), 'numFmt', 2);
+  const [figures, empty] = [given(1), given(4)];
+  assert.match(figures.ok ? '' : figures.why, rounds);
+  assert.ok(empty.ok && rail.format(0, column(1), 'bold', true).ok);
+  const cleared = rail.clear(0, { top: 1, left: 1, bottom: 1, right: 1 });
+  assert.match(cleared.ok ? '' : cleared.why, /^Data!B1 is rounded to what its cell shows .* It depends on A1/);
+});
+
+test('where texts count as in Lotus 1-2-3, no formula is worked out that takes one for a number', () => {
+  const cells =
+    '<row r="1"><c r="A1" t="str"><v>5</v></c><c r="B1"><v>1</v></c><c r="C1"><f>B1*2</f><v>2</v></c></row>' +
+    '<row r="2"><c r="B2"><v>1</v></c><c r="C2"><f>A1*B2</f><v>0</v></c></row>';
+  const head = '<sheetPr transitionEvaluation="1"/>';
+  const rail = madeRail({ Data: `<worksheet>${head}<sheetData>${cells}</sheetData></worksheet>` });
+  assert.equal(said(typeInto(rail, 'B1', '3')), 'done');
+  assert.match(said(typeInto(rail, 'B2', '3')), /^Data!C2 uses text as a number, which its sheet takes as Lotus 1-2-3/);
+  assert.match(said(typeInto(rail, 'D1', '=A1+1')), /uses text as a number, which its sheet takes as Lotus 1-2-3 did/);
+  assert.equal(said(typeInto(rail, 'D1', '=VALUE(A1)')), 'done');
+});
+
 test('a look is put on whatever a cell holds, and whoever reads it, but for CELL', () => {
   for (const [reader, refused] of [
     ['PMT(A1,2,3)', null],

@@ -2,6 +2,7 @@
  * Why a cell's contents cannot be changed, in one sentence, or nothing. Asked before any entry exists; the order of the
  * questions is part of the answer: the first that applies is what the person reads.
  */
+import { roundsAsShown } from '../calc/calcmode.ts';
 import type { SheetCell } from '../calc/types.ts';
 import { areaAt } from '../formula/areaindex.ts';
 import { formulasIn } from '../formula/reads.ts';
@@ -61,6 +62,13 @@ export function writablePart(
   if (part === null || type !== 'worksheet') return no(`"${name}" is not a sheet of cells${other}`);
   return original(rail, part).roundTrips ? { part, why: null } : no(NOT_WRITTEN_BACK);
 }
+
+/** Why no figure of the workbook changes, where Excel would round it to what its cell shows; null elsewhere. */
+export const roundedProblem = kept<string | null>([], rail =>
+  roundsAsShown(original(rail, rail.book.workbookPart).text)
+    ? 'This workbook rounds each figure to what its cell shows ("Set precision as displayed"), which this app does not do yet. Change figures in Excel, or turn that off in its options.'
+    : null,
+);
 
 export const CELL_LOCKED = 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
 
@@ -133,6 +141,8 @@ export function cellProblem(
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
   const isRead = said === null ? hasFormulas(rail, part) : said.readerCount > 0 || rail.options.left != null;
   if (asked.reach && isRead) {
+    const rounded = roundedProblem(rail);
+    if (rounded) return rounded;
     const why = reachProblem(rail, sheet, row, col);
     if (why !== null) return `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
   }

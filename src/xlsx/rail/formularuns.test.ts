@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { MadeSheet } from '../../../test/book.ts';
 import { savedBook, takenBack } from '../../../test/changedbook.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
+import { why } from '../../../test/refusals.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { parseRange } from '../read/sheet.ts';
 import type { CellPlace } from '../read/types.ts';
@@ -10,7 +11,7 @@ import { openWorkbook } from '../read/workbook.ts';
 import { cellRef, oneCell } from './areas.ts';
 import { formulasOf, runOf } from './formularuns.ts';
 import { openRail, type Rail } from './index.ts';
-import type { SheetKey } from './types.ts';
+import type { RailResult, SheetKey } from './types.ts';
 
 /** Cells filled with one formula that Excel keeps as a run, the first of them with the text. */
 const filled = (refs: readonly string[], text: string, over: string, si = 0): MadeSheet =>
@@ -33,7 +34,6 @@ const written = (rail: Rail): readonly string[] =>
   );
 
 const clear = (rail: Rail, ref: string): string | null => why(rail.clear(0, parseRange(ref)!));
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 test('a formula that changes leaves its run, and the next that is left takes the text over', () => {
   const rail = madeRail({ One: COLUMN });
@@ -87,7 +87,7 @@ test('a text passes on whatever the run looks like', () => {
 test('rows put in and taken out beside changed formulas leave each with what it read', () => {
   const rail = madeRail({ One: { ...COLUMN, A2: 1, A3: 2, A4: 3 } });
   const line = (at: number, insert: boolean) => ({ axis: 'row', at, count: 1, insert }) as const;
-  const steps: readonly (readonly [change: () => object, written: readonly string[]])[] = [
+  const steps: readonly (readonly [change: () => RailResult, written: readonly string[]])[] = [
     [() => typeInto(rail, 'B1', '5'), ['B2 [B1:B4] A2*2+$A$1', 'B3 …', 'B4 …']],
     [() => rail.shiftLines(0, line(1, true)), ['B3 [B2:B5] A3*2+$A$2', 'B4 …', 'B5 …']],
     [() => rail.shiftLines(0, line(3, false)), ['B3 [B2:B4] A3*2+$A$2', 'B4 …']],
@@ -131,7 +131,7 @@ test('a text that no other cell could say stays where it is', () => {
 });
 
 /** The changes of one cell, each to another kind of place. */
-const CHANGES: Readonly<Record<string, (rail: Rail, key: SheetKey, at: CellPlace) => object>> = {
+const CHANGES: Readonly<Record<string, (rail: Rail, key: SheetKey, at: CellPlace) => RailResult>> = {
   changed: (rail, key, { row, col }) => rail.type(key, row, col, '=1+1'),
   emptied: (rail, key, { row, col }) => rail.clear(key, oneCell(row, col)),
   moved: (rail, key, { row, col }) => rail.move(key, oneCell(row, col), row, col + 200),

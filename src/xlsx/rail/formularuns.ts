@@ -7,7 +7,7 @@
  */
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord } from '../formula/types.ts';
-import { blockAround } from '../read/areas.ts';
+import { blockAround, byPlace } from '../read/areas.ts';
 import type { CellPlace } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { SharedText } from '../write/types.ts';
@@ -61,7 +61,7 @@ function runsOf(rail: RailState, part: string): Runs {
   for (const [si, cells] of members) {
     const first = cells.findLast(({ text }) => text !== '');
     if (!first) continue;
-    const run = { first, cells: cells.sort((a, b) => a.row - b.row || a.col - b.col) };
+    const run = { first, cells: cells.sort(byPlace) };
     named.set(si, run);
     byText.set(placeKey(part, first.row, first.col), run);
   }

@@ -12,6 +12,7 @@ import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from 
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import type { Today } from '../numbers/types.ts';
+import { severalCells } from '../read/areas.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
@@ -525,14 +526,12 @@ export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBl
   const known = blocksByText(rail).get(part);
   if (known?.text === text) return known.blocks;
   const blocks = formulasOf(rail, part, text)
-    .formulas.filter(({ t, area }) => t === 'array' && area !== null && !single(area))
+    .formulas.filter(({ t, area }) => t === 'array' && severalCells(area))
     .filter(({ row, col }) => !cellOf(rail, part, row, col).cell?.attrs.has('cm'))
     .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area, typed: false }));
   blocksByText(rail).set(part, { text, blocks });
   return blocks;
 }
-
-const single = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
 /** Such blocks as they stand: those typed here, then the file's that nothing was typed over or emptied. */
 export const olderBlocks: (rail: RailState, part: string) => readonly OlderBlock[] = keptFor(
@@ -546,7 +545,7 @@ export const olderBlocks: (rail: RailState, part: string) => readonly OlderBlock
       if (entry.part !== part) continue;
       typedOver.add(cellKey(0, entry.row, entry.col));
       const block = entry.value.kind === 'f' ? entry.value.block : null;
-      if (block && !single(block)) typed.push({ row: entry.row, col: entry.col, area: block, typed: true });
+      if (block && severalCells(block)) typed.push({ row: entry.row, col: entry.col, area: block, typed: true });
     }
     const cleared = rail.ask.clearedNow(rail);
     return [

@@ -2,6 +2,7 @@
  * Cells that a formula of the same block spills into. Copied or moved with it, as Excel copies and moves them, they hold
  * nothing of their own: where the formula goes, it fills its cells anew.
  */
+import { severalCells } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea, meets } from './areas.ts';
 import { asInFile, formulasOf } from './formularuns.ts';
@@ -19,8 +20,9 @@ export const spillsOfFile: (rail: RailState, part: string) => readonly Spill[] =
   ['frame', 'sheets'],
   (rail, part) =>
     formulasOf(rail, part).flatMap(({ t, area, row, col }) => {
-      const spills = t === 'array' && area !== null && (area.bottom > area.top || area.right > area.left);
-      return spills && cellOf(rail, part, row, col).cell?.attrs.has('cm') ? [{ row, col, area }] : [];
+      return t === 'array' && severalCells(area) && cellOf(rail, part, row, col).cell?.attrs.has('cm')
+        ? [{ row, col, area }]
+        : [];
     }),
 );
 

@@ -67,6 +67,7 @@ import type {
   WrittenRows,
 } from '../write/types.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
+import type { SheetStepName, StepName } from './replay/steps.ts';
 
 export type { CellKey, CellValue, LineChange, PrinterPaper, SheetKey, ShiftTarget, StyleNeed };
 
@@ -103,6 +104,8 @@ export type Refusal = {
   /** The refusal is a question: asking again with the answer lets the change through. */
   readonly ask?: 'warning' | 'information';
   readonly title?: string | null;
+  /** Before which character of what was typed the fault lies, where that is known. */
+  readonly caret?: number | undefined;
 };
 
 export type Accepted = {
@@ -1104,56 +1107,6 @@ export type SheetDraft = {
   rels: string | null | undefined;
 };
 
-/** The replay's steps in their order; `replay.ts` says what each is for. */
-export type StepName =
-  | 'summary-looks'
-  | 'stylesheet'
-  | 'lines'
-  | 'cells'
-  | 'widths'
-  | 'touched'
-  | 'lists'
-  | 'pictures'
-  | 'sheets'
-  | 'drawings'
-  | 'images'
-  | 'left'
-  | 'persons'
-  | 'types'
-  | 'ticks'
-  | 'tables'
-  | 'frame'
-  | 'user-names'
-  | 'book'
-  | 'summaries'
-  | 'arrays'
-  | 'book-lock'
-  | 'chain'
-  | 'sift-names'
-  | 'calc-mode'
-  | 'print-names'
-  | 'dxfs'
-  | 'details'
-  | 'macros';
-
-/** The steps of one sheet's writing, after its cells. */
-export type SheetStepName =
-  | 'summary'
-  | 'rename'
-  | 'selected'
-  | 'rules'
-  | 'sifts'
-  | 'outline'
-  | 'summary-below'
-  | 'view'
-  | 'paper'
-  | 'scenarios'
-  | 'links'
-  | 'notes'
-  | 'threads'
-  | 'things'
-  | 'lock';
-
 // ---- Features -------------------------------------------------------------------------------------------------------
 
 /** How a feature joins the rail. All of it is optional. */
@@ -1164,6 +1117,8 @@ export type RailFeature = {
   readonly undo?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => void };
   /** Why an entry cannot be taken back now, in one sentence; null when it can. Asked before anything changes. */
   readonly undoProblem?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => string | null };
+  /** The kinds of entries that it writes into sheets: the replay writes each sheet on which one stands. */
+  readonly writes?: readonly RailKind[];
   /** What it writes in a step of the replay. Features write in the order in which the rail lists them. */
   readonly steps?: { readonly [S in StepName]?: (rail: RailState, replay: Replay) => void };
   readonly sheetSteps?: {

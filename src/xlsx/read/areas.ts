@@ -1,6 +1,6 @@
 /** Blocks of cells: how they lie to each other, and how they are written. */
 import type { Area, CellPlace } from './types.ts';
-import { cellRef, MAX_COL, MAX_ROW } from './view.ts';
+import { cellRef, colName, MAX_COL, MAX_ROW } from './view.ts';
 
 export const EVERY_CELL: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
@@ -14,6 +14,9 @@ export const covers = (outer: Area, inner: Area): boolean =>
   outer.top <= inner.top && outer.left <= inner.left && outer.bottom >= inner.bottom && outer.right >= inner.right;
 
 export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
+
+/** The order in which a sheet's cells are written: row by row. */
+export const byPlace = (a: CellPlace, b: CellPlace): number => a.row - b.row || a.col - b.col;
 
 /** The smallest block that holds both. */
 export const blockAround = (a: Area, b: Area): Area => ({
@@ -41,12 +44,21 @@ export function blocksAround<Sheet, Block extends Area & { readonly sheet: Sheet
   return [...found.values()];
 }
 
-export const severalCells = (area: Area | null): area is Area =>
-  area !== null && (area.top !== area.bottom || area.left !== area.right);
+export const oneCell = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
+
+export const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
+
+export const severalCells = (area: Area | null): area is Area => area !== null && !isOneCell(area);
 
 /** "B2:C3", and "B2:B2" for one cell. */
 export const bothCorners = ({ top, left, bottom, right }: Area): string =>
   `${cellRef(top, left)}:${cellRef(bottom, right)}`;
+
+/** "$B$2" for one cell, "$B$2:$C$3" for several. */
+export function fixedText(area: Area): string {
+  const first = `$${colName(area.left)}$${area.top}`;
+  return isOneCell(area) ? first : `${first}:$${colName(area.right)}$${area.bottom}`;
+}
 
 /** "B2" for one cell, "B2:C3" for several; whole rows and columns too are written by their corners. */
 export function areaText(area: Area): string {

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { spreadTest } from '../../../test/shared.ts';
+import { sheetThings } from '../../../test/sheetthings.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
-import { chartPart, notesOf, pictureBytes, sheetThings, threadsOf } from './drawings.ts';
+import { chartPart, notesOf, pictureBytes, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
 import { looks, readTheme } from './looks.ts';
 import { decodePart, encodePart, partText } from './parts.ts';
 import { readWorkbook } from './reader.ts';
-import { parseRange, sheetProblem } from './sheet.ts';
 import type { OpenedBook } from './types.ts';
 import { openWorkbook } from './workbook.ts';
 
@@ -20,7 +20,7 @@ function readWhole(name: string, book: OpenedBook): number {
     const sheet = reader.sheet(index);
     assert.equal(sheet !== null, type === 'worksheet', `${name} ${part}`);
     if (sheet === null || part === null) continue;
-    assert.equal(sheetProblem(sheet), null);
+    assert.equal(sheet.prefix, '');
 
     const cells = reader.rows(index, 1, Number.POSITIVE_INFINITY).flatMap(row => row.cells);
     // The plainest possible second opinion: every cell's tag in the text.
@@ -31,7 +31,7 @@ function readWhole(name: string, book: OpenedBook): number {
     }
     count += cells.length;
 
-    const layout = sheetLayout(sheet, { parseRange });
+    const layout = sheetLayout(sheet);
     assert.ok(layout.defaultRowPx > 0 && layout.maxRow <= 1_048_576 && layout.maxCol <= 16_384, `${name} ${part}`);
     notesOf(book.pkg, part);
     threadsOf(book.pkg, part);

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
+import { sheetThings } from '../../../test/sheetthings.ts';
 import { readDetails } from './details.ts';
-import { notesOf, sheetThings, threadsOf } from './drawings.ts';
+import { notesOf, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
 import { looks, readTheme } from './looks.ts';
 import { textOf } from './parts.ts';
 import { readRich } from './rich.ts';
-import { cellsOf, parseRange, scanSheet } from './sheet.ts';
+import { cellsOf, scanSheet } from './sheet.ts';
 import { readSharedStrings } from './strings.ts';
 import { readStyles } from './styles.ts';
 import type { PartSource } from './workbook.ts';
@@ -20,7 +21,7 @@ const drawing =
 function readAsAnything(text: string): void {
   const sheet = scanSheet(text);
   for (const row of sheet.rows) cellsOf(text, row);
-  sheetLayout(sheet, { parseRange });
+  sheetLayout(sheet);
   readSharedStrings(text);
   looks(readStyles(text), readTheme(text));
   readRich({ metadata: text, value: text, structure: text, others: 0 });

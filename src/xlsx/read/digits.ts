@@ -29,6 +29,9 @@ const nameOf = (font: StandardFont | null | undefined): string => (font?.name ??
 /** The widest digit in CSS pixels, as it is drawn. */
 export const digitWidth = (font: StandardFont): number => (font.size || USUAL.size) * (96 / 72) * digitOf(nameOf(font));
 
+/** A length in whole pixels, or in what else is kept whole, as Excel rounds it. */
+export const halfUp = (value: number): number => Math.floor(value + 0.5);
+
 export const dpiOf = (dpr: number | null | undefined): number => Math.round((dpr || 1) * 96);
 
 /** The pixels of a font's em on a screen: Excel lays text out in whole ones. */
@@ -39,5 +42,5 @@ export function deviceDigit(scale = 1, font: StandardFont | null = null): number
   const name = nameOf(font);
   const em = emOf(font?.size || USUAL.size, scale);
   if (em === 15 && NARROWED.has(name)) return 7;
-  return Math.max(1, Math.floor(digitOf(name) * em + 0.5));
+  return Math.max(1, halfUp(digitOf(name) * em));
 }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
-import { chartPart, MAX_PICTURE, notesOf, pictureBytes, sheetThings, threadsOf } from './drawings.ts';
+import { sheetThings } from '../../../test/sheetthings.ts';
+import { chartPart, MAX_PICTURE, notesOf, pictureBytes, threadsOf } from './drawings.ts';
 import { readTheme } from './looks.ts';
 import type { PartSource } from './workbook.ts';
 

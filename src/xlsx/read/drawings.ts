@@ -104,12 +104,6 @@ export function thingsOnSheet(
 /** Apart, so that it holds on to nothing of the drawing's text. */
 const allOf = (things: readonly SheetThing[]): ThingsOnSheet => ({ things, whole: n => things[n] });
 
-/** The same, every one of them whole. */
-export function sheetThings(...sheet: Parameters<typeof thingsOnSheet>): SheetThing[] {
-  const { things, whole } = thingsOnSheet(...sheet);
-  return things.map((thing, n) => whole(n) ?? thing);
-}
-
 type Placed = { readonly anchor: Region; readonly place: Pick<SheetThing, 'from' | 'to' | 'at' | 'size'> };
 
 function placedIn(text: string): readonly Placed[] {

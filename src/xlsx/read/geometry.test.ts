@@ -11,7 +11,7 @@ import {
   sheetLayout,
   storedWidth,
 } from './geometry.ts';
-import { parseRange, scanSheet } from './sheet.ts';
+import { scanSheet } from './sheet.ts';
 
 const calibri = { name: 'Calibri', size: 11 };
 
@@ -60,7 +60,7 @@ test('a column is as wide as its characters in the standard font of its workbook
   // Usual columns of ten characters, as a workbook has them that was last saved at 100%.
   assert.equal(defaultStoredWidth(10, calibri), 11.42578125);
   const sheet = scanSheet('<worksheet><cols><col min="1" max="1" width="9.625"/></cols></worksheet>');
-  const layout = sheetLayout(sheet, { parseRange, font: courier });
+  const layout = sheetLayout(sheet, { font: courier });
   assert.deepEqual([layout.cols, layout.defaultColPx], [[[1, 1, 77, false]], 72]);
 });
 
@@ -86,7 +86,7 @@ test('a sheet is laid out with only what differs from the default', () => {
     <cols><col min="1" max="2" width="9.140625"/><col min="3" max="16385" width="10" style="2"/><col min="4" max="4" hidden="1"/></cols>
     <sheetData><row r="2" ht="15"/><row r="3" ht="30"/><row r="4" s="0" customFormat="1" hidden="1"/></sheetData><mergeCell ref="A1:E20"/></worksheet>`;
   const sheet = scanSheet(text);
-  const layout = sheetLayout(sheet, { parseRange });
+  const layout = sheetLayout(sheet);
   assert.deepEqual([layout.defaultRowPx, layout.defaultColPx, layout.maxRow, layout.maxCol], [20, 64, 20, 5]);
   assert.deepEqual(layout.cols, [
     [3, 16384, 70, false],
@@ -99,16 +99,16 @@ test('a sheet is laid out with only what differs from the default', () => {
   assert.deepEqual([layout.colStyles, layout.rowStyles], [[[3, 16384, 2]], [[4, 0]]]);
   assert.deepEqual(layout.split, { x: 160 - 27, y: 0, first: { row: 1, col: 1 }, main: { row: 1, col: 1 } });
   assert.deepEqual(layout.widthUnit, { digit: 7, padding: 5, dpr: 1 });
-  assert.deepEqual(sheetLayout(sheet, { parseRange, dpr: 1.75 }).widthUnit, { digit: 13, padding: 9, dpr: 1.75 });
-  assert.equal(sheetLayout(sheet, { parseRange, dpr: 9 }).widthUnit?.dpr, 1);
-  assert.deepEqual(extent(scanSheet(''), parseRange), { maxRow: 1, maxCol: 1 });
+  assert.deepEqual(sheetLayout(sheet, { dpr: 1.75 }).widthUnit, { digit: 13, padding: 9, dpr: 1.75 });
+  assert.equal(sheetLayout(sheet, { dpr: 9 }).widthUnit?.dpr, 1);
+  assert.deepEqual(extent(scanSheet('')), { maxRow: 1, maxCol: 1 });
 
-  const formulas = sheetLayout(scanSheet(text.replace('showFormulas="0"', 'showFormulas="1"')), { parseRange });
+  const formulas = sheetLayout(scanSheet(text.replace('showFormulas="0"', 'showFormulas="1"')));
   assert.deepEqual([formulas.defaultColPx, formulas.cols[0]?.[2], formulas.widthUnit], [128, 140, null]);
 
   // Only the rows named are shown, so those at the default height are told, too.
   const bare = text.replace('<sheetData>', '<sheetFormatPr zeroHeight="1"/><sheetData>');
-  assert.deepEqual(sheetLayout(scanSheet(bare), { parseRange }).rows, [
+  assert.deepEqual(sheetLayout(scanSheet(bare)).rows, [
     [2, 20, false],
     [3, 40, false],
     [4, 0, true],

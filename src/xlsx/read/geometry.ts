@@ -5,13 +5,12 @@
  * workbook's standard font, which are whole device pixels wide. Rows are in points and do not.
  */
 
-import { deviceDigit } from './digits.ts';
-import type { parseRange as ParseRange } from './sheet.ts';
+import { deviceDigit, halfUp } from './digits.ts';
+import { parseRange } from './sheet.ts';
 import type { LayoutFacts, RowEntry, ScannedSheet, SheetFormat, StandardFont } from './types.ts';
 import { cellOf, headings, MAX_COL } from './view.ts';
 
 const cut = Math.trunc;
-const halfUp = (value: number): number => Math.floor(value + 0.5);
 
 /** What a column has beside its digits, in device pixels: a quarter of a digit on either side, and the gridline. */
 export const paddingFor = (digit: number): number => 2 * Math.ceil(digit / 4) + 1;
@@ -87,10 +86,10 @@ function charsOf(device: number, digit: number): number {
 }
 
 /** The furthest row and column a sheet uses. */
-export function extent(
-  sheet: Pick<ScannedSheet, 'dimension' | 'rows' | 'merges'>,
-  parseRange: typeof ParseRange,
-): { readonly maxRow: number; readonly maxCol: number } {
+export function extent(sheet: Pick<ScannedSheet, 'dimension' | 'rows' | 'merges'>): {
+  readonly maxRow: number;
+  readonly maxCol: number;
+} {
   const used = parseRange(sheet.dimension);
   let maxRow = Math.max(1, used?.bottom ?? 0, sheet.rows.at(-1)?.r ?? 0);
   let maxCol = Math.max(1, used?.right ?? 0);
@@ -102,14 +101,13 @@ export function extent(
 }
 
 type LayoutOptions = {
-  readonly parseRange: typeof ParseRange;
   readonly dpr?: number | undefined;
   /** The workbook's standard font. */
   readonly font?: StandardFont | null | undefined;
 };
 
 /** What the grid lays a sheet out with. */
-export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1, font = null }: LayoutOptions): LayoutFacts {
+export function sheetLayout(sheet: ScannedSheet, { dpr = 1, font = null }: LayoutOptions = {}): LayoutFacts {
   const scale = Number.isFinite(dpr) && dpr > 0 && dpr <= 8 ? dpr : 1;
   const { format, views } = sheet;
   // Formulas are drawn in columns twice as wide; what the file keeps does not change.
@@ -146,7 +144,7 @@ export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1, font = n
     widthUnit: factor === 1 ? { digit, padding: paddingFor(digit), dpr: scale } : null,
     cols,
     rows,
-    ...extent(sheet, parseRange),
+    ...extent(sheet),
     merges: sheet.merges.map(({ top, left, bottom, right }) => [top, left, bottom, right]),
     colStyles,
     rowStyles,

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import {
-  fitZoom,
   panesXml,
   pin,
   pinSplit,
@@ -15,9 +14,8 @@ import {
   twipsOf,
 } from './panes.ts';
 import { scanSheet } from './sheet.ts';
-import * as tags from './tags.ts';
 import type { PaneSetting } from './types.ts';
-import { cellOf, headings, readView } from './view.ts';
+import { cellOf, readView } from './view.ts';
 
 const at = (ref: string) => ({ active: cellOf(ref)!, sqref: ref });
 const window = { top: 1, left: 1, visible: { rows: 32, cols: 47 } };
@@ -140,15 +138,7 @@ describe('splits', () => {
 
   test('read back as they were written', () => {
     const made = split(request)!;
-    const view = readView(`<sheetView>${panesXml(made, 100, '')}</sheetView>`, tags);
+    const view = readView(`<sheetView>${panesXml(made, 100, '')}</sheetView>`);
     assert.deepEqual([view.pane, view.selections], [splitPane(made, 100), made.selections]);
   });
-});
-
-test('a block is zoomed until it fits', () => {
-  const heading = (zoom: number) => headings(zoom, 3, 96);
-  const fit = (width: number) => fitZoom({ width, height: 1000, heading, cols: [64, 64], rows: [20] });
-  assert.equal(fit(10_000), 400);
-  assert.equal(fit(27 + 128), 100);
-  assert.equal(fit(5), 10);
 });

@@ -7,7 +7,7 @@
  * numbers on it are.
  */
 import type { CellPlace, LineSizes, Pane, PaneSetting, Selection, ViewFacts } from './types.ts';
-import { cellOf, cellRef, headings, placeRef, ZOOM_MAX, ZOOM_MIN, zoomed } from './view.ts';
+import { cellOf, cellRef, headings, placeRef, zoomed } from './view.ts';
 
 type Axis = 'x' | 'y';
 
@@ -395,22 +395,4 @@ export function panesXml(setting: PaneSetting | null, zoom: number, prefix: stri
     );
   }
   return markup.join('');
-}
-
-// ---- Zoom to a block ------------------------------------------------------------------------------------------------
-
-type FitRequest = LineSizes & {
-  readonly width: number;
-  readonly height: number;
-  /** The headings' size at a zoom. */
-  readonly heading: (zoom: number) => { readonly w: number; readonly h: number };
-};
-
-/** The largest zoom at which a block and the headings fit the window. */
-export function fitZoom({ width, height, heading, cols, rows }: FitRequest): number {
-  for (let zoom = ZOOM_MAX; zoom > ZOOM_MIN; zoom--) {
-    const { w, h } = heading(zoom);
-    if (w + sumAt(cols, zoom) <= width && h + sumAt(rows, zoom) <= height) return zoom;
-  }
-  return ZOOM_MIN;
 }

@@ -62,6 +62,10 @@ export function encodePart(text: string, encoding: PartEncoding = 'utf-8'): Uint
   }
 }
 
+export const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
+  a.length === b.length &&
+  a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
+
 /** A text with spans replaced; the very text when there are none. The splices stand in order and never overlap. */
 export function applySplices(text: string, splices: readonly Splice[]): string {
   if (splices.length === 0) return text;

@@ -2,33 +2,37 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
 import { partText } from './parts.ts';
-import { isPlainFilled, plainCells } from './plaincells.ts';
+import { eachCellOf, isPlainFilled } from './plaincells.ts';
+import type { PlainCell } from './plaintag.ts';
 import { cellsOf, scanSheet } from './sheet.ts';
 import { textIn } from './strings.ts';
 import { decodeText } from './tags.ts';
-import type { RowEntry } from './types.ts';
+import type { CellRecord, RowEntry } from './types.ts';
 import { openWorkbook } from './workbook.ts';
 
-/** The cells of a row that hold a value, as the quick way has them; null for a row it does not read. */
-function quickly(text: string, row: RowEntry): readonly string[] | null {
-  const found: string[] = [];
-  const read = plainCells(text, row, cell => {
+/** A row's cells as they are shown: those written plainly, and the others. */
+function shown(text: string, row: RowEntry): { readonly plain: readonly string[]; readonly whole: readonly string[] } {
+  const plain: string[] = [];
+  const whole: string[] = [];
+  const see = (cell: PlainCell): void => {
     const { col, s, type, from, to } = cell;
     const value = from < 0 ? '-' : decodeText(text.slice(from, to));
-    found.push(`${col} ${s} ${type} ${value}${isPlainFilled(cell) ? ' filled' : ''}${cell.marked ? ' marked' : ''}`);
-  });
-  return read ? found : null;
+    plain.push(`${col} ${s} ${type} ${value}${isPlainFilled(cell) ? ' filled' : ''}${cell.marked ? ' marked' : ''}`);
+  };
+  eachCellOf(text, row, see, cell => whole.push(said(text, cell)));
+  return { plain, whole };
 }
 
-const slowly = (text: string, row: RowEntry): readonly string[] =>
-  cellsOf(text, row).map(({ col, s, t, v, f, is, attrs }) => {
-    const value = is === null ? (v ?? '-') : textIn(text, ...is);
-    const filled = f !== null || is !== null || (v !== null && v !== '');
-    return `${col} ${s} ${t} ${value}${filled ? ' filled' : ''}${attrs.has('cm') ? ' marked' : ''}`;
-  });
+function said(text: string, { col, s, t, v, f, is, attrs }: CellRecord): string {
+  const value = is === null ? (v ?? '-') : textIn(text, ...is);
+  const filled = f !== null || is !== null || (v !== null && v !== '');
+  return `${col} ${s} ${t} ${value}${filled ? ' filled' : ''}${attrs.has('cm') ? ' marked' : ''}`;
+}
 
-test('plain cells are read without records, every other row is left to be read whole', () => {
-  const cases: readonly (readonly [cells: string, found: readonly string[] | null])[] = [
+const slowly = (text: string, row: RowEntry): readonly string[] => cellsOf(text, row).map(cell => said(text, cell));
+
+test('each cell of a row is shown once, and plain ones without a record', () => {
+  const cases: readonly (readonly [cells: string, plain: readonly string[]])[] = [
     [
       '<c r="A1"><v>1</v></c><c r="AB1" s="3"/><c r="XFD1" s="12" t="s"><v>7</v></c>',
       ['1 0 n 1 filled', '28 3 n -', '16384 12 s 7 filled'],
@@ -52,23 +56,25 @@ test('plain cells are read without records, every other row is left to be read w
       ['1 0 n  filled', '2 0 n - filled', '3 0 n -'],
     ],
     ['', []],
-    // Rich errors, cells without an address, text in runs, other attributes, quotes or markup: read whole.
-    ['<c r="A1" t="e" vm="1"><v>#VALUE!</v></c>', null],
-    ['<c><v>1</v></c>', null],
-    ['<c r="A1" t="inlineStr"><is><r><t>x</t></r></is></c>', null],
-    ['<c r="A1"><v>1</v></c><c s="1" r="B1"><v>2</v></c>', null],
-    ['<c r="A1" t=\'s\'><v>1</v></c>', null],
-    ['<c r="A1"><v><![CDATA[1]]></v></c>', null],
-    ['<c r="A1"><f ref="<v>">1</f><v>2</v></c>', null],
-    ['<c r="A1"><f a=">">1</f><v>2</v></c>', null],
-    ['<c r="A1"><v>1</v><extLst/></c>', null],
-    ['<c r="A1"><v>1</v></c> <c r="B1"><v>1</v></c>', null],
+    // Rich errors, cells without an address, text in runs, other attributes, quotes or markup: shown whole, and all after them.
+    ['<c r="A1" t="e" vm="1"><v>#VALUE!</v></c>', []],
+    ['<c><v>1</v></c>', []],
+    ['<c r="A1" t="inlineStr"><is><r><t>x</t></r></is></c>', []],
+    ['<c r="A1"><v>1</v></c><c s="1" r="B1"><v>2</v></c><c r="C1"><v>3</v></c>', ['1 0 n 1 filled']],
+    ['<c r="A1" t=\'s\'><v>1</v></c>', []],
+    ['<c r="A1"><v><![CDATA[1]]></v></c>', []],
+    ['<c r="A1"><f ref="<v>">1</f><v>2</v></c>', []],
+    ['<c r="A1"><f a=">">1</f><v>2</v></c>', []],
+    ['<c r="A1"><v>1</v><extLst/></c>', []],
+    ['<c r="A1"><v>1</v></c> <c r="B1"><v>1</v></c>', ['1 0 n 1 filled']],
+    ['<c r="C1"><v>1</v></c><c><v>2</v></c><c/>', ['3 0 n 1 filled']],
   ];
-  for (const [cells, found] of cases) {
+  for (const [cells, expected] of cases) {
     const text = `<worksheet><sheetData><row r="1">${cells}</row></sheetData></worksheet>`;
     const [row] = scanSheet(text).rows as [RowEntry];
-    assert.deepEqual(quickly(text, row), found, cells);
-    if (found !== null) assert.deepEqual(slowly(text, row), found, cells);
+    const { plain, whole } = shown(text, row);
+    assert.deepEqual(plain, expected, cells);
+    assert.deepEqual([...plain, ...whole], slowly(text, row), cells);
   }
 });
 
@@ -81,10 +87,9 @@ spreadTest('the quick way finds what reading whole cells finds', files => {
       if (part === null || type !== 'worksheet') continue;
       const text = partText(book.pkg, part);
       for (const row of scanSheet(text).rows) {
-        const found = quickly(text, row);
-        if (found === null) continue;
-        rows++;
-        assert.deepEqual(found, slowly(text, row), `${file.name} ${part} ${row.r}`);
+        const { plain, whole } = shown(text, row);
+        if (whole.length === 0) rows++;
+        assert.deepEqual([...plain, ...whole], slowly(text, row), `${file.name} ${part} ${row.r}`);
       }
     }
   }

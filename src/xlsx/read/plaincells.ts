@@ -1,62 +1,47 @@
 /**
  * A row's cells gone through without a record of each, for questions about very many: their stored values, which of them
- * are filled, what they add up to. It reads only what is written exactly as Excel writes plain cells; anything else sends
- * the whole row to `cellsOf`.
+ * are filled, what they add up to. Only from the first cell that is not written exactly as Excel writes plain ones does the
+ * row have records, as `cellsOf` makes them.
  */
-import type { RowEntry } from './types.ts';
-
-/** A cell as its row's text has it. */
-export type PlainCell = {
-  col: number;
-  /** The index of its format. */
-  s: number;
-  /** As written, "n" where the cell names none. */
-  type: string;
-  formula: boolean;
-  /** It names a record of the workbook's metadata. */
-  marked: boolean;
-  /** Where the text of its value lies; `from` is -1 for a cell without a value. */
-  from: number;
-  to: number;
-};
+import { newPlainCell, PLAIN_FORMULA, type PlainCell, readPlainTag } from './plaintag.ts';
+import { cellsFrom } from './sheet.ts';
+import type { CellRecord, RowEntry } from './types.ts';
 
 /** The cell holds something: a formula, a text of its own or a value that is not empty. */
 export const isPlainFilled = ({ type, formula, from, to }: PlainCell): boolean =>
   formula || to > from || (type === 'inlineStr' && from >= 0);
 
-const QUOTE = 0x22;
 const LT = 0x3c;
 const GT = 0x3e;
 const SLASH = 0x2f;
-const SPACE = 0x20;
 const F = 0x66;
 
-const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
-
-export const newPlainCell = (): PlainCell => ({
-  col: 0,
-  s: 0,
-  type: 'n',
-  formula: false,
-  marked: false,
-  from: -1,
-  to: -1,
-});
-
 /**
- * Visits a row's cells, handing out the same record each time. False for a row that has to be read whole; some of its
- * cells were visited then, each as `cellsOf` reads it too. `source` is the text that the row's offsets count in.
+ * Shows each of a row's cells once, in the order of the file: to `plain` what is written as Excel writes plain cells, in the
+ * same record each time, with the text that its offsets count in; to `whole` every other cell, in a record of its own.
+ * `text` is the text that was scanned.
  */
-export function plainCells(source: string, row: RowEntry, visit: (cell: PlainCell) => void): boolean {
-  if (row.empty) return true;
+export function eachCellOf(
+  text: string,
+  row: RowEntry,
+  plain: (cell: PlainCell, source: string) => void,
+  whole: (cell: CellRecord) => void,
+): void {
+  if (row.empty) return;
+  const source = row.own ?? text;
   const cell = newPlainCell();
   let at = row.start;
+  let col = 0;
   while (at < row.end) {
-    at = readCell(source, at, cell);
-    if (at < 0) return false;
-    visit(cell);
+    const end = readCell(source, at, cell);
+    if (end < 0 || end > row.end) {
+      for (const one of cellsFrom(text, row, at, col)) whole(one);
+      return;
+    }
+    plain(cell, source);
+    col = cell.col;
+    at = end;
   }
-  return at === row.end;
 }
 
 /** Reads the cell that begins at `at` and answers where it ends; -1 for one not written plainly. */
@@ -80,51 +65,6 @@ function readCell(source: string, start: number, cell: PlainCell): number {
   }
   return readValue(source, at, '<v', '</v></c>', cell);
 }
-
-/** What follows a cell's name. */
-export const ADDRESS = ' r="';
-
-/** Reads a cell's address, format and type, and answers where its attributes end; `open` is how the tag begins. */
-export function readPlainTag(source: string, start: number, open: string, cell: PlainCell): number {
-  const letters = start + open.length + ADDRESS.length;
-  if (!source.startsWith(open, start) || !source.startsWith(ADDRESS, start + open.length)) return -1;
-  let at = letters;
-  let code = source.charCodeAt(at);
-  for (cell.col = 0; code >= 0x41 && code <= 0x5a; code = source.charCodeAt(++at)) {
-    cell.col = cell.col * 26 + code - 0x40;
-  }
-  const digits = at;
-  if (at === letters || at > letters + 3) return -1;
-  while (isDigit(code)) code = source.charCodeAt(++at);
-  if (at === digits || code !== QUOTE) return -1;
-  at++;
-  cell.s = 0;
-  cell.type = 'n';
-  cell.marked = false;
-  return source.charCodeAt(at) === SPACE ? readAttributes(source, at, cell) : at;
-}
-
-function readAttributes(source: string, start: number, cell: PlainCell): number {
-  let at = start;
-  if (source.startsWith(' s="', at)) {
-    for (at += 4; isDigit(source.charCodeAt(at)); at++) cell.s = cell.s * 10 + source.charCodeAt(at) - 0x30;
-    if (source.charCodeAt(at++) !== QUOTE) return -1;
-  }
-  if (source.startsWith(' t="', at)) {
-    const type = TYPES.find(one => source.startsWith(one, at + 4) && source.charCodeAt(at + 4 + one.length) === QUOTE);
-    if (type === undefined) return -1;
-    cell.type = type;
-    at += 5 + type.length;
-  }
-  if (source.startsWith(' cm="', at)) {
-    cell.marked = true;
-    for (at += 5; isDigit(source.charCodeAt(at)); at++);
-    if (source.charCodeAt(at++) !== QUOTE) return -1;
-  }
-  return at;
-}
-
-const TYPES: readonly string[] = ['s', 'str', 'b', 'e', 'n', 'inlineStr'];
 
 /** The text of a cell that keeps it itself, where it is one run without formatting. */
 const readText = (source: string, at: number, cell: PlainCell): number =>
@@ -155,6 +95,3 @@ function pastFormula(source: string, from: number): number {
   if (source.charCodeAt(tag - 1) === SLASH) return tag + 1;
   return source.startsWith('</f>', next) ? next + 4 : -1;
 }
-
-/** What a formula's tag says after its name, as Excel writes it. */
-export const PLAIN_FORMULA = /^(?: \w+="[\w:]*")*\/?$/;

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { corpusTest } from '../../../test/shared.ts';
-import { ARRAY_CELL, ARRAY_RECORD, dynamicCm, metadataPart, metadataText } from './arrays.ts';
+import { ARRAY_CELL, ARRAY_RECORD, dynamicCm, metadataPart, metadataText, REL } from './arrays.ts';
 import { partText } from './parts.ts';
-import { canonical, fromPackage, KINDS, keyOf, REL, readRich, richTexts } from './rich.ts';
+import { canonical, fromPackage, KINDS, keyOf, readRich, richTexts } from './rich.ts';
 import type { NamedPart } from './types.ts';
 import { openWorkbook, readRels } from './workbook.ts';
 

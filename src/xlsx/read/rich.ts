@@ -9,7 +9,7 @@ import { attr, decodeText, findTag, findTags, items, numberAttr, numberIn, regio
 import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
 import type { PartSource } from './workbook.ts';
 
-export { metadataText, REL } from './arrays.ts';
+export { metadataText } from './arrays.ts';
 
 type RichKind = 'value' | 'structure' | 'types';
 

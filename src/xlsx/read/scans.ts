@@ -2,7 +2,7 @@
  * The scans of a workbook's sheets, kept from one state of it to the next. A sheet is scanned whole once; after a change
  * among its cells only the rows that it touches are read again.
  */
-import { applySplices, type DecodedPart, decodePart } from './parts.ts';
+import { applySplices, type DecodedPart, decodePart, sameSplices } from './parts.ts';
 import { rescanSheet, scanAround, scanSheet } from './sheet.ts';
 import { findTag } from './tags.ts';
 import type { PackageView, ScannedSheet, Splice } from './types.ts';
@@ -120,7 +120,3 @@ function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readon
   for (const splice of splices) (hint(splice) || inCells(splice) ? cells : around).push(splice);
   return { around, cells };
 }
-
-const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
-  a.length === b.length &&
-  a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { applySplices } from './parts.ts';
-import { cellsOf, parseRange, parseRef, rescanSheet, scanSheet, sheetProblem } from './sheet.ts';
+import { cellsOf, parseRange, parseRef, rescanSheet, scanSheet } from './sheet.ts';
 import type { ScannedSheet, Splice } from './types.ts';
 
 const sheetOf = (rows: string, before = '', after = ''): string =>
@@ -105,8 +105,6 @@ describe('a sheet', () => {
       '<x:worksheet><x:sheetData><x:row r="2"><x:c r="B2"><x:v>5</x:v></x:c></x:row></x:sheetData></x:worksheet>';
     const sheet = scanSheet(text);
     assert.deepEqual(cellsIn(text, sheet), ['B2 n 5 null']);
-    assert.match(sheetProblem(sheet) ?? '', /does not change yet/);
-    assert.equal(sheetProblem(scanSheet(sheetOf(''))), null);
   });
 
   test('is searched before its cells for columns and the view, after them for the rest', () => {

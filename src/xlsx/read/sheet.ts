@@ -6,7 +6,7 @@
  * after the cells is searched by local name, apart from them.
  */
 import { firstHolding, firstNot } from './ordered.ts';
-import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaincells.ts';
+import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaintag.ts';
 import { RowHeads, type RowSaid, rowsInTurn, saysSame, withHead } from './rows.ts';
 import {
   attr,
@@ -129,12 +129,6 @@ function endTagAfter(text: string, name: string, from: number): number {
   spaced.lastIndex = from;
   return spaced.exec(text)?.index ?? -1;
 }
-
-/** Why a sheet's rows and cells may not be written, or null. */
-export const sheetProblem = (sheet: Pick<ScannedSheet, 'prefix'>): string | null =>
-  sheet.prefix === ''
-    ? null
-    : 'This sheet was saved by another program in a form of markup that this app reads but does not change yet. Save it once in Excel, and it can be changed here.';
 
 /** A column told more than once is as the last of its elements says: so many are gone through each time as they stand. */
 const FEW_COLS = 256;
@@ -582,7 +576,7 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 // ---- Cells ----------------------------------------------------------------------------------------------------------
 
 /** One row's cells, in document order. `text` is the text that was scanned; a row with a text of its own brings it. */
-export const cellsOf = (text: string, row: RowEntry): CellRecord[] => cellsFrom(text, row, row.start, MAX_COL);
+export const cellsOf = (text: string, row: RowEntry): CellRecord[] => cellsFrom(text, row, row.start);
 
 /** A row's cells of one column. In a long list of many columns the others are passed over. */
 export function cellsOfColumn(text: string, row: RowEntry, col: number): readonly CellRecord[] {
@@ -591,11 +585,11 @@ export function cellsOfColumn(text: string, row: RowEntry, col: number): readonl
   const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
   // Written otherwise than Excel writes nearly every one, or not there.
   if (at < 0 || inside.includes('<!')) return cellsOf(text, row).filter(cell => cell.col === col);
-  return cellsFrom(text, row, row.start + at, 1);
+  return cellsFrom(text, row, row.start + at, col - 1, 1);
 }
 
-/** So many cells at most, from an offset on. */
-function cellsFrom(text: string, row: RowEntry, from: number, most: number): CellRecord[] {
+/** So many cells at most, from an offset on. The cell before it stands in column `before`, for one without an address. */
+export function cellsFrom(text: string, row: RowEntry, from: number, before = 0, most = MAX_COL): CellRecord[] {
   const source = row.own ?? text;
   const cells: CellRecord[] = [];
   // In a row without cells, the next one in the sheet may be a hundred thousand rows away.
@@ -604,7 +598,7 @@ function cellsFrom(text: string, row: RowEntry, from: number, most: number): Cel
   const name = source.slice(row.tag + 1, source.indexOf('row', row.tag)) + 'c';
   const open = `<${name}`;
   const close = `</${name}>`;
-  let col = 0;
+  let col = before;
   for (
     let at = source.indexOf(open, from);
     at >= 0 && at < row.end && cells.length < most;

@@ -52,7 +52,7 @@ export function decodeEntities(text: string): string {
   });
 }
 
-const withLineFeeds = (raw: string): string => (raw.includes('\r') ? raw.replace(/\r\n?/g, '\n') : raw);
+export const withLineFeeds = (raw: string): string => (raw.includes('\r') ? raw.replace(/\r\n?/g, '\n') : raw);
 
 /** Element content as an XML processor sees it: a literal line end is a line feed, a written `&#13;` stays a CR. */
 export const decodeText = (raw: string): string =>

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import * as tags from './tags.ts';
 import {
   cellOf,
   cellRef,
@@ -13,7 +12,6 @@ import {
   tintText,
   zoomAttrs,
   zoomed,
-  zoomOf,
 } from './view.ts';
 
 test('references are written and read with their dollar signs', () => {
@@ -30,16 +28,6 @@ test('references are written and read with their dollar signs', () => {
 });
 
 test('zooms', () => {
-  assert.deepEqual([9, 401, 150.5, undefined, '', null, '150', 10].map(zoomOf), [
-    null,
-    null,
-    null,
-    null,
-    null,
-    null,
-    150,
-    10,
-  ]);
   assert.deepEqual(zoomAttrs(100), { zoomScale: null, zoomScaleNormal: '100' });
   assert.deepEqual([zoomed(25, 50), zoomed(64, 75)], [13, 48]);
   assert.deepEqual(headings(100, 3), { w: 40, h: 29 });
@@ -53,15 +41,15 @@ test('zooms', () => {
 test('a view reads back in one form, whichever of the equal ways it is written', () => {
   const full =
     '<x:sheetView showGridLines="no" zoomScale="0" activePane="a"><x:pane xSplit="2" activePane="topLeft" state="split"/><x:selection pane="topLeft" activeCell="A1" sqref="A1"/></x:sheetView>';
-  const view = readView(full, tags);
+  const view = readView(full);
   assert.deepEqual(
     [view.gridlines, view.zoom, view.view, view.formulas, view.headings],
     [true, 100, 'normal', false, true],
   );
   assert.deepEqual(view.pane, { xSplit: 2, ySplit: null, topLeftCell: null, activePane: null, state: null });
   assert.deepEqual(view.selections, [{ pane: null, activeCell: null, sqref: null }]);
-  assert.deepEqual(readView('<sheetView/><pane/>', tags).pane, null);
-  assert.deepEqual(readView('', tags).selections, []);
+  assert.deepEqual(readView('<sheetView/><pane/>').pane, null);
+  assert.deepEqual(readView('').selections, []);
 });
 
 test('tints and tab colours are written as Excel writes them', () => {

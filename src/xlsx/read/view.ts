@@ -2,8 +2,9 @@
  * How a sheet is seen: cell references as a view writes them, the zooms Excel takes, the size of its headings at each,
  * a `sheetView` read back, and a tab's colour read and written as Excel does.
  */
+import { halfUp } from './digits.ts';
 import headingsTable from './headings.json' with { type: 'json' };
-import type { findTag, findTags, readTag } from './tags.ts';
+import { findTag, findTags, readTag } from './tags.ts';
 import type { CellPlace, Pane, SavedView, Selection, TabColour, TagRecord } from './types.ts';
 
 export const ZOOM_MIN = 10;
@@ -69,20 +70,11 @@ export function cellOf(ref: string | null): CellPlace | null {
 
 // ---- Zoom -----------------------------------------------------------------------------------------------------------
 
-/** The zoom as a whole number, or null when Excel would not take it. */
-export function zoomOf(zoom: unknown): number | null {
-  if (typeof zoom !== 'number' && (typeof zoom !== 'string' || zoom.trim() === '')) return null;
-  const value = Number(zoom);
-  return Number.isInteger(value) && value >= ZOOM_MIN && value <= ZOOM_MAX ? value : null;
-}
-
 /** What a `sheetView` says for a zoom; null takes the attribute away. */
 export const zoomAttrs = (zoom: number): { readonly zoomScale: string | null; readonly zoomScaleNormal: string } => ({
   zoomScale: zoom === 100 ? null : String(zoom),
   zoomScaleNormal: String(zoom),
 });
-
-const halfUp = (value: number): number => Math.floor(value + 0.5);
 
 /** The headings' size in pixels of a screen, for row numbers of so many digits. */
 export function headings(zoom: number, digits: number, dpi = 144): { readonly w: number; readonly h: number } {
@@ -98,13 +90,6 @@ export function headings(zoom: number, digits: number, dpi = 144): { readonly w:
 export const zoomed = (px: number, zoom: number): number => halfUp((px * zoom) / 100);
 
 // ---- A view read back -----------------------------------------------------------------------------------------------
-
-/** The tag scanner, as the callers hand it in. */
-type TagScanner = {
-  readonly readTag: typeof readTag;
-  readonly findTag: typeof findTag;
-  readonly findTags: typeof findTags;
-};
 
 const numberOr = <T>(text: string | undefined, fallback: T): number | T => {
   const value = text === undefined || text.trim() === '' ? Number.NaN : Number(text);
@@ -133,11 +118,11 @@ export const selectionOf = ({ attrs }: TagRecord): Selection => ({
 });
 
 /** Reads the text of one `sheetView` element. */
-export function readView(text: string, tags: TagScanner): SavedView {
-  const tag = tags.readTag(text, text.indexOf('<'));
+export function readView(text: string): SavedView {
+  const tag = readTag(text, text.indexOf('<'));
   const attrs: ReadonlyMap<string, string> = tag?.attrs ?? new Map();
   const filled = tag !== null && !tag.empty;
-  const pane = filled ? tags.findTag(text, 'pane', tag.end) : null;
+  const pane = filled ? findTag(text, 'pane', tag.end) : null;
   return {
     zoom: numberOr(attrs.get('zoomScale'), 100) || 100,
     zoomNormal: numberOr(attrs.get('zoomScaleNormal'), null),
@@ -147,7 +132,7 @@ export function readView(text: string, tags: TagScanner): SavedView {
     topLeft: attrs.get('topLeftCell') || null,
     view: attrs.get('view') || 'normal',
     pane: pane === null ? null : paneOf(pane),
-    selections: filled ? tags.findTags(text, 'selection', tag.end).map(selectionOf) : [],
+    selections: filled ? findTags(text, 'selection', tag.end).map(selectionOf) : [],
   };
 }
 

@@ -2,11 +2,11 @@
 import { standardFont } from '../rail/frame.ts';
 import type { RailState } from '../rail/types.ts';
 import { sheetLayout } from '../read/geometry.ts';
-import { parseRange, scanSheet } from '../read/sheet.ts';
+import { scanSheet } from '../read/sheet.ts';
 import { lineStarts, type Starts } from '../read/starts.ts';
 
 /** With the height of a usual row. */
 export function startsIn(rail: RailState, sheet: string): readonly [starts: Starts, usualRow: number] {
-  const layout = sheetLayout(scanSheet(sheet), { parseRange, dpr: rail.dpr, font: standardFont(rail) });
+  const layout = sheetLayout(scanSheet(sheet), { dpr: rail.dpr, font: standardFont(rail) });
   return [lineStarts(layout), layout.defaultRowPx];
 }

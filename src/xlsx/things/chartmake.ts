@@ -3,8 +3,8 @@
  * the block; the markup is Excel's own for each kind, with the series put in (`chartmakes.json`).
  */
 
-import { colName } from '../read/sheet.ts';
-import type { Area, CellPlace } from '../read/types.ts';
+import { fixedText, oneCell } from '../read/areas.ts';
+import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { escapeAttr, escapeContent } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
@@ -180,7 +180,7 @@ export function seriesData(
   };
   return series.map(({ name, labels, values }) => {
     return {
-      name: name && { ref: fixedRef(prefix, oneCell(name)), text: wordsOf(cell(name.row, name.col)) },
+      name: name && { ref: fixedRef(prefix, oneCell(name.row, name.col)), text: wordsOf(cell(name.row, name.col)) },
       labels: labels && labelsOf(labels),
       values: {
         ref: fixedRef(prefix, values),
@@ -190,8 +190,6 @@ export function seriesData(
     };
   });
 }
-
-const oneCell = ({ row, col }: CellPlace): Area => ({ top: row, left: col, bottom: row, right: col });
 
 function cellsOf({ top, left, bottom, right }: Area, cell: (row: number, col: number) => ChartCell): ChartCell[] {
   const cells: ChartCell[] = [];
@@ -218,10 +216,7 @@ function pointsOf(cells: readonly ChartCell[]): {
 }
 
 /** A block's place as a chart's formulas write it. */
-export function fixedRef(prefix: string, { top, left, bottom, right }: Area): string {
-  const first = `${prefix}$${colName(left)}$${top}`;
-  return top === bottom && left === right ? first : `${first}:$${colName(right)}$${bottom}`;
-}
+export const fixedRef = (prefix: string, area: Area): string => prefix + fixedText(area);
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
 

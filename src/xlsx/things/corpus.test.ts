@@ -4,14 +4,15 @@
  *
  * CALVORA_EVERY=1 takes every workbook and holds each state to the schemas; the usual run takes a share of both.
  */
+
 import assert from 'node:assert/strict';
 import { savedBook } from '../../../test/changedbook.ts';
 import { randomFrom, worksheets } from '../../../test/mixes.ts';
 import { corpusTest } from '../../../test/shared.ts';
+import { sheetThings } from '../../../test/sheetthings.ts';
 import { between, chartHere, newPicture, newShape } from '../../../test/things.ts';
 import { openRail, type Rail } from '../rail/index.ts';
 import type { SheetInfo } from '../rail/types.ts';
-import { sheetThings } from '../read/drawings.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from '../save/build.ts';

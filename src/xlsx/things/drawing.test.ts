@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sheetLayout } from '../read/geometry.ts';
-import { parseRange, scanSheet } from '../read/sheet.ts';
+import { scanSheet } from '../read/sheet.ts';
 import { lineStarts, withRowHeights } from '../read/starts.ts';
 import { cornersOf, highestId, readThing, thingsIn, XDR_NS } from './drawing.ts';
 import { anchorXml, drawingPart, type WrittenThing, withImageRels, withThings } from './drawingwritten.ts';
@@ -11,7 +11,7 @@ import type { ThingAnchor } from './types.ts';
 
 const SHEET = `<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="9" hidden="1"/></cols><sheetData><row r="2" ht="30" customHeight="1"/><row r="3" hidden="1"/></sheetData></worksheet>`;
 
-const edges = (scale = 1): Edges => edgesOf(lineStarts(sheetLayout(scanSheet(SHEET), { parseRange, dpr: scale })));
+const edges = (scale = 1): Edges => edgesOf(lineStarts(sheetLayout(scanSheet(SHEET), { dpr: scale })));
 
 const PX = 9525;
 
@@ -29,7 +29,7 @@ test('a picture keeps its size, and rows that the screen draws higher count as h
   const size = { cx: 10 * PX, cy: 40 * PX };
   const plain = placeOf({ from, size }, edges());
   assert.deepEqual([plain.to.row, plain.to.rowOff], [6, 0]);
-  const starts = lineStarts(sheetLayout(scanSheet(SHEET), { parseRange }));
+  const starts = lineStarts(sheetLayout(scanSheet(SHEET)));
   const high = placeOf({ from, size }, edgesOf(withRowHeights(starts, [[5, 35]])));
   assert.deepEqual([high.to.row, high.to.rowOff, high.ext.cy], [5, 5 * PX, 40 * PX]);
   assert.equal(high.off.y, plain.off.y, 'what stands above is where it was');

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sqrefOf } from '../write/shiftrules.ts';
 import type { CellValue } from '../write/types.ts';
-import { entryRuleAt, inList, meetsRule, rulesOf, rulesWithout, rulesXml } from './entryrules.ts';
+import { acceptRule, inList, meetsRule, rulesOf, rulesWithout, rulesXml } from './entryrules.ts';
 import type { EntryRule, ListItems } from './types.ts';
 
 const n = (v: number): CellValue => ({ kind: 'n', v });
@@ -22,8 +22,8 @@ test("a sheet's rules are read with the file format's defaults, Excel's extensio
   assert.deepEqual([list!.formula1, list!.ext, sqrefOf(list!.areas)], ['Lists!$A$1:$A$3', true, 'A1:A9']);
   assert.equal(message!.type, 'none');
   // A rule that only shows a message says nothing of what is typed.
-  assert.equal(entryRuleAt(text, 1, 1)?.type, 'list');
-  assert.equal(entryRuleAt(text, 99, 6)?.type, 'whole');
+  assert.equal(acceptRule(rulesOf(text), 1, 1)?.type, 'list');
+  assert.equal(acceptRule(rulesOf(text), 99, 6)?.type, 'whole');
 });
 
 test('a list takes what Excel takes from it', () => {

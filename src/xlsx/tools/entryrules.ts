@@ -171,9 +171,6 @@ export const acceptRule = (rules: readonly EntryRule[], row: number, col: number
     col,
   );
 
-export const entryRuleAt = (text: string, row: number, col: number): CellRule | null =>
-  acceptRule(rulesOf(text), row, col);
-
 /** Where the rules on what cells take stand in a sheet's text, with their cells: enough to find the one of a cell. */
 export type RulePlaces = readonly { readonly tag: number; readonly areas: readonly Area[] }[];
 

@@ -1,15 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { filledByRow } from '../../../test/jumps.ts';
 import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { cellRef } from '../read/view.ts';
-import { cellIndex, type Direction, isFilled, type JumpIndex, jump, lastCell, refill, region } from './moves.ts';
+import { type Direction, isFilled, type JumpIndex, jump, lastCell, refill, region, rowIndex } from './moves.ts';
 
 const HIDDEN_ROWS = new Set([6, 1_048_575, 1_048_576]);
 const HIDDEN_COLS = new Set([4]);
 
 /** Two islands that touch at a corner, one beyond a gap, and a merged area beside them. */
 const filled = 'B2 B3 B4 B5 B6 B7 C2 C4 D2 E2 D8 B20 H2'.split(' ').map(ref => parseRef(ref)!);
-const index = (): JumpIndex => cellIndex(filled, HIDDEN_ROWS, HIDDEN_COLS, [parseRange('H2:J4')!]);
+const index = (): JumpIndex => rowIndex(filledByRow(filled), HIDDEN_ROWS, HIDDEN_COLS, [parseRange('H2:J4')!]);
 
 test('Ctrl+arrow lands where Excel lands', () => {
   const cases: readonly (readonly [from: string, direction: Direction, to: string])[] = [

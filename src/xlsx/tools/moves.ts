@@ -26,19 +26,7 @@ export type JumpIndex = {
   readonly mergesByCol: LineAreas;
 };
 
-export function cellIndex(
-  filled: Iterable<CellPlace>,
-  hiddenRows: HiddenLines,
-  hiddenCols: HiddenLines,
-  merges: readonly Area[],
-): JumpIndex {
-  const byRow = new Map<number, number[]>();
-  for (const { row, col } of filled) listAt(byRow, row).push(col);
-  for (const cols of byRow.values()) ascending(cols);
-  return rowIndex(byRow, hiddenRows, hiddenCols, merges);
-}
-
-/** The same from each row's filled columns, ascending. */
+/** `byRow` has each row's filled columns, ascending. */
 export function rowIndex(
   byRow: Map<number, readonly number[]>,
   hiddenRows: HiddenLines,

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { compareNames, nameProblem, namesIn, readsAsCell, sameName, standsFor, withNames } from './names.ts';
+import { readsAsCell } from '../formula/references.ts';
+import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } from './names.ts';
 import type { NameChange } from './types.ts';
 
 test('a name is what Excel takes as one', () => {

@@ -4,14 +4,12 @@
  */
 import { type FormulaContext, fileFormula } from '../calc/typedformula.ts';
 import { parse } from '../formula/parser.ts';
-import { parseFormula } from '../formula/references.ts';
+import { parseFormula, readsAsCell } from '../formula/references.ts';
 import { compare, equal } from '../formula/textorder.ts';
 import type { ScannedRef } from '../formula/types.ts';
 import { orNull } from '../formula/unsupported.ts';
-import { parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
-import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
 import { attrsMarkup, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Attribute } from '../write/types.ts';
@@ -44,18 +42,6 @@ export function nameProblem(name: string): string | null {
   return unplaced === undefined
     ? null
     : `A name with ${unplaced} in it is not built yet: where Excel puts it among the others was not asked.`;
-}
-
-/** Whether a whole text reads as a cell, or begins as one that is written by the numbers of its row and column. */
-export function readsAsCell(name: string): 'a1' | 'r1c1' | null {
-  const cell = /^[a-z]{1,3}\d+$/i.test(name) ? parseRef(name.toUpperCase()) : null;
-  if (cell && cell.row >= 1 && cell.row <= MAX_ROW && cell.col <= MAX_COL) return 'a1';
-  const [, letters = '', digits = '', after = ''] = /^(RC?|C)(\d*)(.*)$/su.exec(name.toUpperCase()) ?? [];
-  if (letters === '') return null;
-  if (digits === '') return after === '' ? 'r1c1' : null;
-  if (after !== '' && !/^[\p{L}_?\\]/u.test(after)) return null;
-  const most = after === '' || letters === 'R' ? MAX_ROW : MAX_COL;
-  return Number(digits) >= 1 && Number(digits) <= most ? 'r1c1' : null;
 }
 
 // ---- What one stands for ----------------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
  * The boxes that notes are read in: where a new one goes, and the drawing of the older kind that holds them, written as
  * Excel writes it. A box that is there already never moves.
  */
+import { halfUp } from '../read/digits.ts';
 import { lastWhere } from '../read/ordered.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { applySplices } from '../write/splice.ts';
@@ -39,7 +40,7 @@ function placeOn(edge: (line: number) => number, point: number, last: number): r
 
 // ---- One box --------------------------------------------------------------------------------------------------------
 
-const points = (length: number): string => `${Math.floor(length * 1000 + 0.5) / 1000}pt`;
+const points = (length: number): string => `${halfUp(length * 1000) / 1000}pt`;
 
 /** A box of the file, to be carried to another cell; null where it does not say where it lies. */
 export function carriedBox(own: string): NoteBox | null {
@@ -120,9 +121,6 @@ export const vmlHead = (blocks: readonly number[]): string =>
   ].join('\r\n');
 
 export const VML_END = '</xml>';
-
-export const vmlPart = (blocks: readonly number[], boxes: readonly string[]): string =>
-  vmlHead(blocks) + boxes.join('') + VML_END;
 
 /** Every block of shape numbers that a drawing keeps. */
 export const blocksIn = (text: string): readonly number[] =>

@@ -4,7 +4,7 @@ import { corpusTest } from '../../../test/shared.ts';
 import { textOf } from '../read/parts.ts';
 import { personsIn, threadsIn } from '../read/threads.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { boxOf, ownShapes, shapeXml, vmlPart, withBlocks } from './noteboxes.ts';
+import { boxOf, ownShapes, shapeXml, VML_END, vmlHead, withBlocks } from './noteboxes.ts';
 import { authorsIn, notesIn, shapesIn } from './notes.ts';
 import { commentsPart, withNotes } from './noteswritten.ts';
 import { personsPart, placeholdersPart, placeholderWords, threadsPart, timeOf } from './threads.ts';
@@ -75,7 +75,9 @@ test('a box goes right of its cell, and names only lines that there are', () => 
 });
 
 test('boxes are shown, hidden and taken away, and controls keep their places', () => {
-  const drawing = vmlPart([1], [shapeXml(1025, 1, box, 2, 2, false), shapeXml(1026, 2, box, 3, 2, true)]);
+  const drawing = [vmlHead([1]), shapeXml(1025, 1, box, 2, 2, false), shapeXml(1026, 2, box, 3, 2, true), VML_END].join(
+    '',
+  );
   const places = (text: string | null) => shapesIn(text ?? '').map(({ id, note, shown }) => [id, note?.row, shown]);
   const changed = (
     text: string,

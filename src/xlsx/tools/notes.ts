@@ -74,9 +74,3 @@ export function boxesShown(text: string): ReadonlyMap<string, NoteBoxPlace> {
   }
   return boxes;
 }
-
-/** The block of shape numbers that a drawing takes its own from. */
-export function idBlock(text: string): number | null {
-  const data = /<o:idmap\b[^>]*\bdata="\s*(\d+)/.exec(text)?.[1];
-  return data === undefined ? null : Number(data);
-}

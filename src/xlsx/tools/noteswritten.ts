@@ -1,5 +1,6 @@
 /** The part that holds the words of a sheet's notes, written as Excel writes it: what did not change keeps its bytes. */
-import { findTag } from '../read/tags.ts';
+import { byPlace } from '../read/areas.ts';
+import { findTag, withLineFeeds } from '../read/tags.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
 import {
@@ -61,7 +62,7 @@ export function placeholderXml(ref: string, authorId: number, thread: string, wo
     ['shapeId', '0'],
     ['xr:uid', thread],
   ]);
-  const text = escapeText(plainLines(words)).replaceAll('\n', '\r\n');
+  const text = escapeText(withLineFeeds(words)).replaceAll('\n', '\r\n');
   return `<${pre}comment${attrs}><${pre}text><${pre}t>${text}</${pre}t></${pre}text></${pre}comment>`;
 }
 
@@ -99,12 +100,6 @@ export function commentsPart(authors: readonly string[], notes: readonly NewNote
   for (const note of notes) text += newNoteXml(note);
   return `${text}</commentList></comments>`;
 }
-
-/** A note's words as a person typed them. */
-export const plainLines = (words: string): string => words.replace(/\r\n?/g, '\n');
-
-type Place = { readonly row: number; readonly col: number };
-export const byPlace = (a: Place, b: Place): number => a.row - b.row || a.col - b.col;
 
 /** A notes part whose list closes itself, with room in it. */
 function withRoom(text: string, local: string): string {
@@ -151,7 +146,7 @@ export function withNotes(
     if (now === null) {
       splices.push({ at: start, end, insert: '' });
       left--;
-    } else if (plainLines(words) !== plainLines(now)) {
+    } else if (withLineFeeds(words) !== withLineFeeds(now)) {
       splices.push({ at: start, end, insert: noteXml(ref, authorId, now, rPr ?? undefined, pre) });
     }
   }

@@ -8,11 +8,12 @@
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
 
+import { halfUp } from '../read/digits.ts';
 import { firstNot } from '../read/ordered.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
 import { headings, MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
-import { colDots, halfUp, ownDigits, type Printer, printersFor, rowDots, scaled } from './printer.ts';
+import { colDots, ownDigits, type Printer, printersFor, rowDots, scaled } from './printer.ts';
 import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts';
 
 export type Refused = { readonly ok: false; readonly why: string };

@@ -6,7 +6,7 @@
  * A page that does not name its paper means Letter, whatever the computer's printer uses. So a sheet that had no page is
  * given one that names the printer's.
  */
-import { decodeText, findTag, flagAttr, isTrue, numberIn, readTag } from '../read/tags.ts';
+import { decodeText, findTag, flagAttr, isTrue, numberIn, readTag, withLineFeeds } from '../read/tags.ts';
 import { fullFigures } from '../read/view.ts';
 import { innerOf } from '../write/elements.ts';
 import { tagWith, topLevelFrom } from '../write/sheetxml.ts';
@@ -188,8 +188,6 @@ export const PAPER_ELEMENTS: ReadonlySet<string> = new Set([
   'colBreaks',
 ]);
 
-const lineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
-
 /** `end` may say where the cells end, which saves looking for it. */
 export function readPaper(text: string, end?: number): SheetPaper {
   const table = findTag(text, 'sheetData');
@@ -238,7 +236,7 @@ function headersIn(element: string): HeaderFooter {
   const tag = readTag(element, 0);
   const said = (local: string): string => {
     const own = tag === null || tag.empty ? null : findTag(element, local, tag.end);
-    return own === null ? '' : lineFeeds(decodeText(innerOf(element, own)));
+    return own === null ? '' : withLineFeeds(decodeText(innerOf(element, own)));
   };
   return {
     differentOddEven: flagAttr(tag, 'differentOddEven'),
@@ -390,7 +388,7 @@ export function headerFooterXml(hf: HeaderFooter, prefix: string): string | null
   if (hf.differentFirst) flags.push(['differentFirst', '1']);
   if (!hf.scaleWithDoc) flags.push(['scaleWithDoc', '0']);
   if (!hf.alignWithMargins) flags.push(['alignWithMargins', '0']);
-  const written = (text: string): string => escapeContent(lineFeeds(text)).replaceAll('\n', '\r\n');
+  const written = (text: string): string => escapeContent(withLineFeeds(text)).replaceAll('\n', '\r\n');
   const texts = HF_TEXTS.map(local => (hf[local] === '' ? '' : `<${p}${local}>${written(hf[local])}</${p}${local}>`));
   const inner = texts.join('');
   const start = `<${p}headerFooter${attrsMarkup(flags)}`;

@@ -2,7 +2,7 @@
  * The printer that pages are laid out for: the one that was measured, and what it would make of fonts that were not. Sizes
  * are in its dots.
  */
-import { digitWidth, hasDigits } from '../read/digits.ts';
+import { digitWidth, halfUp, hasDigits } from '../read/digits.ts';
 import type { SheetFormat, StandardFont } from '../read/types.ts';
 
 export type Printer = {
@@ -82,8 +82,6 @@ const USUAL_DIGITS = 8;
 export const ownDigits = ({ defaultColWidth, baseColWidth }: SheetFormat): number | undefined =>
   defaultColWidth === null && baseColWidth !== USUAL_DIGITS ? baseColWidth : undefined;
 
-export const halfUp = (value: number): number => Math.floor(value + 0.5);
-
 /** Guards the floor against what a division loses. */
 const ROUNDING = 0.000000001;
 
@@ -94,4 +92,4 @@ export const rowDots = (points: number, { row, screenRow }: Printer): number =>
 export const colDots = (width: number | null, { digit, defaultColumn }: Printer): number =>
   width === null ? defaultColumn : Math.max(0, Math.trunc(((256 * width + Math.trunc(128 / digit)) / 256) * digit));
 
-export const scaled = (dots: number, scale: number): number => Math.floor((dots * scale) / 100 + 0.5);
+export const scaled = (dots: number, scale: number): number => halfUp((dots * scale) / 100);

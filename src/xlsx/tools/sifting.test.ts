@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PlainCellValue } from '../numbers/types.ts';
 import { autoFilterXml, colourDxf, columnXml, readAutoFilter, sortNoteXml } from './sift.ts';
-import { hiddenRows, meetsCondition, type SiftCell, settle } from './sifting.ts';
+import { hiddenRows, type SiftCell, settle } from './sifting.ts';
 import type { SiftColumn, SiftOperator } from './types.ts';
 
 const cell = (v: string | number | boolean | null, more: Partial<SiftCell> = {}): SiftCell => {
@@ -41,7 +41,8 @@ test('a condition holds for the cells for which it holds in Excel', () => {
     ['lessThan', '5', cell(null), false],
   ];
   for (const [op, val, one, holds] of cases) {
-    assert.equal(meetsCondition(one, { op, val }), holds, `${one.shown} ${op} ${val}`);
+    const kept = keeps({ kind: 'custom', and: false, conditions: [{ op, val }] }, [one]);
+    assert.deepEqual(kept, holds ? [0] : [], `${one.shown} ${op} ${val}`);
   }
 });
 

@@ -81,8 +81,6 @@ function conditionTest({ op, val }: SiftCondition): Meets {
   };
 }
 
-export const meetsCondition = (cell: SiftCell, condition: SiftCondition): boolean => conditionTest(condition)(cell);
-
 /** Whether one of the dates picked takes in a day. */
 const coversDay = ({ year, month, day, group }: SiftDate, { y, m, d }: Today): boolean =>
   year === y && (group === 'year' || (month === m && (group === 'month' || day === d)));

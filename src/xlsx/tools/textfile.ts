@@ -7,7 +7,7 @@
  * touched. Lengths and places count UTF-16 units.
  */
 import { counted } from '../numbers/drawnumber.ts';
-import { plainCells } from '../read/plaincells.ts';
+import { eachCellOf } from '../read/plaincells.ts';
 import { cellsOf } from '../read/sheet.ts';
 import { formatCodeOf } from '../read/styles.ts';
 import type { Area, CellRecord, Reader, ReaderSheet } from '../read/types.ts';
@@ -175,7 +175,7 @@ function usedBlock({ text, rows }: ReaderSheet): Area | null {
   };
   for (const one of rows) {
     row = one.r;
-    if (!plainCells(one.own ?? text, one, visit)) cellsOf(text, one).forEach(visit);
+    eachCellOf(text, one, visit, visit);
   }
   return bottom === 0 ? null : { top, left, bottom, right };
 }

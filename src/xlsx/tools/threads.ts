@@ -4,12 +4,12 @@
  *
  * A comment that did not change keeps its own markup, which may name a colleague or hold what only newer versions read.
  */
-import { attr, findTag, findTags, flagAttr, readTag } from '../read/tags.ts';
+import { attr, findTag, findTags, flagAttr, readTag, withLineFeeds } from '../read/tags.ts';
 import type { Person, Thread, ThreadComment } from '../read/types.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { attrsMarkup, escapeText, opened, prefixOf, tagWithAttr, withColon } from '../write/splice.ts';
 import type { Attribute } from '../write/types.ts';
-import { NOTES_HEAD, placeholderXml, plainLines } from './noteswritten.ts';
+import { NOTES_HEAD, placeholderXml } from './noteswritten.ts';
 
 const RELATED = 'http://schemas.microsoft.com/office/2017/10/relationships';
 export const THREAD_REL = `${RELATED}/threadedComment`;
@@ -28,7 +28,7 @@ const NAMESPACES =
   ' xmlns="http://schemas.microsoft.com/office/spreadsheetml/2018/threadedcomments"' +
   ' xmlns:x="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
 
-const wordsXml = (words: string): string => escapeText(plainLines(words)).replaceAll('\n', '\r\n');
+const wordsXml = (words: string): string => escapeText(withLineFeeds(words)).replaceAll('\n', '\r\n');
 
 // ---- Conversations --------------------------------------------------------------------------------------------------
 
@@ -90,7 +90,7 @@ const withDone = (tag: string, done: boolean): string =>
 // ---- The notes kept beside them -------------------------------------------------------------------------------------
 
 export const placeholderWords = ({ words, replies }: Pick<Talk, 'words' | 'replies'>): string =>
-  [PLACEHOLDER + plainLines(words), ...replies.map(reply => `Reply:\n    ${plainLines(reply.words)}`)].join('\n');
+  [PLACEHOLDER + withLineFeeds(words), ...replies.map(reply => `Reply:\n    ${withLineFeeds(reply.words)}`)].join('\n');
 
 /** Who such a note says it is by: its conversation. */
 export const placeholderAuthor = (thread: string): string => `tc=${thread}`;

@@ -4,7 +4,8 @@ import { test } from 'node:test';
 import { linksIn, nextRid } from './links.ts';
 import { readBookLock, readSheetLock } from './locks.ts';
 import { namesIn } from './names.ts';
-import { authorsIn, idBlock, notesIn, shapesIn } from './notes.ts';
+import { blocksIn } from './noteboxes.ts';
+import { authorsIn, notesIn, shapesIn } from './notes.ts';
 import { clear, close, group, type LineState, open, showLevels, ungroup } from './outline.ts';
 import { readAutoFilter } from './sift.ts';
 
@@ -93,7 +94,7 @@ test('names, links and notes are read as the file has them', () => {
   assert.deepEqual([note!.row, note!.col, note!.words, note!.rPr, rest.length], [3, 2, 'one\n', '<rPr><b/></rPr>', 0]);
   const drawing =
     '<xml><o:idmap v:ext="edit" data="3"/><v:shapetype id="_x0000_t202"></v:shapetype><v:shape id="_x0000_s3073" style=\'visibility:visible\'><x:ClientData ObjectType="Note"><x:Row>2</x:Row><x:Column>1</x:Column></x:ClientData></v:shape></xml>';
-  assert.equal(idBlock(drawing), 3);
+  assert.deepEqual(blocksIn(drawing), [3]);
   assert.deepEqual(
     shapesIn(drawing).map(({ id, note: at, shown }) => [id, at, shown]),
     [[3073, { row: 3, col: 2 }, true]],

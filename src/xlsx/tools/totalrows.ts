@@ -1,6 +1,7 @@
 /**
  * Rows of a list that total others of it, told by what their formulas read: the words beside them are in any language.
  */
+import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import { saysTheSame } from '../formula/plain.ts';
 import type { FormulaNode, RefNode } from '../formula/types.ts';
@@ -9,9 +10,7 @@ import type { Area, CellPlace } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { sameName } from '../write/sheetnames.ts';
 
-/** What adds up, counts or sums up a column some other way. */
-const TOTALS =
-  /^(?:SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|AGGREGATE|PRODUCT|COUNT|COUNTA|COUNTBLANK|COUNTIFS?|AVERAGE|AVERAGEA|AVERAGEIFS?|MEDIAN|MODE(?:\.SNGL)?|MIN|MAX|MINA|MAXA|MINIFS|MAXIFS|STDEV(?:P|A|PA|\.S|\.P)?|VAR(?:P|A|PA|\.S|\.P)?)$/;
+const TOTALS = functionsThat(({ totals }) => totals);
 
 /** A block of several rows, without which no formula totals any. */
 const TALL = /\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/gi;
@@ -48,7 +47,7 @@ function totalsRows({ row, col, text }: FormulaAt, block: Area, sheet: string): 
   walk(read.ast, node => {
     if (node.t === 'op') adds ||= node.op === '+' || node.op === '-';
     if (isHere(node) && node.top === node.bottom && node.left === col && node.right === col) rows.add(node.top);
-    if (node.t !== 'fn' || !TOTALS.test(node.name)) return;
+    if (node.t !== 'fn' || !TOTALS.has(node.name)) return;
     // A group may have one row.
     const least = node.name === 'SUBTOTAL' ? 1 : 2;
     found ||= node.args.some(

@@ -62,6 +62,7 @@ function rowNumbered({ rows }: ScannedSheet, r: number): RowEntry | undefined {
   return row?.r === r ? row : undefined;
 }
 
+/** A column's format as the file has it. */
 export const columnStyle = (scan: ScannedSheet, col: number): number => columnAt(scan.cols, col)?.style ?? 0;
 
 export const madeLike = (made: readonly MadeLines[], line: number): readonly number[] =>

@@ -10,7 +10,7 @@ import { formulaAs } from '../formula/records.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 
-import { areaText } from '../read/areas.ts';
+import { areaText, byPlace } from '../read/areas.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, CellPlace, Splice } from '../read/types.ts';
@@ -186,7 +186,7 @@ function sharedPlans(
     // The gate let it pass because it does not name a sheet that moved.
     if (bad) continue;
     const left = members.filter(cell => own.cell(cell) !== null);
-    const first = own.cell(master) === null ? left.sort((a, b) => a.row - b.row || a.col - b.col)[0] : master;
+    const first = own.cell(master) === null ? left.sort(byPlace)[0] : master;
     if (!first) continue;
     const ref = own.area(master.ref);
     const holds =

@@ -3,7 +3,7 @@
  * the small marks of a whole sheet that go with cells (the dimension, the row hints, the tab in front, a blank sheet).
  */
 
-import { areaText, blockAround } from '../read/areas.ts';
+import { areaText, blockAround, oneCell } from '../read/areas.ts';
 import { columnAt, firstColumnFrom, firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, parseRange } from '../read/sheet.ts';
 import { findTag } from '../read/tags.ts';
@@ -122,12 +122,8 @@ function orderOf(cells: readonly CellRecord[]): CellsOrder {
 export function boxOf(cells: Iterable<{ readonly row: number; readonly col: number }>): Area | null {
   let box: Area | null = null;
   for (const { row, col } of cells) {
-    box = blockAround(box ?? { top: row, left: col, bottom: row, right: col }, {
-      top: row,
-      left: col,
-      bottom: row,
-      right: col,
-    });
+    const cell = oneCell(row, col);
+    box = box === null ? cell : blockAround(box, cell);
   }
   return box;
 }

@@ -6,8 +6,9 @@
  * Only the rows that change are read into cells; everything else is found by halving over the scan.
  */
 
-import { areaText, blockAround } from '../read/areas.ts';
+import { areaText, blockAround, byPlace } from '../read/areas.ts';
 import { firstNot, lastWhere } from '../read/ordered.ts';
+import { sameSplices } from '../read/parts.ts';
 import {
   cellsOf,
   changedRows,
@@ -273,8 +274,6 @@ function rowSplices(
   return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
 }
 
-const inPlace = (a: Place, b: Place): number => a.row - b.row || a.col - b.col;
-
 /**
  * Every row that has edits, or is among the others, with its edits from left to right. A change may reach every row of a
  * sheet, its answers mostly in order already.
@@ -283,8 +282,8 @@ function* rowsOf(
   edits: readonly ReplayEdit[],
   others: readonly number[],
 ): Generator<{ readonly number: number; readonly edits: readonly ReplayEdit[] }> {
-  const inOrder = edits.every((edit, at) => at === 0 || inPlace(edits[at - 1]!, edit) < 0);
-  const all = inOrder ? edits : edits.toSorted(inPlace);
+  const inOrder = edits.every((edit, at) => at === 0 || byPlace(edits[at - 1]!, edit) < 0);
+  const all = inOrder ? edits : edits.toSorted(byPlace);
   const rest = others.toSorted((a, b) => a - b);
   for (let at = 0, next = 0; at < all.length || next < rest.length; ) {
     const number = Math.min(all[at]?.row ?? Number.POSITIVE_INFINITY, rest[next] ?? Number.POSITIVE_INFINITY);
@@ -343,10 +342,6 @@ class ChangesAhead {
     });
   }
 }
-
-const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
-  a.length === b.length &&
-  a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
 /** What a row is given of its own; a format counts as given even when it is 0. */
 type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };

@@ -5,7 +5,7 @@
  * exactly; where such a case reaches this module all the same, it throws and writes nothing.
  */
 
-import { areaText } from '../read/areas.ts';
+import { areaText, isOneCell } from '../read/areas.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
@@ -210,8 +210,6 @@ function elementSplices(text: string, element: TopElement, change: LineChange, o
       return [];
   }
 }
-
-const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
 function refAfter(text: string, tag: TagRecord, change: LineChange, stays = (_: Area) => true): ItemAfter {
   const area = areasOf(tag.attrs.get('ref') ?? '')[0];

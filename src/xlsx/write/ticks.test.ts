@@ -1,17 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { replayStyles } from './styles.ts';
-import {
-  BAG_NS,
-  complementIn,
-  EXT_URI,
-  FIRST_BAGS,
-  otherExtensions,
-  tickComplements,
-  typesWithBags,
-  withoutTick,
-  withTick,
-} from './ticks.ts';
+import { BAG_NS, EXT_URI, FIRST_BAGS, tickComplements, typesWithBags, withoutTick, withTick } from './ticks.ts';
 
 const mark = (n: number, p = ''): string =>
   `<${p}ext uri="${EXT_URI}" xmlns:xfpb="${BAG_NS}"><xfpb:xfComplement i="${n}"/></${p}ext>`;
@@ -37,10 +27,7 @@ test('a format gains one tick box and gives it back', () => {
     assert.equal(withTick(before, 3, prefix), after);
     assert.equal(withTick(withTick(before, 1, prefix), 3, prefix), after);
     assert.equal(withoutTick(after), before);
-    assert.equal(complementIn(after), 3);
-    assert.equal(otherExtensions(after), before.includes('OTHER'));
   }
-  assert.equal(complementIn('<alignment/>'), null);
 });
 
 test('a stylesheet gets the format with its tick box', () => {

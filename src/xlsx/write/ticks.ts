@@ -4,7 +4,7 @@
  */
 import { attr, findTag, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
-import { closeOf, innerOf } from './elements.ts';
+import { closeOf } from './elements.ts';
 import { prefixOf, withColon } from './splice.ts';
 
 export const BAG_PART = 'xl/featurePropertyBag/featurePropertyBag.xml';
@@ -74,12 +74,6 @@ export function tickComplements(text: string | null | undefined): ReadonlySet<nu
 
 // ---- The mark in a cell format --------------------------------------------------------------------------------------
 
-/** The complement that a cell format's inner markup names. */
-export function complementIn(inner: string): number | null {
-  const written = attr(findTag(inner, 'xfComplement'), 'i');
-  return written === null || !/^\d+$/.test(written) ? null : Number(written);
-}
-
 const tickIn = (text: string, from: number, to: number): TagRecord | undefined =>
   findTags(text, 'ext', from, to).find(tag => attr(tag, 'uri') === EXT_URI);
 
@@ -110,13 +104,6 @@ export function withoutTick(inner: string | null | undefined): string {
   const rest = inner.slice(list.end, tick.start) + inner.slice(tickClose.end, close.at);
   if (rest.trim() === '') return inner.slice(0, list.start) + inner.slice(close.end);
   return inner.slice(0, tick.start) + inner.slice(tickClose.end);
-}
-
-/** Whether the format has extensions besides a tick box. */
-export function otherExtensions(inner: string): boolean {
-  const clean = withoutTick(inner);
-  const list = findTag(clean, 'extLst');
-  return list !== null && innerOf(clean, list).trim() !== '';
 }
 
 // ---- The part's declaration -----------------------------------------------------------------------------------------

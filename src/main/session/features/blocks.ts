@@ -6,7 +6,7 @@
 import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { areaText, covers, EVERY_CELL, holds, meets } from '../../../xlsx/read/areas.ts';
+import { areaText, covers, EVERY_CELL, holds, isOneCell, meets, oneCell } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
@@ -38,8 +38,6 @@ import {
   underTitle,
 } from './headings.ts';
 import { lessTotals } from './listtotals.ts';
-
-const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
 /** A table as far as its totals: what of it is sorted and sifted. */
 export const listOf = ({ area, totals }: SheetTable): Area => ({ ...area, bottom: area.bottom - totals });
@@ -116,7 +114,7 @@ function listRound(session: SessionState, index: number, { row, col }: CellPlace
   const sifted = siftedList(session, index);
   if (sifted && holds(sifted, row, col)) return { area: sifted, table: null };
   const others = [...tablesOn(prep, index).map(({ area }) => area), ...(sifted ? [sifted] : [])];
-  const cell = { top: row, left: col, bottom: row, right: col };
+  const cell = oneCell(row, col);
   return { area: filledRound(session, index, cell, others), table: null };
 }
 

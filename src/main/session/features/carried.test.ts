@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
-import { shapeXml, vmlPart } from '../../../xlsx/tools/noteboxes.ts';
+import { shapeXml, VML_END, vmlHead } from '../../../xlsx/tools/noteboxes.ts';
 import type { Session } from '../index.ts';
 
 const TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -36,10 +36,11 @@ const opened = (t: TestContext): Session =>
       parts: {
         '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Default Extension="vml" ContentType="application/vnd.openxmlformats-officedocument.vmlDrawing"/><Override PartName="/xl/workbook.xml" ContentType="${EXCEL}.sheet.main+xml"/><Override PartName="/xl/comments1.xml" ContentType="${EXCEL}.comments+xml"/></Types>`,
         'xl/comments1.xml': `<comments xmlns="${MAIN}"><authors><author>Ada</author></authors><commentList><comment ref="A2" authorId="0">${RICH}</comment></commentList></comments>`,
-        'xl/drawings/vmlDrawing1.vml': vmlPart(
-          [1],
-          [shapeXml(1025, 1, BOX, 2, 1, true).replace('infoBackground [80]', 'red')],
-        ),
+        'xl/drawings/vmlDrawing1.vml': [
+          vmlHead([1]),
+          shapeXml(1025, 1, BOX, 2, 1, true).replace('infoBackground [80]', 'red'),
+          VML_END,
+        ].join(''),
         'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships><Relationship Id="rId1" Type="${TYPES}/comments" Target="../comments1.xml"/><Relationship Id="rId2" Type="${TYPES}/vmlDrawing" Target="../drawings/vmlDrawing1.vml"/></Relationships>`,
       },
     },

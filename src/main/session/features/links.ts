@@ -8,7 +8,7 @@ import type { LinkNow } from '../../../xlsx/rail/features/links.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../xlsx/rail/types.ts';
-import { areaText } from '../../../xlsx/read/areas.ts';
+import { areaText, isOneCell } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { linkOf } from '../../../xlsx/tools/links.ts';
@@ -152,8 +152,7 @@ function link(
       'Give the words the link shows: an address with # or % in it is not yet written into its cell as Excel would.',
     );
   }
-  const single = heightOf(area) * widthOf(area) === 1;
-  const made = linkOf({ ...asked, cell: first.cell, single });
+  const made = linkOf({ ...asked, cell: first.cell, single: isOneCell(area) });
 
   // Cells that look alike are handed one record.
   const looks = new Map<string, StyleNeed>();

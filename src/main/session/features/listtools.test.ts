@@ -2,10 +2,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { SplitOptions, WantedRule } from '../../../bridge/types.ts';
-
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 const RULE: WantedRule = {
   ...{ type: 'whole', operator: 'between', value1: '1', value2: '10', allowBlank: true, showDropDown: false },
@@ -83,11 +82,8 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
       { type: 'custom', value1: '=countif(F:F;F8)=' },
       'Here a comma parts what a function works on, and a point marks decimals: =SUM(A1,2.5).',
     ],
-    [{ value1: '=1+' }, 'This formula cannot be read: the formula ends where a value was expected at character 3.'],
-    [
-      { type: 'list', value1: '=A1:' },
-      'This formula cannot be read: the formula ends where a value was expected at character 4.',
-    ],
+    [{ value1: '=1+' }, 'This formula cannot be read: the formula ends where a value was expected.'],
+    [{ type: 'list', value1: '=A1:' }, 'This formula cannot be read: the formula ends where a value was expected.'],
     [{ type: 'list', value1: '=Gone!A1:A3' }, 'There is no sheet called "Gone" in this workbook.'],
     [
       { type: 'list', value1: '={1,2}' },
@@ -114,6 +110,40 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
   assert.partialDeepStrictEqual(session.entryRule(0, 'A2'), {
     rule: { formula1: '0.708333333333333', days: ['17:00:00', null] },
   });
+});
+
+test('a list is made of cells: a formula that answers none is refused, and what is in the cells can be typed', t => {
+  const book = { List: { A1: 1, A2: 'Red', A3: 'Blue', D2: 'List!A2:A3' } };
+  const session = madeSession(t, book, {
+    names:
+      '<definedNames><definedName name="Colours">List!$A$2:$A$3</definedName><definedName name="First">LEFT(List!$A$2,1)</definedName></definedNames>',
+  });
+  const made = (value1: string) => why(session.setEntryRule(0, 'B1:B3', { ...RULE, type: 'list', value1 }));
+  const notFrom = (name: string, there: string) =>
+    `Excel takes the items of a list from cells, not from ${name}. Put this formula into a cell, D2 say, and give =${there} here.`;
+  const refused: readonly (readonly [formula: string, says: string])[] = [
+    ['=LEFT(A1,2)', notFrom('LEFT', 'D2')],
+    ['=LEFT(A2:A3,2)', notFrom('LEFT', 'D2#')],
+    ['=SEQUENCE(3)', notFrom('SEQUENCE', 'D2#')],
+    ['=IF(A1=1,"Red","Blue")', notFrom('IF', 'D2')],
+    ['=IFERROR(LEFT(A2,1),"x")', notFrom('IFERROR', 'D2')],
+    ['=-A1', 'Excel takes the items of a list from one row or one column of cells.'],
+    ['=First', 'Excel takes the items of a list from one row or one column of cells.'],
+  ];
+  for (const [formula, says] of refused) assert.equal(made(formula), says, formula);
+  assert.equal(why(session.type(0, 'B1', 'anything')), null, 'nothing refused is left behind');
+
+  const taken = [
+    ...['=A2:A3', '=Colours', '=+Colours', '=OFFSET(A1,1,0,2,1)', '=INDIRECT(D2)', '=INDEX(A1:A3,0,1)'],
+    ...['=IF(A1=1,A2:A3,"none")', '=IFS(A1=1,A2:A3)', '=IFERROR(A1:A3,"none")', '=IFNA(A1:A3,"none")'],
+    ...['=SWITCH(A1,2,"none",A2:A3)', '=CHOOSE(A1,A2:A3)', '=XLOOKUP(1,A1:A3,A1:A3):A3', '=XLOOKUP("Red",A1:A3,A1:A3)'],
+    '=LET(from,A2:A3,from)',
+  ];
+  for (const formula of taken) {
+    assert.equal(made(formula), null, formula);
+    assert.equal(why(session.type(0, 'B1', 'Red')), null, formula);
+    assert.match(why(session.type(0, 'B1', 'Green')) ?? '', /from its list: .*Red/, formula);
+  }
 });
 
 test('rows that repeat go, the rest move up whole, and the bottom of the block is emptied', t => {

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { BOOKS, LOCKED } from '../../../../test/corpus-maker/books.ts';
 import { workbookBytes } from '../../../../test/corpus-maker/workbook.ts';
+import { why } from '../../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { corpusTest, packageChecker } from '../../../../test/shared.ts';
 import { done } from '../../../xlsx/files/rounds.ts';
@@ -14,9 +15,6 @@ import { partText } from '../../../xlsx/read/parts.ts';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import { newHash, opens } from '../../../xlsx/tools/locks.ts';
 import type { Session } from '../index.ts';
-
-const why = (answer: { readonly ok: boolean; readonly why?: string }): string | null =>
-  answer.ok ? null : (answer.why ?? '');
 
 test('the page is told of both locks, and why one cannot be changed, but no hash', t => {
   const session = madeSession(t, { One: { A1: 1 } });

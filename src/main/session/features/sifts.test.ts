@@ -5,10 +5,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { why } from '../../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import type { Session } from '../index.ts';
-
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 const LIST: MadeSheet = {
   ...{ A1: 'Land', A2: 'France', A3: 'Spain', A4: 'france', A5: 'Italy', A7: 'France' },

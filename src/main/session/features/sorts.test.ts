@@ -2,10 +2,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { Session } from '../index.ts';
-
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 const LIST: MadeSheet = {
   ...{ A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', A5: 'Al' },

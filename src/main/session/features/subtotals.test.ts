@@ -1,11 +1,10 @@
 /** A list's totals as a person has them: put in, folded, typed under, replaced, taken away, and back through Undo and Redo. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { why } from '../../../../test/refusals.ts';
 import { madeSession } from '../../../../test/session.ts';
 import type { SubtotalOptions } from '../../../bridge/types.ts';
 import type { Session } from '../index.ts';
-
-const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
 
 const LIST = {
   ...{ A1: 'Who', A2: 'East', A3: 'east', A4: 'West', A5: 'West' },

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import type { SummaryFields, SummaryRefusal } from '../../../bridge/types.ts';
 import { meets, wholeKind } from '../../../xlsx/rail/areas.ts';
 import { olderBlocks } from '../../../xlsx/rail/frame.ts';
-import { areaText } from '../../../xlsx/read/areas.ts';
+import { areaText, isOneCell } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { cellRef } from '../../../xlsx/read/view.ts';
@@ -66,8 +66,6 @@ function listAt(session: SessionState, index: number, range: string): List | Sum
   lastLists.set(session, { ticks, asked, list });
   return list;
 }
-
-const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
 const BLANK: ListCell = { kind: 'blank', v: null };
 

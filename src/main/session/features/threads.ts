@@ -4,8 +4,8 @@ import type { ThreadView } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import type { Said, ThreadEntry } from '../../../xlsx/rail/types.ts';
+import { withLineFeeds } from '../../../xlsx/read/tags.ts';
 import type { Person, Thread } from '../../../xlsx/read/types.ts';
-import { plainLines } from '../../../xlsx/tools/noteswritten.ts';
 import { newId, timeOf } from '../../../xlsx/tools/threads.ts';
 import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
@@ -104,7 +104,7 @@ const NO_REPLY = 'That reply is not there any more.';
 const NOT_YOURS = 'Only the person who wrote a comment can change it, as in Excel.';
 
 function comment(session: SessionState, index: number, cell: string, given: string): SessionAnswer {
-  const words = plainLines(given);
+  const words = withLineFeeds(given);
   return threadChange(session, index, cell, (had, { person, id, dT }, at) => {
     const problem = wordsProblem(words);
     if (problem) return problem;
@@ -123,7 +123,7 @@ function comment(session: SessionState, index: number, cell: string, given: stri
 }
 
 function edit(session: SessionState, index: number, cell: string, id: string, given: string): SessionAnswer {
-  const words = plainLines(given);
+  const words = withLineFeeds(given);
   return threadChange(session, index, cell, (had, { person }) => {
     if (had === null) return NO_COMMENT;
     const problem = wordsProblem(words);

@@ -2,7 +2,7 @@
 import { qor } from '../bridge.ts';
 import { shownNow } from '../current.ts';
 import { readyForCommand } from '../followers.ts';
-import { note } from '../note.ts';
+import { refuse } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
 import { showPlace } from './namebox.ts';
@@ -16,8 +16,6 @@ export function cellOf(place: string): Cell | null {
   const col = [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
   return { row: Number(digits), col };
 }
-
-const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 /** The sheet that a place such as "'Q1 Sales'!B2" names; null for a place without one. */
 function sheetIn(place: string): string | null {

@@ -3,7 +3,7 @@ import type { Area, Cell } from '../../../bridge/types.ts';
 import { qor } from '../bridge.ts';
 import { applied, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
-import { note } from '../note.ts';
+import { refuse } from '../note.ts';
 import { gridOf } from '../sheetgrid.ts';
 import { MAX_COL, MAX_ROW, state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
@@ -108,8 +108,6 @@ async function totalsIn(book: ShownBook, sheet: number, { top, left, bottom, rig
   const guesses = await Promise.all(places.map(({ row, col }) => beside(book, sheet, row, col)));
   return places.flatMap((place, at) => (guesses[at] ? [{ ...place, adds: guesses[at] }] : []));
 }
-
-const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<void> {
   const still = shownNow('book');

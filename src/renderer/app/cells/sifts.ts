@@ -14,13 +14,11 @@ import { shownNow } from '../current.ts';
 import { $, button, el, icon, isShown } from '../elements.ts';
 import { tell } from '../followers.ts';
 import { choiceBox, fillChoices, textBox } from '../inputs.ts';
-import { note } from '../note.ts';
+import { note, refuse } from '../note.ts';
 import { focusGrid, gridNow } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
 import { choiceOf, conditionsOf, SECOND, SIFT_CONDITIONS, type Ticked, tickedOf, valuesOf } from './siftchoice.ts';
-
-const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 // ---- The buttons ----------------------------------------------------------------------------------------------------------------
 

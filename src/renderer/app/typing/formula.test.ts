@@ -6,7 +6,6 @@ import {
   hintParts,
   insideString,
   pointable,
-  refAt,
   refsIn,
   refText,
   sheetPrefix,
@@ -41,7 +40,6 @@ test('references are found where they stand, and nothing else is one', () => {
   );
   assert.deepEqual([...new Set(refsIn('=a1+$A$1').map(({ key }) => key))], ['!1:1:1:1']);
   assert.equal(refsIn('=Sheet2!B:B')[0]!.key, 'sheet2!1:2:1048576:2');
-  assert.equal(refAt('=A1+B2', 3)?.text, 'A1');
 });
 
 test('a caret says whether a cell may be pointed at, which name is typed and which argument it is in', () => {

@@ -139,10 +139,6 @@ export function refsIn(text: unknown): TypedRef[] {
   return found;
 }
 
-/** The reference a place touches, its ends included. */
-export const refAt = (text: string, at: number): TypedRef | null =>
-  refsIn(text).find(ref => ref.start <= at && ref.end >= at) ?? null;
-
 /** References by the colour each has: the same cells share one, in the order they first appear. */
 export function colouredRefs(text: string): readonly (TypedRef & { readonly colour: string })[] {
   const colours = new Map<string, string>();

@@ -22,7 +22,7 @@ type Spot = Place & { readonly on: PointRequest['on'] };
 const liveIn = (editing: Typing, box: HTMLTextAreaElement) =>
   editing.pointed?.end === box.selectionEnd ? editing.pointed : null;
 
-/** Whether a reference would go in at the caret. */
+/** Whether a reference would go in at the caret, or in the place of what is marked. */
 export function canPoint(): boolean {
   const { editing } = state;
   if (editing === null || editing.committing) return false;
@@ -31,7 +31,9 @@ export function canPoint(): boolean {
   if (!value.startsWith('=')) return false;
   const live = liveIn(editing, box);
   if (live && (start === end || start === live.start)) return true;
-  return start === end && pointable(value, start);
+  const left = value.slice(0, start) + value.slice(end);
+  // A name before a bracket is a function's.
+  return pointable(left, start) && (start === end || value[end] !== '(');
 }
 
 const same = (a: PointedBlock, b: PointedBlock): boolean => refText(a) === refText(b);

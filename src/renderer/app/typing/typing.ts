@@ -121,7 +121,7 @@ function dropTypedOn(event: KeyboardEvent): void {
   const inOneGo = timeStamp - lastKey < IN_ONE_GO || timeStamp - refusedAt < READS;
   lastKey = timeStamp;
   if (!typingOn) return;
-  typingOn = inOneGo && isTypingBox(document.activeElement) && /^(?:.|Enter|Tab|Shift)$/u.test(key);
+  typingOn = inOneGo && isTypingBox(document.activeElement) && /^(?:.|Enter|Tab|Shift|Arrow\w+)$/u.test(key);
   if (!typingOn || ctrlKey || altKey || metaKey) return;
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -293,6 +293,10 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
     tell('menusClose');
     note(answer?.why ?? 'That could not be typed here.', { tone: 'refused' });
     typingBox().focus({ preventScroll: true });
+    if (answer?.caret !== undefined) typingBox().setSelectionRange(answer.caret, answer.caret);
+    // The arrow keys go through the text that is to be mended.
+    editing.kind = 'edit';
+    showMode();
     typingOn = true;
     refusedAt = performance.now();
     return false;

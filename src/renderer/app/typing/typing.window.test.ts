@@ -141,6 +141,48 @@ test('a refused text stays as it was typed until it is mended or let go', async 
   await keys('Escape');
 });
 
+test('a refused formula has the caret at its fault, and the arrow keys go through it', async () => {
+  await open();
+  const { write, keys, pressCell, shown, run } = hands;
+  const caret = () => run<number>(`document.getElementById('cell-editor').selectionStart`);
+  await pressCell(5, 2);
+  await write('=IF(A1=net,1,0)');
+  await keys('Enter');
+  await hands.until(`!document.getElementById('edit-note').hidden`);
+  assert.match(
+    (await shown('edit-note-text'))!,
+    /^There is no name "net" in this workbook\. Write text in quotation marks/,
+  );
+  assert.deepEqual([(await typing())!.mode, await caret()], ['Editing', 7]);
+  // Nobody has read the sentence yet: this one was meant to put the text in.
+  await keys('ArrowRight');
+  assert.equal(await caret(), 7);
+  await run('new Promise(resolve => setTimeout(resolve, 1100))');
+  await write('"');
+  await keys('ArrowRight', 'ArrowRight', 'ArrowRight');
+  await write('"');
+  assert.deepEqual([await text(), await chosen()], ['=IF(A1="net",1,0)', 'B5']);
+  await keys('Enter');
+  await put();
+  assert.deepEqual(await typed(), ['B5 =IF(A1="net",1,0)']);
+});
+
+test('a cell pressed takes the place of the reference that is marked', async () => {
+  await open();
+  const { write, keys, pressCell, dragCells, run } = hands;
+  const mark = (from: number, to: number) =>
+    run(`document.getElementById('cell-editor').setSelectionRange(${from}, ${to})`);
+  await pressCell(5, 3);
+  await write('=D2*2');
+  await mark(1, 3);
+  await pressCell(1, 4);
+  assert.equal(await text(), '=D1*2');
+  await mark(1, 3);
+  await dragCells([1, 2], [2, 2]);
+  assert.equal(await text(), '=B1:B2*2');
+  await keys('Escape');
+});
+
 test('a formula is written with the list, the arrows, the mouse, F4 and another sheet', async () => {
   await open();
   const { write, keys, key, pressCell, dragCells, press } = hands;

@@ -1,4 +1,5 @@
 /** The functions that answer lists: made, sorted, sifted, each value once; and the cells a formula spills over. */
+import { isOneCell } from '../../read/areas.ts';
 import { holdList } from '../budget.ts';
 import type {
   ErrorValue,
@@ -32,6 +33,7 @@ export const arrays = (): FunctionFamily => ({
     args: 'cell',
     does: 'The cells that the formula in a cell spills over, written as C1#.',
     array: 'list',
+    cells: true,
     fn: spill,
   },
   SEQUENCE: {
@@ -88,7 +90,7 @@ const spill: WorksheetFunction = (args, h) => {
   const value = h.ev(args[0]!);
   if (isError(value)) return value;
   const area = oneArea(value);
-  if (area === null || area.top !== area.bottom || area.left !== area.right) return REF;
+  if (area === null || !isOneCell(area)) return REF;
   const block = h.ctx.model.spillAt(area.sheet, area.top, area.left);
   return block === null ? REF : refValue([{ ...block, sheet: area.sheet }]);
 };

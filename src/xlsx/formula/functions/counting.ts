@@ -1,5 +1,6 @@
 /** Cells counted, and those that meet criteria counted, added up or compared. */
 import { MAX_COL, MAX_ROW } from '../../read/view.ts';
+import * as words from '../callwords.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -24,6 +25,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that hold numbers.',
     phrase: 'how many numbers are in {all}',
     word: 'a count',
+    totals: true,
     fn: countNumbers,
   },
   COUNTA: {
@@ -31,6 +33,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that hold anything.',
     phrase: 'how many are not empty in {all}',
     word: 'a count',
+    totals: true,
     fn: countFilled,
   },
   COUNTBLANK: {
@@ -38,6 +41,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that are empty.',
     phrase: 'how many are empty in {1}',
     word: 'a count',
+    totals: true,
     fn: countBlank,
   },
   COUNTIF: {
@@ -46,6 +50,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'how many cells of {1} are {c2}',
     word: 'a count',
     one: [2],
+    totals: true,
     fn: countIfs,
   },
   COUNTIFS: {
@@ -55,20 +60,25 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the number of rows where {pairs:1}',
     word: 'a count',
     one: argument => argument % 2 === 0,
+    totals: true,
     fn: countIfs,
   },
   SUMIF: {
     args: 'range, condition, [cells to add]',
     does: 'Adds up where a condition is met, such as ">100" or "Rent".',
+    said: words.ofMatching('the total of'),
     word: 'a total',
     one: [2],
+    totals: true,
     fn: overOneCriterion(plainSum),
   },
   AVERAGEIF: {
     args: 'range, condition, [cells to average]',
     does: 'The average of the cells where a condition is met.',
+    said: words.ofMatching('the average of'),
     word: 'an average',
     one: [2],
+    totals: true,
     fn: overOneCriterion(some(plainMean)),
   },
   SUMIFS: {
@@ -77,6 +87,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the total of {1} where {pairs:2}',
     word: 'a total',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(plainSum),
   },
   AVERAGEIFS: {
@@ -85,6 +96,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the average of {1} where {pairs:2}',
     word: 'an average',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(some(plainMean)),
   },
   MAXIFS: {
@@ -93,6 +105,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the largest of {1} where {pairs:2}',
     word: 'a largest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(some(largest, 1, 0)),
   },
   MINIFS: {
@@ -101,6 +114,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the smallest of {1} where {pairs:2}',
     word: 'a smallest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    totals: true,
     fn: overCriteria(some(smallest, 1, 0)),
   },
 });

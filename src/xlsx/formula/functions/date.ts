@@ -3,6 +3,7 @@
  * day. The 1900 system counts a 29 February 1900 that never was, as serial 60; the 1904 system has no such day.
  */
 import { interpret } from '../../numbers/typing.ts';
+import * as words from '../callwords.ts';
 import { mayBeDateTime } from '../coerce.ts';
 import type { ErrorValue, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
 import { isError, MISSING, NA, NUM, num, Unsupported, VALUE } from '../values.ts';
@@ -88,6 +89,7 @@ export const date = (): FunctionFamily => ({
   EDATE: {
     args: 'date, months',
     does: 'The same day so many months on; below zero, back.',
+    said: words.monthsAway,
     word: 'a date',
     one: 'all',
     fn: monthsOn(false),
@@ -95,6 +97,7 @@ export const date = (): FunctionFamily => ({
   EOMONTH: {
     args: 'date, months',
     does: 'The last day of the month, so many months on.',
+    said: words.monthsAway,
     word: 'a date',
     one: 'all',
     fn: monthsOn(true),
@@ -110,6 +113,7 @@ export const date = (): FunctionFamily => ({
   DATEDIF: {
     args: 'start, end, unit',
     does: 'The whole years ("y"), months ("m") or days ("d") between two dates.',
+    said: words.timeBetween,
     word: 'a length of time',
     one: 'all',
     fn: (args, h) =>

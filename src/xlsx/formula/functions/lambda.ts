@@ -3,6 +3,7 @@
  * list. A name stands for its value exactly as worked out: a reference stays a reference, a LAMBDA can be called.
  */
 import { holdList } from '../budget.ts';
+import * as words from '../callwords.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -37,13 +38,16 @@ export const lambda = (): FunctionFamily => ({
     args: 'name, value, …2, result',
     most: 253,
     does: 'Gives values names to use in the result.',
+    said: words.named,
     takes: count => count % 2 === 1,
+    cells: (argument, count) => argument === count,
     fn: letNames,
   },
   LAMBDA: {
     args: '[name], …, what it works out',
     most: 254,
     does: 'A function of your own: the names it takes, then what it does with them.',
+    said: words.lambda,
     array: 'always',
     fn: makeLambda,
   },
@@ -57,36 +61,42 @@ export const lambda = (): FunctionFamily => ({
     most: 254,
     does: 'Runs a LAMBDA on every value of a list.',
     array: 'always',
+    gives: 'lists',
     fn: map,
   },
   REDUCE: {
     args: 'start, list, LAMBDA',
     does: 'Runs a LAMBDA through a list and gives where it ends.',
     array: 'always',
+    gives: 2,
     fn: running(false),
   },
   SCAN: {
     args: 'start, list, LAMBDA',
     does: 'Runs a LAMBDA through a list and gives every step.',
     array: 'always',
+    gives: 2,
     fn: running(true),
   },
   BYROW: {
     args: 'range, [LAMBDA]',
     does: 'Runs a LAMBDA on every row.',
     array: 'always',
+    gives: 1,
     fn: byLine(false),
   },
   BYCOL: {
     args: 'range, [LAMBDA]',
     does: 'Runs a LAMBDA on every column.',
     array: 'always',
+    gives: 1,
     fn: byLine(true),
   },
   MAKEARRAY: {
     args: 'rows, columns, LAMBDA',
     does: 'A block whose cells a LAMBDA works out from their row and column.',
     array: 'always',
+    gives: 2,
     fn: makeArray,
   },
 });

@@ -2,6 +2,7 @@
  * The logical functions. Those that choose (IF, IFS, IFERROR, IFNA, SWITCH) work out only what decides and the branch
  * it leads to, so an error or a refusal elsewhere never counts.
  */
+import * as words from '../callwords.ts';
 import { agreed } from '../textorder.ts';
 import type {
   ErrorValue,
@@ -19,18 +20,22 @@ export const logic = (): FunctionFamily => ({
   IF: {
     args: 'test, when true, [when false]',
     does: 'One value when a test is true, another when it is not.',
+    said: words.choice,
     word: 'a choice',
     one: [1],
     chooses: true,
+    cells: argument => argument > 1,
     fn: choose,
   },
   IFS: {
     args: 'test, when true, …2',
     most: 254,
     does: 'The value beside the first test that is true.',
+    said: words.choice,
     word: 'a choice',
     array: 'always',
     chooses: true,
+    cells: argument => argument % 2 === 0,
     fn: chooseFirst,
   },
   IFERROR: {
@@ -40,6 +45,7 @@ export const logic = (): FunctionFamily => ({
     word: 'a value',
     one: 'all',
     chooses: true,
+    cells: () => true,
     fn: insteadOf(isError),
   },
   IFNA: {
@@ -49,29 +55,34 @@ export const logic = (): FunctionFamily => ({
     word: 'a value',
     one: 'all',
     chooses: true,
+    cells: () => true,
     fn: insteadOf(isNA),
   },
   AND: {
     args: 'test, …',
     does: 'TRUE when every test is true.',
+    said: words.allOf(' and '),
     word: 'a test',
     fn: overInputs((trues, count) => trues === count),
   },
   OR: {
     args: 'test, …',
     does: 'TRUE when at least one test is true.',
+    said: words.allOf(' or '),
     word: 'a test',
     fn: overInputs(trues => trues > 0),
   },
   XOR: {
     args: 'test, …',
     does: 'TRUE when an odd number of the tests is true.',
+    said: words.either,
     word: 'a test',
     fn: overInputs(trues => trues % 2 === 1),
   },
   NOT: {
     args: 'test',
     does: 'TRUE when the test is false, FALSE when it is true.',
+    said: words.not,
     phrase: 'not ({1})',
     word: 'a test',
     one: 'all',
@@ -99,9 +110,11 @@ export const logic = (): FunctionFamily => ({
     args: 'value, match, answer, …2',
     most: 254,
     does: 'The answer beside the first match for a value; one more at the end is for none.',
+    said: words.switched,
     word: 'a choice',
     array: 'always',
     chooses: true,
+    cells: (argument, count) => argument > 1 && (argument % 2 === 1 || argument === count),
     fn: switchCase,
   },
 });

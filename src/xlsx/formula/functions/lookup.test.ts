@@ -21,7 +21,7 @@ formulas('a place or a value is found in a list', cells, [
   ['MATCH(6,{9,7,5,5,3},-1)', 2],
   ['MATCH(5,A:A)', 4],
   ['MATCH(5,A1:A9,)', 3],
-  ['MATCH(4,{1,3,2},1)', order('ascending')],
+  ['MATCH(2,{1,3,2},1)', order('ascending')],
   ['MATCH(4,D1:D3)', 'refused: an approximate lookup over a list with gaps or errors in it'],
   [
     'MATCH("b",{"a","b-c"},1)',
@@ -33,9 +33,6 @@ formulas('a place or a value is found in a list', cells, [
   ['MATCH("oe",{"œ"},0)', '#N/A'],
   ['MATCH(5,{"5"},0)', '#N/A'],
   ['MATCH(TRUE,{1,TRUE},0)', 2],
-  ['MATCH(,D1:D3,0)', 2],
-  ['MATCH(,D1:D1048576,0)', 2],
-  ['MATCH(,A1:A9,1)', '#N/A'],
   ['MATCH(1,A1:B5,0)', '#N/A'],
   ['VLOOKUP(9,{1,"a";5,"b"},2)', 'b'],
   ['VLOOKUP(0,{1,"a";5,"b"},2)', '#N/A'],
@@ -49,7 +46,42 @@ formulas('a place or a value is found in a list', cells, [
   ['HLOOKUP(2,{1,2;"a","b"},2,FALSE)', 'b'],
   ['LOOKUP(3,{1,2,3;10,20,30})', 30],
   ['LOOKUP(4,A1:A5,B1:B5)', 'three'],
-  ['LOOKUP(2,1/(A1:A5=5),B1:B5)', 'refused: an approximate lookup over a list with gaps or errors in it'],
+]);
+
+formulas('an empty cell is looked for as 0', { ...cells, F1: 0, F2: 60, G1: 'low', G2: 'high' }, [
+  ['MATCH(D2,D1:D3,0)', '#N/A'],
+  ['MATCH(,D1:D3,0)', '#N/A'],
+  ['MATCH(D2,{1,0},0)', 2],
+  ['VLOOKUP(D2,D1:E3,2,FALSE)', '#N/A'],
+  ['VLOOKUP(D2,F1:G2,2,FALSE)', 'low'],
+  ['VLOOKUP(D2,F1:G2,2)', 'low'],
+  ['HLOOKUP(D2,D2:E3,2,FALSE)', '#N/A'],
+  ['LOOKUP(D2,F1:F2,G1:G2)', 'low'],
+  ['MATCH(D2,A1:A9,1)', '#N/A'],
+  // These two look for an empty one.
+  ['XMATCH(D2,D1:D3)', 2],
+  ['XLOOKUP(D2,D1:D1048576,A1:A1048576)', 3],
+]);
+
+const gaps = 'refused: an approximate lookup over a list with gaps or errors in it';
+const mixed = { A1: 'Sum', A2: 7, A3: 4, A5: 'paid', A6: 5, A7: true, A60: 6, A61: 'end' };
+
+formulas('where nothing is greater than what is sought, the last that is left is found', mixed, [
+  ['LOOKUP(2,1/(A1:A9<>""),A1:A9)', true],
+  ['LOOKUP(2,1/(A1:A6>4),A1:A6)', 5],
+  ['LOOKUP(2,1/(A1:A9="owed"),A1:A9)', '#N/A'],
+  ['LOOKUP(1,0/(A1:A9=4),A1:A9)', 4],
+  ['LOOKUP(,0/(A1:A9>3),A1:A9)', true],
+  ['LOOKUP(9.99E+307,A1:A9)', 5],
+  ['LOOKUP(9.99E+307,A:A)', 6],
+  ['LOOKUP("zzz",A:A)', 'end'],
+  ['MATCH(9.99E+307,A1:A59)+MATCH(9.99E+307,A1:A99)+MATCH(9.99E+307,A1:A59)', 72],
+  ['VLOOKUP(9.99E+307,A1:A9,1)', 5],
+  ['MATCH(7,A1:A9)', order('ascending')],
+  ['MATCH(6,A2:A9)', order('ascending')],
+  ['MATCH(5,{4,#N/A,5,#N/A})', 3],
+  ['MATCH(5,{4,#N/A,6,#N/A})', gaps],
+  ['MATCH(1,{9,#N/A,5},-1)', gaps],
 ]);
 
 formulas('XMATCH and XLOOKUP search the way they are told', cells, [

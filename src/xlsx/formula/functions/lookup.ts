@@ -5,6 +5,7 @@
  * text. An approximate one is Excel's halving of a list in order; over a list that is not, the answer hangs on the steps
  * of Excel's own halving, and the formula is refused.
  */
+import * as words from '../callwords.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -34,6 +35,7 @@ export const lookup = (): FunctionFamily => ({
   VLOOKUP: {
     args: 'look for, table, column, [near match]',
     does: 'Finds a value in the first column of a table and answers from the same row; FALSE at the end asks for the very value.',
+    said: words.looked('the value in column {3} of {2}, on the row whose first column is {1}'),
     word: 'a looked-up value',
     one: [1, 3, 4],
     fn: inTable('down'),
@@ -41,6 +43,7 @@ export const lookup = (): FunctionFamily => ({
   HLOOKUP: {
     args: 'look for, table, row, [near match]',
     does: 'Finds a value in the first row of a table and answers from the same column; FALSE at the end asks for the very value.',
+    said: words.looked('the value in row {3} of {2}, on the column whose top row is {1}'),
     word: 'a looked-up value',
     one: [1, 3, 4],
     fn: inTable('across'),
@@ -48,6 +51,7 @@ export const lookup = (): FunctionFamily => ({
   MATCH: {
     args: 'look for, range, [how to match]',
     does: 'At which place a value stands in a range; 0 asks for the very value.',
+    said: words.match,
     word: 'a position',
     one: [1, 3],
     fn: match,
@@ -55,6 +59,7 @@ export const lookup = (): FunctionFamily => ({
   LOOKUP: {
     args: 'look for, in range, [answers]',
     does: 'Finds a value in a range in order, or the last one below it.',
+    said: words.lookup,
     word: 'a looked-up value',
     one: [1],
     fn: lookUp,
@@ -62,9 +67,11 @@ export const lookup = (): FunctionFamily => ({
   XLOOKUP: {
     args: 'look for, in range, answers, [if missing], [how to match], [which way]',
     does: 'Finds a value in one range and gives what stands beside it in another.',
+    said: words.xlookup,
     word: 'a looked-up value',
     one: [1, 5, 6],
     picks: true,
+    cells: true,
     fn: xlookup,
   },
   XMATCH: {
@@ -78,18 +85,22 @@ export const lookup = (): FunctionFamily => ({
   INDEX: {
     args: 'range, row, [column], [area]',
     does: 'The value at a row and a column of a range.',
+    said: words.index,
     phrase: 'the value at row {2}[, column {3}] of {1}',
     word: 'a value',
     one: [2, 3, 4],
     picks: true,
+    cells: true,
     fn: index,
   },
   CHOOSE: {
     args: 'which, value, …',
     does: 'The first, second or third value and so on, by its number.',
+    said: words.nth,
     word: 'a choice',
     one: [1],
     chooses: true,
+    cells: argument => argument > 1,
     fn: choose,
   },
 });
@@ -128,6 +139,12 @@ export const numberOr = (value: LiftedValue | undefined, otherwise: number, h: F
 
 // ---------------------------------------------------------------- VLOOKUP, HLOOKUP, MATCH, LOOKUP
 
+/** What these four look for: 0 for an empty cell, where XLOOKUP and XMATCH look for one that is empty. */
+function soughtIn(value: LiftedValue | undefined): PlainValue {
+  const one = plain(value);
+  return one === BLANK ? 0 : one;
+}
+
 function inTable(way: 'down' | 'across'): WorksheetFunction {
   return (args, h) => {
     const sought = h.ev(args[0]!);
@@ -147,7 +164,7 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
     const keys = way === 'down' ? table.column(0) : table.row(0);
     const width = way === 'down' ? table.width : table.height;
     return liftedValues([sought, column, near], h, ([one, columnGiven, nearGiven]) => {
-      const value = plain(one);
+      const value = soughtIn(one);
       if (isError(value)) return value;
       const n = h.toNumber(columnGiven!);
       if (isError(n)) return n;
@@ -173,7 +190,7 @@ const match: WorksheetFunction = (args, h) => {
   if (list === null) return NA;
   const type = emptied(args[2], 1, h);
   return liftedValues([sought, type], h, ([one, typeGiven]) => {
-    const value = plain(one);
+    const value = soughtIn(one);
     if (isError(value)) return value;
     const n = h.toNumber(typeGiven!);
     if (isError(n)) return n;
@@ -206,7 +223,7 @@ const lookUp: WorksheetFunction = (args, h) => {
   }
   const [among, from] = [keys, answers];
   return liftedValues([sought], h, ([one]) => {
-    const value = plain(one);
+    const value = soughtIn(one);
     if (isError(value)) return value;
     const found = halving(among, value, 'ascending', h);
     return found < 0 || found >= from.length ? NA : from.at(found);

@@ -266,13 +266,19 @@ function neighbours(a: PlainValue, b: PlainValue, direction: Direction, h: Funct
 type Checked = { upTo: number; refusal: Error | null };
 
 /** What is known of lists that are no columns; it goes with the call that made them. */
-const checkedLists = new WeakMap<List, Map<string, Checked>>();
+const knownOfLists = new WeakMap<List, Map<string, unknown>>();
+
+/** What was worked out of a list, a column's as long as the column holds. */
+function knownOf(list: List): Map<string, unknown> {
+  let known = list.column?.kept ?? knownOfLists.get(list);
+  if (known === undefined) knownOfLists.set(list, (known = new Map()));
+  return known;
+}
 
 /** How many items a list in order has without the empty ones at its end. A list that is not in order is refused. */
 export function inOrder(list: List, direction: Direction, h: FunctionHelper): number {
   const { column, listed } = list;
-  let kept: Map<string, unknown> | undefined = column?.kept ?? checkedLists.get(list);
-  if (kept === undefined) checkedLists.set(list, (kept = new Map()) as Map<string, Checked>);
+  const kept = knownOf(list);
   const name = `in order: ${direction}`;
   let checked = kept.get(name) as Checked | undefined;
   if (checked === undefined) kept.set(name, (checked = { upTo: 1, refusal: null }));
@@ -302,9 +308,47 @@ export function inOrder(list: List, direction: Direction, h: FunctionHelper): nu
   return count;
 }
 
+/** Of a list's items of one kind, how far they were looked at: the greatest, and the last with its place in the list. */
+type OfKind = { upTo: number; greatest: PlainValue; last: PlainValue; at: number };
+
+/**
+ * Where nothing of the value's kind is greater than it, halving goes right at every step, whatever the order: past errors,
+ * gaps and other kinds to the last item that is left. Its place, -1 without one; null where the answer hangs on the steps.
+ */
+function lastLeft(list: List, value: PlainValue, h: FunctionHelper): number | null {
+  const { length, listed, rest } = list;
+  const known = knownOf(list);
+  const name = `last: ${typeof value}`;
+  let of = known.get(name) as OfKind | undefined;
+  if (of === undefined || of.upTo > listed) known.set(name, (of = { upTo: 0, greatest: BLANK, last: BLANK, at: -1 }));
+  h.spend(4 + Math.ceil((listed - of.upTo) / 8));
+  for (; of.upTo < listed; of.upTo++) {
+    const item = list.itemOf(of.upTo);
+    if (!sameKind(item, value)) continue;
+    if (of.at < 0 || order(item, of.greatest, h) > 0) of.greatest = item;
+    of.last = item;
+    of.at = of.upTo;
+  }
+  const ends = length > listed && sameKind(rest, value);
+  if (of.at < 0 && !ends) return -1;
+  const last = ends ? rest : of.last;
+  const most = of.at < 0 || order(last, of.greatest, h) > 0 ? last : of.greatest;
+  const side = order(most, value, h);
+  // An equal item further up might end the halving there.
+  if (side > 0 || (side === 0 && order(last, most, h) !== 0)) return null;
+  return ends ? length - 1 : list.placeOf(of.at);
+}
+
 /** Excel's halving of a list in order: the last item at or below the value (descending: the first of the last at or above). */
 export function halving(list: List, value: PlainValue, direction: Direction, h: FunctionHelper): number {
-  const count = inOrder(list, direction, h);
+  let count: number;
+  try {
+    count = inOrder(list, direction, h);
+  } catch (refusal) {
+    const last = direction === 'ascending' && isRefusal(refusal) ? lastLeft(list, value, h) : null;
+    if (last === null) throw refusal;
+    return last;
+  }
   const side = direction === 'ascending' ? 1 : -1;
   let low = 0;
   let high = count - 1;

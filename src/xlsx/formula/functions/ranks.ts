@@ -1,4 +1,5 @@
 /** Places in a list put in order: the middle, the k-th largest, ranks, percentiles and quartiles. */
+import * as words from '../callwords.ts';
 import type { ErrorValue, FormulaValue, FunctionFamily, FunctionHelper, WorksheetFunction } from '../types.ts';
 import { isError, isRef, NA, NUM, num, VALUE } from '../values.ts';
 import { countUpTo, keptColumn } from './columns.ts';
@@ -11,11 +12,13 @@ export const ranks = (): FunctionFamily => ({
     does: 'The number in the middle when they are put in order.',
     phrase: 'the middle value of {all}',
     word: 'a middle value',
+    totals: true,
     fn: gathered(some(median, 1, NUM)),
   },
   LARGE: {
     args: 'range, k',
     does: 'The k-th largest number: 2 gives the second largest.',
+    said: words.ranked('largest'),
     word: 'a ranked value',
     one: [2],
     fn: ofListAnd((ordered, k) => atPosition(ordered, Math.ceil(k))),
@@ -23,6 +26,7 @@ export const ranks = (): FunctionFamily => ({
   SMALL: {
     args: 'range, k',
     does: 'The k-th smallest number: 2 gives the second smallest.',
+    said: words.ranked('smallest'),
     word: 'a ranked value',
     one: [2],
     fn: ofListAnd((ordered, k) => atPosition(ordered, Math.ceil(ordered.length + 1 - k))),
@@ -47,6 +51,7 @@ export const ranks = (): FunctionFamily => ({
   PERCENTILE: {
     args: 'range, k',
     does: 'The number below which a share k of the range lies: 0.9 for nine tenths.',
+    said: words.percentile,
     word: 'a percentile',
     one: [2],
     fn: ofListAnd(inclusive),
@@ -54,6 +59,7 @@ export const ranks = (): FunctionFamily => ({
   'PERCENTILE.INC': {
     args: 'range, k',
     does: 'The number below which a share k of the range lies, from 0 to 1.',
+    said: words.percentile,
     word: 'a percentile',
     one: [2],
     fn: ofListAnd(inclusive),
@@ -61,6 +67,7 @@ export const ranks = (): FunctionFamily => ({
   'PERCENTILE.EXC': {
     args: 'range, k',
     does: 'The number below which a share k of the range lies, 0 and 1 left out.',
+    said: words.percentile,
     word: 'a percentile',
     one: [2],
     fn: ofListAnd(exclusive),

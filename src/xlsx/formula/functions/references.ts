@@ -80,6 +80,7 @@ export const references = (): FunctionFamily => ({
     picks: true,
     lines: 'counts its cells from another',
     notTyped: true,
+    cells: true,
     fn: offset,
   },
   INDIRECT: {
@@ -95,6 +96,7 @@ export const references = (): FunctionFamily => ({
     lines: 'builds a reference from text',
     sheets: { why: 'builds a reference from text', after: ['rename', 'add', 'copy', 'delete'] },
     notTyped: true,
+    cells: true,
     fn: indirect,
   },
 });

@@ -2,6 +2,7 @@
  * Rounding to decimal places, to whole numbers and to multiples. Whether a number is first taken to its fifteen digits
  * is part of each function.
  */
+import * as words from '../callwords.ts';
 import { p15 } from '../coerce.ts';
 import type { ErrorValue, FunctionFamily } from '../types.ts';
 import { DIV0, NUM } from '../values.ts';
@@ -11,6 +12,7 @@ export const rounding = (): FunctionFamily => ({
   ROUND: {
     args: 'number, places',
     does: 'Rounds to so many decimal places; -2 rounds to hundreds.',
+    said: words.rounded('rounded'),
     word: 'a rounded number',
     one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundDecimal(n, whole(places))),
@@ -18,6 +20,7 @@ export const rounding = (): FunctionFamily => ({
   ROUNDDOWN: {
     args: 'number, places',
     does: 'Rounds towards zero, to so many decimal places.',
+    said: words.rounded('rounded down'),
     word: 'a rounded number',
     one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundDecimal(n, whole(places), 'none')),
@@ -33,6 +36,7 @@ export const rounding = (): FunctionFamily => ({
   ROUNDUP: {
     args: 'number, places',
     does: 'Rounds away from zero, to so many decimal places.',
+    said: words.rounded('rounded up'),
     word: 'a rounded number',
     one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundUp(n, whole(places))),

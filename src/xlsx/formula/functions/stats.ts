@@ -46,6 +46,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The average of the numbers.',
     phrase: 'the average of {all}',
     word: 'an average',
+    totals: true,
     fn: total(({ sum, count }) => (count === 0 ? DIV0 : sum / count)),
   },
   AVERAGEA: {
@@ -53,6 +54,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The average, with text as 0 and TRUE as 1.',
     phrase: 'the average of {all}, text counted as 0',
     word: 'an average',
+    totals: true,
     fn: total(({ sum, count }) => (count === 0 ? DIV0 : sum / count), EVERYTHING),
   },
   MAX: {
@@ -60,6 +62,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The largest number.',
     phrase: 'the largest of {all}',
     word: 'a largest value',
+    totals: true,
     fn: total(({ greatest, count }) => (count === 0 ? 0 : greatest)),
   },
   MAXA: {
@@ -67,6 +70,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The largest value, with text as 0 and TRUE as 1.',
     phrase: 'the largest of {all}, text counted as 0',
     word: 'a largest value',
+    totals: true,
     fn: total(({ greatest, count }) => (count === 0 ? 0 : greatest), EVERYTHING),
   },
   MIN: {
@@ -74,6 +78,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The smallest number.',
     phrase: 'the smallest of {all}',
     word: 'a smallest value',
+    totals: true,
     fn: total(({ least, count }) => (count === 0 ? 0 : least)),
   },
   MINA: {
@@ -81,6 +86,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The smallest value, with text as 0 and TRUE as 1.',
     phrase: 'the smallest of {all}, text counted as 0',
     word: 'a smallest value',
+    totals: true,
     fn: total(({ least, count }) => (count === 0 ? 0 : least), EVERYTHING),
   },
   VAR: {
@@ -89,6 +95,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The variance of a sample: its standard deviation squared.',
     phrase: 'the variance of {all}, taken as a sample',
     word: 'a variance',
+    totals: true,
     fn: gathered(some(sampleVar, 2)),
   },
   VARP: {
@@ -97,6 +104,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The variance when these are all the numbers there are.',
     phrase: 'the variance of {all}',
     word: 'a variance',
+    totals: true,
     fn: gathered(some(populationVar)),
   },
   STDEV: {
@@ -105,6 +113,7 @@ export const stats = (): FunctionFamily => ({
     does: 'How far the numbers lie from their average: the standard deviation of a sample.',
     phrase: 'the spread of {all}, taken as a sample',
     word: 'a spread',
+    totals: true,
     fn: gathered(some(root(sampleVar), 2)),
   },
   STDEVP: {
@@ -113,6 +122,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The standard deviation when these are all the numbers there are.',
     phrase: 'the spread of {all}',
     word: 'a spread',
+    totals: true,
     fn: gathered(some(root(populationVar))),
   },
   VARA: {
@@ -120,6 +130,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The variance of a sample, with text as 0 and TRUE as 1.',
     phrase: 'the variance of {all}, taken as a sample, text counted as 0',
     word: 'a variance',
+    totals: true,
     fn: gathered(some(sampleVar, 2), EVERYTHING),
   },
   VARPA: {
@@ -127,6 +138,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The variance of all there is, with text as 0 and TRUE as 1.',
     phrase: 'the variance of {all}, text counted as 0',
     word: 'a variance',
+    totals: true,
     fn: gathered(some(populationVar), EVERYTHING),
   },
   STDEVA: {
@@ -134,6 +146,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The standard deviation of a sample, with text as 0 and TRUE as 1.',
     phrase: 'the spread of {all}, taken as a sample, text counted as 0',
     word: 'a spread',
+    totals: true,
     fn: gathered(some(root(sampleVar), 2), EVERYTHING),
   },
   STDEVPA: {
@@ -141,6 +154,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The standard deviation of all there is, with text as 0 and TRUE as 1.',
     phrase: 'the spread of {all}, text counted as 0',
     word: 'a spread',
+    totals: true,
     fn: gathered(some(root(populationVar)), EVERYTHING),
   },
   DEVSQ: {
@@ -196,6 +210,7 @@ export const stats = (): FunctionFamily => ({
     does: 'The number that comes most often.',
     phrase: 'the most common value of {all}',
     word: 'a most common value',
+    totals: true,
     fn: mode,
   },
 });

@@ -3,6 +3,7 @@
  *
  * The order a sum or a product is taken in is part of each function: another one ends in other last digits.
  */
+import * as words from '../callwords.ts';
 import type {
   ArrayValue,
   ErrorValue,
@@ -23,6 +24,7 @@ export const sums = (): FunctionFamily => ({
     does: 'Adds the numbers up.',
     phrase: 'the total of {all}',
     word: 'a total',
+    totals: true,
     fn: (args, h) => {
       const all = totals(args, h);
       return 'kind' in all ? all : num(all.sum);
@@ -33,6 +35,7 @@ export const sums = (): FunctionFamily => ({
     does: 'Multiplies the numbers.',
     phrase: 'the product of {all}',
     word: 'a product',
+    totals: true,
     fn: (args, h) => {
       const list = gather(
         args.filter(node => node.t !== 'missing'),
@@ -53,6 +56,7 @@ export const sums = (): FunctionFamily => ({
     does: 'Multiplies lists of the same size cell by cell and adds the answers up.',
     phrase: 'the total of {times:all}, item by item',
     word: 'a total',
+    totals: true,
     fn: sumProduct,
   },
   SUMX2MY2: {
@@ -73,9 +77,11 @@ export const sums = (): FunctionFamily => ({
   SUBTOTAL: {
     args: 'which, range, …',
     does: 'Adds up (9), counts (3) or averages (1) the rows that are not sifted out.',
+    said: words.subtotal,
     word: 'a subtotal',
     one: [1],
     subtotals: true,
+    totals: true,
     fn: subtotal,
   },
 });

@@ -4,6 +4,7 @@
  */
 import { formatValue } from '../../numbers/numfmt.ts';
 import { holdText, readText, spend } from '../budget.ts';
+import * as words from '../callwords.ts';
 import { p15 } from '../coerce.ts';
 import { lower, proper, search, upper } from '../textorder.ts';
 import type {
@@ -65,6 +66,7 @@ export const text = (): FunctionFamily => ({
   LEFT: {
     args: 'text, [how many]',
     does: 'The first characters of the text.',
+    said: words.ofCharacters('first'),
     word: 'some text',
     one: 'all',
     fn: of<[string, number]>(['text', { number: 1 }], (value, count) => (count < 0 ? VALUE : left(value, count))),
@@ -72,6 +74,7 @@ export const text = (): FunctionFamily => ({
   RIGHT: {
     args: 'text, [how many]',
     does: 'The last characters of the text.',
+    said: words.ofCharacters('last'),
     word: 'some text',
     one: 'all',
     fn: of<[string, number]>(['text', { number: 1 }], (value, count) => {
@@ -248,7 +251,11 @@ export const text = (): FunctionFamily => ({
     phrase: '{1} as a number',
     word: 'a number',
     one: 'all',
-    fn: (args, h) => lifted(args, h, ([value]) => (typeof value === 'boolean' ? VALUE : h.toNumber(plain(value)))),
+    fn: (args, h) =>
+      lifted(args, h, ([value]) => {
+        if (typeof value === 'boolean') return VALUE;
+        return typeof value === 'string' ? h.textToNumber(value) : h.toNumber(plain(value));
+      }),
   },
   CONCATENATE: {
     args: 'text, …',

@@ -10,7 +10,7 @@ import { cellRef, meets, oneCell } from '../areas.ts';
 import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
+import { figuresProblem, looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
 import type { EntryValue, RailState, Refusal, SheetKey } from '../types.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
 
@@ -61,8 +61,11 @@ export class CellChecks {
   /** Why a cell cannot be given another look alone: no answer hangs on that, unless a formula asks for looks. */
   look(row: number, col: number): Refusal | null {
     const asked = { ...this.#asked, lockedCell: false, content: false };
+    const cell = oneCell(row, col);
     const problem =
-      cellProblem(this.#rail, this.#sheet, row, col, asked) ?? pivotProblem(this.#rail, this.#sheet, oneCell(row, col));
+      cellProblem(this.#rail, this.#sheet, row, col, asked) ??
+      pivotProblem(this.#rail, this.#sheet, cell) ??
+      figuresProblem(this.#rail, this.#sheet, cell);
     if (problem !== null) return this.#refused(problem);
     if (looksAreRead(this.#rail)) this.#reach(row, col);
     return null;

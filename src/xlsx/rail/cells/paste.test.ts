@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cellsOfPart, madeRail, typeInto } from '../../../../test/rail.ts';
+import { why } from '../../../../test/refusals.ts';
 import { parseRange, parseRef } from '../../read/sheet.ts';
 import type { Rail } from '../index.ts';
 import type { PasteItem } from './paste.ts';
 
 const VALUE = (v: number): PasteItem => ({ value: { kind: 'n', v } });
-const why = (answer: { readonly ok: boolean; readonly why?: string }): string | null =>
-  answer.ok ? null : String(answer.why);
 
 /** What a cell holds now, shortly. */
 function held(rail: Rail, ref: string, sheet = 0): unknown {

@@ -9,8 +9,8 @@ import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
-import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, sameArea, wholeKind } from '../areas.ts';
-import { type CellQuestion, cellProblem, check } from '../checks.ts';
+import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sameArea, wholeKind } from '../areas.ts';
+import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, todayOf } from '../frame.ts';
 import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
@@ -155,6 +155,8 @@ export function typedEntry(
   const read = copied ? plainly(copied) : readTyped(rail, sheet, row, col, input, options);
   if (!read.ok) return read;
   const { value } = read;
+  const rounded = value.kind === 'n' || value.kind === 'f' ? roundedProblem(rail) : null;
+  if (rounded) return refuse(rounded);
 
   if (!copied && (!asked || asked.rules)) {
     const blankAlready = (prev ? prev.value.kind : was.kind) === 'blank' && value.kind === 'blank';
@@ -253,7 +255,7 @@ function readTyped(
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
-    if (!written.ok) return refuse(written.why);
+    if (!written.ok) return { ok: false, why: written.why, caret: written.at };
     const brought = format.id === 0 ? formatBrought(rail, sheet, written.text) : null;
     if (unspelled(rail, brought)) {
       return refuse(
@@ -358,7 +360,7 @@ function arrayOf(rail: RailState, sheet: SheetKey, cell: CellRecord): Area | nul
   if (cell.attrs.has('cm')) return null;
   const formula = calcNow(rail).calc.formulaAt(sheet, cell.row, cell.col);
   if (formula?.t !== 'array') return null;
-  return formula.area ?? { top: cell.row, left: cell.col, bottom: cell.row, right: cell.col };
+  return formula.area ?? oneCell(cell.row, cell.col);
 }
 
 function shownInFile(rail: RailState, part: string, cell: CellRecord | null): string {

@@ -16,7 +16,7 @@ import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { formulaContext } from '../cells/typing.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { entryAt, inOrder, keptFor, nextId, put, refuse } from '../state.ts';
+import { entryAt, keptFor, nextId, put, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
@@ -77,14 +77,6 @@ const made = (area: Area, wanted: RuleWanted): EntryRule => ({
 
 const NOT_IN_RULES: ReadonlySet<FormulaNode['t']> = new Set(['array', 'union', 'isect']);
 
-const NO_LIST: ReadonlySet<FormulaNode['t']> = new Set(['num', 'str', 'bool', 'err', 'op']);
-
-/** What comes to values that stand in no cells. */
-const NO_CELLS: ReadonlySet<string> = new Set([
-  ...['FILTER', 'SEQUENCE', 'SORT', 'SORTBY', 'TEXTSPLIT', 'UNIQUE'],
-  ...['HSTACK', 'TOCOL', 'TOROW', 'VSTACK'],
-]);
-
 /** A formula typed for a rule, with its "=", as the file writes it: read as one typed into a cell is. */
 function ruleFormula(
   rail: RailState,
@@ -103,16 +95,20 @@ function ruleFormula(
       'Excel takes no values in braces in an entry rule, and no blocks joined by commas or crossed by a space.',
     );
   }
-  const problem = calcNow(rail).calc.callsProblem(sheet, read.ast);
+  const { calc } = calcNow(rail);
+  const problem = calc.callsProblem(sheet, read.ast);
   if (problem) return refuse(`This formula ${problem}.`);
+  if (!isList) return written;
   const { ast } = read;
-  if (isList && ast.t === 'fn' && NO_CELLS.has(ast.name)) {
+  const kind = calc.answerKind(sheet, ast);
+  if (kind !== 'cells' && ast.t === 'fn') {
+    const there = kind === 'spill' ? 'D2#' : 'D2';
     return refuse(
-      `Excel takes the items of a list from cells, not from ${ast.name}. Put this formula into a cell, D2 say, and give =D2# here.`,
+      `Excel takes the items of a list from cells, not from ${ast.name}. Put this formula into a cell, D2 say, and give =${there} here.`,
     );
   }
   const isBlock = ast.t === 'ref' && ast.top !== ast.bottom && ast.left !== ast.right;
-  return isList && (isBlock || NO_LIST.has(ast.t))
+  return isBlock || kind !== 'cells'
     ? refuse('Excel takes the items of a list from one row or one column of cells.')
     : written;
 }
@@ -153,11 +149,7 @@ function writeRules(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
 }
 
 export const entryRulesFeature: RailFeature = {
-  steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'rules')) replay.touched.add(part);
-    },
-  },
+  writes: ['rules'],
   sheetSteps: { rules: writeRules },
 };
 

@@ -185,11 +185,7 @@ function writeLinks(rail: RailState, replay: Replay, sheet: SheetDraft): void {
 }
 
 export const linksFeature: RailFeature = {
-  steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'link')) replay.touched.add(part);
-    },
-  },
+  writes: ['link'],
   sheetSteps: { links: writeLinks },
 };
 

@@ -275,10 +275,8 @@ function bookLocked(rail: RailState, now: BookLock): RailResult {
 }
 
 export const locksFeature: RailFeature = {
+  writes: ['lock'],
   steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'lock')) replay.touched.add(part);
-    },
     'book-lock': (rail, replay) => {
       const lock = entryAt(rail, 'book-lock', 'bl')?.now;
       const part = rail.book.workbookPart;

@@ -2,8 +2,10 @@
  * Notes on cells: one entry a cell, holding the note as it now stands or that it was taken away. A note that was put on
  * here has a box of its own; one of the file's keeps its box, its author and the look of its words.
  */
+import { byPlace } from '../../read/areas.ts';
+import { withLineFeeds } from '../../read/tags.ts';
 import { authorsIn, lookOfRun, notesIn, shapesIn } from '../../tools/notes.ts';
-import { byPlace, commentsPart, plainLines, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
+import { commentsPart, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
@@ -57,7 +59,16 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
   );
   const all = notesIn(text).map(({ ref, row, col, authorId, words, rPr }): NoteNow => {
     const author = authors[authorId] ?? '';
-    return { ref, row, col, words: plainLines(words), author, shown: shown.has(ref), rich: rPr === null, made: false };
+    return {
+      ref,
+      row,
+      col,
+      words: withLineFeeds(words),
+      author,
+      shown: shown.has(ref),
+      rich: rPr === null,
+      made: false,
+    };
   });
   const kept = ({ author }: NoteNow): boolean => author.startsWith('tc={');
   return { ...parts, list: all.filter(note => !kept(note)), placeholders: all.filter(kept).map(({ ref }) => ref) };
@@ -167,7 +178,7 @@ export function setNote(
     col,
     now: now && {
       ...now,
-      words: plainLines(now.words),
+      words: withLineFeeds(now.words),
       box,
       text: now.text ?? (now.box ? undefined : textAfter(under, now)),
     },
@@ -182,7 +193,7 @@ export function setNote(
 /** One that was carried here and is changed keeps the look of its words. */
 function textAfter(under: NoteEntry | null, { words }: { readonly words: string }): string | undefined {
   const { text, words: said } = under?.now ?? {};
-  return text === undefined || said === plainLines(words) ? text : reworded(text, words);
+  return text === undefined || said === withLineFeeds(words) ? text : reworded(text, words);
 }
 
 /** A sheet's notes as their file wrote them, by their cells. */

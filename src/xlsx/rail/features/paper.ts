@@ -286,10 +286,8 @@ function writePrintNames(rail: RailState, replay: Replay): void {
 }
 
 export const paperFeature: RailFeature = {
+  writes: ['paper'],
   steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'paper')) replay.touched.add(part);
-    },
     'print-names': writePrintNames,
   },
   sheetSteps: { paper: (rail, _replay, sheet) => writePaper(rail, sheet) },

@@ -86,11 +86,7 @@ export const casesSetOn = (rail: RailState, part: string): SheetKey | null =>
 
 export const scenariosFeature: RailFeature = {
   undoProblem: { scenarios: casesBack },
-  steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'scenarios', 'scenarios-shown')) replay.touched.add(part);
-    },
-  },
+  writes: ['scenarios', 'scenarios-shown'],
   sheetSteps: {
     scenarios: (rail, _replay, sheet) => {
       const key = casesSetOn(rail, sheet.part);

@@ -3,9 +3,10 @@
  * Beside them stand the notes that Excel keeps for versions without conversations, and, for the whole workbook, the people
  * who wrote in them.
  */
+import { byPlace } from '../../read/areas.ts';
 import { personsIn, threadsIn } from '../../read/threads.ts';
 import type { Person, Thread } from '../../read/types.ts';
-import { byPlace, commentsPart, withNotes } from '../../tools/noteswritten.ts';
+import { commentsPart, withNotes } from '../../tools/noteswritten.ts';
 import {
   PERSON_REL,
   PERSON_TYPE,

@@ -235,11 +235,7 @@ function panesBack(rail: RailState, { aspect, part, sheet }: ViewEntry): string 
 
 export const viewFeature: RailFeature = {
   undoProblem: { view: panesBack },
-  steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'view')) replay.touched.add(part);
-    },
-  },
+  writes: ['view'],
   sheetSteps: { view: (rail, _replay, sheet) => writeView(rail, sheet) },
 };
 

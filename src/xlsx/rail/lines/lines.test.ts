@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import type { MadeSheet } from '../../../../test/book.ts';
 import { bookBytes, relsXml } from '../../../../test/package.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
+import { why } from '../../../../test/refusals.ts';
 import { pin, single } from '../../read/panes.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import { openRail, type Rail } from '../index.ts';
@@ -39,7 +40,6 @@ const rail = (): Rail => {
 
 const rows = (at: number, count: number, insert = true): LineChange => ({ axis: 'row', at, count, insert });
 const cols = (at: number, count: number, insert = true): LineChange => ({ axis: 'col', at, count, insert });
-const why = (answer: RailResult) => (answer.ok ? null : answer.why);
 const idOf = (answer: RailResult) => (answer.ok ? answer.entry!.id : 0);
 const refs = (one: Rail) =>
   one

@@ -12,9 +12,9 @@ import { namesIn } from '../../tools/names.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { cellRef, cellsIn, eachCellOf, inArea, MAX_COL, meets, wholeKind } from '../areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED } from '../cellindex.ts';
-import { sheetFacts, writablePart } from '../checks.ts';
+import { roundedProblem, sheetFacts, writablePart } from '../checks.ts';
 import { asInFile, cellsSaying, formulasOf } from '../formularuns.ts';
-import { base, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
+import { base, calcNow, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
 import { addedEntries, partOfSheet, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { kept, original, standing } from '../state.ts';
@@ -135,6 +135,13 @@ export function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): stri
   return `That takes in the PivotTable${name}, which Excel lays out itself. Format it in Excel.`;
 }
 
+/** Why figures cannot be given another number format: where each is rounded to what its cell shows, it changes them. */
+export function figuresProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
+  const rounded = roundedProblem(rail);
+  const values = rounded && calcNow(rail).calc.sheetOf(sheet)?.values;
+  return values ? values.each(area, (_row, _col, value) => (typeof value === 'number' ? rounded : null)) : null;
+}
+
 // ---- A block ------------------------------------------------------------------------------------------------------------------
 
 const extraDataIn = (ref: string): string =>
@@ -153,8 +160,8 @@ export function checkFormat(
   if (cellsIn(block) > MAX_FORMAT_CELLS) {
     return `That is ${counted(cellsIn(block))} cells. This app formats up to ${counted(MAX_FORMAT_CELLS)} at a time.`;
   }
-  const pivot = pivotProblem(rail, sheet, block);
-  if (pivot) return pivot;
+  const held = pivotProblem(rail, sheet, block) ?? (attribute === 'numFmt' ? figuresProblem(rail, sheet, block) : null);
+  if (held) return held;
   const part = sheetInfo(rail, sheet)?.part as string;
   const fonts = FONT_ATTRS.has(attribute);
   let found: string | null = null;
@@ -181,6 +188,8 @@ function cellInWay(rail: RailState, part: string, { row, col, marks }: FileCell,
 export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribute: FormatAttribute): string | null {
   const early = sheetFormatProblem(rail, sheet) ?? stylesProblem(rail) ?? pivotProblem(rail, sheet, area);
   if (early) return early;
+  const figures = attribute === 'numFmt' ? figuresProblem(rail, sheet, area) : null;
+  if (figures) return figures;
   const part = sheetInfo(rail, sheet)?.part as string;
   const count = countFileCells(rail, part, area);
   if (count > MAX_WHOLE_CELLS) {

@@ -2,7 +2,7 @@
 import { areasOver } from '../../formula/areaindex.ts';
 import { blockAround } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { scanOf } from '../frame.ts';
@@ -160,7 +160,7 @@ function join(
       const key = placeKey(part, row, col);
       const value = emptied.values.get(key);
       if (value) put(rail, { ...value, id: nextId(rail), group });
-      const cell = { top: row, left: col, bottom: row, right: col };
+      const cell = oneCell(row, col);
       put(rail, { ...common, id: nextId(rail), kind: 'format', area: cell, ref: cellRef(row, col), attr: 'look', to });
     });
   }

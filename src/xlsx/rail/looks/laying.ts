@@ -3,8 +3,9 @@
  * touch comes to. A block of whole rows or columns stays a few runs, however many lines it has.
  */
 
-import { columnAt, firstNot } from '../../read/ordered.ts';
+import { firstNot } from '../../read/ordered.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
+import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { type FileRow, rowsOfFile } from '../cellindex.ts';
@@ -210,7 +211,7 @@ export class Laying {
     const own = this.#ownRow(looks, row);
     if (own) return this.#like(own);
     const column = runAt(looks.cols, col)?.value;
-    return column ? this.#like(column) : this.ofLine(fileColumn(scanOf(this.#rail, looks.part), col));
+    return column ? this.#like(column) : this.ofLine(columnStyle(scanOf(this.#rail, looks.part), col));
   }
 
   at(looks: PartLooks, row: number, col: number): Laid {
@@ -404,9 +405,6 @@ export class Laying {
     return commonOf(runs, laid => keyOfNeed(laid.need));
   }
 }
-
-/** The column's format as the file has it. */
-export const fileColumn = (scan: ScannedSheet, col: number): number => columnAt(scan.cols, col)?.style ?? 0;
 
 /** Rows with a look of their own: those made here, and the file's where none is. */
 export function ownRuns<T>(

@@ -1,5 +1,6 @@
 /** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
 import { functionsThat } from '../../formula/functions/index.ts';
+import { halfUp } from '../../read/digits.ts';
 import { storedOf } from '../../read/geometry.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
@@ -85,7 +86,7 @@ export function hiddenReader(rail: RailState): string | null {
 export type RowsChange = { readonly height: number } | { readonly fit: true } | { readonly hidden: boolean };
 
 /** A height as Excel keeps it: in eighths of a point, written in whole twentieths. */
-const storedHeight = (height: number): number => Math.floor(Math.floor(height * 8 + 0.5) * 2.5 + 0.5) / 20;
+const storedHeight = (height: number): number => halfUp(halfUp(height * 8) * 2.5) / 20;
 
 export function rowsChange(
   rail: RailState,

@@ -6,6 +6,7 @@
  * What the format entries make is kept for as long as they and the ground stay the same; what typing gives a cell's look
  * is laid over that, so a key press does not lay every format again.
  */
+import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL } from '../areas.ts';
 import { cellOf, frame, scanOf } from '../frame.ts';
@@ -27,16 +28,7 @@ import type {
   ValueEntry,
 } from '../types.ts';
 import { differentRows, FormattedCells } from './formattedcells.ts';
-import {
-  type CommonColumns,
-  commonOf,
-  fileColumn,
-  fileLinesOf,
-  type Laid,
-  Laying,
-  ownRuns,
-  type PartLooks,
-} from './laying.ts';
+import { type CommonColumns, commonOf, fileLinesOf, type Laid, Laying, ownRuns, type PartLooks } from './laying.ts';
 import { keyOfNeed, settled } from './looks.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 
@@ -243,7 +235,7 @@ function typedNow({ laying, alike }: Formatted, entry: ValueEntry): StyledCell {
 
 /** A whole column's look. */
 export const colNeed = (rail: RailState, state: Styled, part: string, col: number): StyleNeed =>
-  runAt(state.cols.get(part) ?? [], col)?.need ?? ofFormat(fileColumn(scanOf(rail, part), col));
+  runAt(state.cols.get(part) ?? [], col)?.need ?? ofFormat(columnStyle(scanOf(rail, part), col));
 
 /** A whole row's look, where it has one of its own. */
 export function rowNeed(rail: RailState, state: Styled, part: string, row: number): StyleNeed | null {

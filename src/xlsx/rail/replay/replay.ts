@@ -1,10 +1,6 @@
 /**
- * The standing changes as bytes: every part that they change, written from its opened text in one go.
- *
- * The steps run in a fixed order, because later ones read what earlier ones wrote. The relationships and content types
- * carry the new sheets before anything else adds to them, so that numbers follow on; the workbook part is written for
- * the sheets and then takes its locks, names and mode; the stylesheet gets the needs first. A feature writes in one of
- * these steps (`RailFeature.steps` and `sheetSteps`), after what stands there already.
+ * The standing changes as bytes: every part that they change, written from its opened text in one go, step by step. A
+ * feature writes in one of the steps (`RailFeature.steps` and `sheetSteps`), after what stands there already.
  */
 import { textPart } from '../../read/parts.ts';
 import type { ChangedPart, PartsMap, Splice } from '../../read/types.ts';
@@ -19,8 +15,8 @@ import { replayStyles } from '../../write/styles.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { formatsNow, needsOfFormats, typedCells, typedNeeds } from '../looks/styled.ts';
-import { kept, keptFor, original } from '../state.ts';
-import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from '../types.ts';
+import { inOrder, kept, keptFor, original } from '../state.ts';
+import type { AnswerValue, CellKey, RailFeature, RailKind, RailState, Replay } from '../types.ts';
 import { refuseDamaged } from './damaged.ts';
 import { dropPart } from './packagelists.ts';
 import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
@@ -29,58 +25,7 @@ import { writeLines, writeWidths } from './replaylines.ts';
 import { hasNow, leaveOutUnmade, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
 import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
-
-/** The steps in their order, with what each writes. */
-const STEPS: readonly StepName[] = [
-  'summary-looks', // the formats of summary tables' cells, which have the first new numbers
-  'stylesheet', // the formats that cells, columns and rows need
-  'lines', // whole rows and columns, joined areas
-  'cells',
-  'widths',
-  'touched', // which sheets are written at all
-  'lists', // new and deleted sheets in the workbook's relationships and the content types
-  'pictures', // where each picture made here is kept
-  'sheets', // each sheet touched, through SHEET_STEPS, and its relationships
-  'drawings', // the declarations of drawings and their charts
-  'images',
-  'left', // pictures and charts that nothing names any more
-  'persons',
-  'types', // the content types gathered so far
-  'ticks',
-  'tables',
-  'frame', // every other part that rows and columns moved
-  'user-names', // in the terms of the sheets as opened, as the file's own are
-  'book', // the workbook's list of sheets and what names one
-  'summaries',
-  'arrays', // dynamic arrays' and rich values' records
-  'book-lock',
-  'chain', // the calculation chain without formulas taken away
-  'sift-names',
-  'calc-mode',
-  'print-names',
-  'dxfs',
-  'details',
-  'macros',
-];
-
-/** One sheet's, after its cells. Names are changed after the rules are written, which may hold the old ones. */
-const SHEET_STEPS: readonly SheetStepName[] = [
-  'summary', // the table that stands on the sheet
-  'rules',
-  'sifts', // and the notes of sorts
-  'rename',
-  'selected',
-  'outline',
-  'summary-below',
-  'view',
-  'paper',
-  'scenarios',
-  'links',
-  'notes',
-  'threads',
-  'things',
-  'lock',
-];
+import { SHEET_STEPS, STEPS } from './steps.ts';
 
 /**
  * Every changed part. `held` names cells that go on showing an answer from before; it is given only for the parts that
@@ -116,7 +61,14 @@ export function parts(
 }
 
 /** What the features do, in order. Only some of them have something to do at each step. */
-const stepsOf = kept([], ({ features }) => STEPS.flatMap(step => features.flatMap(({ steps }) => steps?.[step] ?? [])));
+const stepsOf = kept([], ({ features }) =>
+  STEPS.flatMap(step =>
+    features.flatMap(({ writes, steps }) => [
+      ...(step === 'touched' && writes ? [sheetsWith(writes)] : []),
+      ...(steps?.[step] ? [steps[step]] : []),
+    ]),
+  ),
+);
 const sheetStepsOf = kept([], ({ features }) =>
   SHEET_STEPS.map(step => ({ step, writes: features.flatMap(({ sheetSteps }) => sheetSteps?.[step] ?? []) })),
 );
@@ -180,6 +132,13 @@ function writeStyles(rail: RailState, replay: Replay): void {
 }
 
 // ---- Sheets ---------------------------------------------------------------------------------------------------------------------
+
+/** The sheets on which an entry of one of the kinds stands. */
+const sheetsWith =
+  (kinds: readonly RailKind[]) =>
+  (rail: RailState, { touched }: Replay): void => {
+    for (const { part } of inOrder(rail, ...kinds)) if (part !== null) touched.add(part);
+  };
 
 function gatherSheets(rail: RailState, { grounds, edits, widths, lines, touched, plan }: Replay): void {
   for (const part of [...grounds.keys(), ...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);

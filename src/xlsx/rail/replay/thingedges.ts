@@ -1,6 +1,6 @@
 /** The lines of a sheet as a replay leaves them: what the things on it are placed by. */
 import { rowPx, sheetLayout } from '../../read/geometry.ts';
-import { parseRange, scanSheet } from '../../read/sheet.ts';
+import { scanSheet } from '../../read/sheet.ts';
 import { lineStarts, type Starts, withRowHeights } from '../../read/starts.ts';
 import type { LayoutFacts, ScannedSheet } from '../../read/types.ts';
 import { type Edges, edgesOf, placeOf } from '../../things/edges.ts';
@@ -11,7 +11,7 @@ import { keptFor } from '../state.ts';
 import type { RailState, Replay, SheetDraft } from '../types.ts';
 
 const layoutOf = (rail: RailState, scan: ScannedSheet): LayoutFacts =>
-  sheetLayout(scan, { parseRange, dpr: rail.dpr, font: standardFont(rail) });
+  sheetLayout(scan, { dpr: rail.dpr, font: standardFont(rail) });
 
 /** A sheet's lines before anything is written to it: a hundred thousand rows are gone through once. */
 const linesBefore = keptFor(['frame', 'sheets'], (rail, part: string) => layoutOf(rail, scanOf(rail, part)));

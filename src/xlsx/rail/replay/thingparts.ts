@@ -33,7 +33,7 @@ import { withElement } from '../../write/sheetxml.ts';
 import { withColon } from '../../write/splice.ts';
 import { chartPartOf, imageOf, thingBackProblem, thingsOfFile, thingsSet } from '../features/things.ts';
 import { openedView } from '../frame.ts';
-import { inOrder, kept, standsOn } from '../state.ts';
+import { kept, standsOn } from '../state.ts';
 import type { RailFeature, RailState, Replay, SheetDraft, ThingEntry } from '../types.ts';
 import { chartTextNow } from './chartcells.ts';
 import { relativeTo } from './plan.ts';
@@ -323,10 +323,8 @@ const numberIn = (part: string): number => Number(/(\d+)\.xml$/.exec(part)?.[1] 
 
 export const thingsFeature: RailFeature = {
   undoProblem: { thing: thingBackProblem },
+  writes: ['thing'],
   steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'thing')) replay.touched.add(part);
-    },
     pictures: planImages,
     drawings: (_rail, replay) => {
       const drawings = [...(drafts.get(replay)?.declared ?? [])].sort(([a], [b]) => numberIn(a) - numberIn(b));

@@ -5,10 +5,10 @@
  *
  * Such parts are known from then on as if they had been opened with the workbook, and change as those do.
  */
+import { readsAsCell } from '../../formula/references.ts';
 import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
 import { contentTypesOf, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
-import { readsAsCell } from '../../tools/names.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';

@@ -5,6 +5,7 @@ import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../../test/charts.ts';
 import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
 import { madeRail, typeInto } from '../../../../test/rail.ts';
+import { why } from '../../../../test/refusals.ts';
 import { spreadTest } from '../../../../test/shared.ts';
 import { openWorkbook, partsBehind } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
@@ -34,7 +35,6 @@ const TABLED = {
 
 const names = (rail: Rail) => rail.sheetsNow().map(one => one.name);
 const textOf = (rail: Rail, part: string) => rail.parts().get(part)?.text() ?? '';
-const why = (answer: RailResult) => (answer.ok ? null : answer.why);
 const idOf = (answer: RailResult) => (answer.ok ? (answer.entry?.id ?? 0) : 0);
 
 test('what a sheet change would break refuses it, in a sentence', () => {

@@ -41,7 +41,7 @@ function viewProblems(name: string, was: string, now: string, wanted: ViewNow): 
   if (before === null || after === null) {
     return before === after ? [] : [`${name}: its view is ${before === null ? 'new' : 'gone'}`];
   }
-  const [old, got] = [readView(before, tags), readView(after, tags)];
+  const [old, got] = [readView(before), readView(after)];
   const { changed } = wanted;
   const problems: string[] = [];
   const say = (phrase: string): void => void problems.push(`${name}: ${phrase}`);
@@ -86,7 +86,7 @@ function viewProblems(name: string, was: string, now: string, wanted: ViewNow): 
 
 function* paneProblems(old: SavedView, got: SavedView, { changed, panes, zoom }: ViewNow): Generator<string> {
   if (changed.has('panes')) {
-    const meant = readView(`<sheetView>${panes === null ? '' : panesXml(panes, zoom, '')}</sheetView>`, tags);
+    const meant = readView(`<sheetView>${panes === null ? '' : panesXml(panes, zoom, '')}</sheetView>`);
     const [pane, wantedPane] = [JSON.stringify(got.pane), JSON.stringify(meant.pane)];
     if (pane !== wantedPane) yield `its panes are ${pane}, and should be ${wantedPane}`;
     const [chosen, wantedChosen] = [JSON.stringify(got.selections), JSON.stringify(meant.selections)];

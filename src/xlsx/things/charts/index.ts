@@ -1,4 +1,4 @@
 /** A chart's part read, and laid out with the cells as they stand. */
-export { categoriesAsked, chartDrawing } from './layout.ts';
+export { chartDrawing } from './layout.ts';
 export { readChart } from './read.ts';
 export { readable } from './readable.ts';

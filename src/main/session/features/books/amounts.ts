@@ -1,5 +1,5 @@
 /** Tools that check and split columns of amounts: VAT, debits against credits, totals that cross-check, a budget, how late. */
-import { areaText } from '../../../../xlsx/read/areas.ts';
+import { areaText, fixedText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { cellRef, colName } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
@@ -13,7 +13,6 @@ import {
   dataRows,
   figureIn,
   fixed,
-  fixedBlock,
   hundredth,
   isAmount,
   isDate,
@@ -220,7 +219,7 @@ export const aged: Tool = job => {
   const full = besideProblem(job, table, `${colName(table.left)} and ${colName(table.right)}, beside the invoices,`);
   if (full) return full;
 
-  const [amounts, dates] = [owed, due].map(({ col }) => fixedBlock(dataIn(job, col, col))) as [string, string];
+  const [amounts, dates] = [owed, due].map(({ col }) => fixedText(dataIn(job, col, col))) as [string, string];
   const { top, left, right } = table;
   const on = fixed(top, right);
   const from = (days: number): string => `${dates},">="&${on}${days === 0 ? '' : `-${days}`}`;

@@ -1,5 +1,5 @@
 /** Tools that say more of columns of figures: cases beside them, their worth today, their range, their order. */
-import { areaText } from '../../../../xlsx/read/areas.ts';
+import { areaText, fixedText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { cellRef, colName } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
@@ -12,7 +12,6 @@ import {
   dataIn,
   figureIn,
   fixed,
-  fixedBlock,
   isAmount,
   isOneColumn,
   isWords,
@@ -154,7 +153,7 @@ export const figures: Tool = job => {
 
 /** "$B$2:B5": from the first figure to a row, around the dates among them. */
 function upTo(pieces: readonly Area[], row: number, col: number): string {
-  const before = pieces.filter(({ bottom }) => bottom < row).map(fixedBlock);
+  const before = pieces.filter(({ bottom }) => bottom < row).map(fixedText);
   const { top } = pieces.find(piece => piece.top <= row && row <= piece.bottom)!;
   return [...before, `${fixed(top, col)}:${cellRef(row, col)}`].join();
 }
@@ -171,7 +170,7 @@ export const rank: Tool = job => {
   if (full) return full;
 
   const pieces = withoutDates(job, dataIn(job));
-  const all = pieces.length === 1 ? fixedBlock(pieces[0]!) : `(${pieces.map(fixedBlock).join()})`;
+  const all = pieces.length === 1 ? fixedText(pieces[0]!) : `(${pieces.map(fixedText).join()})`;
   const draft = new Draft(job, beside);
   if (headings) {
     draft.put(area.top, col + 1, 'Rank', { row: area.top, col });

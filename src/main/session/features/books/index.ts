@@ -4,7 +4,7 @@
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
-import { areaText } from '../../../../xlsx/read/areas.ts';
+import { areaText, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
@@ -98,7 +98,7 @@ function books(
   }
   const tool = ON_BLOCKS.get(name) ?? AT_CELL.get(name);
   if (tool === undefined) return refused('That is not one of the Books tools.');
-  const here = { top: cell.row, left: cell.col, bottom: cell.row, right: cell.col };
+  const here = oneCell(cell.row, cell.col);
   const block = AT_CELL.has(name) ? { area: here, table: null } : readBlock(session, index, chosen);
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
@@ -113,8 +113,7 @@ function books(
     cells: blockCells(session.prep, index, area),
     given,
   };
-  const isOneCell = chosen.top === chosen.bottom && chosen.left === chosen.right;
-  const made = tool(isOneCell ? { ...whole, area: aroundCell(tool, whole, chosen.left) } : whole);
+  const made = tool(isOneCell(chosen) ? { ...whole, area: aroundCell(tool, whole, chosen.left) } : whole);
   if (!made.ok) return made;
   const { draft, words } = made;
   return put(session, key, { row: draft.area.top, col: draft.area.left }, draft.rows, words);

@@ -98,8 +98,6 @@ export const hundredth = (percent: number): string => {
 // ---- How formulas name cells ----------------------------------------------------------------------------------------------
 
 export const fixed = (row: number, col: number): string => `$${colName(col)}$${row}`;
-export const fixedBlock = ({ top, left, bottom, right }: Area): string =>
-  top === bottom && left === right ? fixed(top, left) : `${fixed(top, left)}:${fixed(bottom, right)}`;
 
 /** The pieces of a row or a column that hold no dates, for functions that would count those as numbers. */
 export function withoutDates(job: Job, { top, left, bottom, right }: Area): readonly Area[] {

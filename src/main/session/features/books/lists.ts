@@ -1,7 +1,7 @@
 /** Tools for lists: one held against another, looked up in it, totalled by its groups, tidied, its repeats marked. */
 
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
-import { areaText, meets } from '../../../../xlsx/read/areas.ts';
+import { areaText, fixedText, meets } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { cellRef, colName, colNumber, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
@@ -15,7 +15,6 @@ import {
   dataIn,
   figureIn,
   fixed,
-  fixedBlock,
   isAmount,
   isDate,
   isEntry,
@@ -270,7 +269,7 @@ export const groups: Tool = job => {
   const money = likeLast(job, summed);
   for (const [at, name] of ['Group', 'Total', 'How many'].entries()) draft.put(area.top, left + at, name, heading);
   const pieces = withoutDates(job, dataIn(job, summed, summed));
-  const all = fixedBlock(dataIn(job, by, by));
+  const all = fixedText(dataIn(job, by, by));
   const mistaken = takenForOthers(job, by);
   for (const [at, { from, amount }] of [...found.values()].entries()) {
     const row = area.top + 1 + at;
@@ -278,7 +277,7 @@ export const groups: Tool = job => {
     const sought = soughtIn(job, from, by, name);
     const isExact = mistaken.has(from);
     const sums = pieces.map(piece => {
-      const [names, amounts] = [fixedBlock({ ...piece, left: by, right: by }), fixedBlock(piece)];
+      const [names, amounts] = [fixedText({ ...piece, left: by, right: by }), fixedText(piece)];
       return isExact ? `SUMPRODUCT(--(${names}=${name}),${amounts})` : `SUMIF(${names},${sought},${amounts})`;
     });
     // Always words: "1-3" is no date here.

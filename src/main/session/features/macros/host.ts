@@ -36,7 +36,7 @@ import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/looks/numfmt.
 import { sameValue } from '../../../../xlsx/rail/samevalue.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { looksAll } from '../../../../xlsx/rail/undo.ts';
-import { areaText, EVERY_CELL } from '../../../../xlsx/read/areas.ts';
+import { areaText, EVERY_CELL, oneCell } from '../../../../xlsx/read/areas.ts';
 import { firstFrom } from '../../../../xlsx/read/ordered.ts';
 import type { Area, CellPlace, FileColour } from '../../../../xlsx/read/types.ts';
 import { cellsAt } from '../../../sheets/cells.ts';
@@ -148,7 +148,7 @@ export class SessionHost implements MacroHost {
 
   /** Whether a formula typed here fills the cell. */
   #fills(key: SheetKey, row: number, col: number): boolean {
-    const cell = { top: row, left: col, bottom: row, right: col };
+    const cell = oneCell(row, col);
     return this.#gathered.isWorked
       ? false
       : this.#rail.spillsNow().some(({ sheet, area }) => sheet === key && meets(area, cell));

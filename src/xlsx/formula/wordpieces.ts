@@ -1,9 +1,5 @@
 /** What the words of a formula are put together from, and what of a formula's tree decides how they are joined. */
-import type { BinaryOp, FnNode, FormulaNode } from '../formula/types.ts';
-import type { WordsPart } from './types.ts';
-
-/** Pieces of a line in order, to be added to by whoever was handed them. */
-export type Said = WordsPart[];
+import type { BinaryOp, FnNode, FormulaNode, Said } from './types.ts';
 
 export function say(...pieces: readonly (string | Said)[]): Said {
   const said: Said = [];

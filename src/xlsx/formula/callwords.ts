@@ -1,6 +1,5 @@
-/** The functions whose calls are said in a way of their own, each over its arguments; the others have a phrase each. */
-import { FACTS } from '../formula/functions/index.ts';
-import type { BinaryOp, FnNode, FormulaNode } from '../formula/types.ts';
+/** The words of calls that no phrase fits, each over its arguments; a function's record names them. */
+import type { BinaryOp, FnNode, FormulaNode, Said, SaidCall } from './types.ts';
 import {
   bindingOf,
   bracketed,
@@ -10,26 +9,8 @@ import {
   joined,
   listed,
   numberWords,
-  type Said,
   say,
 } from './wordpieces.ts';
-
-/** A call's arguments as its words need them; places count from 1. */
-export type Call = {
-  readonly name: string;
-  readonly args: readonly FormulaNode[];
-  /** The words of an argument; "this cell" where there is none. */
-  said(place: number): Said;
-  words(node: FormulaNode): Said;
-  condition(place: number): Said;
-  /** There, and not left empty. */
-  given(place: number): boolean;
-  /** The number an argument is written as; null for anything else. One left empty counts as 0, as in Excel. */
-  literal(place: number): number | null;
-  /** For words that stand in the place of the call itself. */
-  again(node: FormulaNode): Call;
-  fill(phrase: string): Said;
-};
 
 export function literalOf(node: FormulaNode | undefined): number | null {
   switch (node?.t) {
@@ -46,9 +27,6 @@ export function literalOf(node: FormulaNode | undefined): number | null {
   }
 }
 
-/** Answers null where the call has not that form. */
-type Special = (call: Call, node: FnNode) => Said | null;
-
 const OPPOSITES: { readonly [op in BinaryOp]?: string } = {
   '=': ' is not ',
   '<>': ' is ',
@@ -58,12 +36,9 @@ const OPPOSITES: { readonly [op in BinaryOp]?: string } = {
   '<=': ' is more than ',
 };
 
-function not(call: Call): Said | null {
+export function not(call: SaidCall): Said | null {
   const test = call.args[0];
-  if (test?.t === 'fn') {
-    const phrase = FACTS.get(test.name)?.opposite;
-    return phrase === undefined ? null : call.again(test).fill(phrase);
-  }
+  if (test?.t === 'fn') return call.opposite(test);
   if (test?.t !== 'op') return null;
   const opposite = OPPOSITES[test.op];
   if (opposite === undefined) return null;
@@ -73,7 +48,7 @@ function not(call: Call): Said | null {
   return say(inner.said(1), opposite, bracketed(inner.said(2), isComparison(test.b)));
 }
 
-function choice(call: Call, node: FnNode): Said | null {
+export function choice(call: SaidCall, node: FnNode): Said | null {
   const choices = choicesOf(node);
   if (choices === null) return null;
   const tests = choices.tests.map(({ test, answer }) => say(call.words(answer), ' if ', call.words(test)));
@@ -81,7 +56,7 @@ function choice(call: Call, node: FnNode): Said | null {
   return say('(', joined(tests, ', '), last, ')');
 }
 
-function switched(call: Call): Said | null {
+export function switched(call: SaidCall): Said | null {
   const { args } = call;
   if (args.length < 3) return null;
   const pairs: Said[] = [];
@@ -96,7 +71,7 @@ function switched(call: Call): Said | null {
 const isMatch = (node: FormulaNode | undefined): node is FnNode =>
   node?.t === 'fn' && node.name === 'MATCH' && node.args.length >= 2;
 
-function index(call: Call): Said | null {
+export function index(call: SaidCall): Said | null {
   const [, row, col] = call.args;
   if (!isMatch(row)) return null;
   // The arguments of a MATCH are said as if they were INDEX's own.
@@ -115,12 +90,14 @@ function matchWay(way: FormulaNode | undefined): string {
   return type === 1 ? NEAREST_BELOW : type === -1 ? ', or the nearest above it' : '';
 }
 
-const looked =
+export const match = (call: SaidCall): Said => say(call.fill('where {1} sits in {2}'), matchWay(call.args[2]));
+
+export const looked =
   (phrase: string) =>
-  (call: Call): Said =>
+  (call: SaidCall): Said =>
     say(call.fill(phrase), call.args.length >= 4 && call.literal(4) === 0 ? '' : NEAREST_BELOW);
 
-function xlookup(call: Call): Said {
+export function xlookup(call: SaidCall): Said {
   const near = call.literal(5);
   return say(
     call.fill('the value of {3} where {2} is {1}'),
@@ -130,8 +107,8 @@ function xlookup(call: Call): Said {
   );
 }
 
-function rounded(how: string) {
-  return (call: Call): Said => {
+export function rounded(how: string) {
+  return (call: SaidCall): Said => {
     const value = bracketed(call.said(1), call.args[0] !== undefined && bindingOf(call.args[0]) <= 6);
     const places = call.literal(2);
     if (places === 0) return say(value, ` ${how} to a whole number`);
@@ -141,8 +118,8 @@ function rounded(how: string) {
   };
 }
 
-function ranked(which: string) {
-  return (call: Call): Said => {
+export function ranked(which: string) {
+  return (call: SaidCall): Said => {
     const place = call.literal(2);
     if (place === 1) return say(`the ${which} in `, call.said(1));
     if (place !== null && place > 0 && Number.isInteger(place))
@@ -157,7 +134,7 @@ function ordinal(n: number): string {
   return `${n}${end ?? 'th'}`;
 }
 
-function percentile(call: Call): Said {
+export function percentile(call: SaidCall): Said {
   const part = call.literal(2);
   const far = part !== null && part >= 0 && part <= 1 ? `${numberWords(part * 100)}%` : call.said(2);
   const ends = call.name === 'PERCENTILE.EXC' ? ', the ends left out' : '';
@@ -179,7 +156,7 @@ const SUBTOTALS = [
   'the variance of',
 ];
 
-function subtotal(call: Call): Said {
+export function subtotal(call: SaidCall): Said {
   const kind = call.literal(1) ?? 0;
   const visible = kind > 100;
   const what = SUBTOTALS[visible ? kind - 100 : kind];
@@ -187,21 +164,21 @@ function subtotal(call: Call): Said {
   return what ? say(`${what} `, rest, visible ? ', leaving out hidden rows' : '') : say('a subtotal of ', rest);
 }
 
-const ofMatching =
+export const ofMatching =
   (what: string) =>
-  (call: Call): Said =>
+  (call: SaidCall): Said =>
     call.given(3)
       ? say(`${what} `, call.said(3), ' where ', call.said(1), ' is ', call.condition(2))
       : say(`${what} the cells of `, call.said(1), ' that are ', call.condition(2));
 
-const ofCharacters =
+export const ofCharacters =
   (end: string) =>
-  (call: Call): Said =>
+  (call: SaidCall): Said =>
     !call.given(2) || call.literal(2) === 1
       ? say(`the ${end} character of `, call.said(1))
       : say(`the ${end} `, call.said(2), ' characters of ', call.said(1));
 
-function monthsAway(call: Call): Said {
+export function monthsAway(call: SaidCall): Said {
   const end = call.name === 'EOMONTH';
   const start = end ? 'the last day of the month ' : 'the date ';
   const months = call.literal(2);
@@ -221,14 +198,14 @@ const UNITS = new Map([
   ['YD', 'days, years left out'],
 ]);
 
-function timeBetween(call: Call): Said {
+export function timeBetween(call: SaidCall): Said {
   const unit = call.args[2]?.t === 'str' ? UNITS.get(call.args[2].v.toUpperCase()) : undefined;
   return unit === undefined
     ? call.fill('the time from {1} to {2} in {3}')
     : say(`the ${unit} from `, call.said(1), ' to ', call.said(2));
 }
 
-function whatIf(call: Call): Said | null {
+export function whatIf(call: SaidCall): Said | null {
   const start = 'a what-if table: ';
   if (call.given(1)) {
     const down = call.given(2) ? say(', and each down the side in ', call.said(2)) : '';
@@ -237,7 +214,7 @@ function whatIf(call: Call): Said | null {
   return call.given(2) ? say(start, 'each figure down the side tried in ', call.said(2)) : null;
 }
 
-function named(call: Call): Said | null {
+export function named(call: SaidCall): Said | null {
   const { args } = call;
   if (args.length < 3 || args.length % 2 === 0) return null;
   const names: Said[] = [];
@@ -245,7 +222,7 @@ function named(call: Call): Said | null {
   return say('with ', listed(names), ': ', call.said(args.length));
 }
 
-function lambda(call: Call): Said | null {
+export function lambda(call: SaidCall): Said | null {
   const names = call.args.slice(0, -1).map(name => {
     return say(call.words(name), name.t === 'param' && name.optional ? ' (if given)' : '');
   });
@@ -253,58 +230,22 @@ function lambda(call: Call): Said | null {
   return say('a LAMBDA of ', names.length === 0 ? 'nothing' : listed(names), ': ', call.said(call.args.length));
 }
 
-function either(call: Call): Said | null {
+export function either(call: SaidCall): Said | null {
   if (call.args.length === 0) return null;
   if (call.args.length === 2) return call.fill('either {1} or {2}, not both');
   return call.fill('an odd number of {all} holding');
 }
 
-const allOf =
+export const allOf =
   (last: string) =>
-  (call: Call): Said | null =>
+  (call: SaidCall): Said | null =>
     call.args.length === 0 ? null : listed(call.args.map(call.words), last);
 
-function nth(call: Call): Said | null {
+export function nth(call: SaidCall): Said | null {
   return call.args.length < 2
     ? null
     : say('item ', call.said(1), ' of ', joined(call.args.slice(1).map(call.words), ', '));
 }
 
-const lookup = (call: Call): Said =>
+export const lookup = (call: SaidCall): Said =>
   say(call.fill(call.given(3) ? 'the value of {3} where {2} is {1}' : 'the value for {1} in {2}'), NEAREST_BELOW);
-
-export const SPECIAL: ReadonlyMap<string, Special> = new Map<string, Special>([
-  ['TABLE', whatIf],
-  ['IF', choice],
-  ['IFS', choice],
-  ['SWITCH', switched],
-  ['CHOOSE', nth],
-  ['NOT', not],
-  ['AND', allOf(' and ')],
-  ['OR', allOf(' or ')],
-  ['XOR', either],
-  ['INDEX', index],
-  ['LET', named],
-  ['LAMBDA', lambda],
-  ['LEFT', ofCharacters('first')],
-  ['RIGHT', ofCharacters('last')],
-  ['ROUND', rounded('rounded')],
-  ['ROUNDUP', rounded('rounded up')],
-  ['ROUNDDOWN', rounded('rounded down')],
-  ['LARGE', ranked('largest')],
-  ['SMALL', ranked('smallest')],
-  ['PERCENTILE', percentile],
-  ['PERCENTILE.INC', percentile],
-  ['PERCENTILE.EXC', percentile],
-  ['SUBTOTAL', subtotal],
-  ['SUMIF', ofMatching('the total of')],
-  ['AVERAGEIF', ofMatching('the average of')],
-  ['VLOOKUP', looked('the value in column {3} of {2}, on the row whose first column is {1}')],
-  ['HLOOKUP', looked('the value in row {3} of {2}, on the column whose top row is {1}')],
-  ['LOOKUP', lookup],
-  ['XLOOKUP', xlookup],
-  ['MATCH', call => say(call.fill('where {1} sits in {2}'), matchWay(call.args[2]))],
-  ['EDATE', monthsAway],
-  ['EOMONTH', monthsAway],
-  ['DATEDIF', timeBetween],
-]);
