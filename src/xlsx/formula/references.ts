@@ -392,7 +392,7 @@ class Scanner {
     let at = 0;
     while (at >= 0 && at < text.length) {
       const next = isSpace(text.charCodeAt(at)) ? at + 1 : this.#piece(at);
-      at = next < 0 && anyhow ? at + 1 : next;
+      at = next < 0 && anyhow ? Math.max(at + 1, runEnd(text, at)) : next;
     }
     return {
       refs: this.#refs,
@@ -490,7 +490,10 @@ class Scanner {
 
   #tableRead(table: string | null, at: number): number {
     const length = bracketAt(this.#text, at);
-    if (length < 0) return -1;
+    if (length < 0) {
+      if (table !== null) this.#names.push({ name: table, sheet: null });
+      return -1;
+    }
     this.#tables.push({ table, spec: this.#text.slice(at, at + length) });
     return this.#isBase({ kind: 'table', table }) ? at + length : -1;
   }
