@@ -15,7 +15,7 @@ import { areaText, filedSpill, isFileDynamic, olderBlock, sameArea, treeOf } fro
 import { eachCell, SheetGrids } from './grid.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
-import { LOOP, Pull } from './pull.ts';
+import { filledBy, LOOP, Pull } from './pull.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless, wayOf } from './spills.ts';
 import { leftFor, noAnswer, placeOf, refusalOf, Unanswered, WholeRefusal } from './state.ts';
@@ -290,6 +290,7 @@ export class Pass {
     const state = this.#state;
     const typed = looped.find(one => one.typed);
     new Pull(state, looped, {
+      fills: filledBy,
       problem: formula => (formula.typed ? null : structuralProblem(state, formula)),
       work: formula => {
         this.#worked(formula, undefined);

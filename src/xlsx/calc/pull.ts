@@ -25,7 +25,12 @@ const AT_ONCE = 100;
 
 export const LOOP = 'is part of a loop of formulas that depend on each other';
 
+/** The cells that a formula fills, its own among them, as the file says; null for no others. */
+export const filledBy = ({ t, area }: CalcFormula): Area | null =>
+  (t === 'array' || t === 'dataTable') && severalCells(area) ? area : null;
+
 type Does = {
+  readonly fills: (formula: CalcFormula) => Area | null;
   /** Why one cannot be worked out whatever it reads, as a phrase after its place; null when nothing stands against it. */
   readonly problem: (formula: CalcFormula) => string | null;
   /** Works one out, and lays what it comes to over the file. Raises the calculator's refusals. */
@@ -54,8 +59,9 @@ export class Pull implements Gate {
     this.#under = state.gate;
     this.#does = does;
     this.#formulas = formulas;
-    for (const { t, area } of formulas) {
-      if (area !== null && t !== 'shared') this.#fills += (area.bottom - area.top + 1) * (area.right - area.left + 1);
+    for (const formula of formulas) {
+      const area = does.fills(formula);
+      if (area !== null) this.#fills += (area.bottom - area.top + 1) * (area.right - area.left + 1);
     }
     const put = (formula: CalcFormula) => (row: number, col: number) =>
       this.#left.set(formula.sheet, row, col, formula);
@@ -151,8 +157,10 @@ export class Pull implements Gate {
   }
 
   /** The cells that a formula fills besides its own, unless formulas of the workbook fill more than anybody would. */
-  eachFilled({ row, col, area, t }: CalcFormula, visit: (row: number, col: number) => unknown): void {
-    if ((t !== 'array' && t !== 'dataTable') || !severalCells(area) || this.#fills > MOST_FILLED) return;
+  eachFilled(formula: CalcFormula, visit: (row: number, col: number) => unknown): void {
+    const area = this.#fills > MOST_FILLED ? null : this.#does.fills(formula);
+    if (area === null) return;
+    const { row, col } = formula;
     eachCell(area, (r, c) => {
       if (r !== row || c !== col) visit(r, c);
     });

@@ -7,7 +7,7 @@ import type { WorkedAll } from './types.ts';
 
 /** Every new answer as "B3=7", and what cannot be worked out as "B3 reads …". */
 function told(sheets: MadeSheets): readonly string[] {
-  const steps = madeCalc(sheets).workAll();
+  const steps = madeCalc(sheets, { calc: { dynamicCm: 1 } }).workAll();
   let step: IteratorResult<number, WorkedAll> = steps.next();
   while (step.done !== true) step = steps.next();
   const { answers, left } = step.value;
@@ -59,4 +59,10 @@ test('an array formula fills its cells, and what reads them comes after it', () 
   const block = { xml: '<c r="B1"><f t="array" ref="B1:B2">A1:A2*2</f></c>' };
   const sheet = { A1: 1, A2: 2, B1: block, B2: 0, C1: ['B2+1', null] } as const;
   assert.deepEqual(told({ S: sheet }), ['B1=2', 'B2=4', 'C1=5']);
+});
+
+test('how far a spill reaches may show only once it is worked out: what reads its cells is worked out again', () => {
+  const spill = { xml: '<c r="C1" cm="1"><f t="array" ref="C1">B1:B2*2</f></c>' };
+  const sheet = { A1: ['C2+1', null], A2: ['SUM(ANCHORARRAY(C1))', null], B1: 1, B2: 2, C1: spill } as const;
+  assert.deepEqual(told({ S: sheet }).toSorted(), ['A1=5', 'A2=6', 'C1=2', 'C2=4']);
 });

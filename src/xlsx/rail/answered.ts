@@ -3,15 +3,17 @@
  * rail is then opened over: the answers are no changes of the person's.
  */
 import { askingForAnswers, asksForAnswers, roundsAsShown } from '../calc/calcmode.ts';
+import { CellGrid } from '../calc/grid.ts';
 import type { LeftCell, WorkedCell } from '../calc/types.ts';
 import { APP } from '../read/details.ts';
-import { partText, textPart } from '../read/parts.ts';
+import { applySplices, partText, textPart } from '../read/parts.ts';
 import { eachCellOf } from '../read/plaincells.ts';
-import type { ChangedPart, OpenedBook, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { ChangedPart, OpenedBook, RowEntry, ScannedSheet, Splice } from '../read/types.ts';
+import { numberBeside } from '../write/cell.ts';
 import { editable, rowAt } from '../write/place.ts';
-import { replaySheet } from '../write/sheet.ts';
+import { sheetSplices } from '../write/sheet.ts';
 import type { NewAnswer, ReplayEdit } from '../write/types.ts';
-import { calculator, cellOf, openedScan } from './frame.ts';
+import { calculator, cellOf, openedFormulas, openedScan } from './frame.ts';
 import { original } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 import { fromCalc } from './words.ts';
@@ -61,8 +63,7 @@ export function* answered(rail: RailState): Generator<number, AnsweredBook | nul
     if (sure.length < list.length) {
       for (const cell of list) if (!roundTrips || !isSure(cell)) unwritten.push({ ...cell, why: UNWRITTEN });
     }
-    const edits = sure.map(answer => editOf(rail, part, answer));
-    const now = replaySheet(text, scan, edits);
+    const now = withAnswers(rail, part, sure);
     if (now !== text) parts.set(part, textPart(now, encoding));
     written.push(sure);
     yield 1;
@@ -72,6 +73,37 @@ export function* answered(rail: RailState): Generator<number, AnsweredBook | nul
   const asking = roundTrips ? askingForAnswers(text) : text;
   if (asking !== text) parts.set(workbookPart, textPart(asking, encoding));
   return { parts, answers: written.flat(), left: [...left, ...unwritten] };
+}
+
+/** A sheet's text with the answers. Numbers go in beside their formulas, all others as every change is written. */
+function withAnswers(rail: RailState, part: string, answers: readonly WorkedCell[]): string {
+  const { text } = original(rail, part);
+  const scan = openedScan(rail, part);
+  const numbers = new CellGrid<WorkedCell>();
+  const others: WorkedCell[] = [];
+  for (const answer of answers) {
+    const isNumber = typeof answer.value === 'number' && !answer.filled && answer.block === undefined;
+    if (isNumber && scan.prefix === '') numbers.put(answer.row, answer.col, answer);
+    else others.push(answer);
+  }
+  const splices: Splice[] = [];
+  for (const formula of openedFormulas(rail, part).formulas) {
+    const answer = numbers.at(formula.row, formula.col);
+    if (answer === undefined) continue;
+    const splice = numberBeside(text, formula, answer.value as number);
+    if (splice === null) others.push(answer);
+    else splices.push(splice);
+  }
+  if (others.length === 0) return applySplices(text, splices);
+  const rest = sheetSplices(
+    text,
+    scan,
+    others.map(answer => editOf(rail, part, answer)),
+  );
+  return applySplices(
+    text,
+    [...splices, ...rest].sort((a, b) => a.at - b.at || a.end - b.end),
+  );
 }
 
 /** Whether the cell that an answer goes to is certain to be the one. What is not keeps what the file has. */

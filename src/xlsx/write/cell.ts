@@ -6,6 +6,7 @@
  * placed mark in the cell's `vm`, until every sheet is written and the values can be numbered.
  */
 
+import type { FormulaInPart } from '../formula/types.ts';
 import type { PlainCellValue } from '../numbers/types.ts';
 import { areaText, bothCorners } from '../read/areas.ts';
 import { ERROR_TYPE, keyOf, PLACED } from '../read/rich.ts';
@@ -213,6 +214,24 @@ function numberInPlace(text: string, cell: CellRecord, value: NewAnswer): string
   const tag = text.slice(cell.start, text.indexOf('>', cell.start));
   if (from < cell.start + tag.length || tag.includes(' t=')) return null;
   return text.slice(cell.start, from) + numberText(value.v) + VALUE_CLOSE;
+}
+
+/**
+ * The same for a cell of which nothing is read but where its formula stands, however its answer was: the span that makes a
+ * number of it. Of a hundred thousand formulas each is written so in a fraction of the time.
+ */
+export function numberBeside(
+  text: string,
+  { from, to }: Pick<FormulaInPart, 'from' | 'to'>,
+  value: number,
+): Splice | null {
+  const start = text.lastIndexOf('<c ', from);
+  const tag = text.slice(start, text.indexOf('>', start));
+  if (start < 0 || / (?:t|vm|cm)=/.test(tag)) return null;
+  const at = text.startsWith('</f>', to) ? to + 4 : to;
+  const next = text.indexOf('</c>', at);
+  const old = text.slice(at, next);
+  return /^(?:<v>[^<]*<\/v>|<v\/>|)$/.test(old) ? { at, end: next, insert: `${VALUE}${numberText(value)}</v>` } : null;
 }
 
 /** An existing cell with its format set and nothing else changed. */
