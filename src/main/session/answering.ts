@@ -3,7 +3,7 @@
  * workbook made of a text file is: the answers are no changes of the person's. The file's own bytes stay beside it, and are
  * what a save writes when no change stands.
  */
-import { isNone } from '../../xlsx/calc/stored.ts';
+import { isNone, sameAnswer } from '../../xlsx/calc/stored.ts';
 import type { WorkedCell } from '../../xlsx/calc/types.ts';
 import type { PlainValue } from '../../xlsx/formula/types.ts';
 import { BLANK } from '../../xlsx/formula/values.ts';
@@ -90,8 +90,9 @@ export function workOn(session: SessionState, most: number): void {
 /** Answers that Excel keeps in a way that is not read stay out of it. */
 const filedAnswers = (answers: readonly WorkedCell[]): ReadonlyMap<CellKey, AnswerValue> =>
   new Map(
-    answers.flatMap(({ sheet, row, col, was, filled }) => {
-      if (filled || (!isNone(was) && typeof was === 'object' && was.kind === 'unread')) return [];
+    answers.flatMap(({ sheet, row, col, value, was, filled }) => {
+      if (filled || sameAnswer(value, was) || (!isNone(was) && typeof was === 'object' && was.kind === 'unread'))
+        return [];
       return [[cellKey(sheet, row, col), fromCalc(isNone(was) ? BLANK : (was as PlainValue))] as const];
     }),
   );

@@ -162,7 +162,7 @@ function richOfAnswer(state: CalcState, value: PlainValue, blocked: Stop | null)
  * asked, whatever lies over it now, so the answer holds for the calculator's life.
  */
 export function selfCheck(state: CalcState, formula: CalcFormula): string | null {
-  if (isFree(state)) return unreadable(formula);
+  if (isFree(state)) return formula.t === 'dataTable' ? structuralProblem(state, formula) : unreadable(formula);
   const { memo } = formula;
   if (memo.problem === undefined) memo.problem = check(state, formula);
   return memo.problem;
@@ -173,8 +173,8 @@ export const isFree = ({ options }: CalcState): boolean => options.left != null;
 
 /** Nobody could work such a formula out, Excel neither. */
 function unreadable(formula: CalcFormula): string | null {
-  const parsed = formula.t === 'dataTable' ? null : treeOf(formula);
-  return parsed === null || parsed.ok ? null : `could not be read (${parsed.why})`;
+  const parsed = treeOf(formula);
+  return parsed.ok ? null : `could not be read (${parsed.why})`;
 }
 
 function check(state: CalcState, formula: CalcFormula): string | null {

@@ -25,6 +25,9 @@ test('a formula is worked out after those that it really reads', () => {
   const branch = { A1: 1, B1: ['IF(A1=1,10,C1)', null], C1: ['B1+1', null] } as const;
   assert.deepEqual(told({ S: branch }), ['B1=10', 'C1=11']);
   assert.deepEqual(told({ S: { A1: 2, B1: ['A1*2', 4] } }), []);
+  // Without an answer the cell reads as FALSE.
+  const missing = { xml: '<c r="B1" t="b"><f>A1=3</f></c>' };
+  assert.deepEqual(told({ S: { A1: 2, B1: missing } }), ['B1=FALSE']);
 });
 
 test('what cannot be worked out is left, with all that really reads it and nothing else', () => {
