@@ -54,7 +54,8 @@ export const pageBook = (sheets: { readonly [name: string]: MadeSheet }): Uint8A
     relates: [['styles', 'styles.xml']],
   });
 
-const CALC = {
+/** Everything is worked out, as a person goes. */
+export const CALC = {
   ok: true,
   byHand: false,
   lessTables: false,

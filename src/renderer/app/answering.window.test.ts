@@ -2,19 +2,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes } from '../../../test/package.ts';
-import { openPage } from '../../../test/pagewindow.ts';
+import { CALC, openPage } from '../../../test/pagewindow.ts';
 import type { ChangeAnswer } from '../../bridge/types.ts';
 
-const WORKING = {
-  ok: true,
-  byHand: false,
-  lessTables: false,
-  mode: 'auto',
-  words: 'as you go',
-  waiting: false,
-  left: '',
-  working: true,
-} as const;
+const WORKING = { ...CALC, working: true };
 
 test('answers on their way are told of, ended by Escape and gone on with by F9', async t => {
   let [done, asked] = [0, 0];
@@ -27,7 +18,7 @@ test('answers on their way are told of, ended by Escape and gone on with by F9',
         await new Promise(resolve => setTimeout(resolve, 20));
         if (done < 1) return { done, made: null };
         const made = (await own.undoAll!(1)) as ChangeAnswer;
-        return { done, made: { ...made, calc: { ...WORKING, working: false, left: 'One is left.' } } };
+        return { done, made: { ...made, calc: { ...CALC, left: 'One is left.' } } };
       },
     }),
   });

@@ -398,10 +398,9 @@ export const leftNow = kept<ReadonlyMap<CellKey, string>>(['values', 'frame', 's
   const found = new Map<CellKey, string>();
   const { left } = rail.options;
   if (!left) return found;
-  const { steps } = frame(rail);
-  for (const cell of left) {
-    const now = steps.length === 0 ? cell : asMoved([cell], steps)[0]?.now;
-    if (now && holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), cell.why);
+  const reasons = new Map<SheetCell, string>(left.map(cell => [cell, cell.why]));
+  for (const { now, opened } of asMoved(left, frame(rail).steps)) {
+    if (holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), reasons.get(opened) ?? '');
   }
   for (const result of resultsOr(rail)) {
     if (result.left !== undefined) found.set(keyOf(result), result.left);
