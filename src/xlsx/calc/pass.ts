@@ -275,13 +275,22 @@ export class Pass {
     const state = this.#state;
     const { sheet, row, col, ref, typed } = formula;
     const place = placeOf(state, formula);
-    // What else it fills would stay as it was.
     const block = filedSpill(state, formula) ?? olderBlock(formula);
-    if (block !== null) throw new WholeRefusal(`${place} fills ${areaText(block)}, and cannot be worked out here`);
-    state.laid.values.set(sheet, row, col, noAnswer(place));
+    if (typed && block !== null) throw new WholeRefusal(`${place} ${left}`);
+    const none = noAnswer(place);
+    state.laid.values.set(sheet, row, col, none);
     const was = this.#stored(sheet, row, col);
-    const filed = !typed && isNone(was);
-    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...(filed && { filed }) });
+    const filed = !typed && isNone(was) && block === null;
+    // Its spill is Excel's to find again.
+    const alone = isFileDynamic(state, formula) && block !== null ? { block: ref, stopped: false } : {};
+    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...alone, ...(filed && { filed }) });
+    if (block !== null) {
+      eachCell(block, (r, c) => {
+        if ((r === row && c === col) || state.laid.gone.get(sheet, r, c) === true) return;
+        this.#empty(sheet, r, c);
+        state.laid.values.set(sheet, r, c, none);
+      });
+    }
     return { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false, left };
   }
 
