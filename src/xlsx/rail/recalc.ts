@@ -23,7 +23,7 @@ import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { cellRef, inArea } from './areas.ts';
 import { FilledByRef } from './filledcells.ts';
-import { calcNow, cellOf, frame, openedProblem } from './frame.ts';
+import { calcNow, cellOf, frame, leftAsOpened, openedProblem } from './frame.ts';
 import { asMoved } from './framesteps.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -396,8 +396,8 @@ export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'fra
  */
 export const leftNow = kept<ReadonlyMap<CellKey, string>>(['values', 'frame', 'sheets'], rail => {
   const found = new Map<CellKey, string>();
-  const { left } = rail.options;
-  if (!left) return found;
+  const left = leftAsOpened(rail);
+  if (left === null) return found;
   const reasons = new Map<SheetCell, string>(left.map(cell => [cell, cell.why]));
   for (const { now, opened } of asMoved(left, frame(rail).steps)) {
     if (holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), reasons.get(opened) ?? '');
