@@ -31,7 +31,10 @@ const { values, positionals } = parseArgs({
 const shared = process.env['CALVORA_SHARED'];
 const given = positionals[0] ?? (shared === undefined ? null : join(shared, 'corpus'));
 const found = given === null ? undefined : statSync(given, { throwIfNoEntry: false });
-const checker = shared === undefined ? null : join(shared, 'ooxml', 'check-package');
+const checkers = ['check-package', 'check-repair'].flatMap(name => {
+  const path = join(shared ?? '', 'ooxml', name);
+  return shared !== undefined && existsSync(path) ? [path] : [];
+});
 
 const booksIn = (folder: string): readonly string[] =>
   readdirSync(folder)
@@ -50,7 +53,6 @@ async function run(paths: readonly string[], alone: boolean): Promise<number> {
   const own = mkdtempSync(join(tmpdir(), 'calvora-corpus-'));
   const most = Number(values.list);
   const list = { function: values.function ?? null, all: alone || values.book !== undefined, most };
-  const schemas = checker !== null && existsSync(checker) ? checker : null;
   const reports: BookReport[] = [];
   const clean = (): void => rmSync(own, { recursive: true, force: true, maxRetries: 5 });
   // Copies of workbooks are not left behind by a run that is stopped.
@@ -63,7 +65,7 @@ async function run(paths: readonly string[], alone: boolean): Promise<number> {
   try {
     console.log(HEADINGS);
     await workAll(
-      books.map(book => ({ ...book, folder: own, checker: schemas, list })),
+      books.map(book => ({ ...book, folder: own, checkers, list })),
       {
         side: Math.max(1, Number(values.side)),
         patience: Number(values.patience),

@@ -3,6 +3,7 @@
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
 
+import { randomUUID } from 'node:crypto';
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
@@ -259,7 +260,7 @@ const talked = onCell('comment', (rail, { key }, at, random) => {
   const there = had ?? threads.find(thread => thread.row === row && thread.col === col);
   if (there && random.below(3) === 0) return rail.setThread(key, row, col, null, null);
   const said = {
-    id: `{${rail.state.seq}}`,
+    id: `{${randomUUID().toUpperCase()}}`,
     dT: '2026-03-14T09:26:53.58',
     personId: PERSON.id,
     words: random.pick(SAID),

@@ -13,6 +13,7 @@ import type { BookView, ChangeAnswer, ChangeRecord, Copying, SheetTab } from '..
 import type { DesktopWindow } from '../src/desktop/types.ts';
 import { openWindow } from '../src/desktop/window.ts';
 import { menus } from '../src/main/formats.ts';
+import { template } from '../src/main/menu.ts';
 import {
   cellDetail,
   chartAt,
@@ -72,6 +73,8 @@ export type PageOptions = {
   /** Operations answered otherwise, or besides; given the session's own to answer through. */
   readonly answers?: Answers | ((own: Answers) => Answers);
   readonly book?: Partial<BookView>;
+  /** The program's own menu stands over the page. */
+  readonly menu?: true;
   /** Device pixels to a CSS pixel. */
   readonly scale?: number;
   /** A module of `test` whose `features` the page has besides its own. */
@@ -305,7 +308,9 @@ export async function openPage(options: PageOptions & { readonly bytes?: Uint8Ar
   const { features } = options;
   const window = await (features ? openWith(features, join(profile, 'page'), given) : createWindow(given));
   const { driver } = window;
-  const { width = 1280, height = 800 } = options;
+  const { width = 1280, height = 800, menu } = options;
+  const command = (action: string): void => window.send('qor:menu-action', { action });
+  if (menu) window.setMenu(template({ command, hasWorkbook: () => true }));
   await window.setSize(width, height);
   await window.load('index.html').catch(async error => {
     await window.destroy();

@@ -65,8 +65,8 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
     const saved = session.save();
     if (saved.saved) {
       stage('check');
-      checked = task.checker !== null;
-      if (task.checker !== null) faults.push(...schemaFaults(task.checker, filePath, task.path));
+      checked = task.checkers.length > 0;
+      for (const checker of task.checkers) faults.push(...formatFaults(checker, filePath, task.path));
       stage('reopen');
       faults.push(...reopenFaults(session, filePath));
     } else faults.push(`is not saved: ${saved.says}`);
@@ -108,11 +108,18 @@ function opening(filePath: string): Session | string {
   });
 }
 
-function schemaFaults(checker: string, saved: string, opened: string): readonly string[] {
-  const check = (path: string) => spawnSync(checker, [path], { encoding: 'utf8' });
-  const { status, stdout } = check(saved);
-  if (status === 0 || check(opened).status !== 0) return [];
-  return [`breaks the schemas: ${stdout.split('\n')[0]}`];
+/** What a checker finds in the saved file and not in the opened one; a copied sheet has the faults of its sheet. */
+function formatFaults(checker: string, saved: string, opened: string): readonly string[] {
+  const check = (path: string): readonly string[] => {
+    const { stdout } = spawnSync(checker, [path], { encoding: 'utf8', maxBuffer: 1 << 26 });
+    return stdout.split('\n').flatMap(line => (line.startsWith(`${path}: `) ? line.slice(path.length + 2) : []));
+  };
+  const faults = check(saved);
+  if (faults.length === 0) return [];
+  const unnumbered = (fault: string): string => fault.replace(/\d+/g, '');
+  const had = new Set(check(opened).map(unnumbered));
+  const own = faults.find(fault => !had.has(unnumbered(fault)));
+  return own === undefined ? [] : [`is not as Excel asks (${basename(checker)}): ${own}`];
 }
 
 /** The saved file, opened afresh, is sent to the page as the open one is. */

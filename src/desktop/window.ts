@@ -103,7 +103,8 @@ async function furnish(
     }
     if (entry?.kind === 'item' && entry.enabled) entry.choose();
     else if (entry?.kind === 'role' && entry.role === 'quit') void close();
-    else if (entry?.kind === 'role') void edit(entry.role as EditCommand);
+    else if (entry?.kind === 'role') return edit(entry.role as EditCommand);
+    return undefined;
   };
 
   // --- The page ---
@@ -247,6 +248,7 @@ async function furnish(
     show: address => above('showPage', address),
     onTitle: title => void above('setTitle', title).catch(() => {}),
     onMenu: chooseEntry,
+    isAsking: () => questions.isAsking(),
     onGone: () => showAnew(true),
   });
   const holding = Promise.all([

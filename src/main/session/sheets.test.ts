@@ -280,3 +280,21 @@ test('on a sheet and its copy each formula changes alone, also where Excel keeps
   assert.equal(formulas(0)[2], '=A3*2+Year!$A$1');
   assert.equal(session.save().saved, true);
 });
+
+test('a note on one sheet and one that a copied sheet lost are not kept under one name', t => {
+  const path = join(folderFor(t), 'Notes.xlsx');
+  const note = { words: 'Paid', shown: false };
+  const first = sessionOver(path, bytesOf({ One: { A1: 1 }, Two: { A1: 2 } }), { userName: 'Ada' });
+  assert.equal(why(first.note(1, 'B2', note)), null);
+  assert.equal(first.save().saved, true);
+  const session = sessionOver(path, readFileSync(path), { userName: 'Ada' });
+  const steps = [
+    session.note(0, 'B2', note),
+    session.unnote(1, 'B2'),
+    session.type(1, 'C3', '5'),
+    session.copySheet(1),
+  ];
+  assert.deepEqual(steps.map(why), [null, null, null, null]);
+  const saved = session.save();
+  assert.ok(saved.saved, String(saved.says));
+});

@@ -2,8 +2,9 @@
  * The one door. Buttons, keys and the application menu all name an action and come through `act`; each action is carried
  * out in one place, by the module that gives it in its `actions`.
  */
+import { waitedFor } from './bridge.ts';
 import { sheetComing } from './current.ts';
-import { note, noteAbove } from './note.ts';
+import { noteAbove, refuse } from './note.ts';
 import { state } from './state.ts';
 import type { ActionData, Carried, Feature } from './types.ts';
 
@@ -31,8 +32,10 @@ let underWay = 0;
 /** How many actions are being carried out. */
 export const acting = (): number => underWay;
 
-/** Resolves when the action's work is done. A name nobody carries out does nothing. */
-export async function act(action: string, data: ActionData = {}): Promise<void> {
+/** Resolves when the action's work is done, and what is pressed next waits for that. A name nobody carries out does nothing. */
+export const act = (action: string, data: ActionData = {}): Promise<void> => waitedFor(carry(action, data));
+
+async function carry(action: string, data: ActionData): Promise<void> {
   if (data['fromList'] !== undefined) closeList();
   underWay++;
   try {
@@ -41,7 +44,7 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
   } catch (error) {
     // Nobody who pressed Save may take silence for success.
     if (state.book === null) noteAbove(FAULT);
-    else note(FAULT, { tone: 'refused' });
+    else refuse(FAULT);
     throw error;
   } finally {
     underWay--;

@@ -7,18 +7,17 @@ import type { GridBlock } from '../grid/types.ts';
 import { applyChange } from './apply.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
-import { note, refuse } from './note.ts';
+import { note, noteLater, refuse } from './note.ts';
 import { gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { ChangeMade } from './types.ts';
-import { keysAfter } from './typing/typeahead.ts';
 
 const READ_ONLY = 'This workbook is open to read only.';
 
 /** Whether the workbook may be changed. One open to read only says why not, or `says` where it gives no reason. */
 export function changeable(says = READ_ONLY): boolean {
   if (state.book === null) return false;
-  if (state.book.readOnly) note(state.book.why ?? says, { tone: 'refused' });
+  if (state.book.readOnly) refuse(state.book.why ?? says);
   return !state.book.readOnly;
 }
 
@@ -83,20 +82,15 @@ const saidIf = (failed: string | undefined) => (why: string | null) => {
 /**
  * Asks what a window shows of the chosen cells, also where nothing may be changed. Null when there is nothing to open: no
  * sheet of cells, a typed text that is refused, another workbook by now, or a refusal. That one is silent, unless `failed`
- * says what to say where the main process gives no reason. What is pressed meanwhile is for the window, unless the person
- * goes on working on the sheet until a long answer is there.
+ * says what to say where the main process gives no reason.
  */
 export async function read<Answer extends Answered>(
   ask: (chosen: Chosen) => Promise<Answer>,
   failed?: string,
-  { isLong = false } = {},
 ): Promise<(Given<Answer> & { readonly chosen: Chosen }) | null> {
-  const run = async () => {
-    const chosen = await chosenOnceTyped();
-    const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
-    return answer && { ...answer, chosen };
-  };
-  return isLong ? run() : keysAfter(run);
+  const chosen = await chosenOnceTyped();
+  const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
+  return answer && { ...answer, chosen };
 }
 
 /** The same of the workbook as a whole, whatever it shows. */
@@ -106,7 +100,7 @@ export async function readBook<Answer extends Answered>(
 ): Promise<(Given<Answer> & { readonly book: BookId }) | null> {
   const { book } = state;
   if (book === null || !(await readyForCommand()) || state.book !== book) return null;
-  const answer = await keysAfter(() => answered(() => ask(book.bookId), saidIf(failed)));
+  const answer = await answered(() => ask(book.bookId), saidIf(failed));
   return answer && { ...answer, book: book.bookId };
 }
 
@@ -143,7 +137,8 @@ export async function applied<Answer extends Answered>(
   if (answer === null) return null;
   const { changes } = answer as unknown as ChangeMade;
   const isSame = already !== undefined && changes.length === state.changes.length;
-  note(isSame && changes.every(({ id }, at) => id === state.changes[at]?.id) ? already : null);
+  if (isSame && changes.every(({ id }, at) => id === state.changes[at]?.id)) note(already, { brief: true });
+  else noteLater();
   applyChange(answer as unknown as ChangeMade);
   return answer as unknown as Extract<Answer, ChangeMade>;
 }

@@ -43,6 +43,7 @@ import { savingFeature } from './files/saving.ts';
 import { startFeature } from './files/start.ts';
 import { updatesFeature } from './files/updates.ts';
 import { lookingFeature } from './looking.ts';
+import { pressesFeature } from './presses.ts';
 import { regionsFeature } from './regions.ts';
 import { formatFeature } from './ribbon/formatbar.ts';
 import { menusFeature } from './ribbon/menus.ts';
@@ -77,6 +78,7 @@ export const FEATURES: readonly Feature[] = [
   updatesFeature,
   sheetsFeature,
   regionsFeature,
+  pressesFeature,
   usualKeysFeature,
   typingFeature,
   composingFeature,

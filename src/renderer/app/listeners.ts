@@ -9,7 +9,6 @@ import { $ } from './elements.ts';
 import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import { type Feature, KEY_STEPS } from './types.ts';
-import { cellsAwaited } from './typing/typeahead.ts';
 
 /** The action of the nearest element that carries one, unless that one is switched off. */
 function pressed(event: MouseEvent): void {
@@ -18,16 +17,21 @@ function pressed(event: MouseEvent): void {
   // Who presses a control with the mouse goes on typing into the cells, unless the action asks for something itself.
   const aside = event.detail > 0 && control.closest('#book, .bar') && document.activeElement === control;
   if (aside && state.sheetView !== null) focusGrid();
-  const carry = (): void => void act(control.dataset['action']!, { ...control.dataset });
-  const awaited = cellsAwaited();
-  if (awaited === null) carry();
-  else void awaited.then(carry);
+  void act(control.dataset['action']!, { ...control.dataset });
 }
 
 /** A press on words or on nothing at all leaves the keyboard with the cells; text chosen there stays chosen. */
 function keepKeyboard({ target }: MouseEvent): void {
   const lost = document.activeElement === document.body && (target as Element).closest('#book, .bar') !== null;
   if (lost && state.sheetView !== null && getSelection()?.isCollapsed !== false) focusGrid();
+}
+
+/**
+ * The browser takes the keyboard from the cells for a press on a greyed button too, and tells of it only that the button of the
+ * mouse was let go.
+ */
+function keepFromGreyed(event: MouseEvent): void {
+  if ((event.target as Element).closest(':disabled') !== null) keepKeyboard(event);
 }
 
 /** What had no room for its words, and shows all of them as long as it is pointed at. */
@@ -47,6 +51,7 @@ function showWhole({ target }: MouseEvent): void {
 export function listenToPage(features: readonly Feature[]): void {
   document.addEventListener('click', keepKeyboard);
   document.addEventListener('click', pressed);
+  document.addEventListener('pointerup', keepFromGreyed);
   document.addEventListener('mouseover', showWhole);
 
   const steps = KEY_STEPS.flatMap(step => features.flatMap(({ keys }) => keys?.[step] ?? []));

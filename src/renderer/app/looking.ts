@@ -1,4 +1,5 @@
 /** A long look through the workbook: a line says that it goes on, and Escape ends it. The sheet can be worked on meanwhile. */
+import { beside } from './bridge.ts';
 import { note } from './note.ts';
 import type { Feature } from './types.ts';
 
@@ -40,7 +41,7 @@ export async function lookThrough<Answer>(
   const mine: Look = { words, end, timer: setTimeout(say, SOON), said: false };
   now = mine;
   try {
-    const answer = await ask();
+    const answer = await beside(ask());
     return now === mine ? answer : null;
   } finally {
     if (now === mine) stop();

@@ -1,6 +1,8 @@
+import { forgetPresses } from './bridge.ts';
 import { chosenBox } from './cellarea.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
+import { plural } from './words.ts';
 
 /** Whether the line lies over the cell it is mostly about, or over what is being typed there. */
 function coversCell(line: HTMLElement): boolean {
@@ -36,14 +38,51 @@ export function noteFurther(words: string): void {
   if (isSaid) note(null);
 }
 
+/** So long a sentence stands until it counts as read, in milliseconds: whoever works fast has pressed on by then. */
+const READ = 3000;
+let saidAt = Number.NEGATIVE_INFINITY;
+let isGrave = false;
+let isBrief = false;
+/** What is said, or put away, once the sentence that stands has been read. */
+let later: { readonly words: string | null; readonly timer: ReturnType<typeof setTimeout> } | null = null;
+
+type How = {
+  readonly tone?: 'info' | 'refused';
+  readonly offerCopy?: boolean;
+  /** It holds until the next change only. */
+  readonly brief?: boolean;
+  /** It is about a loss or a wrong figure: nothing less takes its place before it was read. */
+  readonly grave?: boolean;
+};
+
+function onceRead(words: string | null, how: How): void {
+  if (later !== null) clearTimeout(later.timer);
+  const timer = setTimeout(() => note(words, how), saidAt + READ - performance.now());
+  later = { words, timer };
+}
+
+/** Not over the chosen cell, which is mostly what it is about. */
+function placeLine(): void {
+  const line = $('edit-note');
+  line.classList.remove('edit-note-head');
+  if (!line.hidden && state.book) line.classList.toggle('edit-note-head', coversCell(line));
+}
+
 /**
  * The page's one line for sentences, over the grid's foot, or its head where the chosen cell is at the foot. No text hides
  * it. On the start screen it stands at the window's foot. `offerCopy` puts "Save a copy…" beside the sentence.
  */
-export function note(
-  text?: string | null,
-  { tone = 'info', offerCopy = false }: { readonly tone?: 'info' | 'refused'; readonly offerCopy?: boolean } = {},
-): void {
+export function note(text?: string | null, how: How = {}): void {
+  const { tone = 'info', offerCopy = false, grave = false, brief = false } = how;
+  if (isGrave && !grave && performance.now() < saidAt + READ) {
+    if (text || !later?.words) onceRead(text ?? null, how);
+    return;
+  }
+  if (later !== null) clearTimeout(later.timer);
+  later = null;
+  saidAt = performance.now();
+  isGrave = grave && Boolean(text);
+  isBrief = brief || tone === 'refused';
   const line = $('edit-note');
   const words = text || goingOn;
   const home = state.book === null ? document.body : $('book-body');
@@ -52,9 +91,37 @@ export function note(
   $('note-save-copy').hidden = !text || !offerCopy;
   line.dataset['tone'] = tone;
   line.hidden = !words;
-  line.classList.remove('edit-note-head');
-  if (words && state.book) line.classList.toggle('edit-note-head', coversCell(line));
+  placeLine();
 }
 
-/** Says why something was not done. */
-export const refuse = (why: string): void => note(why, { tone: 'refused' });
+/** The person has gone on: what was said goes once it was read. A refusal goes at once: what it was about is over. */
+export function noteLater(): void {
+  const isRead = performance.now() >= saidAt + READ;
+  if (isRead || isBrief) note(null);
+  else if (!later?.words) onceRead(null, {});
+  placeLine();
+}
+
+const wereLeftOut = (presses: number): string =>
+  presses === 0 ? '' : ` ${plural(presses, 'press', 'presses')} after it ${presses === 1 ? 'was' : 'were'} left out.`;
+
+/** Lets go of what was pressed after something that is refused: nobody could know of that yet. Says how much it was. */
+export const leftOut = (): string => wereLeftOut(forgetPresses());
+
+/** What was refused last, and how much pressed after it. */
+let refused = { why: '', presses: 0 };
+
+const sayRefused = ({ why, presses }: typeof refused): void =>
+  note(why + wereLeftOut(presses), { tone: 'refused', grave: presses > 0 });
+
+/** Says why something that was pressed is not done. */
+export function refuse(why: string): void {
+  refused = { why, presses: forgetPresses() };
+  sayRefused(refused);
+}
+
+/** One more press is left out, by somebody who has not seen yet what was refused. */
+export function leaveOut(): void {
+  refused.presses++;
+  sayRefused(refused);
+}

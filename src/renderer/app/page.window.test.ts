@@ -331,46 +331,6 @@ test('what comes late for a workbook that is gone changes nothing', async t => {
   assert.equal(await page.text('#book-state'), '');
 });
 
-test('keys after a command pressed while a value is on its way are for the command', async t => {
-  const late: Record<string, () => void> = {};
-  const wait = (name: string) =>
-    new Promise<void>(resolve => {
-      late[name] = resolve;
-    });
-  const asked = async (name: string) => {
-    for (let looks = 0; !late[name]; looks++) {
-      assert.ok(looks < 500, `${name} is not asked`);
-      await page.run('new Promise(resolve => setTimeout(resolve, 10))');
-    }
-  };
-  const page = await openBook({
-    answers: own => ({
-      type: async (...sent) => {
-        await wait('type');
-        return own.type!(...sent);
-      },
-      calcMode: async () => {
-        await wait('calcMode');
-        return { ok: false, why: '' };
-      },
-    }),
-  });
-  t.after(page.close);
-  await page.pressCell(5, 1);
-  await page.keys('7', 'Enter');
-  await asked('type');
-  await page.key('f', { ctrl: true });
-  await asked('calcMode');
-  late['type']!();
-  await page.until(`!__calvora.editing && __calvora.range.name === 'A6'`);
-  await page.write('ab');
-  page.window.send('qor:menu-action', { action: 'find' });
-  await page.until(`document.activeElement.id === 'find-input'`);
-  late['calcMode']!();
-  await page.until(`document.getElementById('find-input').value === 'ab'`);
-  assert.deepEqual(await page.run('__calvora.changes.map(({ ref, now }) => ref + now)'), ['A57']);
-});
-
 test('of two sheets asked for the later one is shown, whatever comes back first', async t => {
   const late: (() => void)[] = [];
   const page = await openPage({

@@ -1,6 +1,6 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
 import { act, carryOut } from './actions.ts';
-import { qor } from './bridge.ts';
+import { qor, waitedFor } from './bridge.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
 import { askDefault, noticed, showStart } from './files/start.ts';
@@ -21,11 +21,12 @@ export function startPage(more: readonly Feature[] = []): void {
   for (const window of features.flatMap(({ windows = [] }) => windows)) window.build();
   listenToPage(features);
   qor.onMenuAction(({ action }) => void act(action ?? ''));
-  qor.onWorkbookOpened(async result => {
+  const openedBeside = async (result: Parameters<typeof opened>[0]): Promise<void> => {
     // The workbook is open already; what is being typed still belongs to the one on screen.
-    if ('opened' in result && result.opened) await readyForCommand();
+    if (result && 'opened' in result && result.opened) await readyForCommand();
     await opened(result);
-  });
+  };
+  qor.onWorkbookOpened(result => void waitedFor(openedBeside(result)));
   qor.onNotice(notice => void noticed(notice));
   publishHook();
   void showStart();

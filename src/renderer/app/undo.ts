@@ -10,7 +10,6 @@ import { focusGrid, gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets/sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature, ShownBook } from './types.ts';
-import { keysAfter } from './typing/typeahead.ts';
 import { isTypingBox } from './typing/typingbox.ts';
 
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
@@ -46,12 +45,12 @@ let last: Promise<unknown> = Promise.resolve();
 const oneByOne = (what: 'undo' | 'redo', run: (book: ShownBook) => Promise<void>) => (): Promise<void> | undefined => {
   const { book } = state;
   if (book === null || boxDoes(what)) return undefined;
-  const mine = keysAfter(async () => {
+  const mine = (async () => {
     // A value on its way is the newest change once it is in; what is typed from now on is none yet.
     const ready = readyForCommand();
     await last;
     if ((await ready) && state.book === book) await run(book);
-  });
+  })();
   last = mine.catch(() => undefined);
   return mine;
 };

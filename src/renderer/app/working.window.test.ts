@@ -66,7 +66,7 @@ test('a refusal is there to be read, and what was typed on goes nowhere', async 
   assert.equal(await hands.run('__calvora.changes.length'), 0);
   await pause();
   await write(' ');
-  assert.equal(await hands.run('__calvora.typing.text'), '=2*(3)) ', 'who looks up mends it');
+  assert.equal(await hands.run('__calvora.typing.text'), '=2*(3) )', 'who looks up mends it, where the fault is');
   await keys('Escape');
 });
 

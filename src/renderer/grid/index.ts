@@ -11,6 +11,7 @@ import { makeElements, makeLayout, makeScreen } from './elements.ts';
 import { colName, lineAtZoom, makeGeometry, OUT_LEVEL, refAt, usualRow } from './geometry.ts';
 import { listenToMargins, makeHeads } from './heads.ts';
 import { makeHits } from './hits.ts';
+import { keepPoint } from './keptpoint.ts';
 import { listenToKeys, makeKeys } from './keys.ts';
 import { listenToEdges } from './lineedges.ts';
 import { listenToMouse } from './mouse.ts';
@@ -309,6 +310,12 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     };
   }
 
+  function reveal(row: number, col: number): void {
+    selecting.growTo(row, col);
+    selecting.revealSelection({ row, col });
+    schedule();
+  }
+
   function endShows(row: number, col: number, size: number): boolean {
     const box = cellBox(row, col);
     if (box === null) return false;
@@ -561,11 +568,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       backTo({ row, col, dx: 0, dy: 0 }, 1);
       schedule();
     },
-    reveal(row, col) {
-      selecting.growTo(row, col);
-      selecting.revealSelection({ row, col });
-      schedule();
-    },
+    reveal,
+    keepPoint: (x, y) => keepPoint(x, y, { elements, hits, cellBox, reveal, visible: () => visible }),
     stepFrom: (row, col, dr, dc) => ({
       row: dr === 0 ? row : selecting.stepOver(row, dr, true),
       col: dc === 0 ? col : selecting.stepOver(col, dc, false),

@@ -301,6 +301,11 @@ export type Grid = {
   readonly reveal: (row: number, col: number) => void;
   /** Scrolls the main part so that a cell stands in its corner. */
   readonly scrollTo: (corner: Place) => void;
+  /**
+   * Keeps what a point of the window is on. What it answers brings that back into sight, and says where the point is then; null
+   * for a point beside the sheet.
+   */
+  readonly keepPoint: (x: number, y: number) => (() => readonly [x: number, y: number] | null) | null;
   readonly stepFrom: (row: number, col: number, dr: number, dc: number) => Place;
   /** The kind of what a loaded cell shows; null where no text stands. */
   readonly kindAt: (row: number, col: number) => Cell[3] | null;

@@ -9,7 +9,7 @@ import { type Chosen, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
 import { choiceBox, textBox } from '../app/inputs.ts';
-import { note } from '../app/note.ts';
+import { refuse } from '../app/note.ts';
 import { sayBelow } from '../app/sheets/sheets.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
@@ -127,7 +127,7 @@ const openLocker = (which: Which) => async (): Promise<void> => {
   const found = await read(({ book, sheet }) => qor.locksOf(book, sheet));
   if (!found) return;
   const { on, password, why } = found[which];
-  if (why !== null) return note(why, { tone: 'refused' });
+  if (why !== null) return refuse(why);
   const { allow, select } = found.sheet;
   locker.open({ chosen: found.chosen, which, unlocking: on, password, allow, select });
 };

@@ -13,7 +13,6 @@ import { type Choices, choiceBox, fillChoices, numberBox, numberIn, textBox } fr
 import { swatches } from '../app/ribbon/colours.ts';
 import { state } from '../app/state.ts';
 import type { ActionData, Feature } from '../app/types.ts';
-import { keysAfter } from '../app/typing/typeahead.ts';
 import { buttonRow, field, fillTabs, press, room, tabStrip, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
@@ -320,7 +319,7 @@ async function open(): Promise<void> {
   const { book, sheet, active } = chosen;
   const still = shownNow('sheet');
   // The page may still hold the look of the cell chosen before.
-  const detail = await keysAfter(() => qor.cell(book, sheet, active));
+  const detail = await qor.cell(book, sheet, active);
   if (!still()) return;
   const start: Values = { ...detail?.format, numFmtCode: detail?.format.numFmtCode ?? '' };
   looks.open({

@@ -6,7 +6,7 @@ import { type Chosen, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $ } from '../app/elements.ts';
 import { type Choices, choiceBox, fillChoices } from '../app/inputs.ts';
-import { note } from '../app/note.ts';
+import { refuse } from '../app/note.ts';
 import { gridOf } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
@@ -70,7 +70,7 @@ async function open(): Promise<void> {
 function showInTheWay(refusal: SummaryRefusal | null): void {
   if (refusal?.cell === undefined) return;
   chooseCell(refusal.cell);
-  note(refusal.why, { tone: 'refused' });
+  refuse(refusal.why);
 }
 
 /** Chooses a cell; a list that is chosen round it stays so. */

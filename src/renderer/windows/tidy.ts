@@ -9,7 +9,6 @@ import { $ } from '../app/elements.ts';
 import { note } from '../app/note.ts';
 import { gridOf } from '../app/sheetgrid.ts';
 import type { Carried, Feature } from '../app/types.ts';
-import { keysAfter } from '../app/typing/typeahead.ts';
 import { areaOf } from '../app/words.ts';
 import { fillTabs, press, room, tabStrip, words } from './parts.ts';
 import { drawRepeats, type Repeats, repeatsOf } from './tidyrepeats.ts';
@@ -159,7 +158,7 @@ async function openRules(): Promise<void> {
   const { book, sheet, block } = chosen;
   // A rule's formulas are read from the first of its cells: there they are shown, and from there they are written.
   const first = block.ref.split(':')[0]!;
-  const found = await keysAfter(() => qor.entryRule(book, sheet, first).catch(() => null));
+  const found = await qor.entryRule(book, sheet, first).catch(() => null);
   tidy.open({ chosen, block: block.ref, ...readRule(found?.ok ? found.rule : null) });
 }
 

@@ -18,11 +18,10 @@ import type { ElementId, WindowId } from '../../bridge/names.ts';
 import { type Answered, applied } from '../app/command.ts';
 import { $, el } from '../app/elements.ts';
 import { tell } from '../app/followers.ts';
-import { note } from '../app/note.ts';
+import { leftOut, note, refuse as refuseAbove } from '../app/note.ts';
 import { focusGrid } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { ChangeMade, Feature } from '../app/types.ts';
-import { holdKeys } from '../app/typing/typeahead.ts';
 import { firstBox, focusOn, keepingKeyboard, passesToMenu, tabRound } from './keyboard.ts';
 
 type WindowMade<Held> = {
@@ -187,9 +186,10 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
 
   function refuse(why: string, box?: ElementId): void {
     const isSaid = opening !== null && made.said !== undefined;
-    if (!isSaid || made.noted) note(why, { tone: 'refused' });
+    const words = why + leftOut();
+    if (!isSaid || made.noted) note(words, { tone: 'refused' });
     if (!isSaid) return;
-    show(why, 'refused', box ? $(box) : null);
+    show(words, 'refused', box ? $(box) : null);
     if (!box) return;
     focusOn($(box));
     lines.get(made.said!)!.scrollIntoView({ block: 'nearest' });
@@ -281,15 +281,11 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     failed?: string,
   ): Promise<Extract<Answer, ChangeMade> | null> {
     const mine = opening;
-    const refused = (why: string): void => (opening === mine ? refuse(why) : note(why, { tone: 'refused' }));
-    const answer = await once(async () => {
-      const hold = holdKeys();
-      const given = await applied(ask, failed, { says: refused });
-      // What is typed after the last button is for what comes after the window. Refused, its boxes stay as they were.
-      if (given === null) hold.drop();
-      else setTimeout(hold.replay);
-      return given;
-    });
+    const refused = (why: string): void => (opening === mine ? refuse : refuseAbove)(why);
+    const answer = await once(() => applied(ask, failed, { says: refused }));
+    // Its boxes stay as they were, also where the person was asked and did not want it.
+    const left = answer === null ? leftOut() : '';
+    if (left !== '' && opening === mine) show(left.trim(), 'refused');
     return opening === mine ? answer : null;
   }
 

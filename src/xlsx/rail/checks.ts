@@ -10,6 +10,7 @@ import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/t
 import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellPlace, CellRecord } from '../read/types.ts';
 import { areaOfTable } from '../things/summary.ts';
+import { isStrict } from '../write/namespaces.ts';
 import { editable } from '../write/place.ts';
 import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell } from './areas.ts';
 import { asInFile, cellsSaying, textStays } from './formularuns.ts';
@@ -62,6 +63,15 @@ export function writablePart(
   if (part === null || type !== 'worksheet') return no(`"${name}" is not a sheet of cells${other}`);
   return original(rail, part).roundTrips ? { part, why: null } : no(NOT_WRITTEN_BACK);
 }
+
+/**
+ * Why a sheet is given nothing that it names by a relationship, or null. The strict edition of the file format has names of its
+ * own for all of that.
+ */
+export const strictProblem = (rail: RailState, part: string, what: string): string | null =>
+  isStrict(findTag(original(rail, part).text, 'worksheet'))
+    ? `This workbook is saved as a "Strict Open XML" one, so ${what} cannot be put on its sheets here. Save it in Excel as an "Excel Workbook" first.`
+    : null;
 
 /** Why no figure of the workbook changes, where Excel would round it to what its cell shows; null elsewhere. */
 export const roundedProblem = kept<string | null>([], rail =>
@@ -139,7 +149,7 @@ export function cellProblem(
     (said?.whole ? readProblem(rail, { sheet, row, col }) : null);
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
-  const isRead = said === null ? hasFormulas(rail, part) : said.readerCount > 0 || rail.options.left != null;
+  const isRead = said === null ? hasFormulas(rail, part) : said.isRead || rail.options.left != null;
   if (asked.reach && isRead) {
     const rounded = roundedProblem(rail);
     if (rounded) return rounded;

@@ -243,8 +243,10 @@ test('each kind of entry goes where its cells go, and back', () => {
     for (const [name, wanted] of Object.entries(expected)) {
       assert.deepEqual((now as unknown as Hand)[name], wanted, `${what}: ${name}`);
     }
-    // Of a change at one place, values that only went to another line are kept by their ids alone.
-    for (const moved of [new MovedEntries(null), new MovedEntries(change)]) {
+    // Of a change at one place, what comes back by moving the lines back is kept by its id alone.
+    const back = meets({ ...change, insert: !change.insert });
+    const byIds = new MovedEntries(one => factsOf(one).moved(one, back(one)));
+    for (const moved of [new MovedEntries(null), byIds]) {
       noteMoved(moved, entry, now);
       assert.deepEqual(entryBefore(now, moved), entry, what);
       // What was altered on it since stays altered.

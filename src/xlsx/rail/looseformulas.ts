@@ -3,7 +3,7 @@
  * and of rules and sparklines on the sheets. What they read is not followed, so they are left as they are.
  */
 import { partText } from '../read/parts.ts';
-import { attr, decodeText, findTags, findTagsAmong } from '../read/tags.ts';
+import { attr, decodeText, findTags, findTagsAmong, prefixedAttr } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { innerOf } from '../write/elements.ts';
@@ -70,7 +70,9 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
 function pivotSource(pkg: PackageView, part: string): LooseFormula[] {
   return findTags(partText(pkg, part), 'worksheetSource').flatMap(tag => {
     const [ref, sheet] = [attr(tag, 'ref'), attr(tag, 'sheet')];
-    return ref && sheet && !tag.attrs.has('r:id') ? [{ where: 'pivot', text: `${writtenName(sheet)}!${ref}` }] : [];
+    return ref && sheet && prefixedAttr(tag, 'id') === null
+      ? [{ where: 'pivot', text: `${writtenName(sheet)}!${ref}` }]
+      : [];
   });
 }
 

@@ -9,7 +9,7 @@ import { attr, findTagsAmong } from '../read/tags.ts';
 import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
-import { inOrder } from './state.ts';
+import { formulasTyped } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 
 /** Names by their small letters: a formula may write them in any. */
@@ -112,7 +112,7 @@ export function tiedTo(rail: RailState, names: LowerNames, except: ReadonlySet<s
 export function isNameRead(rail: RailState, name: string): boolean {
   const names = widened(rail, new Set([name.toLowerCase()]));
   return (
-    inOrder(rail, 'value').some(({ value }) => value.kind === 'f' && callsName(value.text, names)) ||
+    formulasTyped(rail).some(({ value }) => callsName(value.text, names)) ||
     nameCallers(rail, names).length > 0 ||
     readBeside(rail, names) !== null
   );
@@ -121,7 +121,7 @@ export function isNameRead(rail: RailState, name: string): boolean {
 /** How many formulas say a name: in cells, typed or the file's, and behind other names. */
 export function timesUsed(rail: RailState, name: string): number {
   const names = new Set([name.toLowerCase()]);
-  const typed = inOrder(rail, 'value').filter(({ value }) => value.kind === 'f' && callsName(value.text, names));
+  const typed = formulasTyped(rail).filter(({ value }) => callsName(value.text, names));
   const others = rail.ask.namesNow(rail).filter(one => callsName(one.text, names));
   return nameCallers(rail, names).length + typed.length + others.length;
 }

@@ -24,7 +24,7 @@ import { asInFile, cellsSaying } from './formularuns.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { fileNameKey } from './kinds.ts';
-import { inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
+import { formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -206,9 +206,7 @@ export function showsNaming(rail: RailState, name: string, formulas: readonly Bo
 
 /** The first formula typed on another sheet that names this one. */
 export const typedNaming = (rail: RailState, name: string, except: string | null): ValueEntry | null =>
-  inOrder(rail, 'value').find(
-    ({ value, part }) => part !== except && value.kind === 'f' && namesSheet(value.text, name),
-  ) ?? null;
+  formulasTyped(rail).find(({ value, part }) => part !== except && namesSheet(value.text, name)) ?? null;
 
 /** The name of a sheet on which an entry rule made here reads a sheet by its name. */
 export function ruleNaming(rail: RailState, name: string, except: string | null): string | null {
@@ -384,8 +382,8 @@ export function runChanged(rail: RailState, order: readonly SheetKey[], going: S
     return now.length !== high - low + 1 || now.some(key => typeof key !== 'number' || key < low || key > high);
   };
   // A formula typed here may add up a run as well, and a name that was given another note.
-  const typed = inOrder(rail, 'value').flatMap(({ sheet, ref, value }) =>
-    value.kind === 'f' ? [new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text)] : [],
+  const typed = formulasTyped(rail).map(
+    ({ sheet, ref, value }) => new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text),
   );
   const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
   for (const formula of [...allFormulas(rail), ...here]) {

@@ -64,6 +64,7 @@ import type {
   ShiftTarget,
   ShownColumn,
   StyleNeed,
+  TypedPart,
   WrittenRows,
 } from '../write/types.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
@@ -427,7 +428,7 @@ export type ShiftEntry = OnSheet<'shift'> &
 export type MovedEntry = {
   readonly was: RailEntry;
   readonly now: RailEntry;
-  /** The same entry as it is kept elsewhere: emptying a typed cell leaves it blank under its id. */
+  /** The same entry as it is kept elsewhere: of a value whose cell went, its look may stay, under its id. */
   readonly other: MovedEntry | null;
 };
 
@@ -1060,8 +1061,8 @@ export type LinesDraft = {
 
 /** Content types gathered while the parts are written: a `TypesChange` open to the steps that fill it. */
 type TypesDraft = {
-  readonly defaults: { readonly ext: string; readonly type: string }[];
-  readonly overrides: { readonly part: string; readonly type: string }[];
+  readonly byExtension: TypedPart[];
+  readonly overrides: TypedPart[];
   readonly gone: string[];
 };
 

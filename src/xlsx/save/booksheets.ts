@@ -96,7 +96,8 @@ function listedProblems({ now }: BookCheck, book: BookTexts): string[] {
     const tag = got[at];
     if (tag === undefined) continue;
     if (sheet.added) {
-      const names = [...tag.attrs.keys()];
+      // The prefix of its part's relationship may be bound there and nowhere else.
+      const names = [...tag.attrs.keys()].filter(name => !name.startsWith('xmlns:'));
       const right =
         names.length === (sheet.state === 'visible' ? 3 : 4) &&
         names.includes('name') &&

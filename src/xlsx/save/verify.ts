@@ -15,12 +15,12 @@ import { encodePart, textOf } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { attr, findTag, numberAttr } from '../read/tags.ts';
 import type { BookSheet, PackageView, PartsMap, ReadableBook } from '../read/types.ts';
-import { nestingProblem, undeclaredPrefix } from '../read/wellformed.ts';
 import { contentTypesOf, openWorkbook, readRels, relsFor } from '../read/workbook.ts';
 import type { RenameMap } from '../write/types.ts';
 import { allClaims, sharedProblems } from './claims.ts';
 import { tickNumbers } from './features/ticks.ts';
 import { bothLooks, itemTexts, stylesheetProblem } from './looks.ts';
+import { proofProblems } from './proof.ts';
 import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
@@ -49,20 +49,33 @@ export function verify(
   }
   const was = openWorkbook(original, rail.book);
   const is = openWorkbook(bytes, was.ok ? was : rail.book);
-  if (!is.ok) return answer([`it would not open: ${is.why}`]);
+  if (!is.ok) return { ...answer([`it would not open: ${is.why}`]), unreadable: 'here' };
   if (!was.ok) return answer([`the file as opened would not open again: ${was.why}`]);
 
   const opened = sideOf(was);
-  const shifted = linesProblems(rail, opened, readBacks);
-  if (shifted.length > 0) return answer(shifted);
+  const after = sideOf(is);
+  const problems = comparisonProblems(rail, opened, after, changed, readBacks);
+  const proof = proofProblems(opened, after, changed);
+  return proof.length === 0 ? answer(problems) : { ...answer([...proof, ...problems]), unreadable: 'elsewhere' };
+}
 
-  const bare = gathered(rail, opened, sideOf(is), changed);
-  const claims = [ownClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
-  const check: BookCheck = { ...bare, claims: allClaims(was.workbookPart, claims) };
+function comparisonProblems(
+  rail: RailState,
+  opened: Side,
+  after: Side,
+  changed: PartsMap,
+  readBacks: readonly ReadBack[],
+): readonly string[] {
+  const shifted = linesProblems(rail, opened, readBacks);
+  if (shifted.length > 0) return shifted;
+
+  const bare = gathered(rail, opened, after, changed);
+  const claims = [ownClaims(bare), ...listClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
+  const check: BookCheck = { ...bare, claims: allClaims(opened.book.workbookPart, claims) };
 
   const problems = [...goneProblems(check)];
   const listed = listProblem(check);
-  if (listed !== null) return answer([...problems, listed]);
+  if (listed !== null) return [...problems, listed];
   problems.push(
     ...reachProblems(check),
     ...readBacks.flatMap(one => one.parts?.(check) ?? []),
@@ -71,7 +84,7 @@ export function verify(
     ...sharedProblems(check),
     ...danglingProblems(check),
   );
-  if (problems.length > 0) return answer(problems);
+  if (problems.length > 0) return problems;
 
   problems.push(...readBacks.flatMap(one => one.book?.(check) ?? []));
   const { stylesPart } = rail;
@@ -79,7 +92,7 @@ export function verify(
   if (stylesPart !== null && changed.has(stylesPart)) problems.push(...styleProblems(check, styles, readBacks));
   const looks = bothLooks(styles.was, styles.now, tickNumbers(check.after));
   problems.push(...sheetProblems(check, readBacks, looks), ...takenAlong(check));
-  return answer(problems);
+  return problems;
 }
 
 // ---- The sides ------------------------------------------------------------------------------------------------------------------
@@ -272,6 +285,12 @@ function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map
   return { goes, changes, makes: fresh };
 }
 
+/** A new part's relationships: the content types may say for the first time what such a list is. */
+function listClaims({ opened, changed }: BookCheck): readonly Claims[] {
+  const isNew = [...changed].some(([part, made]) => made !== null && part.endsWith('.rels') && !opened.has(part));
+  return isNew ? [{ words: 'what lists of relationships are', extensions: ['rels'] }] : [];
+}
+
 // ---- The parts ------------------------------------------------------------------------------------------------------------------------
 
 function goneProblems({ gone, deleted, claims }: BookCheck): string[] {
@@ -327,14 +346,8 @@ function byteProblems({ opened, before, after, changed, frameChanged, claims, ra
       }
     } else if (!sameBytes(after.bytes(part), made.bytes())) {
       problems.push(`${part} is not what the changes made it`);
-    } else if (!claims.raw.has(part)) {
-      const nesting = nestingProblem(after.text(part));
-      const prefix = nesting === null ? undeclaredPrefix(after.text(part)) : null;
-      if (nesting !== null) problems.push(`${part} is not well-formed: ${nesting}`);
-      else if (prefix !== null) problems.push(`${part} is not well-formed: the prefix "${prefix}" is not declared`);
-      else if (!readElsewhere.has(part) && after.text(part) !== before.text(part)) {
-        problems.push(`${part} changed in more than the rows and columns that moved`);
-      }
+    } else if (!claims.raw.has(part) && !readElsewhere.has(part) && after.text(part) !== before.text(part)) {
+      problems.push(`${part} changed in more than the rows and columns that moved`);
     }
   }
   return problems;

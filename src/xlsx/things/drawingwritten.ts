@@ -3,7 +3,7 @@
  * byte of a drawing that no change concerns stays.
  */
 
-import { findTag, findTags, region } from '../read/tags.ts';
+import { findTag, region } from '../read/tags.ts';
 import type { Splice, TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
 import { endOf } from '../write/elements.ts';
@@ -181,40 +181,4 @@ function withAdded(text: string, added: readonly string[]): string {
   }
   const close = text.lastIndexOf('</');
   return text.slice(0, close) + anchors.join('') + text.slice(close);
-}
-
-// ---- Its relationships ----------------------------------------------------------------------------------------------
-
-export type NewRel = { readonly id: string; readonly type?: string; readonly target: string };
-
-/** A relationships part with nothing in it. */
-export const RELS_SHELL = `${DECLARATION}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"></Relationships>`;
-
-/** A drawing's relationships less some and with others after the rest; null when none is left. */
-export function withImageRels(
-  text: string | null,
-  shell: string,
-  gone: ReadonlySet<string>,
-  added: readonly NewRel[],
-): string | null {
-  const from = text ?? shell;
-  const all = findTags(from, 'Relationship');
-  const went = all.filter(tag => gone.has(tag.attrs.get('Id') ?? ''));
-  if (all.length - went.length + added.length === 0) return null;
-  const cut = applySplices(
-    from,
-    went.map(tag => ({ at: tag.start, end: endOf(from, tag), insert: '' })),
-    'relationship',
-  );
-  if (added.length === 0) return cut;
-  const markup = added.map(({ id, type = IMAGE_REL, target }) => {
-    const attrs = attrsMarkup([
-      ['Id', id],
-      ['Type', type],
-      ['Target', target],
-    ]);
-    return `<Relationship${attrs}/>`;
-  });
-  const close = cut.lastIndexOf('</');
-  return cut.slice(0, close) + markup.join('') + cut.slice(close);
 }

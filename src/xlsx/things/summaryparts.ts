@@ -3,11 +3,12 @@
  * itself. Excel opens them as its own, and can refresh and rearrange the table.
  */
 import { areaText } from '../read/areas.ts';
-import { findTag, prefixFor } from '../read/tags.ts';
+import { findTag } from '../read/tags.ts';
 import type { CellPlace } from '../read/types.ts';
 import { closeOf } from '../write/elements.ts';
+import { relationshipId } from '../write/namespaces.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
-import { escapeAttr, escapeTextAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
+import { attrsMarkup, escapeAttr, escapeTextAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
 import { pivotRecord } from '../write/summarysheet.ts';
 import { areaOfTable, itemKey } from './summary.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from './types.ts';
@@ -167,10 +168,6 @@ export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: 
 
 // ---- The workbook's list of caches ------------------------------------------------------------------------------------------
 
-/** A part's relationships: the one that it needs. */
-export const relsText = (type: string, target: string): string =>
-  `${HEAD}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${type}" Target="${escapeAttr(target)}"/></Relationships>`;
-
 /** What the workbook part keeps after its list of caches. */
 const AFTER_CACHES: ReadonlySet<string> = new Set([
   ...['smartTagPr', 'smartTagTypes', 'webPublishing', 'fileRecoveryPr', 'webPublishObjects', 'extLst'],
@@ -185,10 +182,11 @@ export function withPivotCaches(
   const close = root && closeOf(text, root);
   if (!root || !close) throw new Error('summaryparts: a workbook part without its root');
   const p = withColon(prefixOf(root.name));
-  const bound = prefixFor(root, OFFICE_RELS);
-  const declared = bound === null ? ` xmlns:r="${OFFICE_RELS}"` : '';
-  const made = caches.map(({ id, rid }) => `<${p}pivotCache cacheId="${id}"${declared} ${bound ?? 'r'}:id="${rid}"/>`);
   const list = findTag(text, 'pivotCaches', root.end);
+  const around = [root, list?.empty ? null : list];
+  const made = caches.map(({ id, rid }) => {
+    return `<${p}pivotCache cacheId="${id}"${attrsMarkup(relationshipId(around, rid))}/>`;
+  });
   const end = list && closeOf(text, list);
   if (list && end && !list.empty) return text.slice(0, end.at) + made.join('') + text.slice(end.at);
   const whole = `<${p}pivotCaches>${made.join('')}</${p}pivotCaches>`;

@@ -26,7 +26,8 @@ test('a link gives its first cell the words that Excel does, and keeps a friendl
 });
 
 test('links are written where they stand, new ones after them, and nobody’s relationship is left over', () => {
-  const sheet = (list: string): string => `<x:worksheet><x:sheetData/>${list}<x:pageMargins/></x:worksheet>`;
+  const sheet = (list: string): string =>
+    `<x:worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><x:sheetData/>${list}<x:pageMargins/></x:worksheet>`;
   const links = (...each: readonly string[]): string => `<x:hyperlinks>${each.join('')}</x:hyperlinks>`;
   const rels = (...each: readonly string[]): string => `<p:Relationships>${each.join('')}</p:Relationships>`;
   const rel = (id: number, target: string): string =>

@@ -2,13 +2,15 @@
 
 import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
-import { attr, findTag, findTags, numberIn } from '../read/tags.ts';
+import { attr, findTag, findTags, prefixedAttr, readTag } from '../read/tags.ts';
 import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { cellTableOf, closeOf, endOf } from '../write/elements.ts';
+import { cellTableOf, endOf } from '../write/elements.ts';
+import { type Around, relationshipId } from '../write/namespaces.ts';
+import { nextRelationship, unlessEmpty, withRelationships } from '../write/packagelists.ts';
 import { elementText, withElement } from '../write/sheetxml.ts';
-import { applySplices, attrsMarkup, prefixOf, withColon } from '../write/splice.ts';
-import type { Attribute } from '../write/types.ts';
+import { attrsMarkup, opened, prefixOf, withColon } from '../write/splice.ts';
+import type { Attribute, NewRelationship } from '../write/types.ts';
 import type { LinkTarget } from './types.ts';
 
 export const REL_TYPE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink';
@@ -54,7 +56,7 @@ export function linksIn(sheetText: string): readonly (SheetLink & { readonly tex
   if (list === null) return [];
   return findTags(list, 'hyperlink').map(tag => ({
     ref: attr(tag, 'ref') ?? '',
-    rid: attr(tag, 'r:id'),
+    rid: prefixedAttr(tag, 'id'),
     location: attr(tag, 'location'),
     tooltip: attr(tag, 'tooltip'),
     display: attr(tag, 'display'),
@@ -82,14 +84,6 @@ export const areasNamed = (ref: string): readonly Area[] =>
     return area ? [area] : [];
   });
 
-/** The number after the highest "rId…" of a relationships text. */
-export function nextRid(relsText: string): number {
-  const numbers = findTags(relsText, 'Relationship').map(tag =>
-    numberIn(/^rId(\d+)$/.exec(attr(tag, 'Id') ?? '')?.[1]),
-  );
-  return numbers.reduce<number>((most, one) => Math.max(most, one ?? 0), 0) + 1;
-}
-
 // ---- Written ------------------------------------------------------------------------------------------------------------
 
 /** A reference as a link made here has it: other programs write a single cell as a block. */
@@ -101,15 +95,17 @@ export function linkRef(ref: string): string {
 type Written = LinkTarget & { readonly ref: string; readonly rid: string | null };
 
 /** A `hyperlink`, its attributes in Excel's order. */
-function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string): string {
-  const all = [
-    ['ref', ref],
-    ['r:id', rid],
+function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string, around: Around): string {
+  const said = [
     ['location', location],
     ['tooltip', tooltip],
     ['display', display],
   ] as const;
-  const attributes = all.flatMap(([name, value]): readonly Attribute[] => (value === null ? [] : [[name, value]]));
+  const attributes: readonly Attribute[] = [
+    ['ref', ref],
+    ...(rid === null ? [] : relationshipId(around, rid)),
+    ...said.flatMap(([name, value]): readonly Attribute[] => (value === null ? [] : [[name, value]])),
+  ];
   return `<${withColon(prefix)}hyperlink${attrsMarkup(attributes)}/>`;
 }
 
@@ -129,16 +125,19 @@ export function withLinks(
   { links, last, shell }: LinkChanges,
 ): { readonly sheet: string; readonly rels: string | null } {
   const prefix = prefixOf(cellTableOf(sheetText)?.tag.name ?? '');
-  let next = nextRid(relsText ?? '');
-  const made: [id: string, target: string][] = [];
+  const list = elementText(sheetText, 'hyperlinks') ?? '';
+  const listTag = readTag(list, 0);
+  const around = [findTag(sheetText, 'worksheet'), listTag];
+  let next = nextRelationship(relsText ?? '');
+  const made: NewRelationship[] = [];
   const left = new Set<string>();
   const used = new Set<string>();
   const written = new Set<string>();
   const markup = (ref: string, link: LinkTarget): string => {
     written.add(ref);
     const rid = link.target === null ? null : `rId${next++}`;
-    if (rid !== null) made.push([rid, link.target!]);
-    return hyperlinkXml({ ...link, ref, rid }, prefix);
+    if (rid !== null) made.push({ id: rid, type: REL_TYPE, target: link.target!, isExternal: true });
+    return hyperlinkXml({ ...link, ref, rid }, prefix, around);
   };
   const kept = linksIn(sheetText).map(({ ref: own, rid, text }) => {
     const ref = linkRef(own);
@@ -148,36 +147,13 @@ export function withLinks(
     return link === null || last.has(ref) || written.has(ref) ? '' : markup(ref, link);
   });
   const added = [...links].map(([ref, link]) => (link === null || written.has(ref) ? '' : markup(ref, link)));
-  const list = [...kept, ...added].join('');
+  const members = [...kept, ...added].join('');
   const element = `${withColon(prefix)}hyperlinks`;
+  // What the list itself binds may be what its members carry.
+  const start = listTag ? opened(list.slice(0, listTag.end)) : `<${element}>`;
   // Links of the file may share a relationship: it goes with the last of them.
   const gone = new Set([...left].filter(rid => !used.has(rid)));
-  const sheet = withElement(sheetText, 'hyperlinks', list === '' ? null : `<${element}>${list}</${element}>`);
-  return { sheet, rels: gone.size + made.length === 0 ? relsText : withTargets(relsText ?? shell, gone, made) };
-}
-
-/** Relationships with some taken away by id, and new ones to addresses after the others. */
-function withTargets(
-  text: string,
-  gone: ReadonlySet<string>,
-  made: readonly (readonly [id: string, target: string])[],
-): string | null {
-  const all = findTags(text, 'Relationship');
-  const cuts = all.filter(tag => gone.has(attr(tag, 'Id') ?? ''));
-  if (cuts.length === all.length && made.length === 0) return null;
-  const list = findTag(text, 'Relationships');
-  const close = list && closeOf(text, list);
-  if (!list || !close) throw new Error('links: a list of relationships that is none');
-  const prefix = withColon(prefixOf(list.name));
-  const markup = made.map(([id, target]) => {
-    const attributes: readonly Attribute[] = [
-      ['Id', id],
-      ['Type', REL_TYPE],
-      ['Target', target],
-      ['TargetMode', 'External'],
-    ];
-    return `<${prefix}Relationship${attrsMarkup(attributes)}/>`;
-  });
-  const splices = cuts.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
-  return applySplices(text, [...splices, { at: close.at, end: close.at, insert: markup.join('') }], 'relationships');
+  const sheet = withElement(sheetText, 'hyperlinks', members === '' ? null : `${start}${members}</${element}>`);
+  const isSame = gone.size + made.length === 0;
+  return { sheet, rels: isSame ? relsText : unlessEmpty(withRelationships(relsText ?? shell, made, gone)) };
 }

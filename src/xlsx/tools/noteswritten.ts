@@ -2,17 +2,9 @@
 import { byPlace } from '../read/areas.ts';
 import { findTag, withLineFeeds } from '../read/tags.ts';
 import { closeOf, endOf } from '../write/elements.ts';
+import { withIgnorable } from '../write/namespaces.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
-import {
-  applySplices,
-  attrsMarkup,
-  escapeContent,
-  escapeText,
-  opened,
-  prefixOf,
-  tagWithAttr,
-  withColon,
-} from '../write/splice.ts';
+import { applySplices, attrsMarkup, escapeContent, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { authorsIn, lookOfRun, notesIn } from './notes.ts';
 import type { MadeNote, NewNote } from './types.ts';
@@ -110,17 +102,11 @@ function withRoom(text: string, local: string): string {
 }
 
 const REVISIONS = 'http://schemas.microsoft.com/office/spreadsheetml/2014/revision';
-const COMPATIBILITY = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
 
 /** A notes part in which the ids of conversations can be written: parts of older versions have none. */
 function withRevisions(text: string): string {
-  const tag = findTag(text, 'comments');
-  if (!tag || tag.attrs.has('xmlns:xr')) return text;
-  const ignored = [tag.attrs.get('mc:Ignorable'), 'xr'].filter(Boolean).join(' ');
-  let root = text.slice(tag.start, tag.end);
-  if (!tag.attrs.has('xmlns:mc')) root = tagWithAttr(root, 'xmlns:mc', COMPATIBILITY, []);
-  root = tagWithAttr(root, 'mc:Ignorable', ignored, []);
-  return text.slice(0, tag.start) + tagWithAttr(root, 'xmlns:xr', REVISIONS, []) + text.slice(tag.end);
+  const root = findTag(text, 'comments');
+  return root === null ? text : withIgnorable(text, root, 'xr', REVISIONS);
 }
 
 const endOfList = (text: string, local: string): number => closeOf(text, findTag(text, local)!)?.at ?? text.length;

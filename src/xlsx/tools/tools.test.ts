@@ -1,7 +1,7 @@
 /** Reading what sheets and workbooks keep besides cells: sifts, names, locks, notes, links; and outline groups. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { linksIn, nextRid } from './links.ts';
+import { linksIn } from './links.ts';
 import { readBookLock, readSheetLock } from './locks.ts';
 import { namesIn } from './names.ts';
 import { blocksIn } from './noteboxes.ts';
@@ -85,7 +85,6 @@ test('names, links and notes are read as the file has them', () => {
       ['C3:D4', null, 'Calc!A1', '<here>'],
     ],
   );
-  assert.equal(nextRid('<Relationships><Relationship Id="rId7"/><Relationship Id="x9"/></Relationships>'), 8);
 
   const comments =
     '<comments><authors><author>Ann &amp; Bo</author><author/></authors><commentList><comment ref="B3" authorId="1"><text><r><rPr><b/></rPr><t>one\r\n</t></r></text></comment><comment ref="?"><text/></comment></commentList></comments>';

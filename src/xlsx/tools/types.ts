@@ -418,13 +418,3 @@ export type TablePlace = {
   /** Rows at its end that hold its totals. */
   readonly totals: number;
 };
-
-// ---- The package ----------------------------------------------------------------------------------------------------
-
-/** What parts made and taken away change in the package's list of content types. Parts are named without a leading "/". */
-export type TypesChange = {
-  /** Kinds of file by their extensions, in small letters and without a dot. */
-  readonly defaults?: readonly { readonly ext: string; readonly type: string }[];
-  readonly overrides?: readonly { readonly part: string; readonly type: string }[];
-  readonly gone?: readonly string[];
-};

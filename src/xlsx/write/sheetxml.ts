@@ -9,6 +9,7 @@
 import { findTag, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
+import { relationshipId } from './namespaces.ts';
 import { cellsStart } from './place.ts';
 import {
   attributeSpans,
@@ -144,6 +145,12 @@ export function withElement(text: string, local: string, markup: Markup | null):
   });
   const at = before?.end ?? table.close.end;
   return replaced(text, at, at, made);
+}
+
+/** The sheet with an element after its cells that names a relationship: its drawing, say. */
+export function withRelated(text: string, local: string, id: string): string {
+  const attributes = attrsMarkup(relationshipId([findTag(text, 'worksheet')], id));
+  return withElement(text, local, prefix => `<${withColon(prefix)}${local}${attributes}/>`);
 }
 
 // ---- The sheet's properties ----

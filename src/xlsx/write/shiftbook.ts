@@ -18,6 +18,7 @@ import { closeOf, endOf } from './elements.ts';
 import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
 import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
+import { typesWith, withRelationships } from './packagelists.ts';
 import { axisEnd, linesOf } from './refshift.ts';
 import { movedAnchors } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
@@ -35,7 +36,6 @@ import {
 } from './shiftparts.ts';
 import { movedPivotTable, movedSource, PIVOT_CACHE_TYPE } from './shiftpivots.ts';
 import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
-import { contentTypes, workbookRels } from './structure.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 
 export { changeWords, naming, shiftProblem } from './shiftgate.ts';
@@ -106,7 +106,7 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     const related = partText(pkg, relsFor(part));
     // Most sheets have no links to places outside, and looking for some takes a walk through the cells.
     const gone = now && related.includes('/hyperlink') ? linksGone(partText(pkg, part), now) : [];
-    if (gone.length > 0) put(relsFor(part), related, workbookRels(related, [], gone));
+    if (gone.length > 0) put(relsFor(part), related, withRelationships(related, [], new Set(gone)));
   }
   // What a copied sheet has beside its cells names that one sheet, and nothing else does.
   const others = moves.reachesOthers ? pkg.names() : [...partsBehind(pkg, changed)];
@@ -235,9 +235,9 @@ function moveChain(
   out.set(target, null);
   const rels = relsFor(workbookPart);
   const relsText = partText(pkg, rels);
-  put(rels, relsText, workbookRels(relsText, [], [id]));
+  put(rels, relsText, withRelationships(relsText, [], new Set([id])));
   const types = partText(pkg, '[Content_Types].xml');
-  put('[Content_Types].xml', types, contentTypes(types, [], [target]));
+  put('[Content_Types].xml', types, typesWith(types, { gone: [target] }));
 }
 
 /** The chain with the entries of some sheets moved, or gone with their cells; null when none is left. */

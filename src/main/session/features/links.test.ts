@@ -25,7 +25,7 @@ const BOOK = bytesOf(
       '<hyperlink ref="A1" r:id="rId1" tooltip="t"/><hyperlink ref="A2:B2" location="Two!A1" display="Place"/>',
     ),
     Two: sheet({ A1: 1 }),
-    Chart: '<worksheet><sheetData/></worksheet>',
+    Strict: '<worksheet xmlns="http://purl.oclc.org/ooxml/spreadsheetml/main"><sheetData/></worksheet>',
   },
   {
     names: '<definedNames><definedName name="Totals">Two!$A$1</definedName></definedNames>',
@@ -124,7 +124,7 @@ test('a link that cannot be put on is refused in a sentence, and nothing changes
   const cases: readonly (readonly [number, string, object, RegExp])[] = [
     [0, 'x', {}, /^Choose the cells/],
     [9, 'A1', {}, /^That sheet is not in/],
-    [2, 'A1', { place: 'Totals' }, /does not name where its relationships are/],
+    [2, 'A1', { place: 'Totals' }, /^This workbook is saved as a "Strict Open XML" one/],
     [0, 'B5', {}, /^Give the address/],
     [0, 'B5', { address: 'https://a', place: 'Totals' }, /not both/],
     [0, 'B5', { address: 'ftp://a.b/' }, /^An address starts https/],

@@ -7,7 +7,6 @@ import { readyForCommand } from '../followers.ts';
 import { focusGrid, gridFocused } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
-import { holdKeys } from '../typing/typeahead.ts';
 import { showCell } from '../undo.ts';
 
 const NONE = { query: '', hits: [], at: -1, more: false } as const;
@@ -79,33 +78,7 @@ async function findStep(dir: 1 | -1): Promise<void> {
   if (isShown('find-bar')) box().focus();
 }
 
-/** The step under way. */
-let stepping: Promise<void> | null = null;
-
-function step(dir: 1 | -1): Promise<void> {
-  const mine = findStep(dir).finally(() => {
-    if (stepping === mine) stepping = null;
-  });
-  stepping = mine;
-  return mine;
-}
-
-/** Before this, in milliseconds, nobody ends a search for taking too long. */
-const PATIENCE = 1000;
-
-/** Pressed right after Enter, Escape is for after the search, and what is typed next is for the cell found. */
-async function leaveFind(): Promise<void> {
-  const bar = $('find-bar');
-  if (stepping !== null && bar.ariaBusy !== 'true') {
-    const hold = holdKeys();
-    bar.ariaBusy = 'true';
-    await Promise.race([stepping.catch(() => {}), new Promise(resolve => setTimeout(resolve, PATIENCE))]);
-    bar.ariaBusy = null;
-    // Of a cell that is not found by then nobody knows where it is.
-    if (stepping !== null) hold.drop();
-    else setTimeout(hold.replay);
-    if (!isShown('find-bar')) return;
-  }
+function leaveFind(): void {
   closeFind();
   focusGrid();
 }
@@ -114,14 +87,14 @@ export const findFeature: Feature = {
   actions: {
     find: openFind,
     'find-close': leaveFind,
-    'find-next': () => step(1),
-    'find-prev': () => step(-1),
+    'find-next': () => findStep(1),
+    'find-prev': () => findStep(-1),
   },
   follows: { bookLeft: closeFind },
   starts: () => {
     box().addEventListener('keydown', event => {
-      if (event.key === 'Enter' && !event.isComposing) void step(event.shiftKey ? -1 : 1);
-      else if (event.key === 'Escape') void leaveFind();
+      if (event.key === 'Enter' && !event.isComposing) void findStep(event.shiftKey ? -1 : 1);
+      else if (event.key === 'Escape') leaveFind();
       else return;
       event.preventDefault();
       event.stopPropagation();

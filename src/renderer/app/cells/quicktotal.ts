@@ -8,7 +8,6 @@ import { gridOf } from '../sheetgrid.ts';
 import { MAX_COL, MAX_ROW, state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
 import { refText } from '../typing/formula.ts';
-import { holdKeys } from '../typing/typeahead.ts';
 import { editRequested } from '../typing/typing.ts';
 
 /** How many rows are read at once on the way up a column. */
@@ -47,14 +46,9 @@ async function numbersBefore(book: ShownBook, sheet: number, row: number, col: n
 
 async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
   const still = shownNow('cell');
-  // Enter pressed at once is for the formula offered.
-  const hold = holdKeys();
   const { row, col } = gridOf().selected();
   const guess = (await numbersAbove(book, sheet, row, col)) ?? (await numbersBefore(book, sheet, row, col));
-  if (!still() || state.editing !== null) {
-    hold.drop();
-    return;
-  }
+  if (!still() || state.editing !== null) return;
   const start = '=SUM('.length;
   const ref = guess ? refText(guess) : '';
   void editRequested({
@@ -63,7 +57,6 @@ async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
     selection: [start, start + ref.length],
     ...(guess ? { pointed: guess } : {}),
   });
-  hold.replay();
 }
 
 type Total = {

@@ -5,7 +5,7 @@ import { qor } from '../bridge.ts';
 import { applied, change } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { readyForCommand } from '../followers.ts';
-import { note } from '../note.ts';
+import { refuse } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 
@@ -16,7 +16,7 @@ async function turn(book: BookId, sheet: number, ref: string): Promise<void> {
   const detail = await qor.cell(book, sheet, ref);
   if (!still() || detail === null) return;
   if (detail.formula !== null) {
-    note(`${ref} works its tick out with a formula, so pressing the box does not change it.`, { tone: 'refused' });
+    refuse(`${ref} works its tick out with a formula, so pressing the box does not change it.`);
     return;
   }
   const ticked = detail.type === 'b' && detail.shown === 'TRUE';

@@ -82,7 +82,7 @@ export function relabel(view: BookView): void {
 
 async function showBook(book: ShownBook): Promise<void> {
   tell('bookLeft');
-  note(null);
+  note(null, { grave: true });
   Object.assign(state, {
     book,
     sheet: null,

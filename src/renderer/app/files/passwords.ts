@@ -3,7 +3,7 @@ import { qor } from '../bridge.ts';
 import { showState } from '../changes.ts';
 import { changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
-import { note } from '../note.ts';
+import { note, refuse } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 
@@ -13,7 +13,7 @@ async function setLock(): Promise<void> {
   const still = shownNow('book');
   const answer = await qor.setLock(book.bookId);
   if (!still()) return;
-  if (!answer.ok) return note(answer.why, { tone: 'refused' });
+  if (!answer.ok) return refuse(answer.why);
   book.locked = answer.locked;
   state.dirty = answer.dirty;
   showState();

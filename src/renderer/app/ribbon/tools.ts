@@ -11,7 +11,7 @@ import { showState, toggleChanges } from '../changes.ts';
 import { applied, change } from '../command.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
-import { note, noteAbove } from '../note.ts';
+import { note, noteAbove, refuse } from '../note.ts';
 import { remember } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
@@ -78,7 +78,7 @@ const vat =
     // The rate that is offered was understood before.
     const why = state.book?.decimalComma && typed !== vatRate() ? readTwoWays(typed) : null;
     if (why !== null) {
-      note(why, { tone: 'refused' });
+      refuse(why);
       focusOn(refusedBox());
       return;
     }
@@ -99,7 +99,7 @@ async function setWidth(): Promise<void> {
     return;
   }
   if (!(chars >= 1 && chars <= 255)) {
-    note('A column is from 1 to 255 characters wide.', { tone: 'refused' });
+    refuse('A column is from 1 to 255 characters wide.');
     box.focus();
     return;
   }
@@ -207,7 +207,7 @@ export const toolsFeature: Feature = {
         noter.close();
         return;
       }
-      if (which === 'line') note(null);
+      if (which === 'line') note(null, { grave: true });
       else noteAbove(null);
       if (state.book !== null) focusGrid();
     },

@@ -7,7 +7,7 @@ import { act } from '../actions.ts';
 import { qor } from '../bridge.ts';
 import { applied, change, chosenForChange } from '../command.ts';
 import { shownNow } from '../current.ts';
-import { note } from '../note.ts';
+import { refuse } from '../note.ts';
 import { gridNow, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ActionData, Carried, Feature } from '../types.ts';
@@ -54,7 +54,7 @@ async function fold(): Promise<void> {
     await pressed({ axis, how: inner.closed ? 'open' : 'close', at: inner.summary ?? inner.lo });
     return;
   }
-  note('The chosen cell is in no bundle.', { tone: 'refused' });
+  refuse('The chosen cell is in no bundle.');
 }
 
 async function unbundleAll(): Promise<void> {
@@ -65,7 +65,7 @@ async function unbundleAll(): Promise<void> {
   const now = await qor.outlineOf(book, sheet).catch(() => null);
   if (!now || !still()) return;
   const grouped = (['row', 'col'] as const).filter(axis => now[axis === 'row' ? 'rows' : 'cols'].groups.length > 0);
-  if (grouped.length === 0) note('There are no bundles on this sheet.', { tone: 'refused' });
+  if (grouped.length === 0) refuse('There are no bundles on this sheet.');
   for (const axis of grouped) {
     if (!(await applied(() => qor.outline(book, sheet, null, { axis, how: 'clear' })))) return;
   }

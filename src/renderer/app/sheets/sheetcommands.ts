@@ -5,7 +5,6 @@ import { readyForCommand } from '../followers.ts';
 import { note } from '../note.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature, ShownBook } from '../types.ts';
-import { keysAfter } from '../typing/typeahead.ts';
 import { closeTabMenu } from './tabmenu.ts';
 
 /** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
@@ -19,7 +18,7 @@ const command = (ask: Ask, failed: string) => async (data: ActionData) => {
   if (book === null || !changeable()) return null;
   closeTabMenu();
   if (!(await readyForCommand()) || state.book !== book) return null;
-  return keysAfter(() => applied(() => ask(book, index), failed));
+  return applied(() => ask(book, index), failed);
 };
 
 const addSheet = command(({ bookId }, index) => qor.sheetAdd(bookId, index), 'A sheet could not be added here.');

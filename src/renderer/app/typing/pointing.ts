@@ -12,7 +12,6 @@ import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { PointedBlock, Typing } from '../types.ts';
 import { pointable, refText, sheetPrefix } from './formula.ts';
-import { holdKeys } from './typeahead.ts';
 import { formulaChanged, placeEditor, showMode, sizeEditor } from './typedtext.ts';
 import { inBar, typeInto, typingBox } from './typingbox.ts';
 
@@ -122,10 +121,8 @@ export function pointByKey(dr: number, dc: number, extend: boolean): void {
 export async function pointToEdge(dir: Direction, extend: boolean): Promise<void> {
   const { editing, book, sheet } = state;
   const { row, col } = pointedFrom(editing!).from;
-  const hold = holdKeys();
   const next = await qor.jump(book!.bookId, sheet!, row, col, dir).catch(() => null);
   if (next && state.editing === editing && state.sheet === sheet) pointTo(next, extend);
-  hold.replay();
 }
 
 /** The typing goes on in the bar. */

@@ -351,6 +351,7 @@ test('what is typed and pressed while a value is on its way waits for it', async
   let letIn: (() => void)[] = [];
   const page = await openPage({
     bytes: BOOK,
+    menu: true,
     answers: own => ({
       type: async (...sent) => {
         await new Promise<void>(resolve => letIn.push(resolve));
@@ -376,18 +377,15 @@ test('what is typed and pressed while a value is on its way waits for it', async
   await slow.pressCell(5, 1);
   await slow.write('1');
   await slow.keys('Enter');
-  await slow.run(`void document.activeElement.dispatchEvent(new KeyboardEvent('keydown', {
-    key: 'ł', ctrlKey: true, altKey: true, modifierAltGraph: true, bubbles: true, cancelable: true,
-  }))`);
   await slow.write('23');
   await slow.keys('Enter');
-  page.window.send('qor:menu-action', { action: 'save' });
+  await slow.key('s', { ctrl: true });
   await arrived(1);
   assert.deepEqual(asked('type'), [['A5', '1']], 'sent once');
   assert.deepEqual(asked('save'), []);
   letIn[0]!();
   await arrived(2);
-  assert.deepEqual(asked('type').at(-1), ['A6', 'ł23'], 'AltGr writes a letter');
+  assert.deepEqual(asked('type').at(-1), ['A6', '23']);
   assert.deepEqual(asked('save'), []);
   letIn[1]!();
   await slow.until(`document.getElementById('edit-note-text').textContent === 'Saved.'`);
@@ -425,29 +423,31 @@ test('what is typed and pressed while a value is on its way waits for it', async
   letIn[0]!();
   await slow.until(`!__calvora.editing && __calvora.range.name === 'B14'`);
 
-  // Let go with Escape when it was sent already: the page shows what the workbook holds.
+  // Escape waits as every key does; pressed again it lets go of the text, which is in all the same: the page shows that.
   letIn = [];
   await slow.pressCell(8, 1);
   await slow.write('99');
   await slow.keys('Enter', 'Escape');
+  assert.equal(await slow.run('__calvora.typing?.text'), '99');
+  await slow.keys('Escape');
   assert.equal(await slow.run('__calvora.typing'), null);
   await arrived(1);
   letIn[0]!();
   await slow.until('__calvora.changes.length === 7');
   await slow.until(`__calvora.grid.drawnText().A8 === '99'`);
 
-  // Begun before another sheet is shown, typing goes on in the bar, for its own cell.
+  // What is typed once the sheet is hidden is for the one that comes.
   letIn = [];
   page.window.send('qor:menu-action', { action: 'sheet-hide' });
   await arrived(1);
   await slow.pressCell(9, 1);
   await slow.write('x');
   letIn[0]!();
-  await slow.until(`__calvora.sheet === 1 && document.activeElement.id === 'cellbar-input'`);
+  await slow.until(`__calvora.sheet === 1 && __calvora.typing?.text === 'x'`);
   await slow.write('y');
   await slow.keys('Enter');
   await arrived(2);
-  assert.deepEqual(page.asked.findLast(([name]) => name === 'type')?.slice(2, 5), [0, 'A9', 'xy']);
+  assert.deepEqual(page.asked.findLast(([name]) => name === 'type')?.slice(2, 5), [1, 'A9', 'xy']);
   letIn[1]!();
   await slow.until('!__calvora.editing');
   assert.equal(await slow.run('__calvora.sheet'), 1, 'the hidden sheet stays hidden');

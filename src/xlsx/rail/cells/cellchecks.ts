@@ -37,7 +37,7 @@ export class CellChecks {
     const part = sheetInfo(rail, sheet)?.part ?? null;
     const merged = part !== null && rail.ask.mergesNow(rail, part).some(one => meets(one, area));
     this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
-    this.#read = typeof sheet !== 'number' || readsIndex(rail).readersIn(sheet, area).readers.length > 0;
+    this.#read = typeof sheet !== 'number' || readsIndex(rail).isRead(sheet, area);
   }
 
   /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */

@@ -240,7 +240,7 @@ function isRead(rail: RailState, on: SheetKey, values: readonly Value<unknown>[]
     area.bottom = Math.max(area.bottom, row);
     area.right = Math.max(area.right, col);
   }
-  return readsIndex(rail).readersIn(on, area).readers.length > 0;
+  return readsIndex(rail).isRead(on, area);
 }
 
 function putAndWorked(rail: RailState, values: readonly Value<unknown>[]): Recalculation {

@@ -14,12 +14,12 @@ import {
   RECORDS_REL,
   RECORDS_TYPE,
   recordsPart,
-  relsText,
   TABLE_REL,
   tablePart,
   withPivotCaches,
 } from '../../things/summaryparts.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from '../../things/types.ts';
+import { NO_RELATIONSHIPS, withRelationships } from '../../write/packagelists.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE } from '../../write/shiftpivots.ts';
 import { MAX_COL } from '../areas.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
@@ -224,7 +224,8 @@ function writeSummaries(rail: RailState, replay: Replay): void {
     const texts = textsOf(entry);
     const puts = (part: string, text: ChangedPart, rel: string, to: string): void => {
       out.set(part, text);
-      putText(rail, replay, relsFor(part), relsText(rel, relativeTo(part, to)));
+      const related = { id: 'rId1', type: rel, target: relativeTo(part, to) };
+      putText(rail, replay, relsFor(part), withRelationships(NO_RELATIONSHIPS, [related]));
     };
     puts(cache, caches(rail).get(entry)!, RECORDS_REL, records);
     out.set(records, texts.records);

@@ -260,7 +260,7 @@ test('a sheet goes with everything on it, but for what others show too', () => {
 test('why nothing can be put on a sheet is said in a sentence', () => {
   const problem = (text: string, parts = {}): string | null => madeRail({ A: text }, parts).thingsProblem(0);
   assert.equal(problem(sheet()), null);
-  assert.match(problem(sheet().replace('xmlns:r', 'xmlns:q')) ?? '', /does not name where its relationships are/);
+  assert.equal(problem(sheet().replace('xmlns:r', 'xmlns:q')), null);
   assert.match(problem(sheet('<drawing r:id="rId7"/>')) ?? '', /names a drawing that is not in the file/);
   const empty = { ...DRAWN.parts, 'xl/drawings/drawing1.xml': '<other/>' };
   assert.match(problem(sheet(DRAWN.after), empty) ?? '', /is not one this app reads/);

@@ -4,16 +4,16 @@
  */
 
 import { bytesPart } from '../../read/parts.ts';
-import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
+import { findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import type { ChangedPart } from '../../read/types.ts';
-import { RELS_NS, readRels } from '../../read/workbook.ts';
+import { readRels } from '../../read/workbook.ts';
 import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { cornersOf, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
-import { writablePart } from '../checks.ts';
+import { strictProblem, writablePart } from '../checks.ts';
 import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
@@ -213,9 +213,8 @@ export function mayLieAcross(rail: RailState, key: SheetKey, axis: LineChange['a
 export function thingsProblem(rail: RailState, key: SheetKey): string | null {
   const { part, why } = writablePart(rail, key, '. Putting things on it is not built yet.');
   if (part === null) return why;
-  if (attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') !== RELS_NS) {
-    return 'This sheet does not name where its relationships are, so pictures, shapes and charts cannot be put on it here.';
-  }
+  const strict = strictProblem(rail, part, 'pictures, shapes and charts');
+  if (strict !== null) return strict;
   const { rid, drawing, text: drawn } = thingsOfFile(rail, part);
   if (rid === null) return null;
   if (drawing === null) {

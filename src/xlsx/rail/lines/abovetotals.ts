@@ -14,7 +14,7 @@ import { lessTotals, tablesOn } from '../features/siftedrows.ts';
 import { asInFile, formulasOf } from '../formularuns.ts';
 import { sheetsNow, targetOf } from '../identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
-import { inOrder } from '../state.ts';
+import { formulasTyped, inOrder } from '../state.ts';
 import type { LineChange, RailState, SheetKey } from '../types.ts';
 import { sheetRef } from '../words.ts';
 
@@ -52,7 +52,7 @@ function readerOf(rail: RailState, key: SheetKey, body: Area): string | null {
     });
   const reads = (text: string, on: SheetKey | null): boolean => text.includes(':') && names(parseFormula(text), on);
 
-  const typed = inOrder(rail, 'value').find(({ sheet, value }) => value.kind === 'f' && reads(value.text, sheet));
+  const typed = formulasTyped(rail).find(({ sheet, value }) => reads(value.text, sheet));
   const at = (sheet: string, ref: string): string => `the formula in ${sheetRef(sheet)}!${ref}`;
   for (const { key: on, name, part } of sheetsNow(rail)) {
     if (typed?.sheet === on) return at(name, typed.ref);

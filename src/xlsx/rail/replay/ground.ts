@@ -6,6 +6,7 @@
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or another
  * value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
+
 import type { FilledCells } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
@@ -31,6 +32,7 @@ import type {
   StyleNeed,
   ValueEntry,
 } from '../types.ts';
+import { otherValues, type ValuesOn, valuesOn } from '../valueground.ts';
 import { emptyFormat } from './replaylines.ts';
 
 /** From so many formatted and typed cells on, a sheet is written with them once. */
@@ -63,9 +65,10 @@ class WrittenCells<C> {
     this.#size += count;
   }
 
-  add(key: PlaceKey, edit: ReplayEdit | null): void {
+  /** `stood` is the cell that stood there then, where the caller has it. */
+  add(key: PlaceKey, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(key)): void {
     if (edit) this.#size++;
-    if (!same(edit, this.#byRule(key))) this.#others.set(key, edit);
+    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(key, edit);
   }
 
   /** What was written at a place that one of these cells had then; null for nothing. */
@@ -142,7 +145,7 @@ export type CellsHere = {
   readonly typed: TypedCells;
   /** The values that have stood for long, on every part and on this one. */
   readonly values: ReadonlyMap<PlaceKey, ValueEntry>;
-  readonly below: readonly ValueEntry[];
+  readonly below: ValuesOn;
   /** The part's cells typed into since, some of them over others. */
   readonly since: readonly StyledCell[];
   /** The areas joined here: every cell in one keeps a cell element. */
@@ -156,12 +159,8 @@ export type CellsHere = {
 };
 
 /** Those that were not typed over since, as they look. */
-export function* standingOf({ lower, upper }: TypedCells, below: readonly ValueEntry[]): Generator<StyledCell> {
-  for (const { part, row, col } of below) {
-    const key = placeKey(part, row, col);
-    const cell = upper.has(key) ? undefined : lower.get(key);
-    if (cell) yield cell;
-  }
+export function* standingOf({ lower, upper }: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
+  for (const entry of below) if (!upper.has(placeKey(entry.part, entry.row, entry.col))) yield lower.made(entry);
 }
 
 /** The cell format a styled cell ends with. */
@@ -211,8 +210,7 @@ const same = (a: ReplayEdit | null, b: ReplayEdit | null): boolean =>
   a === b || (!!a && !!b && a.s === b.s && a.emptied === b.emptied && a.drop === b.drop && sameValue(a.value, b.value));
 
 /** A formula is written anew each time it is asked for, since its answer may change with anything. */
-const sameValue = (a: ReplayEdit['value'], b: ReplayEdit['value']): boolean =>
-  a === b || (a?.kind === 'f' && alike(a, b));
+const sameValue = (a: ReplayEdit['value'], b: ReplayEdit['value']): boolean => a === b || alike(a, b);
 
 /** Whether the ground has a typed cell as it is now. */
 export const hasTyped = (
@@ -254,12 +252,21 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const fills = fillers(filled.blocks);
   /** Rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
-  const write = <C>(into: WrittenCells<C>, cell: StyledCell | ClearedCell, edit: ReplayEdit | null): void => {
-    into.add(placeOf(cell), edit);
+  const write = <C>(
+    into: WrittenCells<C>,
+    cell: StyledCell | ClearedCell,
+    edit: ReplayEdit | null,
+    stood?: C,
+  ): void => {
+    into.add(placeOf(cell), edit, stood);
     busy.add(cell.row);
     if (edit && fills(cell) === null) edits.push(edit);
   };
-  for (const cell of typedOf(here)) {
+  for (const cell of standingOf(here.typed, here.below)) {
+    note(cell);
+    write(typed, cell, typedEdit(rail, replay, here, cell), cell.value!);
+  }
+  for (const cell of here.since) {
     note(cell);
     write(typed, cell, typedEdit(rail, replay, here, cell));
   }
@@ -287,12 +294,8 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs);
   letRowsGo(read);
   if (!ground) return null;
-  const rest = [
-    ...standingOf(
-      here.typed,
-      here.below.filter(({ value, hadFormula }) => value.kind === 'f' || hadFormula),
-    ),
-  ];
+  const asked = valuesOn(otherValues(here.values), part);
+  const rest = [...standingOf(here.typed, asked)].filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
   const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, seen };
@@ -333,7 +336,7 @@ const standsOn = (
 
 /** Cells changed on the part, some of them in several ways. */
 const countOf = ({ formattedCount, cleared, below, since }: CellsHere): number =>
-  formattedCount + cleared.length + below.length + since.length;
+  formattedCount + cleared.length + below.count + since.length;
 
 /** Every typed cell once. */
 function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {

@@ -15,6 +15,16 @@ export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
   return (rail.book.pkg.has(part) || rail.originals.has(part)) && baseOf(rail, part) !== null;
 }
 
+/** Letter case does not count in the names of parts. */
+const namesOpened = kept<ReadonlySet<string>>(
+  [],
+  rail => new Set(rail.book.pkg.names().map(name => name.toLowerCase())),
+);
+
+/** Whether a new part may take a name: none has it, and none had it, be it one that a copied sheet began with. */
+export const isFree = (rail: RailState, replay: Replay, part: string): boolean =>
+  !namesOpened(rail).has(part.toLowerCase()) && !rail.originals.has(part) && !hasNow(rail, replay, part);
+
 /** A part's text as this replay has it so far. */
 export function textNow(rail: RailState, replay: Replay, part: string): string {
   const made = replay.out.get(part);

@@ -226,10 +226,9 @@ test('a new sheet takes neither groups nor widths from the sheets beside it', ()
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
   assert.equal(why(rail.addSheet(0)), null);
   assert.match(textOf(rail, 'xl/worksheets/sheet2.xml'), /<sheetFormatPr defaultRowHeight="15"\/>/);
-  assert.match(
-    String(why(railOf(only('customHeight="1"')).addSheet(0))),
-    /laid out in a way a new sheet could not share/,
-  );
+  const high = railOf({ ...only('customHeight="1"'), B: sheet() });
+  high.addSheet(0);
+  assert.match(textOf(high, 'xl/worksheets/sheet3.xml'), /<sheetFormatPr defaultRowHeight="15"\/>/);
 });
 
 test('a sheet added here keeps its place and what was typed on it through a rename, and undo gives its name back', () => {

@@ -1,8 +1,8 @@
 /** What is pressed while the main process has yet to answer a command: each answer waits here until the check lets it go. */
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { SomeAnswers as Answers } from '../../../../test/answers.ts';
-import { type DrivenPage, openPage, pageBook } from '../../../../test/pagewindow.ts';
+import type { SomeAnswers as Answers } from '../../../test/answers.ts';
+import { type DrivenPage, openPage, pageBook } from '../../../test/pagewindow.ts';
 
 const BOOK = pageBook({
   Budget: { A1: 1, B1: 2, A2: 3, B2: 4, A3: 5, B3: 6 },
@@ -17,6 +17,7 @@ async function openLate(t: TestContext, late: string, answers: (own: Answers) =>
   let isLate = late !== 'sheet';
   const page = await openPage({
     bytes: BOOK,
+    menu: true,
     answers: own => {
       const given = answers(own) as Record<string, (...sent: unknown[]) => unknown>;
       const answer = given[late]!;
@@ -201,29 +202,30 @@ test('what is typed after a new name for the sheet is for its cells, one after a
     await page.key('Enter');
     await asked();
     await page.keys('5', 'Enter');
-    if (late === 'sheet') await page.until(`${change}.includes('0 A1 5')`);
     answered();
     await page.until(`__calvora.sheetView?.name === 'Costs' && ${change}.includes('0 A1 5')`);
     await page.until(`__calvora.range.name === 'A2'`);
   }
 });
 
-test('a cell pressed after a key of the menu is not the one that the key was for', async t => {
-  const { page, asked, answered } = await openLate(t, 'calcMode', own => ({
-    ...own,
-    calcMode: () => ({ ok: false, why: '' }) as never,
-  }));
+test('keys and presses after a key of the menu are for what that brings', async t => {
+  const { page, asked, answered } = await openLate(t, 'type');
   await page.pressCell(1, 1);
-  await page.key('b', { ctrl: true });
+  await page.keys('7', 'Enter');
   await asked();
-  await page.pressCell(3, 2);
-  await page.key('Escape');
-  // The menu's answer to the key.
-  page.window.send('qor:menu-action', { action: 'fmt-bold' });
-  await page.until('__calvora.changes.length === 1');
+  await page.key('b', { ctrl: true });
+  await page.dragCells([2, 1], [3, 2]);
+  await page.press('#fmt-italic');
+  await page.key('f', { ctrl: true });
+  await page.write('ab');
   answered();
-  await page.until(`__calvora.range.name === 'B3'`);
-  assert.deepEqual(page.asked.find(([name]) => name === 'format')?.slice(3), ['A1', 'bold', true]);
+  await page.until(`document.getElementById('find-input').value === 'ab'`);
+  const formats = page.asked.filter(([name]) => name === 'format').map(([, , , ref, what]) => [ref, what]);
+  assert.deepEqual(formats, [
+    ['A2', 'bold'],
+    ['A2:B3', 'italic'],
+  ]);
+  assert.deepEqual(await page.run(`${change}.filter(one => one.endsWith('7'))`), ['0 A1 7']);
 });
 
 test('a search that is answered late goes to its cell, but takes nobody away from another', async t => {
@@ -249,22 +251,4 @@ test('a search that is answered late goes to its cell, but takes nobody away fro
     await page.until(`${change}.length === 1`);
     assert.deepEqual(await page.run(change), [goesOn ? '0 D5 123' : '0 B3 123']);
   }
-});
-
-test('a button pressed after cells that wait for a key of the menu is for those cells', async t => {
-  const { page, asked, answered } = await openLate(t, 'calcMode', own => ({
-    ...own,
-    calcMode: () => ({ ok: false, why: '' }),
-  }));
-  await page.pressCell(1, 1);
-  await page.key('b', { ctrl: true });
-  await asked();
-  await page.dragCells([2, 1], [3, 2]);
-  await page.press('#fmt-italic');
-  answered();
-  const formatted = () => page.asked.find(([name]) => name === 'format');
-  for (let looks = 0; looks < 500 && !formatted(); looks++) {
-    await page.run('new Promise(resolve => setTimeout(resolve, 10))');
-  }
-  assert.equal(formatted()?.[3], 'A2:B3');
 });

@@ -1,0 +1,37 @@
+/** What the page does for presses that wait until it can take them; `desktop/page/presses` keeps them. */
+import { onGivenUp } from './bridge.ts';
+import { note } from './note.ts';
+import { gridNow } from './sheetgrid.ts';
+import { state } from './state.ts';
+import type { Feature } from './types.ts';
+import { plural } from './words.ts';
+
+type Kept = NonNullable<ReturnType<NonNullable<ReturnType<typeof gridNow>>['keepPoint']>>;
+
+/** The cells that were pressed on, by the numbers of their presses. */
+const kept = new Map<number, Kept>();
+
+function keep({ detail, clientX, clientY, target }: MouseEvent): void {
+  // A text on its way lies over its cell until it is in.
+  const isOnCells = (target as Element).closest('#grid, #cell-editor') !== null;
+  const point = isOnCells && state.sheetView !== null ? gridNow()?.keepPoint(clientX, clientY) : null;
+  if (point) kept.set(detail, point);
+}
+
+function comeBack({ detail }: MouseEvent): void {
+  const at = state.sheetView === null ? null : kept.get(detail)?.();
+  for (const one of kept.keys()) if (one <= detail) kept.delete(one);
+  if (at) document.dispatchEvent(new MouseEvent('pressplace', { clientX: at[0], clientY: at[1] }));
+}
+
+export const pressesFeature: Feature = {
+  starts: () => {
+    document.addEventListener('presskept', event => keep(event as MouseEvent));
+    document.addEventListener('pressback', event => comeBack(event as MouseEvent));
+    onGivenUp(presses => {
+      const were = presses === 1 ? 'was' : 'were';
+      if (presses > 0)
+        note(`Escape ended the wait: ${plural(presses, 'press', 'presses')} before it ${were} left out.`);
+    });
+  },
+};
