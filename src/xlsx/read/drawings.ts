@@ -7,7 +7,7 @@
  */
 import { plainCorner } from './corners.ts';
 import { partText } from './parts.ts';
-import { EMU_PER_PX, shapeFacts } from './shapes.ts';
+import { EMU_PER_PX, shapeFacts, straightLine } from './shapes.ts';
 import { parseRef } from './sheet.ts';
 import { textIn } from './strings.ts';
 import {
@@ -189,8 +189,10 @@ function factsOf(
   const facts = namedIn(text, object.start, end);
   if (kind === 'object') return { ...frameIn(text, object), ...facts };
   if (kind === 'picture') return { kind, ...facts, picture: pictureFacts(text, object) };
-  if (kind === 'shape') return { kind, ...facts, shape: shapeFacts(text, object, theme) };
-  return { kind, ...facts };
+  if (kind !== 'shape' && kind !== 'connector') return { kind, ...facts };
+  const shape = shapeFacts(text, object, theme);
+  const line = straightLine(text, object, shape);
+  return { kind, ...facts, ...(kind === 'shape' && { shape }), ...(line && { line }) };
 }
 
 function frameIn(text: string, frame: Region): Pick<SheetThing, 'kind' | 'chart'> {

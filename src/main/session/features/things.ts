@@ -10,10 +10,10 @@ import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { lineStarts } from '../../../xlsx/read/starts.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
-import { inEnglish, titleWords } from '../../../xlsx/things/charttitle.ts';
+import { titleWords } from '../../../xlsx/things/charttitle.ts';
 import { SHAPES } from '../../../xlsx/things/drawingwritten.ts';
 import { type Edges, EMU_PER_PT, edgesOf, markerAt, placeOf, placeOfCorner } from '../../../xlsx/things/edges.ts';
-import { extensionFor, imageInfo } from '../../../xlsx/things/images.ts';
+import { extensionFor, imageInfo, UPRIGHT } from '../../../xlsx/things/images.ts';
 import type { Corner, FileThingChange, RowHeights, ThingAnchor, ThingSpec } from '../../../xlsx/things/types.ts';
 import { linesOn } from '../../sheets/index.ts';
 import { fromOutside } from '../calls.ts';
@@ -135,11 +135,15 @@ const picture = (session: SessionState, index: number, ref: string, { name = '',
     const bytes = new Uint8Array(buffer, byteOffset, length);
     const info = imageInfo(bytes);
     if (!info.ok) return info;
-    const { kind, cx, cy } = info;
+    const { kind, cx, cy, turn } = info;
     const hash = createHash('sha256').update(bytes).digest('hex');
     const size = { cx, cy };
     const anchor = lines ? lines.sized(from, size) : { from, size };
-    return { type: 'picture', anchor, image: { hash, ext: extensionFor(kind, name), bytes } };
+    return {
+      type: 'picture',
+      anchor,
+      image: { hash, ext: extensionFor(kind, name), bytes, ...(turn !== UPRIGHT && { turn }) },
+    };
   });
 
 const shape = (session: SessionState, index: number, ref: string, kind: string) =>
@@ -299,7 +303,7 @@ function chartTitled(session: SessionState, { key, thing, own, change }: Changed
 function titleNow(session: SessionState, key: SheetKey, { id }: ThingNow): string | null {
   const rail = railOf(session);
   const text = rail.fileChartOf(key, id)?.text;
-  return rail.fileThingNow(key, id)?.title ?? (text === undefined ? null : titleWords(inEnglish(text)));
+  return rail.fileThingNow(key, id)?.title ?? (text === undefined ? null : titleWords(text));
 }
 
 const thingFill = (session: SessionState, index: number, id: number, colour: string | null) =>

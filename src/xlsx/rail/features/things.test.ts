@@ -105,13 +105,13 @@ test('a chart follows its cells, and is written again only when they change', ()
 test("the file's own move and go, and what nothing names any more goes with them", () => {
   const rail = drawn();
   assert.deepEqual(
-    rail.thingsNow(0).map(({ id, kind, tied, turned }) => [id, kind, tied, turned]),
+    rail.thingsNow(0).map(({ id, kind, tied }) => [id, kind, tied]),
     [
-      [4, 'picture', false, false],
-      [5, 'picture', false, false],
-      [7, 'chart', false, false],
-      [8, 'shape', true, false],
-      [9, 'shape', false, true],
+      [4, 'picture', false],
+      [5, 'picture', false],
+      [7, 'chart', false],
+      [8, 'shape', true],
+      [9, 'shape', false],
     ],
   );
   rail.setThing(0, 4, null);

@@ -10,6 +10,7 @@ import { readRels } from '../../read/workbook.ts';
 import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { cornersOf, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
+import type { ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
@@ -57,11 +58,6 @@ export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptF
   return { rid: tag && (rid ?? ''), drawing, text: drawn, things, tied };
 });
 
-const FULL_TURN = 21_600_000;
-
-const isTurned = (text: string, { start, end }: Thing): boolean =>
-  (numberAttr(findTag(text, 'xfrm', start, end), 'rot') ?? 0) % FULL_TURN !== 0;
-
 export type FileChart = { readonly part: string; readonly text: string; readonly rels: ReturnType<typeof readRels> };
 
 /** The part of a chart that the file came with. */
@@ -89,7 +85,6 @@ export type ThingNow = {
   readonly made: boolean;
   readonly local: Thing['local'];
   readonly editAs: string | null;
-  readonly turned: boolean;
   /** It belongs to a control or an embedded object, which would not go with it. */
   readonly tied: boolean;
   readonly anchor: ThingAnchor | null;
@@ -122,16 +117,14 @@ export const thingsNow: (rail: RailState, key: SheetKey) => readonly ThingNow[] 
       const entry = thingAt(rail, key, id);
       if (entry && entry.now === null) return [];
       const anchor = entry?.now?.anchor ?? cornersOf(moved, places[at]!);
-      return [
-        { id, name, kind, local, editAs, made: false, turned: isTurned(text, thing), tied: tied.has(id), anchor },
-      ];
+      return [{ id, name, kind, local, editAs, made: false, tied: tied.has(id), anchor }];
     });
     const made = thingsSet(rail, info.part).flatMap((entry): ThingNow[] => {
       if (!entry.made || entry.now === null) return [];
       const { id, name, type, prst, words, title, fill, anchor } = entry.now;
       const own = { id, name, type, prst, words: type === 'chart' ? (title ?? '') : words, fill, anchor };
       const editAs = type === 'picture' ? 'oneCell' : 'twoCell';
-      return [{ ...own, kind: type, local: 'twoCellAnchor', editAs, made: true, turned: false, tied: false }];
+      return [{ ...own, kind: type, local: 'twoCellAnchor', editAs, made: true, tied: false }];
     });
     return [...file, ...made];
   },
@@ -247,7 +240,12 @@ export const imageOf = (rail: RailState, hash: string): ThingImage | null => ima
 /** A thing to be put on: it gets its number and its name here. */
 export type NewThing = Pick<ThingSpec, 'type' | 'lang' | 'creation' | 'anchor'> &
   Partial<Pick<ThingSpec, 'prst' | 'words' | 'fill' | 'chart' | 'title'>> & {
-    readonly image?: { readonly hash: string; readonly ext: string; readonly bytes: Uint8Array };
+    readonly image?: {
+      readonly hash: string;
+      readonly ext: string;
+      readonly bytes: Uint8Array;
+      readonly turn?: ImageTurn;
+    };
   };
 
 const stemOf = ({ type, prst }: NewThing): string => {
@@ -281,7 +279,7 @@ export function putThing(
     const { hash, bytes, ext } = image;
     images(rail).set(hash, { bytes, ext, part: bytesPart(bytes) });
   }
-  const held = image ? { hash: image.hash, ext: image.ext } : null;
+  const held = image ? { hash: image.hash, ext: image.ext, ...(image.turn && { turn: image.turn }) } : null;
   const now: ThingSpec = { type, id, name, creation, prst, words, fill, image: held, chart, title, lang, anchor };
   const made = nextId(rail);
   const entry: ThingEntry = {

@@ -14,7 +14,7 @@ import {
   STYLE_TYPE,
   stylePart,
 } from '../../things/chartmake.ts';
-import { inEnglish, withTitle } from '../../things/charttitle.ts';
+import { withTitle } from '../../things/charttitle.ts';
 import { ridsIn, thingsIn } from '../../things/drawing.ts';
 import {
   anchorXml,
@@ -252,7 +252,7 @@ function writeChart(rail: RailState, replay: Replay, { sheet, now }: MadeHere, d
 function retitle(rail: RailState, replay: Replay, sheet: string, oid: number, words: string): void {
   const file = thingsOfFile(rail, sheet);
   const part = chartPartOf(rail, file, file.things.find(({ id }) => id === oid)?.rid ?? null);
-  if (part !== null) putText(rail, replay, part, withTitle(inEnglish(textNow(rail, replay, part)), words));
+  if (part !== null) putText(rail, replay, part, withTitle(textNow(rail, replay, part), words));
 }
 
 // ---- What is left over ------------------------------------------------------------------------------------------------------

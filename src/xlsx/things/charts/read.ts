@@ -382,6 +382,7 @@ function legendIn({ text, theme, look }: Reading, region: Region | null): ChartL
   const said = familyOf(text, region);
   return {
     pos: said.value('legendPos') ?? 'r',
+    placed: placedIn(text, said.child('layout')),
     overlay: said.flag('overlay', false),
     text: textIn(text, said.child('txPr'), theme, look),
     left: new Set(
@@ -393,11 +394,13 @@ function legendIn({ text, theme, look }: Reading, region: Region | null): ChartL
   };
 }
 
+const shareOf = (share: number): number => Math.min(1, Math.max(0, share));
+
 function layoutIn(text: string, region: Region | null): PlotLayout | null {
   const manual = childOf(text, region, 'manualLayout');
   if (manual === null) return null;
   const said = familyOf(text, manual);
-  const share = (local: string, usual: number): number => Math.min(1, Math.max(0, said.number(local) ?? usual));
+  const share = (local: string, usual: number): number => shareOf(said.number(local) ?? usual);
   return {
     x: share('x', 0),
     y: share('y', 0),
@@ -405,4 +408,15 @@ function layoutIn(text: string, region: Region | null): PlotLayout | null {
     h: share('h', 1),
     inner: said.value('layoutTarget') === 'inner',
   };
+}
+
+/** Where a legend was put. Without both edges the file tells how far it was moved from a place that it does not name. */
+function placedIn(text: string, region: Region | null): ChartLegend['placed'] {
+  const manual = childOf(text, region, 'manualLayout');
+  if (manual === null) return null;
+  const said = familyOf(text, manual);
+  const [x, y, w, h] = ['x', 'y', 'w', 'h'].map(local => said.number(local));
+  if (said.value('xMode') !== 'edge' || said.value('yMode') !== 'edge' || x == null || y == null) return null;
+  const sized = Boolean(w && h) && said.value('wMode') !== 'edge' && said.value('hMode') !== 'edge';
+  return { x: shareOf(x), y: shareOf(y), ...(sized && { w: shareOf(w!), h: shareOf(h!) }) };
 }
