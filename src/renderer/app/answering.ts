@@ -3,7 +3,7 @@
  * has it. A line says how far they are, and Escape puts the rest off until F9.
  */
 import { applyChange } from './apply.ts';
-import { qor } from './bridge.ts';
+import { aside } from './bridge.ts';
 import { noteFurther, noteGoingOn } from './note.ts';
 import { state } from './state.ts';
 import type { Feature, ShownBook } from './types.ts';
@@ -24,7 +24,7 @@ export async function workOutAnswers(book: ShownBook): Promise<void> {
   going = book;
   noteGoingOn(words(0));
   while (going === book) {
-    const now = await qor.workOn(book.bookId).catch(() => null);
+    const now = await aside.workOn(book.bookId).catch(() => null);
     if (going !== book) return;
     if (now !== null && now.made === null) {
       noteFurther(words(now.done));

@@ -24,6 +24,7 @@ test('answers on their way are told of, ended by Escape and gone on with by F9',
   });
   t.after(page.close);
   await page.press('#open-workbook');
+  await page.until('__calvora.sheetView && __calvora.grid.visible');
   const says = `document.getElementById('edit-note-text').textContent`;
   done = 0.4;
   await page.until(`${says} === '40% of the formulas are worked out. Escape stops.'`);

@@ -192,7 +192,10 @@ export const toolsFeature: Feature = {
     'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
     'work-out-now': async () => {
       if (state.editing !== null || state.book === null) return;
-      if (state.calc?.working) return workOutAnswers(state.book);
+      if (state.calc?.working) {
+        void workOutAnswers(state.book);
+        return;
+      }
       const { bookId } = state.book;
       const waits = state.calc?.byHand || state.calc?.lessTables;
       const already = waits ? undefined : 'Everything here is worked out as you go.';
