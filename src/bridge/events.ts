@@ -28,6 +28,10 @@ export const EVENTS = {
   onUpdateFetched: event<string>('update-fetched', version),
   /** A sentence the main process wants shown. */
   onNotice: event<Notice>('notice', recordOrEmpty),
+  /** Whether what is done now would come back after a crash; told when that changes. */
+  onKept: event<boolean>('kept', payload => payload !== false),
+  /** How many of so many changes of a stopped run are made again. */
+  onPuttingBack: event<{ readonly done: number; readonly count: number }>('putting-back', recordOrEmpty),
   /** The main process opened a workbook on its own: a file handed over at a launch. */
   onWorkbookOpened: event<BookView | OpenRefusal | Record<string, never>>('workbook-opened', recordOrEmpty),
   /** An item of the application menu was chosen; the name is one of the page's own actions. */

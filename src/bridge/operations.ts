@@ -228,6 +228,8 @@ export const OPERATIONS = {
   openLink: asks<OnCell, { opened: boolean; internal?: string }>('open-link', id, index, text),
   /** Without an argument the window changes over. */
   fullScreen: asks<[on?: boolean | null], boolean>('full-screen', onOffOrToggle),
+  /** The page types into a cell, or no longer does: one that has to be loaded anew says what was lost. */
+  typingIn: asks<[...OnCell, on: boolean], Done>('typing-in', id, index, text, yesNo),
   checkCell: asks<OnCell, { ok: true; text: string } | Refusal>('check-cell', id, index, text),
   watch: asks<[id: BookId, list: readonly Watched[]], { ok: true; cells: readonly WatchedCell[] } | Refusal>(
     'watch',
@@ -397,10 +399,10 @@ export const OPERATIONS = {
   ),
   undo: asks<[id: BookId, entry: number], Changed>('undo', id, numberOr0),
   undoAll: asks<[id: BookId], Changed>('undo-all', id),
-  changes: asks<
-    [id: BookId],
-    { changes: readonly ChangeRecord[]; recalculated: readonly Recalculated[]; dirty: boolean }
-  >('changes', id),
+  changes: asks<[id: BookId], { changes: readonly ChangeRecord[]; recalculated: Recalculated; dirty: boolean }>(
+    'changes',
+    id,
+  ),
   save: asks<[id: BookId, sheet: number], SaveAnswer>('save', id, numberOr0),
   saveCopy: asks<[id: BookId, kind: CopyKind, sheet: number], SaveAnswer>(
     'save-copy',

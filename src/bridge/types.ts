@@ -106,8 +106,11 @@ export type CalcMode = {
   readonly working: boolean;
 };
 
-/** A formula whose answer the standing changes change. */
-export type Recalculated = { readonly sheet: number; readonly sheetName: string; readonly ref: string };
+/** The formulas whose answers the changes change: how many, and the first of them by name. */
+export type Recalculated = {
+  readonly count: number;
+  readonly first: readonly { readonly sheet: number; readonly sheetName: string; readonly ref: string }[];
+};
 
 /** One row of the list of changes. */
 export type ChangeRecord = {
@@ -177,7 +180,7 @@ export type BookView = {
   /** It opens with a password. */
   readonly locked: boolean;
   readonly changes: readonly ChangeRecord[];
-  readonly recalculated: readonly Recalculated[];
+  readonly recalculated: Recalculated;
   readonly dirty: boolean;
   readonly readOnly: boolean;
   /** Why it is open to read only. */
@@ -199,6 +202,8 @@ export type BookView = {
   readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */
   readonly says?: string;
+  /** For a page that had to be loaded anew: the cell chosen on the sheet in front. */
+  readonly back?: { readonly row: number; readonly col: number };
   /** The file was made here, just now. */
   readonly createdHere?: boolean;
 };
@@ -228,7 +233,7 @@ export type ChangeAnswer = {
   /** As a refusal has it. */
   readonly caret?: number | undefined;
   readonly changes: readonly ChangeRecord[];
-  readonly recalculated: readonly Recalculated[];
+  readonly recalculated: Recalculated;
   readonly dirty: boolean;
   /** All looks again when the cell formats changed, else null. */
   readonly looks: readonly Look[] | null;

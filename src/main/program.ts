@@ -6,7 +6,9 @@
  * of the window.
  */
 import { basename, dirname, join, resolve } from 'node:path';
+import { listsSent } from '../bridge/changelist.ts';
 import { answersOf } from '../bridge/handlers.ts';
+import { OPERATIONS } from '../bridge/operations.ts';
 import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
@@ -24,7 +26,7 @@ import { type Installation, thisInstallation } from './installation.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
 import { createTrust, trustedOf } from './macrotrust.ts';
 import { installMenu } from './menu.ts';
-import { operationsOf, viewOf } from './operations/index.ts';
+import { operationsOf, viewAgain, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
 import { intentFromArgv, signingName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
@@ -161,7 +163,13 @@ export function createProgram({ places, version, launch, installation, report }:
 
   // ---- The door and the start screen --------------------------------------------------------------------------------------------
 
-  const journalled = () => ({ dir: data, system: facts.regional, app: version });
+  /** Whether what is done now would come back after a crash. */
+  let isKept = true;
+  const onKept = (now: boolean): void => {
+    isKept = now;
+    window?.send('qor:kept', now);
+  };
+  const journalled = () => ({ dir: data, system: facts.regional, app: version, onKept });
 
   const putBackWork = (id: JournalId): Promise<OpenAnswer> =>
     putBack(id, {
@@ -170,6 +178,7 @@ export function createProgram({ places, version, launch, installation, report }:
       userName: () => facts.userName,
       mayLeave,
       showSession: door.showSession,
+      onGoing: (done, count) => window?.send('qor:putting-back', { done, count }),
     });
 
   async function offerWork(filePath: string, label: string): Promise<OpenAnswer | null> {
@@ -289,6 +298,7 @@ export function createProgram({ places, version, launch, installation, report }:
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
   const answer = answersOf(operationsOf(shell));
+  const lists = listsSent();
 
   const refreshMenu = (): void => {
     if (window === null) return;
@@ -340,7 +350,7 @@ export function createProgram({ places, version, launch, installation, report }:
     answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
       queue.run(async () => {
         try {
-          return await answer(channel, sent);
+          return lists(await answer(channel, sent), channel === OPERATIONS.changes.channel);
         } catch (error) {
           report(error);
           throw error;
@@ -360,7 +370,8 @@ export function createProgram({ places, version, launch, installation, report }:
       // A page that had to be loaded anew knows nothing of the workbook that is still open here.
       made.on('reloaded', () => {
         void queue.run(() => {
-          for (const id of books.keys()) made.send('qor:workbook-opened', viewOf(shell, id));
+          made.send('qor:kept', isKept);
+          for (const id of books.keys()) made.send('qor:workbook-opened', viewAgain(shell, id));
         });
       });
       refreshMenu();

@@ -29,6 +29,7 @@ import {
   refusal,
   textIn,
 } from './checks.ts';
+import { cellOn } from './comeback.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -94,8 +95,10 @@ export function sheetHandlers(shell: Shell) {
     cell: (id, index, ref) => {
       const on = at(id, index);
       const cell = cellIn(ref);
-      const detail = on === null || cell === null ? null : cellDetail(on.book.prep, on.i, cell);
-      const left = detail?.formula ? on?.book.leftAt(on.i, detail.ref, detail.shown) : null;
+      if (on === null || cell === null) return null;
+      on.book.chosen = cellOn(on.book, on.i, cell);
+      const detail = cellDetail(on.book.prep, on.i, cell);
+      const left = detail?.formula ? on.book.leftAt(on.i, detail.ref, detail.shown) : null;
       return detail && left ? { ...detail, left } : detail;
     },
     watch: (id, list) => {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../test/book.ts';
 import { why } from '../../../test/refusals.ts';
-import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../test/session.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -112,7 +112,7 @@ test('a program stopped after any step has all of it in its journal', t => {
   session.journal = { write, stop: () => assert.fail('the journal stopped') } as unknown as Session['journal'];
   const putBack = (what: string): void => {
     const again = sessionOver(path, bytes);
-    assert.equal(why(again.replay(lines)), null, what);
+    assert.equal(remade(again, lines).missing, 0, what);
     assert.deepEqual(seen(again.prep), seen(session.prep), what);
     assert.equal(again.changes().length, session.changes().length, what);
   };
@@ -133,7 +133,7 @@ test('a journal of a version that kept no change for a deleted sheet is read as 
     { call: 'deleteSheet', args: [2] },
     { call: 'redo', args: [] },
   ];
-  assert.equal(why(session.replay(lines)), null);
+  assert.equal(remade(session, lines).missing, 0);
   assert.deepEqual([session.sheetCount(), shown(session, 'A1', 2)], [3, '7']);
 });
 

@@ -45,8 +45,8 @@ function type(
   const rail = railOf(session);
   const input = meantInPercent(String(text), rail.numberFormatAt(key, row, col).code, session.options.typing);
   if (input.startsWith('=')) session.handNote?.entered.add(cellKey(key, row, col));
-  const part = session.prep.book.sheets[index]?.part ?? '';
-  const fits = fitsRow(session.prep, index, row, col) || rail.isFitted(part, row);
+  const part = rail.sheetInfo(key)?.part ?? '';
+  const fits = !session.replaying && (fitsRow(session.prep, index, row, col) || rail.isFitted(part, row));
   const put = () =>
     rail.type(key, row, col, input, { today: session.today, keepList: keepList === true, array: block });
   const answer = put();

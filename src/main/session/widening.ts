@@ -45,7 +45,9 @@ export function doneWithRoom<Extra extends object>(
   extra: Extra,
 ): Made & Extra {
   const made = done(session, extra);
-  const widths = change === null ? [] : widthsFor(session, key, area);
+  // Made again, a change takes the widths it took then, which stand on the list beside it.
+  const isAlone = session.replaying && session.madeThen < 2;
+  const widths = change === null || isAlone ? [] : widthsFor(session, key, area);
   if (change === null || widths.length === 0) return made;
   const rail = railOf(session);
   rail.undo(change.id);

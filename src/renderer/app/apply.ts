@@ -25,7 +25,7 @@ export function applyChange(answer: ChangeMade | null | undefined): void {
 
   const placed = geometryMark();
   if (Array.isArray(answer.changes)) state.changes = answer.changes;
-  if (Array.isArray(answer.recalculated)) state.recalculated = answer.recalculated;
+  if (answer.recalculated) state.recalculated = answer.recalculated;
   if (typeof answer.dirty === 'boolean') state.dirty = answer.dirty;
   if (answer.looks && book) {
     book.looks = answer.looks;

@@ -103,7 +103,7 @@ export type PageState = {
   fonts: Typefaces;
   /** Newest first. */
   changes: readonly ChangeRecord[];
-  recalculated: readonly Recalculated[];
+  recalculated: Recalculated;
   dirty: boolean;
   calc: CalcMode | null;
   formats: FormatMenus | null;

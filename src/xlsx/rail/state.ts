@@ -35,7 +35,9 @@ import type {
 } from './types.ts';
 import { otherValues, plainValues, ValueGround } from './valueground.ts';
 
-type Writable = { -readonly [K in 'seq' | 'ticks' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K] };
+type Writable = {
+  -readonly [K in 'seq' | 'ticks' | 'others' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K];
+};
 type KindMaps = Map<RailKind, Layered<EntryKey, RailEntry>>;
 
 const writable = (rail: RailState): Writable => rail;
@@ -72,6 +74,7 @@ export function newState(
     seq: 0,
     revisions: { values: 0, looks: 0, sheets: 0, frame: 0, rest: 0 },
     ticks: 0,
+    others: 0,
     caches: [],
     newSheets: 0,
     typedBlocks: false,
@@ -118,7 +121,10 @@ export function put(rail: RailState, made: RailEntry): RailEntry | null {
   const entry = before ? over(made, before) : made;
   if (before && before.kind !== entry.kind) drop(rail, keyOfEntry(before));
   allOf(rail).set(key, entry);
-  if (entry.kind !== 'value') mapOf(rail, entry.kind).set(key, entry);
+  if (entry.kind !== 'value') {
+    mapOf(rail, entry.kind).set(key, entry);
+    writable(rail).others++;
+  }
   raise(rail, factsOf(entry).feeds);
   return before;
 }
@@ -198,7 +204,10 @@ export function drop(rail: RailState, key: EntryKey): RailEntry | null {
   const entry = rail.entries.get(key);
   if (!entry) return null;
   allOf(rail).delete(key);
-  if (entry.kind !== 'value') mapOf(rail, entry.kind).delete(key);
+  if (entry.kind !== 'value') {
+    mapOf(rail, entry.kind).delete(key);
+    writable(rail).others++;
+  }
   raise(rail, factsOf(entry).feeds);
   return entry;
 }
@@ -334,6 +343,21 @@ export function listed(rail: RailState): readonly RailEntry[] {
   return found.map(([, entry]) => entry).sort((a, b) => b.id - a.id);
 }
 
+const newestOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) =>
+  listedOfGround(ground).reduce((newest, [, { id }]) => Math.max(newest, id), 0),
+);
+
+/** Those with an id above one, in the order of making. What has stood for long is not gone through. */
+export function listedSince(rail: RailState, since: number): readonly RailEntry[] {
+  const { cells, rest } = allOf(rail);
+  const found = [rest, cells].flatMap(map => {
+    const { ground, over } = map.layers();
+    const below = newestOfGround(ground) > since ? listedOfGround(ground).filter(([key]) => !over.has(key)) : [];
+    return [...below, ...listedOf(over)];
+  });
+  return found.flatMap(([, entry]) => (entry.id > since ? entry : [])).sort((a, b) => a.id - b.id);
+}
+
 /** The change on the list with an id; null for a member of one, and for what others lie over. */
 export function listedWith(rail: RailState, id: number): RailEntry | null {
   const { cells, rest } = allOf(rail);
@@ -443,7 +467,7 @@ export const standingOnlyIn = (entries: KeptEntries, other: KeptEntries): RailEn
 /** Everything as it was kept; nothing else stands then. */
 export function putBack(rail: RailState, entries: KeptEntries): void {
   const back = Entries.from(entries).copy();
-  Object.assign(writable(rail), { entries: back, byKind: kindsOf(back) });
+  Object.assign(writable(rail), { entries: back, byKind: kindsOf(back), others: rail.others + 1 });
   raise(rail, ALL);
 }
 

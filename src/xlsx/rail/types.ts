@@ -1166,6 +1166,8 @@ export type RailState = {
   readonly revisions: Revisions;
   /** The last count given to a revision. Never goes back, so no answer of a trial passes for one of afterwards. */
   readonly ticks: number;
+  /** Raised with every entry put in or taken away but a cell's value: what other values show stays the same until then. */
+  readonly others: number;
   /** Answers kept by `kept` and `keptFor`, by the question they answer. */
   readonly caches: readonly (KeptAnswer | undefined)[];
 

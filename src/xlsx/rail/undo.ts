@@ -24,8 +24,10 @@ import { readsDeleted, runChanged } from './sheetsindex.ts';
 import {
   besidePlain,
   drop,
+  entryAt,
   inOrder,
   keep,
+  listedSince,
   listedWith,
   nextId,
   noteTakenBack,
@@ -76,8 +78,25 @@ export function undoAll(rail: RailState): number {
   return size;
 }
 
+/** The day that came with a change; null for one that came with none. */
+function dayWith(rail: RailState, { id }: RailEntry): EntryOf<'day'> | null {
+  const day = entryAt(rail, 'day', 'dy');
+  return day?.group === id ? day : null;
+}
+
+/** It goes with the change, unless others were worked out on it since: then it is theirs. */
+function takeBackDay(rail: RailState, entry: RailEntry): void {
+  const day = dayWith(rail, entry);
+  if (day === null) return;
+  const isWorked = (one: RailEntry): boolean => one.id !== entry.id && factsOf(one).feeds.includes('values');
+  const next = listedSince(rail, day.id).find(isWorked);
+  if (next) put(rail, { ...day, group: next.id });
+  else restore(rail, keyOfEntry(day), stillStanding(rail, day.under));
+}
+
 function takeBack(rail: RailState, entry: RailEntry): void {
   noteTakenBack(rail, entry.id);
+  takeBackDay(rail, entry);
   switch (factsOf(entry).undo) {
     case 'under':
     case 'goes':
@@ -223,7 +242,8 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
   }
   const order = rowOrderProblem(rail, group);
   if (order) return order;
-  const feeds = new Set(group.flatMap(feedsOf));
+  const day = dayWith(rail, entry);
+  const feeds = new Set([...group, ...(day ? [day] : [])].flatMap(feedsOf));
   if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) {
     if (stays) takeBack(rail, entry);
     return null;

@@ -147,7 +147,7 @@ export function listBlock(session: SessionState, index: number, chosen: Area): L
 
 // ---- What moves whole rows ------------------------------------------------------------------------------------------------------
 
-/** A question of the person's, asked before anything changes. The answer goes with the call, to the journal and to Redo. */
+/** A question of the person's, asked before anything changes. The answer goes with the call, to the journal. */
 export type Question = {
   readonly ok: false;
   readonly ask: 'alone' | 'text-numbers' | 'replace';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
-import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../../test/session.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import { linksOfSheet } from '../../../xlsx/tools/links.ts';
@@ -205,7 +205,7 @@ test('a cell that holds nothing but its link is emptied of it, and a killed prog
   assert.equal(session.changes()[0]?.what, 'Link taken away from F3');
   assert.deepEqual(links(session), [PLACE]);
   const again = sessionOver(join(folder, 'b.xlsx'), BOOK);
-  assert.equal(again.replay(lines).ok, true);
+  assert.equal(remade(again, lines).missing, 0);
   assert.deepEqual(links(again), links(session));
   keptAndBack(again);
 });

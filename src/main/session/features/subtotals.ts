@@ -14,7 +14,7 @@ import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
 import { type BlockCell, blockCells } from '../../sheets/index.ts';
-import { takenSheet } from '../history.ts';
+import { beforeUndo } from '../history.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithRoom } from '../widening.ts';
@@ -136,7 +136,8 @@ function removeSubtotals(
   if (!block.ok) return block;
   const rail = railOf(session);
   const area = usedBlock(session, index, block.area);
-  const taken = rail.subtotalsHere(block.key, area).length > 0 ? takenSheet(session, block.key) : null;
+  const [totals] = rail.subtotalsHere(block.key, area);
+  const taken = totals ? beforeUndo(session, totals) : null;
   if (taken && takenBack(rail, block.key, area)) {
     session.redoStack.push(taken);
     return done(session, { relayout: true }, { keepRedo: true });

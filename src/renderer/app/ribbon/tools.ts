@@ -7,7 +7,7 @@ import { focusOn } from '../../windows/keyboard.ts';
 import { noter } from '../../windows/notes.ts';
 import { workOutAnswers } from '../answering.ts';
 import { qor } from '../bridge.ts';
-import { showState, toggleChanges } from '../changes.ts';
+import { drawFurther, showState, toggleChanges } from '../changes.ts';
 import { applied, change } from '../command.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
@@ -184,6 +184,7 @@ const TOOLS: { readonly [Name in ActionName]?: Carried } = {
 };
 
 export const toolsFeature: Feature = {
+  starts: () => $('changes-list').addEventListener('scroll', drawFurther, { passive: true }),
   actions: {
     ...TOOLS,
     'fmt-width-apply': setWidth,

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { HEAVY_MACROS, runHeavy } from '../../../../../test/heavymacros.ts';
 import { macroBook, macroSession, moduleOf } from '../../../../../test/macrobook.ts';
 import { randomFrom } from '../../../../../test/mixes.ts';
-import { folderFor, sessionOver, shown } from '../../../../../test/session.ts';
+import { folderFor, remade, sessionOver, shown } from '../../../../../test/session.ts';
 import type { Session } from '../../index.ts';
 import type { JournalLine } from '../../types.ts';
 
@@ -321,7 +321,7 @@ test('runs and recordings go back in any order, are done again, and are put back
       else session.type(sheet, ref, random.pick(['7', '=A1+1', '', 'words']));
     }
     const again = sessionOver(path, bytes);
-    assert.equal(again.replay(lines).ok, true, `seed ${seed}`);
+    assert.equal(remade(again, lines).missing, 0, `seed ${seed}`);
     assert.deepEqual(partsOf(again), partsOf(session), `seed ${seed}`);
     assert.deepEqual(again.macroMemory, session.macroMemory, `seed ${seed}`);
     if (session.dirty()) {
