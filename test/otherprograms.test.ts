@@ -48,7 +48,11 @@ const WORDS: { readonly [what: string]: Words } = {
     [SHEET, / x14ac:dyDescent="[^"]*"/, ''],
     ['xl/styles.xml', /<name val="[^"]*"/, '<name val="Calibri"'],
   ],
-  'no height of rows': [[SHEET, /<sheetFormatPr[^>]*>/, '']],
+  'no height of rows, and no view': [
+    [SHEET, /<sheetFormatPr[^>]*>/, ''],
+    [SHEET, /<sheetViews>.*<\/sheetViews>/, ''],
+    [BOOK, /<bookViews>.*<\/bookViews>/, ''],
+  ],
   'everything that is not so said': [
     [SHEET, /<sheetFormatPr[^>]*>/, '<sheetFormatPr defaultRowHeight="12.8" customHeight="false" zeroHeight="false"/>'],
   ],
@@ -62,6 +66,7 @@ const CHANGES: readonly (readonly [what: string, make: (session: Session) => { r
   ['a comment', s => s.comment(0, 'D2', 'Paid?')],
   ['a chart', s => s.makeChart(0, 'A1:A2', 'column', { x: 300, y: 100 })],
   ['larger figures', s => s.format(0, 'A1', 'fontSize', 20)],
+  ['a zoom', s => s.view(0, { zoom: 150 })],
   ['a copy of the sheet', s => s.copySheet(0)],
   ['a new sheet', s => s.addSheet(0)],
 ];

@@ -57,8 +57,9 @@ function keyOf(key: string): { readonly code: string; readonly number: number } 
 /** One key down and up. `commands` are the browser's names of editing commands that the key carries. */
 export async function pressKey(page: Session, press: KeyPress, commands: readonly string[] = []): Promise<void> {
   const { code, number } = keyOf(press.key);
-  const writes =
+  const own =
     press.key === 'Enter' ? '\r' : press.key.length === 1 && !press.ctrl && !press.alt ? press.key : undefined;
+  const writes = press.writes ?? own;
   const event = { key: press.key, code, windowsVirtualKeyCode: number, modifiers: modifiersOf(press) };
   for (let repeats = 0; repeats <= (press.repeats ?? 0); repeats++) {
     await page.send('Input.dispatchKeyEvent', {
@@ -107,7 +108,7 @@ export function makeDriver(
   /** A person sees what came of a press before the next, unless the page takes too long. */
   const taken = async () => {
     const began = performance.now();
-    const most = began - leftWaiting < 200 ? 0 : 200;
+    const most = began - leftWaiting < 300 ? 0 : 1500;
     while (await guest.command('isWaiting').catch(() => false)) {
       if (performance.now() - began >= most) {
         leftWaiting = performance.now();

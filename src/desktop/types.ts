@@ -285,6 +285,8 @@ export interface KeyPress {
   readonly ctrl?: boolean;
   readonly shift?: boolean;
   readonly alt?: boolean;
+  /** What it writes, where that is another character than the key's, as after a dead key. */
+  readonly writes?: string;
   /** How often the key comes again while it is held down. */
   readonly repeats?: number;
 }

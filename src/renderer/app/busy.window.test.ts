@@ -20,6 +20,9 @@ function write(path: string): void {
   assert.ok(session.save().saved);
 }
 
+/** Between two looks at the page, in milliseconds. */
+const PAUSE = 15;
+
 /** In the page: one of each kind of what can be pressed, and what came of it. */
 const IN_PAGE = `
   const isShown = one => one.getClientRects().length > 0 && getComputedStyle(one).visibility !== 'hidden';
@@ -85,11 +88,16 @@ async function started() {
     }
   })().catch(() => {});
 
-  /** Nothing is on its way any more. */
+  /** Nothing is on its way any more, and nothing comes of what was. */
   const settled = () =>
     hands.run(`(async () => {
-      for (let still = 0; still < 4; still = document.documentElement.matches('[data-busy]') || __calvora.acting ? 0 : still + 1)
-        await new Promise(resolve => setTimeout(resolve, 15));
+      const now = () => document.documentElement.matches('[data-busy], [data-waiting]') || __calvora.acting ? {} : outcome();
+      for (let [still, was] = [0, null]; still < 4; ) {
+        await new Promise(resolve => setTimeout(resolve, ${PAUSE}));
+        const is = now();
+        still = is === was ? still + 1 : 0;
+        was = is;
+      }
     })()`);
 
   /** Types, presses and types on; what came of it. */

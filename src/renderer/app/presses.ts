@@ -11,11 +11,14 @@ type Kept = NonNullable<ReturnType<NonNullable<ReturnType<typeof gridNow>>['keep
 /** The cells that were pressed on, by the numbers of their presses. */
 const kept = new Map<number, Kept>();
 
-function keep({ detail, clientX, clientY, target }: MouseEvent): void {
+function keep(event: MouseEvent): void {
+  const { detail, clientX, clientY, target } = event;
   // A text on its way lies over its cell until it is in.
   const isOnCells = (target as Element).closest('#grid, #cell-editor') !== null;
   const point = isOnCells && state.sheetView !== null ? gridNow()?.keepPoint(clientX, clientY) : null;
-  if (point) kept.set(detail, point);
+  if (!point) return;
+  kept.set(detail, point);
+  event.preventDefault();
 }
 
 function comeBack({ detail }: MouseEvent): void {

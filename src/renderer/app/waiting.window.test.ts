@@ -107,6 +107,7 @@ test('what is typed after a name in the Name Box is for the cell of that name', 
 test('what is typed after a sheet was deleted is for the sheet that takes its place', async t => {
   const { page, asked, answered } = await openLate(t, 'sheetDelete');
   await page.pressCell(2, 2);
+  await page.until(`__calvora.range.name === 'B2'`);
   page.window.send('qor:menu-action', { action: 'sheet-delete' });
   await asked();
   await page.keys('6', 'Enter');
@@ -180,6 +181,7 @@ test('what is typed after Enter in a form or a window is for the cells', async t
       [late]: () => own.type!(1, 0, 'D9', 'done'),
     }));
     await page.pressCell(2, 2);
+    await page.until(`__calvora.range.name === 'B2'`);
     page.window.send('qor:menu-action', { action });
     await page.until(`document.activeElement.id === '${box}'`);
     await page.write('20');
@@ -251,4 +253,40 @@ test('a search that is answered late goes to its cell, but takes nobody away fro
     await page.until(`${change}.length === 1`);
     assert.deepEqual(await page.run(change), [goesOn ? '0 D5 123' : '0 B3 123']);
   }
+});
+
+test('a refusal keeps its text, lets go of what was pressed after it, and says how much that was', async t => {
+  const { page, asked, answered } = await openLate(t, 'type', own => ({
+    ...own,
+    type: (...sent) => (sent[3] === '11' ? ({ ok: false, why: 'Only dates go here.' } as never) : own.type!(...sent)),
+  }));
+  await page.pressCell(2, 2);
+  await page.keys('1', '1', 'Enter');
+  await asked();
+  await page.keys('2', '2', 'Enter');
+  await page.press('#sheet-tabs [data-index="1"]');
+  answered();
+  const says = 'Only dates go here. 4 presses after it were left out.';
+  await page.until(`document.getElementById('edit-note-text').textContent === '${says}'`);
+  assert.deepEqual(await page.run('[__calvora.typing.text, __calvora.sheet, __calvora.changes.length]'), ['11', 0, 0]);
+});
+
+test('a press on a greyed button leaves the keyboard with the cells, and what was said outlives the next value', async t => {
+  const { page, answered } = await openLate(t, 'save', own => ({
+    ...own,
+    save: () => ({ saved: true, says: 'Saved.', dirty: false }) as never,
+  }));
+  answered();
+  await page.pressCell(2, 2);
+  assert.equal(await page.run(`document.getElementById('save').disabled`), true);
+  await page.press('#save');
+  await page.keys('5', 'Enter');
+  await page.until(`${change}.includes('0 B2 5')`);
+  await page.key('s', { ctrl: true });
+  const said = `document.querySelector('#edit-note:not([hidden]) #edit-note-text')?.textContent`;
+  await page.until(`${said} === 'Saved.'`);
+  await page.keys('7', 'Enter');
+  await page.until(`${change}.includes('0 B3 7')`);
+  assert.equal(await page.run(said), 'Saved.');
+  await page.until(`${said} === undefined`);
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { figureKey, pressOf } from './keys.ts';
+import { figureKey, isWritten, pressOf } from './keys.ts';
 import { charsOf, pointsOf, pxOf } from './lineedges.ts';
 import { draggedBox, filledTo, movedBy, scaledBox } from './mouse.ts';
 import { linesHeld, nearestLines } from './parting.ts';
@@ -44,6 +44,13 @@ test('a figure’s key is its figure with Ctrl on keyboards that write figures w
   assert.equal(pressed('&', 'Digit7', { ctrlKey: true, shiftKey: true }), '&');
   assert.equal(pressed('é', 'Digit2', {}), 'é');
   assert.equal(pressed('+', 'NumpadAdd'), '+');
+});
+
+test('a key writes one character, and none that nobody can see', () => {
+  assert.deepEqual(['a', ' ', '€', '👍', '\u0000', '\u007f', 'Enter', ''].map(isWritten), [
+    ...Array(4).fill(true),
+    ...Array(4).fill(false),
+  ]);
 });
 
 test('a column’s width counts whole characters of the screen’s scale', () => {

@@ -24,6 +24,9 @@ const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Directi
 
 const MODIFIER = /^(?:Control|Alt|AltGraph|Shift|Meta|CapsLock)$/;
 
+/** Some keys say that they write, and bring a character that is none. */
+export const isWritten = (key: string): boolean => /^\P{Cc}$/u.test(key);
+
 type Press = {
   readonly key: string;
   readonly ctrl: boolean;
@@ -110,7 +113,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     else if (key === 'Enter' || key === 'F2') options.onThing({ how: 'open', id });
     else if (key === 'Escape') things.chooseThing(null);
     else if (ARROWS.has(key)) options.onThing({ how: 'nudge', id });
-    else if (key.length === 1) options.onThing({ how: 'typed', id, text: key });
+    else if (isWritten(key)) options.onThing({ how: 'typed', id, text: key });
     else {
       // A key that goes through the cells leaves it.
       if (/^(Page|Home$|End$|Tab$)/.test(key)) things.chooseThing(null);
@@ -179,7 +182,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
 
   function plainKey(press: Press): boolean {
     const { key, ctrl, alt, shift, composes } = press;
-    if (!ctrl && !alt && (key.length === 1 || composes)) {
+    if (!ctrl && !alt && (isWritten(key) || composes)) {
       options.onEdit?.({ kind: 'type', text: composes ? '' : key });
     } else if (key === 'F2' && !ctrl && !alt && !shift) {
       options.onEdit?.({ kind: 'edit' });

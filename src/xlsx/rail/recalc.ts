@@ -423,6 +423,24 @@ export const leftNow = kept<ReadonlyMap<CellKey, string>>(['values', 'frame', 's
   return found;
 });
 
+/** Whether an answer is a number and nothing else is kept with it. */
+export const isNumber = ({ kind, v, rich, ca, block }: AnswerValue, number = v): boolean =>
+  kind === 'n' && v === number && !rich && ca === undefined && !block;
+
+/** Of those on a part the numbers that take the place of numbers, which can be written ahead. */
+export const numbersAnswered: (rail: RailState, part: string) => ReadonlyMap<PlaceKey, number> = keptFor(
+  ['values', 'frame', 'sheets'],
+  (rail, part) => {
+    const numbers = new Map<PlaceKey, number>();
+    for (const { part: on, row, col, value, was, table } of recalculated(rail)) {
+      if (on === part && typeof was === 'number' && !table && isNumber(value)) {
+        numbers.set(placeKey(part, row, col), Number(value.v));
+      }
+    }
+    return numbers;
+  },
+);
+
 /** What every formula shows now that the standing changes touch. */
 export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue> =>
   new Map([...recalculated(rail).map(one => [keyOf(one), one.value] as const), ...typedAnswers(rail)]);

@@ -275,20 +275,30 @@ export function withFormatPr(text: string, changes: AttrChanges): string | null 
   return now === tag ? text : replaced(text, own.start, own.end, now);
 }
 
+/** The sheet with a view of its own, which a file may leave out: Excel shows the sheet as it shows a new one. */
+function withView(text: string): string {
+  const cells = cellsStart(text);
+  const views = findTag(text, 'sheetViews', 0, cells);
+  if (views && findTag(text, 'sheetView', views.end, cells)) return text;
+  const prefix = withColon(prefixOf(findTag(text, 'worksheet')?.name ?? ''));
+  const made = `<${prefix}sheetViews><${prefix}sheetView workbookViewId="0"/></${prefix}sheetViews>`;
+  if (views) return replaced(text, views.start, endOf(text, views), made);
+  const next = findTag(text, 'sheetFormatPr', 0, cells) ?? findTag(text, 'cols', 0, cells);
+  return replaced(text, next?.start ?? cells, next?.start ?? cells, made);
+}
+
 /**
  * The sheet with its first view changed: attributes in the caller's order and, when `inner` is given, new panes and
- * selections in place of the old ones, before whatever else the view holds. Null when the sheet has no view.
+ * selections in place of the old ones, before whatever else the view holds.
  */
 export function withSheetView(
-  text: string,
+  sheetText: string,
   changes: AttrChanges,
   inner: Markup | null | undefined,
   order: readonly string[],
-): string | null {
-  const views = findTag(text, 'sheetViews', 0, cellsStart(text));
-  if (!views || views.empty) return null;
-  const view = findTag(text, 'sheetView', views.end, closeOf(text, views)?.at);
-  if (!view) return null;
+): string {
+  const text = withView(sheetText);
+  const view = findTag(text, 'sheetView', 0, cellsStart(text))!;
   const tag = text.slice(view.start, view.end);
   const now = tagWith(tag, changes, order);
   if (inner === undefined || inner === null) return now === tag ? text : replaced(text, view.start, view.end, now);

@@ -47,7 +47,7 @@ export class MovedEntries {
 
   /** Takes in very many such entries. */
   takesAll(runs: readonly IdRun[]): void {
-    this.#runs.push(...runs);
+    for (const run of runs) this.#runs.push(run);
     this.#inOrder = false;
   }
 

@@ -19,6 +19,8 @@ import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, type TypedCells } from '../looks/styled.ts';
+import { colOf, rowOf } from '../plainvalues.ts';
+import { numbersAnswered } from '../recalc.ts';
 import { kept, partsWith } from '../state.ts';
 import type {
   ClearedCell,
@@ -113,6 +115,8 @@ export type KeptGround = WrittenRows & {
   /** What was written into rows in which nothing but formats stands. */
   readonly restyled: ReadonlyMap<number, RestyledRow>;
   readonly filled: FilledAhead;
+  /** The numbers that the file's formulas came to when it was written. */
+  readonly answered: ReadonlyMap<PlaceKey, number>;
   /** What it was last held to. */
   seen: Seen;
 };
@@ -235,8 +239,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   }
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
+  const answers = numbersAnswered(rail, part);
   const same =
-    known && saidOver(known.attrs, said) !== null && stillAhead(replay, part, known.filled, here.filled, MANY_CELLS);
+    known &&
+    saidOver(known.attrs, said) !== null &&
+    stillAhead(replay, part, known.filled, here.filled, MANY_CELLS) &&
+    [...known.answered.keys()].every(key => answers.has(key));
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
   const text = base(rail, part);
@@ -273,6 +281,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
   }
+  const answered = new Map<PlaceKey, number>();
+  for (const [key, v] of answers) {
+    const [row, col] = [rowOf(key), colOf(key)];
+    if (replay.styled.cells.has(key) || fills({ row, col }) !== null) continue;
+    edits.push({ row, col, s: null, value: { kind: 'n', v }, formula: true });
+    answered.set(key, v);
+    busy.add(row);
+  }
   for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
   const restyled = new Map<number, RestyledRow>();
   const restyledAs = restyledRows(replay);
@@ -298,7 +314,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const rest = [...standingOf(here.typed, asked)].filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, seen };
+  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, answered, seen };
   grounds.set(part, made);
   return made;
 }

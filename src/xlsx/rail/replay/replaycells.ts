@@ -19,6 +19,7 @@ import { formatsNow, typedCells } from '../looks/styled.ts';
 import {
   filledBlocks,
   formulaTyped,
+  isNumber,
   recalculated,
   recalculation,
   spillsNow,
@@ -295,7 +296,9 @@ class CellEdits {
   answers(): void {
     for (const { sheet, part, row, col, value, table } of recalculated(this.#rail)) {
       const held = this.#replay.held?.get(cellKey(sheet, row, col));
-      this.#answer(part, row, col, held ? { ...held } : value, table === true);
+      const shown = held ? { ...held } : value;
+      const ahead = this.#replay.grounds.get(part)?.answered.get(placeKey(part, row, col));
+      if (ahead === undefined || !isNumber(shown, ahead)) this.#answer(part, row, col, shown, table === true);
     }
   }
 

@@ -1,0 +1,187 @@
+// What a person presses while the page waits for an answer, in the installed browser without a display.
+
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { DesktopWindow } from './types.ts';
+import { openWindow } from './window.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'calvora-presses-'));
+const PAGE = `<!doctype html>
+<title>Page</title>
+<body style="margin: 40px">
+  <input id="box"><button id="go">Go</button> <button id="off" disabled>Off</button>
+  <select id="list"><option>One<option>Two<option>Three</select>
+  <div id="far" style="overflow: auto; height: 100px"><div style="height: 900px">Far</div></div>
+  <script src="page.js"></script>`;
+const SCRIPT = `
+  globalThis.heard = [];
+  for (const name of ['keydown', 'mousedown', 'click', 'contextmenu'])
+    addEventListener(name, event => heard.push([name, event.target.id, event.key].filter(Boolean).join(' ')));
+  globalThis.busy = on => document.documentElement.toggleAttribute('data-busy', on);`;
+
+let window: DesktopWindow;
+const run = (script: string) => window.driver.run(script);
+async function press(...keys: readonly string[]): Promise<void> {
+  for (const key of keys) await window.driver.press({ key });
+}
+async function click(id: string, clicks = 1): Promise<void> {
+  const [x, y] = (await run(`(({ left, top, width, height }) => [left + width / 2, top + height / 2])(
+    document.getElementById('${id}').getBoundingClientRect())`)) as [number, number];
+  await window.driver.mouse({ kind: 'move', x, y });
+  await window.driver.mouse({ kind: 'down', x, y, clicks });
+  await window.driver.mouse({ kind: 'up', x, y, clicks });
+}
+/** What waited has been pressed, or is held back again. */
+async function settled(): Promise<void> {
+  const goesOn = `document.documentElement.matches('[data-waiting]:not([data-busy])')`;
+  for (let looks = 0; looks < 500 && (looks < 5 || (await run(goesOn))); looks++) await pause(10);
+}
+
+before(async () => {
+  mkdirSync(join(folder, 'page'));
+  writeFileSync(join(folder, 'page', 'index.html'), PAGE);
+  writeFileSync(join(folder, 'page', 'page.js'), SCRIPT);
+  window = await openWindow({
+    title: 'Check',
+    icon: null,
+    background: '#f6f8fa',
+    leastWidth: 600,
+    leastHeight: 400,
+    place: () => ({ width: 900, height: 600, maximized: false }),
+    files: join(folder, 'page'),
+    policy: "default-src 'none'; script-src 'self'; style-src 'unsafe-inline'",
+    preload: 'host => {}',
+    onRequest: () => null,
+    onAddress: () => {},
+    onFault: () => {},
+    profile: join(folder, 'browser'),
+    headless: true,
+    browser: null,
+  });
+  await window.load('index.html');
+});
+beforeEach(() =>
+  run(`busy(false); box.value = ''; box.focus(); list.selectedIndex = 0; off.disabled = true; heard.length = 0; 0`),
+);
+after(async () => {
+  await window?.destroy();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test('keys and presses wait for an answer and come in their order, each as the browser takes a person’s own', async () => {
+  await run('busy(true)');
+  await press('a', 'b');
+  await click('off');
+  await click('list');
+  await press('T', 'h', 'Enter');
+  await click('box', 1);
+  await press('Home', 'c');
+  await settled();
+  assert.deepEqual(await run('[heard, box.value]'), [[], '']);
+  // Greyed until the answer.
+  await run('off.disabled = false; busy(false); 0');
+  await settled();
+  assert.deepEqual(await run('[box.value, list.value]'), ['cab', 'Three']);
+  assert.deepEqual(
+    ((await run('heard')) as string[]).filter(one => /off/.test(one)),
+    ['mousedown off', 'click off'],
+  );
+});
+
+test('a press that asks for something holds back those after it, though they were handed over with it', async () => {
+  await run(`box.onkeydown = ({ key }) => void (key === 'b' && busy(true)); busy(true)`);
+  await press('a', 'b', 'c', 'd');
+  await run('busy(false)');
+  await settled();
+  assert.equal(await run('box.value'), 'ab');
+  await run('busy(false)');
+  await settled();
+  assert.equal(await run('box.onkeydown = null, box.value'), 'abcd');
+});
+
+test('what is written is what the keyboard writes, not what the key is called', async () => {
+  await run('busy(true)');
+  // After a dead key the character is another.
+  await window.driver.press({ key: 'e', writes: 'é' });
+  await window.driver.press({ key: 'v', ctrl: true });
+  await run('busy(false)');
+  await settled();
+  assert.equal(await run('box.value[0]'), 'é');
+});
+
+test('a script gets no press out of what waits', async () => {
+  while (await window.takeWaitingPress());
+  await window.takePress();
+  await run(`busy(true);
+    for (const target of [window, document, box, go]) {
+      target.dispatchEvent(new KeyboardEvent('keydown', { key: 'x', bubbles: true }));
+      for (const name of ['pointerdown', 'mousedown', 'mouseup', 'click', 'pressback', 'presskept', 'pressplace'])
+        target.dispatchEvent(new PointerEvent(name, { bubbles: true, detail: 1 }));
+    }
+    go.click();
+    heard.length = 0;
+    busy(false); 0`);
+  await settled();
+  assert.deepEqual(await run('[heard, box.value]'), [[], '']);
+  assert.deepEqual([await window.takePress(), await window.takeWaitingPress()], [false, false]);
+  // A person's own counts once, when it comes.
+  await run('busy(true)');
+  await click('go');
+  assert.equal(await window.takePress(), false);
+  await run('busy(false)');
+  await settled();
+  assert.deepEqual([await window.takePress(), await window.takePress()], [true, false]);
+});
+
+test('what waits never answers a question asked above the page, and goes on after it', async () => {
+  await run('busy(true)');
+  await press('a', 'Enter');
+  const asked = window.showMessage({
+    kind: 'question',
+    title: 'Check',
+    message: 'Keep it?',
+    detail: '',
+    buttons: ['Keep it', 'Cancel'],
+    defaultButton: 0,
+    cancelButton: 1,
+  });
+  const shown = await window.driver.dialog();
+  await run('busy(false)');
+  await settled();
+  assert.equal(await run('box.value'), '');
+  await shown.answer(1 as never);
+  assert.equal(await asked, 1);
+  await settled();
+  assert.equal(await run('box.value'), 'a');
+});
+
+test('Escape waits too, and pressed twice or after a second it lets go of what waits', async () => {
+  await run(`globalThis.lost = []; document.addEventListener('waitgivenup', () => {
+    lost.push(document.documentElement.getAttribute('data-forgotten'));
+    busy(false);
+  }); busy(true)`);
+  await press('a', 'Escape');
+  assert.deepEqual(await run('[lost, heard]'), [[], []]);
+  await press('Escape');
+  assert.deepEqual(await run('[lost, heard, box.value]'), [['2'], ['keydown box Escape'], '']);
+  await run('busy(true)');
+  await pause(1100);
+  await press('Escape');
+  assert.deepEqual(await run('lost'), ['2', '0']);
+});
+
+test('the wheel turns at once, while nothing else waits', async () => {
+  await run('busy(true)');
+  await pause(150);
+  const [x, y] = (await run(`(({ left, top }) => [left + 20, top + 20])(far.getBoundingClientRect())`)) as [
+    number,
+    number,
+  ];
+  await window.driver.mouse({ kind: 'wheel', x, y, deltaY: 200 });
+  await settled();
+  assert.equal(await run('far.scrollTop'), 200);
+});
