@@ -69,7 +69,7 @@ export type BookTask = {
   readonly path: string;
   /** Where the workbook's copy is saved. */
   readonly folder: string;
-  /** The programs that hold a package to what Excel asks. */
+  /** The programs that say what is wrong with a saved package. */
   readonly checkers: readonly string[];
   readonly list: { readonly function: string | null; readonly all: boolean; readonly most: number };
 };

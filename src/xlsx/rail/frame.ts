@@ -16,6 +16,7 @@ import { severalCells } from '../read/areas.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
+import { addAll } from '../read/lists.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -84,7 +85,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
     const moved = (cells: readonly SheetCell[]) => asMoved(cells, shifted?.steps ?? []);
     renamed = moved(readers).map(one => one.now);
-    found.push(...moved(changed));
+    addAll(found, moved(changed));
   }
   if (stands(rail, 'table')) {
     const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));

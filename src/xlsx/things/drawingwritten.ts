@@ -7,7 +7,7 @@ import { findTag, numberAttr, region } from '../read/tags.ts';
 import type { Splice, TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
 import { endOf } from '../write/elements.ts';
-import { applySplices, attrsMarkup, escapeAttr, escapeContent, opened } from '../write/splice.ts';
+import { applySplices, attrsMarkup, escapeAttr, escapeText, opened } from '../write/splice.ts';
 import { A_NS, C_NS, thingsIn, XDR_NS } from './drawing.ts';
 import { type ImageTurn, UPRIGHT } from './images.ts';
 import type { Corner, Thing, ThingPlace, ThingSpec } from './types.ts';
@@ -132,7 +132,7 @@ function paragraphs(words: string | null, lang: string, algn: string | null = nu
     .map(line =>
       line === ''
         ? `<a:p>${aligned}<a:endParaRPr ${look}/></a:p>`
-        : `<a:p>${aligned}<a:r><a:rPr ${look}/><a:t>${escapeContent(line)}</a:t></a:r></a:p>`,
+        : `<a:p>${aligned}<a:r><a:rPr ${look}/><a:t>${escapeText(line)}</a:t></a:r></a:p>`,
     )
     .join('');
 }
