@@ -109,7 +109,7 @@ export function makeDriver(
   const taken = async () => {
     const began = performance.now();
     const most = began - leftWaiting < 300 ? 0 : 1500;
-    while (await guest.command('isWaiting').catch(() => false)) {
+    while (!questions.isAsking() && (await guest.command('isWaiting').catch(() => false))) {
       if (performance.now() - began >= most) {
         leftWaiting = performance.now();
         return;
