@@ -8,10 +8,11 @@
  * formulas of these, as of one workbook alone, are listed where they are not reproduced. `--function` lists those that call
  * one function, `--list` so many of everything (20). Ends with 1 when anything differed, broke or stopped.
  */
-import { existsSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { checkersIn } from './corpus/checked.ts';
 import { workAll } from './corpus/processes.ts';
 import { HEADINGS, lineOf, totals } from './corpus/table.ts';
 import type { BookReport } from './corpus/types.ts';
@@ -31,7 +32,7 @@ const { values, positionals } = parseArgs({
 const shared = process.env['CALVORA_SHARED'];
 const given = positionals[0] ?? (shared === undefined ? null : join(shared, 'corpus'));
 const found = given === null ? undefined : statSync(given, { throwIfNoEntry: false });
-const checker = shared === undefined ? null : join(shared, 'ooxml', 'check-package');
+const checkers = shared === undefined ? [] : checkersIn(shared);
 
 const booksIn = (folder: string): readonly string[] =>
   readdirSync(folder)
@@ -50,7 +51,6 @@ async function run(paths: readonly string[], alone: boolean): Promise<number> {
   const own = mkdtempSync(join(tmpdir(), 'calvora-corpus-'));
   const most = Number(values.list);
   const list = { function: values.function ?? null, all: alone || values.book !== undefined, most };
-  const schemas = checker !== null && existsSync(checker) ? checker : null;
   const reports: BookReport[] = [];
   const clean = (): void => rmSync(own, { recursive: true, force: true, maxRetries: 5 });
   // Copies of workbooks are not left behind by a run that is stopped.
@@ -63,7 +63,7 @@ async function run(paths: readonly string[], alone: boolean): Promise<number> {
   try {
     console.log(HEADINGS);
     await workAll(
-      books.map(book => ({ ...book, folder: own, checker: schemas, list })),
+      books.map(book => ({ ...book, folder: own, checkers, list })),
       {
         side: Math.max(1, Number(values.side)),
         patience: Number(values.patience),

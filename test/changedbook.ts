@@ -1,6 +1,5 @@
 /** What standing changes write, held to everything that holds a file: its own check, its opener and the published schemas. */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,19 +15,19 @@ export function savedBook(rail: Rail, original: Uint8Array, what: string): Opene
   const parts = rail.parts();
   const bytes = buildFile(original, parts);
   assert.deepEqual(verify(original, bytes, rail, parts).problems, [], what);
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok, what);
   const checker = packageChecker();
   if (checker) {
     const folder = mkdtempSync(join(tmpdir(), 'calvora-'));
     try {
-      const file = join(folder, 'changed.xlsx');
+      const file = join(folder, `changed.${book.kind}`);
       writeFileSync(file, bytes);
-      execFileSync(checker, [file], { encoding: 'utf8' });
+      checker([file]);
     } finally {
       rmSync(folder, { recursive: true, force: true });
     }
   }
-  const book = openWorkbook(bytes);
-  assert.ok(book.ok, what);
   return book;
 }
 

@@ -129,6 +129,37 @@ test('every import goes the way the layers allow', () => {
   assert.ok(files.length > 0, relative('.', src));
 });
 
+// ---- What is written in one place ---------------------------------------------------------------------------------------------
+
+/** What a file may bind or list in its own way, and who knows how: everybody else asks there. */
+const ASKED: readonly (readonly [written: RegExp, at: string])[] = [
+  // A part made whole binds the prefix itself, in the very element.
+  [/^(?!.*xmlns:r=).*[\s'"`]r:(?:id|embed|link)\b/m, 'xlsx/write/namespaces.ts'],
+  [/<(?:\$\{\w+\})?(?:Relationship|Override|Default)\s/, 'xlsx/write/packagelists.ts'],
+];
+
+test('no writer takes a prefix for granted, or how a package lists its parts', () => {
+  const src = join(dirname(dirname(fileURLToPath(import.meta.url))), 'src');
+  const writers = ['write', 'tools', 'things', 'rail'].flatMap(folder =>
+    readdirSync(join(src, 'xlsx', folder), { recursive: true, encoding: 'utf8' })
+      .filter(name => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+      .map(name => ['xlsx', folder, ...name.split(sep)].join('/')),
+  );
+  const codeOf = (file: string): string => readFileSync(join(src, file), 'utf8').replace(COMMENT, '');
+  const problems = writers.flatMap(file =>
+    ASKED.flatMap(([written, at]) =>
+      file !== at && written.test(codeOf(file)) ? `${file} does what ${at} is for` : [],
+    ),
+  );
+  assert.deepEqual(problems, []);
+  for (const [line, [written]] of [
+    ['<drawing r:id="rId1"/>', ASKED[0]!],
+    ['<Override PartName="a"/>', ASKED[1]!],
+  ] as const) {
+    assert.match(line, written);
+  }
+});
+
 // ---- What is exported -------------------------------------------------------------------------------------------------------
 
 const EXPORTED = /^export (?:async |abstract )?(?:const|let|function\*?|class|interface|type|enum) (\w+)/gm;

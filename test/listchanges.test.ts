@@ -3,7 +3,6 @@
  * given a rule, rid of repeats. Each is saved past the check, opened again the same, and undone to the opened bytes.
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -123,6 +122,6 @@ spreadTest('lists sorted, sifted, given rules and rid of repeats are saved as th
       assert.equal(session.rail?.parts().size ?? 0, 0, `${name} ${what} leaves a trace`);
     }
   }
-  if (checker !== null && written.length > 0) execFileSync(checker, [...new Set(written)], { stdio: 'pipe' });
+  checker?.([...new Set(written)]);
   assert.ok(made.size > 0);
 });

@@ -3,6 +3,7 @@
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
 
+import { randomUUID } from 'node:crypto';
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
@@ -259,7 +260,7 @@ const talked = onCell('comment', (rail, { key }, at, random) => {
   const there = had ?? threads.find(thread => thread.row === row && thread.col === col);
   if (there && random.below(3) === 0) return rail.setThread(key, row, col, null, null);
   const said = {
-    id: `{${rail.state.seq}}`,
+    id: `{${randomUUID().toUpperCase()}}`,
     dT: '2026-03-14T09:26:53.58',
     personId: PERSON.id,
     words: random.pick(SAID),
@@ -518,7 +519,10 @@ const MIX_STEPS: readonly MixStep[] = [
       const onto = random.pick(worksheets(rail));
       const { row, col } = somewhere(rail, onto, random);
       const rows = copiedRows(rail, key, block, { row, col }, random.below(4));
-      return rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const put = rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const copies = put?.ok ? [{ from: block, to: put.area }] : [];
+      if (put?.ok) rail.copyRules(onto.key, { from: key, copies, swapped: random.below(6) === 0 }, put.entry.id);
+      return put;
     }),
   },
   {
@@ -608,7 +612,8 @@ const MIX_STEPS: readonly MixStep[] = [
       const area = table?.area ?? kept ?? { ...block, bottom: block.bottom + 3 };
       if (kept && random.below(4) === 0) return rail.sift(sheet.key, { target, area, off: true });
       const rows = Array.from({ length: Math.min(40, area.bottom - area.top) }, (_, at) => area.top + 1 + at);
-      const columns = random.below(4) === 0 ? [] : [random.pick(SIFTS)];
+      const fitting = SIFTS.filter(({ colId }) => area.left + colId <= area.right);
+      const columns = random.below(4) === 0 ? [] : [random.pick(fitting)];
       const hidden = new Set(columns.length === 0 ? [] : rows.filter(() => random.below(2) === 0));
       return rail.sift(sheet.key, { target, area, columns, hidden });
     }),
@@ -625,6 +630,20 @@ const MIX_STEPS: readonly MixStep[] = [
       const keys = [{ at, descending: random.below(2) === 0 }];
       return rail.sort(key, area, { keys, across, header: area !== block });
     }),
+  },
+  {
+    name: 'rows under tables',
+    weight: 4,
+    make: (rail, random) => {
+      const growing = worksheets(rail).flatMap(({ key, part }) =>
+        (part === null ? [] : rail.tablesOn(part)).flatMap(table => (table.totals > 0 ? [] : { key, table })),
+      );
+      if (growing.length === 0) return null;
+      const { key, table } = random.pick(growing);
+      const { left, right, bottom } = table.area;
+      const typed = rail.type(key, bottom + 1, left + random.below(right - left + 1), String(random.below(99)));
+      return typed.ok ? rail.takeRows(key, table.part, bottom + 1 + random.below(2)) : typed;
+    },
   },
   {
     name: 'entry rules',

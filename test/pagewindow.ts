@@ -166,7 +166,7 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
       ok: true,
       why: null,
       changes: records(),
-      recalculated: [],
+      recalculated: { count: 0, first: [] },
       dirty: rail.list().length > 0,
       looks: view.shown().looks,
       sheets,
@@ -177,6 +177,7 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
       calc: CALC,
       recording: null,
       recordingStopped: null,
+      noted: null,
     };
   }
 
@@ -244,7 +245,7 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
     textKind: null,
     locked: false,
     changes: records(),
-    recalculated: [],
+    recalculated: { count: 0, first: [] },
     dirty: false,
     readOnly: false,
     why: null,

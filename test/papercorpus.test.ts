@@ -1,6 +1,5 @@
 /** The paper of real workbooks: every part of it set, saved, opened again as it was set, and taken back to the opened bytes. */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -81,7 +80,7 @@ corpusTest('the paper of real workbooks is set, saved, read back and undone', fi
     assert.ok(session.view(0, { tab: { rgb: '70AD47' } }).ok, name);
     const saved = session.save();
     assert.ok(saved.saved, `${name}: ${saved.says}`);
-    if (checker !== null) execFileSync(checker, [session.path]);
+    checker?.([session.path]);
     const again = papersOf(sessionOver(join(folder, `Again ${name}`), readFileSync(session.path), PRINTER));
     for (const [index, paper] of again) {
       const wanted = meant.get(index);

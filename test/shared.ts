@@ -2,6 +2,7 @@
  * Where the checks find the real workbooks. They lie outside the project, in a folder that the variable
  * CALVORA_SHARED names; a machine without it runs every other check and says what it left out.
  */
+import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -20,10 +21,19 @@ export function corpusFiles(): readonly CorpusFile[] {
     .map(name => ({ name, path: join(folder, name), read: () => new Uint8Array(readFileSync(join(folder, name))) }));
 }
 
-/** The program that holds a package to the published schemas, or null where it is not at hand. */
-export function packageChecker(): string | null {
-  const path = join(shared, 'ooxml', 'check-package');
-  return shared !== '' && existsSync(path) ? path : null;
+/** The programs that hold a package to the published schemas, and to what Excel asks beyond them. */
+const CHECKERS = ['check-package', 'check-repair'] as const;
+
+/** Holds saved packages to both, and throws what is wrong with them; null where the programs are not at hand. */
+export function packageChecker(): ((files: readonly string[]) => void) | null {
+  const programs = CHECKERS.map(name => join(shared, 'ooxml', name));
+  if (shared === '' || !programs.every(existsSync)) return null;
+  return files => {
+    for (const program of files.length === 0 ? [] : programs) {
+      const { status, stdout, stderr } = spawnSync(program, files, { encoding: 'utf8', maxBuffer: 1 << 26 });
+      if (status !== 0) throw new Error(`${stdout}${stderr}`.slice(0, 5000));
+    }
+  };
 }
 
 /**

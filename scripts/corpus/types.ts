@@ -46,7 +46,7 @@ export type BookReport = {
   readonly changes: readonly ChangeReport[];
   /** Why changes were refused. */
   readonly refusals: Counts;
-  /** The saved package was held to the published schemas. */
+  /** The saved package was held to the published schemas, and to what Excel asks beyond them. */
   readonly checked: boolean;
   /** What must not be: each makes the run fail. */
   readonly faults: readonly string[];
@@ -57,8 +57,8 @@ export type BookTask = {
   readonly path: string;
   /** Where the workbook's copy is saved. */
   readonly folder: string;
-  /** The program that holds a package to the published schemas. */
-  readonly checker: string | null;
+  /** The programs that say what is wrong with a saved package. */
+  readonly checkers: readonly string[];
   readonly list: { readonly function: string | null; readonly all: boolean; readonly most: number };
 };
 

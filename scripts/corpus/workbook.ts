@@ -1,5 +1,4 @@
 /** One workbook through everything that a person's work on it asks for, from opening it to the very bytes it had. */
-import { spawnSync } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { openSession, type Session } from '../../src/main/session/index.ts';
@@ -10,6 +9,7 @@ import { textOf } from '../../src/xlsx/read/parts.ts';
 import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
 import { changeAll } from './changes.ts';
 import { chartsOf } from './charts.ts';
+import { newFaults } from './checked.ts';
 import { formulasOf } from './formulas.ts';
 import { knownDifferences } from './known.ts';
 import { SCALE, sentOf, sentOtherwise } from './screens.ts';
@@ -59,8 +59,8 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
     const saved = session.save();
     if (saved.saved) {
       stage('check');
-      checked = task.checker !== null;
-      if (task.checker !== null) faults.push(...schemaFaults(task.checker, filePath, task.path));
+      checked = task.checkers.length > 0;
+      faults.push(...newFaults(task.checkers, filePath, task.path));
       stage('reopen');
       faults.push(...reopenFaults(session, filePath));
     } else faults.push(`is not saved: ${saved.says}`);
@@ -99,13 +99,6 @@ function opening(filePath: string): Session | string {
     dpr: SCALE,
     userName: 'Ada',
   });
-}
-
-function schemaFaults(checker: string, saved: string, opened: string): readonly string[] {
-  const check = (path: string) => spawnSync(checker, [path], { encoding: 'utf8' });
-  const { status, stdout } = check(saved);
-  if (status === 0 || check(opened).status !== 0) return [];
-  return [`breaks the schemas: ${stdout.split('\n')[0]}`];
 }
 
 /** The saved file, opened afresh, is sent to the page as the open one is. */

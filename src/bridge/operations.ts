@@ -227,6 +227,8 @@ export const OPERATIONS = {
   openLink: asks<OnCell, { opened: boolean; internal?: string }>('open-link', id, index, text),
   /** Without an argument the window changes over. */
   fullScreen: asks<[on?: boolean | null], boolean>('full-screen', onOffOrToggle),
+  /** The page types into a cell, or no longer does: one that has to be loaded anew says what was lost. */
+  typingIn: asks<[...OnCell, on: boolean], Done>('typing-in', id, index, text, yesNo),
   checkCell: asks<OnCell, { ok: true; text: string } | Refusal>('check-cell', id, index, text),
   watch: asks<[id: BookId, list: readonly Watched[]], { ok: true; cells: readonly WatchedCell[] } | Refusal>(
     'watch',
@@ -357,7 +359,14 @@ export const OPERATIONS = {
     index,
     text,
   ),
-  drag: asks<[...OnSheet, from: string, to: string, copy: boolean], Changed>('drag', id, index, text, text, yesNo),
+  drag: asks<[...OnSheet, from: string, to: string, copy: boolean], Changed<{ said: string | null }>>(
+    'drag',
+    id,
+    index,
+    text,
+    text,
+    yesNo,
+  ),
   autofill: asks<[...OnSheet, from: string, to: string], Changed>('autofill', id, index, text, text),
   jump: asks<[...OnSheet, row: number, col: number, dir: Direction], Place | null>(
     'jump',
@@ -368,6 +377,7 @@ export const OPERATIONS = {
     text,
   ),
   region: asks<[...OnSheet, row: number, col: number], Area | null>('region', id, index, wholeOr0, wholeOr0),
+  fillsTo: asks<OnBlock, number | null>('fills-to', id, index, text),
   lastCell: asks<OnSheet, Place | null>('last-cell', id, index),
   totals: asks<OnBlock, Totals | null>('totals', id, index, text),
   width: asks<[...OnSheet, from: number, to: number, chars: number], Changed<{ widths: boolean }>>(
@@ -396,10 +406,10 @@ export const OPERATIONS = {
   ),
   undo: asks<[id: BookId, entry: number], Changed>('undo', id, numberOr0),
   undoAll: asks<[id: BookId], Changed>('undo-all', id),
-  changes: asks<
-    [id: BookId],
-    { changes: readonly ChangeRecord[]; recalculated: readonly Recalculated[]; dirty: boolean }
-  >('changes', id),
+  changes: asks<[id: BookId], { changes: readonly ChangeRecord[]; recalculated: Recalculated; dirty: boolean }>(
+    'changes',
+    id,
+  ),
   save: asks<[id: BookId, sheet: number], SaveAnswer>('save', id, numberOr0),
   saveCopy: asks<[id: BookId, kind: CopyKind, sheet: number], SaveAnswer>(
     'save-copy',

@@ -3,6 +3,7 @@
  * reaches the main process and leaves nothing else behind. scripts/build.ts bundles this file; preload.ts wraps the
  * bundle for the window that is to run it.
  */
+import { listsHeard } from './changelist.ts';
 import { EVENTS, type Subscriptions } from './events.ts';
 import { type Asked, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
 
@@ -27,9 +28,16 @@ const coerced = (row: Operation<never>, given: readonly unknown[]): readonly unk
 /** One function an operation. */
 function askers(rows: Rows, channel: PageChannel): Record<string, unknown> {
   const object: Record<string, unknown> = {};
+  const withList = listsHeard();
   for (const [name, row] of Object.entries(rows)) {
     const { short } = row;
-    const ask = (...given: unknown[]) => channel.ask(row.channel, coerced(row, given));
+    const ask = async (...given: unknown[]) => {
+      const args = coerced(row, given);
+      const answer = await channel.ask(row.channel, args);
+      // An answer that opens a workbook names it.
+      const bookId = () => (answer as { readonly bookId?: unknown } | null)?.bookId ?? args[0];
+      return withList(answer, () => channel.ask(OPERATIONS.changes.channel, [bookId()]));
+    };
     object[name] = short === undefined ? ask : async (...given: unknown[]) => short.opened(await ask(...given));
   }
   return object;

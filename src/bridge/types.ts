@@ -102,8 +102,11 @@ export type CalcMode = {
   readonly waiting: boolean;
 };
 
-/** A formula whose answer the standing changes change. */
-export type Recalculated = { readonly sheet: number; readonly sheetName: string; readonly ref: string };
+/** The formulas whose answers the changes change: how many, and the first of them by name. */
+export type Recalculated = {
+  readonly count: number;
+  readonly first: readonly { readonly sheet: number; readonly sheetName: string; readonly ref: string }[];
+};
 
 /** One row of the list of changes. */
 export type ChangeRecord = {
@@ -173,7 +176,7 @@ export type BookView = {
   /** It opens with a password. */
   readonly locked: boolean;
   readonly changes: readonly ChangeRecord[];
-  readonly recalculated: readonly Recalculated[];
+  readonly recalculated: Recalculated;
   readonly dirty: boolean;
   readonly readOnly: boolean;
   /** Why it is open to read only. */
@@ -195,6 +198,8 @@ export type BookView = {
   readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */
   readonly says?: string;
+  /** For a page that had to be loaded anew: the cell chosen on the sheet in front. */
+  readonly back?: { readonly row: number; readonly col: number };
   /** The file was made here, just now. */
   readonly createdHere?: boolean;
 };
@@ -224,7 +229,7 @@ export type ChangeAnswer = {
   /** As a refusal has it. */
   readonly caret?: number | undefined;
   readonly changes: readonly ChangeRecord[];
-  readonly recalculated: readonly Recalculated[];
+  readonly recalculated: Recalculated;
   readonly dirty: boolean;
   /** All looks again when the cell formats changed, else null. */
   readonly looks: readonly Look[] | null;
@@ -245,6 +250,8 @@ export type ChangeAnswer = {
   readonly recording: string | null;
   /** Why the recording stopped at this change. */
   readonly recordingStopped: string | null;
+  /** What the change left as it was and a person would not see. */
+  readonly noted: string | null;
 };
 
 /** A question about a change was answered Cancel: nothing changed, nothing is said. */
@@ -1146,6 +1153,9 @@ export type SaveAnswer = {
   readonly view?: BookView;
   readonly reopened?: BookView;
 };
+
+/** Whether what is done now would come back after a crash, or why not: the disk does not take it, or there is a password. */
+export type WorkKept = 'yes' | 'disk' | 'locked';
 
 export type LockAnswer =
   | {

@@ -13,6 +13,7 @@ import { counted } from '../xlsx/numbers/drawnumber.ts';
 import type { Rail } from '../xlsx/rail/index.ts';
 import type { PartsMap } from '../xlsx/read/types.ts';
 import { buildFile } from '../xlsx/save/build.ts';
+import type { CheckResult } from '../xlsx/save/types.ts';
 import { verify } from '../xlsx/save/verify.ts';
 import {
   causeOf,
@@ -25,6 +26,7 @@ import {
   REFUSALS,
   readBackSentence,
   refusalOf,
+  unreadableSentence,
 } from './diskwords.ts';
 
 /** The SHA-256 of a file's whole bytes in small hexadecimal letters: what is believed to be on the disk. */
@@ -346,8 +348,11 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
   // The work may exist only here: what was built and passed the check can still be saved somewhere else.
   if (asked.refused !== null) return refuse(asked.refused, work?.problems.length === 0 ? work.bytes : null);
   if (work === null) return refuse(refusalOf('unwritable'));
-  const { bytes, problems } = work;
-  if (problems.length > 0) return refuse({ reason: 'check', says: checkSentence(problems) }, bytes);
+  const { bytes, problems, unreadable } = work;
+  if (problems.length > 0) {
+    const says = unreadable ? unreadableSentence(problems, unreadable) : checkSentence(problems);
+    return refuse({ reason: 'check', says }, unreadable === 'here' ? null : bytes);
+  }
   if (seal === null && same(bytes, asked.there)) return refuse(refusalOf('nothingToSave'));
 
   const sealed = seal === null ? bytes : quietly(() => seal(bytes));
@@ -374,10 +379,10 @@ function builtAndChecked(
   original: Uint8Array,
   rail: SaveRequest['rail'],
   changed: PartsMap,
-): { readonly bytes: Uint8Array; readonly problems: readonly string[] } | null {
+): (CheckResult & { readonly bytes: Uint8Array }) | null {
   return quietly(() => {
     const bytes = buildFile(original, changed, rail.state.book.pkg);
-    return { bytes, problems: verify(original, bytes, rail, changed).problems };
+    return { bytes, ...verify(original, bytes, rail, changed) };
   });
 }
 

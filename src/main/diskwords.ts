@@ -60,9 +60,17 @@ export const causeOf = (error: unknown, where: 'file' | 'folder'): DiskRefusal =
 
 // ---- The sentences ----------------------------------------------------------------------------------------------------------
 
+const listed = (problems: readonly string[]): string =>
+  `${problems.slice(0, 3).join('; ')}${problems.length > 3 ? ` and ${problems.length - 3} more` : ''}`;
+
 export function checkSentence(problems: readonly string[]): string {
-  const more = problems.length > 3 ? ` and ${problems.length - 3} more` : '';
-  return `The new version of this workbook did not come back the same as the one you opened — ${problems.slice(0, 3).join('; ')}${more}. Nothing has been written; the file on disk is exactly as it was. Your work is still here: save a copy somewhere else if you would rather keep it.`;
+  return `The new version of this workbook did not come back the same as the one you opened — ${listed(problems)}. Nothing has been written; the file on disk is exactly as it was. Your work is still here: save a copy somewhere else if you would rather keep it.`;
+}
+
+/** What would have been written is no file for Excel, and perhaps none for this app. */
+export function unreadableSentence(problems: readonly string[], by: 'here' | 'elsewhere'): string {
+  const copy = by === 'here' ? '' : ', or save a copy, which only this app opens';
+  return `Excel could not open the file that this save would make — ${listed(problems)}. Nothing has been written; the file on disk is exactly as it was. Your work is still here: take back what you changed last and save again${copy}.`;
 }
 
 export function readBackSentence(why: string, restored: boolean): string {

@@ -97,6 +97,82 @@ test('a journal says that it stopped also where a full disk tore its last line',
   assert.partialDeepStrictEqual(readJournal(dir, journal.id), { lines: [typing(1)], stopped: true });
 });
 
+test('a disk that takes nothing for a while loses nothing of what is done after it', t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const save: JournalLine = { saved: 'cd' };
+  /** What each journal was given while the disk was full, and what of it could be put back then. */
+  const cases: readonly (readonly [
+    before: readonly JournalLine[],
+    full: readonly JournalLine[],
+    then: number | null,
+  ])[] = [
+    [[typing(1)], [typing(2), typing(3)], 1],
+    [[], [typing(1), typing(2)], null],
+    // What was written before the save is older than the file.
+    [[typing(1)], [typing(2), save, typing(3)], null],
+  ];
+  for (const [before, full, then] of cases) {
+    const dir = dataFolder();
+    const said: string[] = [];
+    const journal = openJournal(dir, { header: HEADER, base: BASE, onKept: kept => said.push(kept) });
+    for (const line of before) assert.ok(journal.write(line));
+    const real = { appendFileSync: fs.appendFileSync, openSync: fs.openSync };
+    const isFull = () => {
+      throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
+    };
+    Object.assign(fs, { appendFileSync: isFull, openSync: isFull });
+    try {
+      for (const line of full) assert.equal(journal.write(line), false);
+      t.mock.timers.tick(60_000);
+    } finally {
+      Object.assign(fs, real);
+    }
+    assert.equal(readJournal(dir, journal.id)?.lines.length ?? null, then);
+    t.mock.timers.tick(2000);
+    assert.ok(journal.write(typing(9)));
+    const read = readJournal(dir, journal.id);
+    assert.deepEqual([read?.lines, read?.base, read?.stopped], [[...before, ...full, typing(9)], BASE, false]);
+    assert.deepEqual(said, ['disk', 'yes']);
+  }
+});
+
+test('while it rests nothing is on the disk, and afterwards all of it', () => {
+  const dir = dataFolder();
+  const said: string[] = [];
+  const journal = openJournal(dir, { header: HEADER, base: BASE, onKept: kept => said.push(kept) });
+  assert.ok(journal.write(typing(1)));
+  journal.rest(true);
+  journal.write(typing(2));
+  assert.deepEqual(fs.readdirSync(join(dir, FOLDER)), []);
+  journal.rest(false);
+  assert.deepEqual(readJournal(dir, journal.id)?.lines, [typing(1), typing(2)]);
+  assert.ok(journal.write(typing(3)));
+  assert.deepEqual([readJournal(dir, journal.id)?.lines.length, said], [3, ['locked', 'yes']]);
+});
+
+test('work of one workbook shares its copy, and waits on while another program holds it', () => {
+  const dir = dataFolder();
+  const journals = [opened(dir, typing(1)), opened(dir, typing(1), typing(2))];
+  const other = openJournal(dir, { header: HEADER, base: new Uint8Array([1, 2, 4]) });
+  assert.ok(other.write(typing(3)));
+  const places = [...journals, other].map(({ id }) => fs.statSync(join(dir, FOLDER, `${id}.base`)).ino);
+  assert.deepEqual([places[0] === places[1], places[0] === places[2]], [true, false]);
+  settle(dir, { stopped: true });
+  const { openSync, readFileSync } = fs;
+  const isHeld = () => {
+    throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
+  Object.assign(fs, { openSync: isHeld, readFileSync: isHeld });
+  try {
+    assert.deepEqual(waiting(dir), []);
+  } finally {
+    Object.assign(fs, { openSync, readFileSync });
+  }
+  assert.equal(waiting(dir).length, 3);
+  assert.ok(forget(dir, journals[0]!.id));
+  assert.deepEqual(readJournal(dir, journals[1]!.id)?.base, BASE);
+});
+
 test('only a run that stopped leaves work to offer, and it waits through clean ends', () => {
   const dir = dataFolder();
   assert.equal(startedRunning(dir), false);

@@ -5,10 +5,14 @@
  * Each open workbook has a journal: a copy of what was opened, and one line for every call that changed it. A line is
  * appended before the call's answer is given and never touched again, so a stop tears at most the last one. After a run
  * that stopped without ending, the journals it left are offered back; what a quit that was asked about left is not.
+ *
+ * A disk that was full, or a file that another program held, ends nothing: the journal is written anew, with every line since
+ * the opening, as soon as that can be done.
  */
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { isAbsolute, join } from 'node:path';
+import type { WorkKept } from '../bridge/types.ts';
 import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
 import { type Fingerprint, flushFolder, writeAll } from './disk.ts';
 import { madeBy } from './session/calls.ts';
@@ -58,12 +62,19 @@ export type JournalLine = CallLine | SavedLine;
 
 export type Journal = {
   readonly id: JournalId;
-  /** Appends a line now. False when the journal is off or the line could not be written; never throws. */
+  /** Appends a line now, or as soon as the disk takes it. False when it is not written yet; never throws. */
   readonly write: (line: JournalLine) => boolean;
-  /** No more lines. What is written stays, and says that it stops there. */
+  /** No more lines, for one that cannot be written down. What is written stays, and says that it stops there. */
   readonly stop: () => void;
   /** No more lines, and all its files removed. */
   readonly clear: () => void;
+  /**
+   * Nothing on the disk for as long as the workbook is locked with a password: it would be its cells, not locked. The lines
+   * are held meanwhile, and written once it is no longer.
+   */
+  readonly rest: (isLocked: boolean) => void;
+  /** Whether what is done now would come back after a crash. */
+  readonly kept: WorkKept;
   /** Its files are there. */
   readonly started: boolean;
 };
@@ -109,10 +120,10 @@ const filesOf = (dir: string, id: JournalId): Files => {
 const partOf = (file: string): string => `${file}.part`;
 
 /** Writes a whole file, flushed, under another name first: a crash leaves it whole or not there. */
-function putWhole(path: string, data: Uint8Array): void {
+function putWhole(path: string, pieces: Iterable<Uint8Array>): void {
   const file = fs.openSync(partOf(path), 'w', 0o600);
   try {
-    writeAll(file, data);
+    for (const piece of pieces) writeAll(file, piece);
     fs.fsyncSync(file);
   } finally {
     fs.closeSync(file);
@@ -136,49 +147,124 @@ function append(path: string, text: string): void {
   }
 }
 
+/** An equal base of another journal, for this one too: nobody writes into one. False where there is none. */
+function shareBase(dir: string, path: string, base: Uint8Array): boolean {
+  return idsIn(dir).some(id => {
+    const other = filesOf(dir, id).base;
+    const isAlike = fs.statSync(other, { throwIfNoEntry: false })?.size === base.length;
+    return isAlike && Buffer.compare(fs.readFileSync(other), base) === 0 && attempt(() => fs.linkSync(other, path));
+  });
+}
+
 const lineText = (line: object): string => `${JSON.stringify(line)}\n`;
 
+function* encoded(lines: readonly string[]): Generator<Uint8Array> {
+  const encoder = new TextEncoder();
+  for (const line of lines) yield encoder.encode(line);
+}
+
 // ---- Writing ----------------------------------------------------------------------------------------------------------------
+
+/** Milliseconds from a write that failed to the next try. */
+const AGAIN = 2000;
+
+type Opening = {
+  readonly header: JournalHeader;
+  readonly base: Uint8Array;
+  /** Hears when work is no longer being kept for a crash, and when it is again. */
+  readonly onKept?: ((kept: WorkKept) => void) | undefined;
+};
 
 /** Nothing reaches the disk before the first line, unless lines are carried over from work put back. */
 export function openJournal(
   dir: string,
-  { header, base }: { readonly header: JournalHeader; readonly base: Uint8Array },
+  { header, base, onKept = () => {} }: Opening,
   carried: readonly JournalLine[] = [],
 ): Journal {
   const id = randomBytes(12).toString('hex');
   const files = filesOf(dir, id);
+  /** Every line since the opening. */
+  const lines = [{ v: LINE_VERSION, ...header }, ...carried].map(lineText);
   let started = false;
   let off = false;
+  let again: NodeJS.Timeout | null = null;
+  let kept: WorkKept = 'yes';
 
+  const tell = (now: WorkKept): void => {
+    if (now === kept) return;
+    kept = now;
+    onKept(now);
+  };
+  const isWhole = (): boolean => fs.statSync(files.base, { throwIfNoEntry: false })?.size === base.length;
   const start = (): void => {
     fs.mkdirSync(join(dir, FOLDER), { recursive: true });
     // The base first: lines without what they replay onto would be no work to offer.
-    putWhole(files.base, base);
-    const first = [{ v: LINE_VERSION, ...header }, ...carried].map(lineText).join('');
-    putWhole(files.lines, new TextEncoder().encode(first));
+    if (!isWhole() && !shareBase(dir, files.base, base)) putWhole(files.base, [base]);
+    putWhole(files.lines, encoded(lines));
     flushFolder(join(dir, FOLDER));
     started = true;
   };
-  if (carried.length > 0) off = !attempt(start);
+  /** On a line of its own also where a full disk tore the last one. */
+  const sayStopped = (): void => {
+    if (started) attempt(() => append(files.lines, `\n${lineText({ stopped: true })}`));
+  };
+  const tryAgain = (): void => {
+    const isWritten = attempt(start);
+    again = isWritten ? null : setTimeout(tryAgain, AGAIN).unref();
+    tell(isWritten ? 'yes' : 'disk');
+  };
+  const failed = (): void => {
+    sayStopped();
+    again = setTimeout(tryAgain, AGAIN).unref();
+    tell('disk');
+  };
+  const tryNoMore = (): void => {
+    if (again !== null) clearTimeout(again);
+    again = null;
+  };
+  const end = (): void => {
+    off = true;
+    tryNoMore();
+  };
+  if (carried.length > 0 && !attempt(start)) failed();
 
   return {
     id,
-    write: line =>
-      !off &&
-      attempt(() => {
-        if (!started) start();
-        append(files.lines, lineText(line));
-      }),
+    write: line => {
+      if (off) return false;
+      const text = lineText(line);
+      lines.push(text);
+      if (kept === 'locked') return false;
+      const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
+      if (!isWritten && again === null) failed();
+      // The file on the disk is newer by now than what could be put back.
+      if (!isWritten && isSaved(line) && forget(dir, id)) started = false;
+      return isWritten;
+    },
     stop: () => {
       if (off) return;
-      off = true;
-      // On a line of its own also where a full disk tore the last one.
-      if (started) attempt(() => append(files.lines, `\n${lineText({ stopped: true })}`));
+      if (again === null) sayStopped();
+      end();
+      if (kept !== 'locked') tell('disk');
     },
     clear: () => {
-      off = true;
+      end();
+      tell('yes');
       forget(dir, id);
+    },
+    rest: isLocked => {
+      if (isLocked === (kept === 'locked')) return;
+      if (isLocked) {
+        tryNoMore();
+        forget(dir, id);
+        started = false;
+        tell('locked');
+      } else if (off) tell('disk');
+      else if (lines.length > 1 && !attempt(start)) failed();
+      else tell('yes');
+    },
+    get kept() {
+      return kept;
     },
     get started() {
       return started;
@@ -211,6 +297,24 @@ function recordIn(text: string): Record<string, unknown> | null {
 }
 
 const isPath = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value);
+
+/** Whether a file is there and cannot be read for now: another program may hold it. */
+function isHeld(path: string): boolean {
+  try {
+    fs.closeSync(fs.openSync(path, 'r'));
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
+/** Lets go of work that is not whole; false for what cannot be read for now, which goes on waiting. */
+export function forgetTorn(dir: string, id: JournalId): boolean {
+  const { lines, base } = filesOf(dir, id);
+  if ([lines, base].some(isHeld)) return false;
+  forget(dir, id);
+  return true;
+}
 
 /** A journal that can be offered: its lines up to the first that does not read. Null when there is none. */
 export function readJournal(
@@ -286,12 +390,18 @@ export function settle(dir: string, { stopped }: { readonly stopped: boolean }):
 
 const isSaved = (line: JournalLine): line is SavedLine => 'saved' in line && typeof line.saved === 'string';
 
+/** Whether a line is of something that a person did to the workbook. */
+export const isStep = (line: unknown): boolean => {
+  const call = (line as Partial<CallLine> | null)?.call;
+  return typeof call === 'string' && madeBy(call) !== 'nothing';
+};
+
 /** How many steps were made after the last save. */
 export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
   for (const line of lines) {
     if (isSaved(line)) steps = 0;
-    else if ('call' in line && typeof line.call === 'string' && madeBy(line.call) !== 'nothing') steps++;
+    else if (isStep(line)) steps++;
   }
   return steps;
 }
@@ -305,7 +415,8 @@ export function waiting(dir: string): readonly WaitingJournal[] {
     const journal = readJournal(dir, id, { withBase: false });
     const steps = journal === null ? 0 : stepsUnsaved(journal.lines);
     if (journal === null || steps === 0) {
-      forget(dir, id);
+      if (journal === null) forgetTorn(dir, id);
+      else forget(dir, id);
       return [];
     }
     const { header, lines, stopped } = journal;

@@ -100,11 +100,11 @@ test('paper and measure are those of the region, where the computer does not say
 
 test('dates are typed in the order they are shown in, also where the computer says neither', () => {
   const cases: readonly (readonly [string, 'mdy' | 'dmy', string, string])[] = [
-    ['en-US', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm AM/PM'],
+    ['en-US', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm'],
     ['en-GB', 'dmy', 'dd/mm/yyyy', 'dd/mm/yyyy hh:mm'],
     ['de-DE', 'dmy', 'dd.mm.yyyy', 'dd.mm.yyyy hh:mm'],
     ['fr-FR', 'dmy', 'dd/mm/yyyy', 'dd/mm/yyyy hh:mm'],
-    ['no such language', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm AM/PM'],
+    ['no such language', 'mdy', 'm/d/yyyy', 'm/d/yyyy h:mm'],
   ];
   for (const [name, order, shown, withTime] of cases) {
     const settings = withLanguageDefaults(systemDateFormats({ localeName: name }, () => null));

@@ -6,8 +6,10 @@
  * of the window.
  */
 import { basename, dirname, join, resolve } from 'node:path';
+import { listsSent } from '../bridge/changelist.ts';
 import { answersOf } from '../bridge/handlers.ts';
-import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.ts';
+import { OPERATIONS } from '../bridge/operations.ts';
+import type { BookId, JournalId, OpenAnswer, WaitingRow, WorkKept } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
 import { interfaceLocale } from '../desktop/places.ts';
@@ -24,7 +26,7 @@ import { type Installation, thisInstallation } from './installation.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
 import { createTrust, trustedOf } from './macrotrust.ts';
 import { installMenu } from './menu.ts';
-import { operationsOf, viewOf } from './operations/index.ts';
+import { operationsOf, viewAgain, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
 import { intentFromArgv, signingName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
@@ -161,7 +163,12 @@ export function createProgram({ places, version, launch, installation, report }:
 
   // ---- The door and the start screen --------------------------------------------------------------------------------------------
 
-  const journalled = () => ({ dir: data, system: facts.regional, app: version });
+  /** Whether what is done now would come back after a crash. */
+  const isKept = (): WorkKept => [...books.values()].find(({ journal }) => journal !== null)?.journal?.kept ?? 'yes';
+  const onKept = (): void => {
+    window?.send('qor:kept', isKept());
+  };
+  const journalled = () => ({ dir: data, system: facts.regional, app: version, onKept });
 
   const putBackWork = (id: JournalId): Promise<OpenAnswer> =>
     putBack(id, {
@@ -170,6 +177,7 @@ export function createProgram({ places, version, launch, installation, report }:
       userName: () => facts.userName,
       mayLeave,
       showSession: door.showSession,
+      onGoing: (done, count) => window?.send('qor:putting-back', { done, count }),
     });
 
   async function offerWork(filePath: string, label: string): Promise<OpenAnswer | null> {
@@ -194,7 +202,10 @@ export function createProgram({ places, version, launch, installation, report }:
     keepJournal: (session, dpr) => keepJournal(session, { ...journalled(), dpr }),
     letGo,
     viewOf: id => viewOf(shell, id),
-    onShown: () => refreshMenu(),
+    onShown: () => {
+      refreshMenu();
+      onKept();
+    },
     report,
   });
 
@@ -289,6 +300,7 @@ export function createProgram({ places, version, launch, installation, report }:
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
   const answer = answersOf(operationsOf(shell));
+  const lists = listsSent();
 
   const refreshMenu = (): void => {
     if (window === null) return;
@@ -340,7 +352,7 @@ export function createProgram({ places, version, launch, installation, report }:
     answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
       queue.run(async () => {
         try {
-          return await answer(channel, sent);
+          return lists(await answer(channel, sent), channel === OPERATIONS.changes.channel);
         } catch (error) {
           report(error);
           throw error;
@@ -360,7 +372,8 @@ export function createProgram({ places, version, launch, installation, report }:
       // A page that had to be loaded anew knows nothing of the workbook that is still open here.
       made.on('reloaded', () => {
         void queue.run(() => {
-          for (const id of books.keys()) made.send('qor:workbook-opened', viewOf(shell, id));
+          made.send('qor:kept', isKept());
+          for (const id of books.keys()) made.send('qor:workbook-opened', viewAgain(shell, id));
         });
       });
       refreshMenu();

@@ -192,6 +192,9 @@ test('a locked workbook asks for its password', async () => {
   assert.deepEqual((await locking).ok, true);
   await type(book, 'secret');
   assert.deepEqual(readdirSync(join(folders.data, 'unsaved')), [], 'a locked workbook keeps no journal');
+  const { until } = handsOn(program.window.driver);
+  await until(`document.getElementById('not-kept').title.includes('password')`);
+  await until(`!document.getElementById('not-kept').hidden`);
   const closing = closeBook(book);
   await program.answer("Don't save");
   await closing;
@@ -313,6 +316,51 @@ test('a page that broke down is shown the open workbook again, its changes with 
   await back;
   await shows('Broken.xlsx');
   assert.equal(await cell(book), 'still here');
+  const closing = closeBook(book);
+  await program.answer("Don't save");
+  await closing;
+});
+
+test('a page that broke down while somebody typed comes back to the cell, and takes no rest of the text', async () => {
+  const { until, pressCell, write, keys, run } = handsOn(program.window.driver);
+  program.window.send('qor:menu-action', { action: 'open-workbook' });
+  await program.pick(put('Typed.xlsx'));
+  await until(`__calvora.book?.label === 'Typed.xlsx' && __calvora.sheetView`);
+  const book = await run<BookView>('__calvora.book');
+  await type(book, 'in A1');
+  await pressCell(17, 3);
+  await write('half a te');
+  await until(`__calvora.editing?.ref === 'C17'`);
+  const back = new Promise<void>(resolve => program.window.on('reloaded', resolve));
+  await program.window.driver.breakPage();
+  await back;
+  await until(`__calvora.sheetView && __calvora.grid.selected().ref === 'C17'`);
+  await write('xt');
+  await keys('Enter');
+  await until(`/what was being typed in C17 was lost/.test(document.getElementById('edit-note-text').textContent)`);
+  assert.deepEqual(await run('[__calvora.editing, __calvora.grid.selected().ref]'), [null, 'C17']);
+  await run('new Promise(resolve => setTimeout(resolve, 1200))');
+  await write('whole');
+  await keys('Enter');
+  await until(`__calvora.grid.drawnText().C17 === 'whole'`);
+  assert.equal(await cell(book), 'in A1');
+  const closing = closeBook(book);
+  await program.answer("Don't save");
+  await closing;
+});
+
+test('the foot says when work is not being kept for a crash, until it is', async () => {
+  const { until } = handsOn(program.window.driver);
+  const folder = join(folders.data, 'unsaved');
+  const book = await open(put('Full disk.xlsx'));
+  rmSync(folder, { recursive: true, force: true });
+  writeFileSync(folder, 'in the way');
+  await type(book, 'one');
+  await until(`!document.getElementById('not-kept').hidden`);
+  rmSync(folder);
+  await until(`document.getElementById('not-kept').hidden`);
+  const [lines = ''] = readdirSync(folder).filter(name => name.endsWith('.jsonl'));
+  assert.match(readFileSync(join(folder, lines), 'utf8'), /"one"/);
   const closing = closeBook(book);
   await program.answer("Don't save");
   await closing;

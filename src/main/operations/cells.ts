@@ -24,6 +24,7 @@ import {
   refusal,
   textIn,
 } from './checks.ts';
+import { cellOn } from './comeback.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -68,6 +69,12 @@ export function cellHandlers(shell: Shell) {
 
   return {
     functionHelp: () => FUNCTION_HELP,
+    typingIn: (id, index, ref, isOn) => {
+      const on = bookAndSheet(shell, id, index);
+      const cell = cellIn(ref);
+      if (on !== null) on.book.typingIn = isOn === true && cell !== null ? cellOn(on.book, on.i, cell) : null;
+      return { ok: true };
+    },
     checkCell: (id, index, ref) => {
       const on = bookAndSheet(shell, id, index);
       const cell = cellIn(ref);
@@ -94,6 +101,7 @@ export function cellHandlers(shell: Shell) {
       const { book, i } = on;
       const over = { array: block, ...(all === undefined ? {} : { all: blockIn(textIn(all)) }) };
       const first = book.type(i, cell, text, over);
+      if (first.ok) book.typingIn = null;
       if (first.ok || first.ask === undefined) return afterChange(book, withEnglishNames(first, shell.locale.name));
       const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);
       if (!kept) return { ok: false, cancelled: true, why: null };
@@ -203,7 +211,7 @@ export function cellHandlers(shell: Shell) {
     redo: id => onBook(id, book => book.redo()),
     changes: id => {
       const book = bookIn(shell, id);
-      if (book === null) return { changes: [], recalculated: [], dirty: false };
+      if (book === null) return { changes: [], recalculated: { count: 0, first: [] }, dirty: false };
       return { changes: book.changes(), recalculated: book.recalculated(), dirty: book.dirty() };
     },
     endCopy: id => bookIn(shell, id)?.endCopy() ?? { ok: true, copying: null },

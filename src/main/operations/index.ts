@@ -18,6 +18,7 @@ import { toolHandlers } from './tools.ts';
 import type { Shell } from './types.ts';
 import { updateHandlers } from './updates.ts';
 
+export { viewAgain } from './comeback.ts';
 export { viewOf } from './replies.ts';
 export type { Shell } from './types.ts';
 

@@ -29,6 +29,7 @@ import {
   refusal,
   textIn,
 } from './checks.ts';
+import { cellOn } from './comeback.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -94,7 +95,9 @@ export function sheetHandlers(shell: Shell) {
     cell: (id, index, ref) => {
       const on = at(id, index);
       const cell = cellIn(ref);
-      return on === null || cell === null ? null : cellDetail(on.book.prep, on.i, cell);
+      if (on === null || cell === null) return null;
+      on.book.chosen = cellOn(on.book, on.i, cell);
+      return cellDetail(on.book.prep, on.i, cell);
     },
     watch: (id, list) => {
       const book = bookIn(shell, id);
@@ -164,6 +167,10 @@ export function sheetHandlers(shell: Shell) {
       const on = at(id, index);
       const [r, c] = [numberIn(row), numberIn(col)];
       return on === null || !isPlace(r, c) ? null : on.book.region(on.i, r, c);
+    },
+    fillsTo: (id, index, range) => {
+      const [on, block] = [at(id, index), blockIn(range)];
+      return on === null || block === null ? null : on.book.fillsTo(on.i, block);
     },
     lastCell: (id, index) => {
       const on = at(id, index);

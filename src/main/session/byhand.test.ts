@@ -50,22 +50,20 @@ test('by hand, what is held goes back with rows that were put in at many places'
   assert.deepEqual([shown(session, 'B2'), shown(session, 'B6')], ['20', '3']);
 });
 
-test('a change is not made again where rows were put in at other places since', t => {
+test('by hand, Redo brings back what every sheet showed', t => {
   const session = madeSession(t, book);
-  session.type(1, 'C1', '1');
-  const rail = session.rail!;
-  const rows = (...at: readonly number[]) =>
-    rail.shiftLines(
-      0,
-      at.map(row => ({ axis: 'row', at: row, count: 1, insert: true })),
-    );
-  const first = rows(2, 5);
-  assert.ok(first.ok);
-  session.type(0, 'A8', '7');
-  session.undo(newest(session));
-  rail.undo(first.entry!.id);
-  assert.ok(rows(2, 9).ok);
-  assert.match(String((session.redo() as { readonly why?: string }).why), /Rows or columns were put in/);
+  const screen = () => [shown(session, 'A1'), shown(session, 'B1'), shown(session, 'A1', 1), waiting(session)];
+  session.setCalcMode(true);
+  session.type(0, 'A1', '3');
+  session.type(1, 'B5', '1');
+  const [typed, , mode] = session.changes().map(({ id }) => id);
+  for (const id of [typed!, mode!, newest(session)]) {
+    const before = screen();
+    assert.ok(session.undo(id).ok);
+    assert.partialDeepStrictEqual(session.redo(), { ok: true, byHand: { waiting: true } });
+    assert.deepEqual(screen(), before);
+  }
+  assert.deepEqual(screen(), ['3', '20', '20', true]);
 });
 
 const RULE: WantedRule = {

@@ -46,7 +46,7 @@ export function handAtOpening(book: OpenedBook): HandState | null {
   return mode === 'auto' ? null : newHand(mode);
 }
 
-const byHandOf = ({ hand }: SessionState): ByHand => hand && { waiting: hand.pending };
+export const byHandOf = ({ hand }: Pick<SessionState, 'hand'>): ByHand => hand && { waiting: hand.pending };
 
 // ---- Cells by name ----------------------------------------------------------------------------------------------------------
 

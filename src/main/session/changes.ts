@@ -5,9 +5,10 @@
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef, cellRef } from '../../xlsx/rail/areas.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
 import { whatWent } from '../../xlsx/rail/kinds.ts';
-import { listed, standing } from '../../xlsx/rail/state.ts';
-import type { RailEntry } from '../../xlsx/rail/types.ts';
+import { listed, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
+import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { cornersOf } from '../../xlsx/things/drawing.ts';
@@ -41,12 +42,37 @@ type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 /** Where each sheet's tab stands now, and its name. */
 type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
 
+/** The list as it was last asked for. */
+type Told = { readonly by: readonly unknown[]; readonly entries: KeptEntries; readonly list: readonly ChangeRecord[] };
+
+const told = new WeakMap<SessionState, Told>();
+
+/** While nothing changes but typed values, of which there may be tens of thousands, only those that came and went are looked at. */
 function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
+  const by = [rail.state.others, savedIds, prep.book.sheets];
+  const entries = rail.keep();
+  const last = told.get(session);
+  const isAlike = last?.by.every((one, at) => one === by[at]) === true;
+  const list = isAlike ? listSince(session, last, entries) : rowsOf(session, rail, listed(rail.state));
+  told.set(session, { by, entries, list });
+  return list;
+}
+
+function listSince(session: SessionState, last: Told, entries: KeptEntries): readonly ChangeRecord[] {
+  const came = standingOnlyIn(entries, last.entries).filter(({ group }) => group === undefined);
+  const went = new Set(standingOnlyIn(last.entries, entries).map(({ id }) => id));
+  const stay = went.size === 0 ? last.list : last.list.filter(({ id }) => !went.has(id));
+  if (came.length === 0) return stay;
+  return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
+}
+
+function rowsOf(session: SessionState, rail: Rail, entries: readonly RailEntry[]): readonly ChangeRecord[] {
+  const { savedIds, prep } = session;
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
-  return listed(rail.state).map(entry => {
+  return entries.map(entry => {
     const moved = moves.get(entry.id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
@@ -139,6 +165,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       return { ...at(entry.area), what: outlineWords(entry), placed: true };
     case 'sift':
       return { ...at(entry.area), what: siftWords(entry), placed: true };
+    case 'table':
+      return { ...at(entry.area), what: 'Taken into the table' };
     case 'rules':
       return { ...at(entry.area), what: entry.made ? 'Entry rule made' : 'Entry rules taken away' };
     case 'subtotals': {
@@ -258,14 +286,17 @@ function nowShown({ prep }: SessionState, index: number, entry: RailEntry & { re
 
 // ---- What else every reply carries ------------------------------------------------------------------------------------------
 
-/** Every formula of the file whose answer the standing changes change. */
-function recalculated({ rail, prep }: SessionState): readonly Recalculated[] {
-  if (rail === null) return [];
-  const tabs = new Map(prep.book.sheets.map(sheet => [sheet.key, sheet]));
-  return rail.recalculated().map(({ sheet, ref }) => {
-    const tab = tabs.get(sheet);
+/** How many formulas worked out again are named. */
+const NAMED = 5;
+
+/** The formulas of the file whose answers the standing changes change. */
+function recalculated({ rail, prep }: SessionState): Recalculated {
+  const all = rail?.recalculated() ?? [];
+  const first = all.slice(0, NAMED).map(({ sheet, ref }) => {
+    const tab = prep.book.sheets.find(({ key }) => key === sheet);
     return { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '', ref };
   });
+  return { count: all.length, first };
 }
 
 export const changeMembers = (session: SessionState) => ({

@@ -7,7 +7,7 @@
  */
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { folderFor, sessionOver } from '../../../test/session.ts';
+import { folderFor, remade, sessionOver } from '../../../test/session.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
@@ -86,6 +86,9 @@ const screens = (prep: Session['prep']): readonly unknown[] =>
 const partsOf = ({ rail }: Session): readonly unknown[] =>
   [...(rail?.parts() ?? [])].map(([name, part]) => [name, part?.text() ?? null]);
 
+/** The list of changes, which is kept from one answer to the next. */
+const listOf = (session: Session): readonly unknown[] => session.changes().map(({ id: _, ...row }) => row);
+
 corpusTest(
   'a session over real workbooks shows what it would save, and its journal makes the same again',
   function drive(files) {
@@ -93,6 +96,7 @@ corpusTest(
     const cleanups: (() => void)[] = [];
     const folder = folderFor(hooks as unknown as Parameters<typeof folderFor>[0]);
     let made = 0;
+    let again = 0;
     try {
       for (const [at, { name, read }] of files.entries()) {
         if (at % EVERY !== SEED % EVERY) continue;
@@ -115,19 +119,34 @@ corpusTest(
           if (count % 5 === 4) sameAsAnew(session, `${name}, step ${count}`);
         }
         sameAsAnew(session, name);
+        again += comeBack(session, name);
 
-        const again = sessionOver(join(folder, name), bytes);
-        assert.deepEqual(again.replay(lines).ok, true, name);
-        assert.deepEqual(partsOf(again), partsOf(session), name);
+        const replayed = sessionOver(join(folder, name), bytes);
+        assert.equal(remade(replayed, lines).missing, 0, name);
+        assert.deepEqual(partsOf(replayed), partsOf(session), name);
+        assert.deepEqual(listOf(replayed), listOf(session), name);
         if (session.changes().length > 0) assert.equal(session.undoAll().ok, true);
         assert.deepEqual([session.rail?.parts().size ?? 0, session.dirty()], [0, false], name);
       }
     } finally {
       for (const clean of cleanups) clean();
     }
-    assert.ok(made > 0);
+    assert.ok(made > 0 && again > 0);
   },
 );
+
+/** Takes each change back that goes back from where it lies, and puts it there again. Answers how many. */
+function comeBack(session: Session, where: string): number {
+  let count = 0;
+  for (const { id, kind } of session.changes()) {
+    const before = partsOf(session);
+    if (!session.undo(id).ok) continue;
+    assert.equal(session.redo().ok, true, where);
+    assert.deepEqual(partsOf(session), before, `${where}: ${kind} ${id}`);
+    count++;
+  }
+  return count;
+}
 
 /** The screen beside that of the built file opened afresh. */
 function sameAsAnew(session: Session, where: string): void {

@@ -3,7 +3,7 @@
  * a cell before went with it when it was taken back, and came again with it. A journal is made again as it was made.
  */
 import { factsOf } from '../../xlsx/rail/kinds.ts';
-import { listed, listedWith, noteTakenBack } from '../../xlsx/rail/state.ts';
+import { listed, listedWith, noteTakenBack, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { CallLine, SessionState } from './types.ts';
 
 /** How many steps each Undo came to, and how much could be done again after it: by that its Redo knows it. */
@@ -49,4 +49,15 @@ export function redoneAsThen(
   const [step] = undone < 0 ? [] : steps.splice(undone);
   const lines = Array.from({ length: step?.count ?? 1 }, () => again('redo'));
   return lines.every(line => line !== null) ? lines : null;
+}
+
+/**
+ * Redo made the call again then, and was refused where rows or columns had moved since. It left no line, and the next Redo was
+ * about the change undone before: so which one a line is about cannot be told there.
+ */
+export function isUnclear({ rail, redoStack }: SessionState): boolean {
+  const taken = redoStack.at(-1);
+  if (rail === null || taken === undefined || redoStack.length < 2) return false;
+  const undone = standingOnlyIn(taken.entries, rail.state.entries).map(({ id }) => id);
+  return standing(rail.state, 'shift').some(({ id }) => undone.every(one => one < id));
 }

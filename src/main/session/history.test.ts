@@ -27,35 +27,37 @@ const keepCase: Step = session => session.keepCase(0, CASE);
 const shape: Step = session => session.wordBox(0, 'B2', 'Here');
 const thing = (session: Session): number => session.rail!.thingsNow(0)[0]!.id;
 
-/** Changes, each after what it needs, and whether one is made again once a row was put in above. */
-const AGAIN: readonly (readonly [what: string, needs: Step | null, change: Step, again: boolean])[] = [
-  ['cell lines hidden', null, session => session.view(0, { gridlines: false }), true],
-  ['a zoom', null, session => session.view(0, { zoom: 150 }), true],
-  ['a tab painted', null, session => session.view(0, { tab: { rgb: 'FF0000' } }), true],
-  ['rows pinned', null, session => session.view(0, { pin: 'here', ...PINNED }), false],
-  ['rows unpinned', null, session => session.view(0, { unpin: { active: ACTIVE } }), false],
-  ['a margin', null, session => session.setPaper(0, { margins: { left: 1 } }), true],
-  ['a heading for each page', null, session => session.setPaper(0, { headers: HEADING }), true],
-  ['what prints', null, printed, false],
-  ['all printed again', printed, session => session.setPaper(0, { area: null }), true],
-  ['rows on every page', null, repeated, false],
-  ['none on every page', repeated, session => session.setPaper(0, { titles: { rows: '', cols: '' } }), true],
-  ['a page break', null, breakPage, false],
-  ['every page break taken away', breakPage, session => session.pageBreak(0, 'A1', 'clear'), true],
-  ['rows bundled', null, group, false],
-  ['a level of bundles', group, session => session.outline(0, null, { axis: 'row', how: 'levels', level: 1 }), true],
-  ['every bundle undone', group, session => session.outline(0, null, { axis: 'row', how: 'clear' }), true],
-  ['a name', null, name, false],
-  ['a name taken away', name, session => session.removeName(session.names().names[0]!.key), true],
-  ['a case shown', keepCase, session => session.showCase(0, 'Dear'), true],
-  ['a case taken away', keepCase, session => session.removeCase(0, 'Dear'), true],
-  ['words of a box', shape, session => session.thingWords(0, thing(session), 'There'), true],
-  ['a box coloured', shape, session => session.thingFill(0, thing(session), '#FF0000'), true],
-  ['a box taken away', shape, session => session.thingRemove(0, thing(session)), true],
+/** Changes, each after what it needs. */
+const CHANGES: readonly (readonly [what: string, needs: Step | null, change: Step])[] = [
+  ['a value', null, session => session.type(0, 'A2', '7')],
+  ['cells moved', null, session => session.drag(0, 'A2:A3', 'C1')],
+  ['cell lines hidden', null, session => session.view(0, { gridlines: false })],
+  ['a zoom', null, session => session.view(0, { zoom: 150 })],
+  ['a tab painted', null, session => session.view(0, { tab: { rgb: 'FF0000' } })],
+  ['rows pinned', null, session => session.view(0, { pin: 'here', ...PINNED })],
+  ['rows unpinned', null, session => session.view(0, { unpin: { active: ACTIVE } })],
+  ['a margin', null, session => session.setPaper(0, { margins: { left: 1 } })],
+  ['a heading for each page', null, session => session.setPaper(0, { headers: HEADING })],
+  ['what prints', null, printed],
+  ['all printed again', printed, session => session.setPaper(0, { area: null })],
+  ['rows on every page', null, repeated],
+  ['none on every page', repeated, session => session.setPaper(0, { titles: { rows: '', cols: '' } })],
+  ['a page break', null, breakPage],
+  ['every page break taken away', breakPage, session => session.pageBreak(0, 'A1', 'clear')],
+  ['rows bundled', null, group],
+  ['a level of bundles', group, session => session.outline(0, null, { axis: 'row', how: 'levels', level: 1 })],
+  ['every bundle undone', group, session => session.outline(0, null, { axis: 'row', how: 'clear' })],
+  ['a name', null, name],
+  ['a name taken away', name, session => session.removeName(session.names().names[0]!.key)],
+  ['a case shown', keepCase, session => session.showCase(0, 'Dear')],
+  ['a case taken away', keepCase, session => session.removeCase(0, 'Dear')],
+  ['words of a box', shape, session => session.thingWords(0, thing(session), 'There')],
+  ['a box coloured', shape, session => session.thingFill(0, thing(session), '#FF0000')],
+  ['a box taken away', shape, session => session.thingRemove(0, thing(session))],
 ];
 
-test('a change that names no cells is made again wherever rows were put in since', t => {
-  for (const [what, needs, change, again] of AGAIN) {
+test('Redo puts back what stood, also where rows were put in since', t => {
+  for (const [what, needs, change] of CHANGES) {
     const session = madeSession(t, { One: ONE, Two: {} });
     if (needs) assert.partialDeepStrictEqual(needs(session), { ok: true }, `before ${what}`);
     assert.partialDeepStrictEqual(change(session), { ok: true }, what);
@@ -63,17 +65,16 @@ test('a change that names no cells is made again wherever rows were put in since
     // On a sheet with cases no rows go in, and a change of a thing is not taken back before theirs.
     const sheet = needs === keepCase || needs === shape ? 1 : 0;
     assert.partialDeepStrictEqual(session.shiftLines(sheet, 'row', 1, 1, true), { ok: true }, what);
-    const texts = () => Array.from(session.rail!.parts(), ([part, made]) => [part, made?.text()]).sort();
-    const before = texts();
+    const stands = () => [
+      session.changes(),
+      Array.from(session.rail!.parts(), ([part, made]) => [part, made?.text()]).sort(),
+    ];
+    const before = stands();
     assert.partialDeepStrictEqual(session.undo(id), { ok: true }, what);
-    const redone = session.redo();
-    assert.equal('why' in redone ? redone.why : null, again ? null : MOVED, what);
-    if (again) assert.deepEqual(texts(), before, what);
+    assert.partialDeepStrictEqual(session.redo(), { ok: true }, what);
+    assert.deepEqual(stands(), before, what);
   }
 });
-
-const MOVED =
-  'That cannot be done again: Rows or columns were put in or taken out since, so its cells may stand elsewhere now.';
 
 test('rows put in on a sheet that has gone since keep nothing from being done again', t => {
   const session = sessionOver(join(folderFor(t), 'Budget.xlsx'), newWorkbook());

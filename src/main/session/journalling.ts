@@ -3,17 +3,21 @@
  * again onto the workbook as it was opened.
  *
  * Only the call the page made is written, never those it makes inside itself. What cannot be written down exactly stops
- * the journal: what is there stays true, and nothing after it pretends to be.
+ * the journal: what is there stays true, and nothing after it pretends to be. Where the disk fails it waits and goes on.
  */
 import { isAbsolute } from 'node:path';
+import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
+import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
-import { redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
+import { dayIn } from './clock.ts';
+import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
-import { madeSince, newestId, takenSheet } from './history.ts';
-import { takenOut } from './refresh.ts';
+import { beforeUndo, madeSince, newestId } from './history.ts';
+import { dayOf } from './newday.ts';
+import { bringUp, takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { keyAt, refused } from './steps.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
@@ -32,6 +36,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   if (session.calling !== null) return call();
   const since = newestId(session);
   session.outside.taken.length = 0;
+  session.newDay = null;
   session.calling = name;
   const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
   let answer: Answer;
@@ -47,7 +52,8 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   }
   if (!answer.ok || journal === null || session.replaying) return answer;
   const line = lineOf(name, given);
-  if (line === null || !journal.write(withMade(session, line, since))) journal.stop();
+  if (line === null) journal.stop();
+  else journal.write(withMade(session, line, since));
   return answer;
 }
 
@@ -58,6 +64,7 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
     ...line,
     ...(made.length > 0 ? { made } : {}),
     ...(outside.length > 0 ? { outside } : {}),
+    ...(session.newDay ? { today: session.newDay } : {}),
     ...(line.call === 'undo' || line.call === 'redo' ? { alone: true } : {}),
   };
 }
@@ -65,48 +72,60 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
 /** Writes down a save of the session's own file. */
 export function savedLine(session: SessionState, extra: Omit<SaveLine, 'saved'> = {}): void {
   const { journal, fingerprint, replaying } = session;
-  if (journal !== null && !replaying && !journal.write({ saved: fingerprint, ...extra })) journal.stop();
+  if (!replaying) journal?.write({ saved: fingerprint, ...extra });
 }
 
 // ---- Making a journal again ------------------------------------------------------------------------------------------------
 
-type Replayed =
-  | {
-      readonly ok: true;
-      /** The lines as they are now: a new journal begins with them. */
-      readonly lines: readonly JournalLine[];
-    }
-  | Refusal;
+type Replayed = {
+  /** The lines as they are now: a new journal begins with them. */
+  readonly lines: readonly JournalLine[];
+  /** How many steps stand after them that could not be made again. */
+  readonly missing: number;
+};
 
 /**
- * Makes a journal's lines again, all or nothing: a session in which one of them could not be made exactly as it was is to
- * be dropped. The lines come from a file, so nothing about them is believed.
+ * Makes a journal's lines again, up to the first that cannot be made exactly as it was: what comes after that may rest on it.
+ * Each step says how many are made. The lines come from a file, so nothing about them is believed.
+ *
+ * The view is brought up once, at the end. What cannot be written into the file is found there, and thrown: made again with
+ * `each`, in a session of its own, the lines go up to the one that it was.
  */
-function replay(session: SessionState, lines: readonly unknown[]): Replayed {
+function* replay(session: SessionState, lines: readonly unknown[], each = false): Generator<number, Replayed, void> {
   const known: Known = { ids: new Map(), steps: [] };
   const again: JournalLine[] = [];
   session.replaying = true;
+  session.followsEach = each;
   // The changes were made where they could be; that another program holds the file now does not stop them.
   session.readOnly = session.book.readOnly;
   try {
     for (const [place, line] of lines.entries()) {
+      yield place;
       if (isStop(line)) continue;
-      const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, known);
-      if (made === null) {
-        return {
-          ok: false,
-          why: `Change ${place + 1} of ${lines.length} could not be made again exactly as it was made, so none of them were put back.`,
-        };
-      }
-      again.push(...[made].flat());
+      const made = madeAsThen(session, line, known);
+      if (made === null) return { lines: again, missing: Math.max(1, lines.slice(place).filter(isStep).length) };
+      again.push(...made);
     }
-    return { ok: true, lines: again };
-  } catch {
-    return { ok: false, why: 'These changes could not be made again, so none of them were put back.' };
+    return { lines: again, missing: 0 };
   } finally {
     session.replaying = false;
+    session.givenDay = null;
+    bringUp(session);
     settleWritable(session);
   }
+}
+
+/** The lines of a step made again; null, with everything as it stood, where it is not what it was. */
+function madeAsThen(session: SessionState, line: unknown, known: Known): readonly JournalLine[] | null {
+  const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
+  try {
+    const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, known);
+    if (made !== null) return [made].flat();
+  } catch {
+    // Taken out like any other.
+  }
+  takenOut(session, before);
+  return null;
 }
 
 type Untrusted = Readonly<Record<string, unknown>>;
@@ -138,11 +157,17 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   if (args === null) return null;
   const { call, made = [], outside = [], alone = false } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
+  session.madeThen = made.length;
+  session.givenDay = dayIn((line as CallLine).today) ?? dayOf(session);
   if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
+  // What Redo brings back has the ids from before: a line of it that names others is of an earlier version.
+  const madeAgain = call === 'redo' && made.length > 0;
+  if (madeAgain && isUnclear(session)) return null;
   const given = args.map(argument => renamed(argument, ids));
   const since = newestId(session);
+  const before = madeAgain ? listedIds(session) : null;
   const key = call === 'deleteSheet' && made.length === 0 ? keyAt(session, given[0]) : null;
-  const taken = key === null ? null : takenSheet(session, key);
+  const taken = key === null ? null : beforeUndo(session, { sheet: key, kind: 'sheet-add' });
   const callAgain = (name: CallName, ...values: readonly unknown[]): CallLine | null => {
     const before = newestId(session);
     const answer: SessionAnswer = supplied(session, outside, () => session.call(name, ...values));
@@ -156,6 +181,11 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
         ? redoneAsThen(session, steps, callAgain)
         : [callAgain(call, ...given)];
   if (!lines?.every(one => one !== null)) return null;
+  if (before !== null) {
+    const back = [...listedIds(session)].filter(id => !before.has(id)).sort((a, b) => a - b);
+    for (const id of made.toReversed()) ids.set(id, back.pop() ?? -1);
+    return lines;
+  }
   const now = madeSince(session, since);
   // An earlier version did not widen columns for what it put into them: that goes in before the change itself.
   const more = now.length - made.length;
@@ -169,6 +199,9 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   return lines;
 }
 
+const listedIds = ({ rail }: SessionState): ReadonlySet<number> =>
+  new Set(rail === null ? [] : listed(rail.state).map(({ id }) => id));
+
 const widens = (entry: RailEntry): boolean =>
   entry.kind === 'width' || (entry.kind === 'together' && entry.words === null);
 
@@ -180,5 +213,5 @@ function renamed(argument: unknown, ids: ReadonlyMap<number, number>): unknown {
 }
 
 export const journalMembers = (session: SessionState) => ({
-  replay: (lines: readonly unknown[]) => replay(session, lines),
+  replay: (lines: readonly unknown[], each?: boolean) => replay(session, lines, each),
 });

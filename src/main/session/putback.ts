@@ -1,22 +1,24 @@
 /**
  * The journal of a workbook just opened, and work that a stopped run left put back: the workbook as it was opened, every
- * change made again, all or nothing, shown as changes not saved.
+ * change made again, shown as changes not saved. Where one cannot be made again those before it stand, and all go on waiting.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import type { BookView, JournalId, OpenAnswer } from '../../bridge/types.ts';
 import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
-import type { SystemSettings, Today } from '../../xlsx/numbers/types.ts';
+import type { SystemSettings } from '../../xlsx/numbers/types.ts';
 import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
-import { forget, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
+import { forget, forgetTorn, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
+import { dayIn } from './clock.ts';
 import { openSession, type Session } from './index.ts';
+import { restJournal } from './saving.ts';
 import { textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
 
-type Place = {
+type Place = Pick<Parameters<typeof openJournal>[1], 'onKept'> & {
   /** The program's data folder; null when it cannot be had. */
   readonly dir: string | null;
   /** This computer's regional settings. */
@@ -25,25 +27,31 @@ type Place = {
   readonly app: string;
 };
 
-/**
- * Gives a workbook just opened its journal. One locked with a password keeps none, since that would be its cells on the
- * disk, not locked; nor does a template, which never changes.
- */
-export function keepJournal(session: Session, { dir, system, app, dpr }: Place & { readonly dpr: number }): void {
-  const { path, label, textKind, fingerprint, today, lock, lockOnDisk, book, original, options } = session;
-  if (dir === null || lock !== null || lockOnDisk !== null || book.readOnly) return;
+/** Gives a workbook just opened its journal, which rests while that has a password. A template never changes, and has none. */
+export function keepJournal(
+  session: Session,
+  { dir, system, app, dpr, onKept }: Place & { readonly dpr: number },
+): void {
+  const { path, label, textKind, fingerprint, today, book, original, options } = session;
+  if (dir === null || book.readOnly) return;
   const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
   // Of a text file its own bytes are kept: the workbook is made of them again, and a save needs them.
-  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original });
+  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original, onKept });
+  restJournal(session);
 }
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';
+
+const NONE_AGAIN =
+  'These changes could not be made again, so none of them were put back. They are still waiting, to let go when you choose.';
 
 type PutBackOptions = Place &
   Pick<SessionOptions, 'printer' | 'userName'> & {
     /** Asks about unsaved work on screen. */
     readonly mayLeave: () => Promise<boolean>;
     readonly showSession: (session: Session, path: string) => BookView;
+    /** Hears now and then how many of so many lines are made again, and at the end that all are. */
+    readonly onGoing?: (done: number, count: number) => void;
   };
 
 export async function putBack(id: JournalId, options: PutBackOptions): Promise<OpenAnswer> {
@@ -56,26 +64,28 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   if (dir === null || !isWaiting(dir, id)) return refused('That work is no longer waiting to be put back.');
   const journal = readJournal(dir, id);
   if (journal?.base == null) {
-    forget(dir, id);
-    return refused('That work could not be read whole, so it cannot be put back.');
+    return refused(
+      forgetTorn(dir, id)
+        ? 'That work could not be read whole, so it cannot be put back.'
+        : 'That work cannot be read for now: another program may hold it. It is still waiting, to be tried again.',
+    );
   }
   const { header, base, lines, stopped } = journal;
   const label = header.label || basename(header.path);
-  const made = asItWas(header, base, options);
-  if ('why' in made) return refused(made.why, label);
+  const opening = asItWas(header, base, options);
+  if ('why' in opening) return refused(opening.why, label);
   if (!(await mayLeave())) return { opened: false, canceled: true };
 
-  let session: Session;
-  try {
-    session = openSession(made);
-  } catch {
-    return refused(NOT_PUT_BACK, label);
-  }
-  const replayed = session.replay(lines);
-  if (!replayed.ok) return refused(`${replayed.why} It is still waiting, to let go when you choose.`, label);
+  const put = (each: boolean) => replayed(openSession(opening), lines, { ...options, each });
+  const answer = await put(false)
+    .catch(() => put(true))
+    .catch(() => null);
+  if (answer === null) return refused(NOT_PUT_BACK, label);
+  const { session, lines: made, missing } = answer;
+  if (missing > 0 && !made.some(isStep)) return refused(NONE_AGAIN, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
-  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base }, replayed.lines);
+  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base, onKept: options.onKept }, made);
   session.journal = again;
   let view: BookView;
   try {
@@ -85,8 +95,34 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
     return refused(NOT_PUT_BACK, label);
   }
   // Only now, with the work on the screen and written down again, does what waited go.
-  if (again.started) forget(dir, id);
-  return { ...view, says: saysOf(session, stopped) };
+  if (again.started && missing === 0) forget(dir, id);
+  return { ...view, says: saysOf(session, stopped, missing) };
+}
+
+/** Milliseconds. */
+const SLICE = 100;
+
+/**
+ * The lines made again, in slices. Between them the program hears what it is told, and what the steps left behind is let go,
+ * which within one turn it never is.
+ */
+async function replayed(
+  session: Session,
+  lines: readonly unknown[],
+  { each, onGoing }: Pick<PutBackOptions, 'onGoing'> & { readonly each: boolean },
+) {
+  const steps = session.replay(lines, each);
+  for (let until = performance.now() + SLICE; ; ) {
+    const step = steps.next();
+    if (step.done === true) {
+      onGoing?.(lines.length, lines.length);
+      return { ...step.value, session };
+    }
+    if (performance.now() < until) continue;
+    onGoing?.(step.value, lines.length);
+    await new Promise(resolve => setTimeout(resolve));
+    until = performance.now() + SLICE;
+  }
 }
 
 /** The sheet of the newest change, for whoever looks where the work went. */
@@ -113,7 +149,7 @@ function asItWas(
     codeFor: currencyCodes(settings),
     dpr: Number(dpr) > 0 && Number(dpr) <= 8 ? Number(dpr) : 1,
   };
-  const day = dayOf(today);
+  const day = dayIn(today);
   const common = {
     ...made,
     filePath: path,
@@ -139,17 +175,11 @@ function asItWas(
 
 const isPackage = ([a, b, c, d]: Uint8Array): boolean => a === 0x50 && b === 0x4b && c === 3 && d === 4;
 
-/** A day kept in a journal, taken only when whole. */
-function dayOf(day: unknown): Today | null {
-  const { y, m, d } = (typeof day === 'object' && day !== null ? day : {}) as Readonly<Record<string, unknown>>;
-  const isIn = (value: unknown, most: number): value is number =>
-    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;
-  return Number.isInteger(y) && isIn(m, 12) && isIn(d, 31) ? { y: y as number, m, d } : null;
-}
-
-function saysOf(session: Session, stopped: boolean): string {
+function saysOf(session: Session, stopped: boolean, left: number): string {
   const { label } = session;
-  if (!session.dirty()) return `Nothing in ${label} was left unsaved when the app stopped.`;
+  const last = left === 1 ? 'The last change' : `The last ${left} changes`;
+  const waits = `${last} could not be made again, and all of this work is still waiting on the start screen.`;
+  if (!session.dirty()) return left > 0 ? waits : `Nothing in ${label} was left unsaved when the app stopped.`;
   const count = session.changes().filter(({ saved }) => !saved).length;
   const made =
     count === 0
@@ -158,7 +188,7 @@ function saysOf(session: Session, stopped: boolean): string {
         ? 'Put back 1 change made before the app stopped. It is not saved yet.'
         : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
   const missing = stopped ? ' The changes after these could not be written down, so they are not here.' : '';
-  return `${made}${missing}${diskSays(session)}`;
+  return `${made}${left > 0 ? ` ${waits}` : missing}${diskSays(session)}`;
 }
 
 function diskSays({ path, label, fingerprint }: Session): string {

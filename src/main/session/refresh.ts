@@ -56,6 +56,7 @@ const stampOf = (sheets: ReadableBook['sheets']): string =>
 /** Brings the view up to the rail. Called only once there is a rail. */
 export function refresh(session: SessionState): Refreshed {
   const rail = session.rail as Rail;
+  session.isBehind = false;
   settleHand(session, rail);
   const { prep, overlay } = session;
   overlay.parts = steady(overlay.parts, rail.parts({ held: session.hand?.held ?? null }));
@@ -63,6 +64,19 @@ export function refresh(session: SessionState): Refreshed {
   const sheets = stampOf(now) !== stampOf(prep.book.sheets);
   session.prep = prepare(sheets ? { ...prep.book, sheets: now } : prep.book, session.options.locale, prep);
   return { styles: session.prep.looks !== prep.looks, sheets };
+}
+
+/** Nobody looks at the screen while many changes are made again: the view follows when it is asked for. */
+export function refreshLater(session: SessionState): Refreshed {
+  const { replaying, followsEach, hand, rail } = session;
+  // What the screen shows by hand hangs on each step.
+  if (!replaying || followsEach || hand !== null || rail?.calcModeNow() !== 'auto') return refresh(session);
+  session.isBehind = true;
+  return { styles: false, sheets: false };
+}
+
+export function bringUp(session: SessionState): void {
+  if (session.isBehind) refresh(session);
 }
 
 /** The view as it stands now, for who goes on reading while the workbook is changed: it answers the same for good. */

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../test/book.ts';
 import { why } from '../../../test/refusals.ts';
-import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../test/session.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -112,7 +112,7 @@ test('a program stopped after any step has all of it in its journal', t => {
   session.journal = { write, stop: () => assert.fail('the journal stopped') } as unknown as Session['journal'];
   const putBack = (what: string): void => {
     const again = sessionOver(path, bytes);
-    assert.equal(why(again.replay(lines)), null, what);
+    assert.equal(remade(again, lines).missing, 0, what);
     assert.deepEqual(seen(again.prep), seen(session.prep), what);
     assert.equal(again.changes().length, session.changes().length, what);
   };
@@ -133,7 +133,7 @@ test('a journal of a version that kept no change for a deleted sheet is read as 
     { call: 'deleteSheet', args: [2] },
     { call: 'redo', args: [] },
   ];
-  assert.equal(why(session.replay(lines)), null);
+  assert.equal(remade(session, lines).missing, 0);
   assert.deepEqual([session.sheetCount(), shown(session, 'A1', 2)], [3, '7']);
 });
 
@@ -279,4 +279,22 @@ test('on a sheet and its copy each formula changes alone, also where Excel keeps
   assert.deepEqual(formulas(1), ['9', "=A2*2+'Year (2)'!$A$1", "=A3*2+'Year (2)'!$A$1"]);
   assert.equal(formulas(0)[2], '=A3*2+Year!$A$1');
   assert.equal(session.save().saved, true);
+});
+
+test('a note on one sheet and one that a copied sheet lost are not kept under one name', t => {
+  const path = join(folderFor(t), 'Notes.xlsx');
+  const note = { words: 'Paid', shown: false };
+  const first = sessionOver(path, bytesOf({ One: { A1: 1 }, Two: { A1: 2 } }), { userName: 'Ada' });
+  assert.equal(why(first.note(1, 'B2', note)), null);
+  assert.equal(first.save().saved, true);
+  const session = sessionOver(path, readFileSync(path), { userName: 'Ada' });
+  const steps = [
+    session.note(0, 'B2', note),
+    session.unnote(1, 'B2'),
+    session.type(1, 'C3', '5'),
+    session.copySheet(1),
+  ];
+  assert.deepEqual(steps.map(why), [null, null, null, null]);
+  const saved = session.save();
+  assert.ok(saved.saved, String(saved.says));
 });

@@ -10,6 +10,7 @@ import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import { KINDS } from '../../xlsx/rail/kinds.ts';
 import { standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
+import { bringUp } from './refresh.ts';
 import type { SessionState, Standing } from './types.ts';
 
 const NONE: KeptEntries = new Map();
@@ -31,7 +32,10 @@ export const standingNow = (session: SessionState): Standing => ({
 });
 
 /** Changes may stand and come to the opened file: bold put on and taken off again. */
-export const asOpened = ({ overlay }: SessionState): boolean => overlay.parts.size === 0;
+export function asOpened(session: SessionState): boolean {
+  bringUp(session);
+  return session.overlay.parts.size === 0;
+}
 
 /** Whether the changes standing now save the same file as those that stood then. */
 export function standsAs(session: SessionState, then: Standing): boolean {
@@ -117,6 +121,8 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
     case 'subtotals':
     case 'summary':
       return [entry.ref, entry.id];
+    case 'table':
+      return [entry.target, entry.area];
     case 'paste':
       return entry.sortState ? [entry.ref, entry.id] : null;
     case 'view': {

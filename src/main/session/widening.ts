@@ -1,7 +1,7 @@
 /** Columns that nobody sized take the width that the dates and long numbers in them need, as in Excel. */
 import type { Area } from '../../xlsx/read/types.ts';
 import { cutTexts, widerFor } from '../sheets/index.ts';
-import { done, positionOf, railOf } from './steps.ts';
+import { done, type Ending, positionOf, railOf } from './steps.ts';
 import type { Made, SessionState, SheetKey } from './types.ts';
 
 /** Columns with the device pixels that they need. */
@@ -23,8 +23,13 @@ function widthsFor(
 }
 
 /** The ending once the widths stand too. What the first look at the change found new is new to the page as well. */
-function doneAgain<Extra extends object>(session: SessionState, first: Made, extra: Extra): Made & Extra {
-  const again = done(session, { ...extra, relayout: true });
+export function doneAgain<Extra extends object>(
+  session: SessionState,
+  first: Made,
+  extra: Extra,
+  ending: Ending = {},
+): Made & Extra {
+  const again = done(session, { ...extra, relayout: true }, ending);
   return {
     ...again,
     stylesChanged: first.stylesChanged || again.stylesChanged,
@@ -45,7 +50,9 @@ export function doneWithRoom<Extra extends object>(
   extra: Extra,
 ): Made & Extra {
   const made = done(session, extra);
-  const widths = change === null ? [] : widthsFor(session, key, area);
+  // Made again, a change takes the widths it took then, which stand on the list beside it.
+  const isAlone = session.replaying && session.madeThen < 2;
+  const widths = change === null || isAlone ? [] : widthsFor(session, key, area);
   if (change === null || widths.length === 0) return made;
   const rail = railOf(session);
   rail.undo(change.id);

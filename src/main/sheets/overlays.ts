@@ -150,10 +150,10 @@ function numbersNamed(
 // ---- Looks ------------------------------------------------------------------------------------------------------------
 
 /** A table's look under a cell's own: it shows wherever the cell is as plain as the workbook's first format. */
-export function tabled(base: Look, table: TableLook, plain: Look): Look {
+export function tabled(base: Look, table: TableLook, plain: Look, hasOwnInk: boolean): Look {
   const set = Object.entries(table.font).filter(([name]) => {
     const property = name as keyof LaidFont;
-    return base.font[property] === plain.font[property];
+    return property === 'color' ? !hasOwnInk : base.font[property] === plain.font[property];
   });
   const ownFill = base.fill !== null && base.fill !== plain.fill;
   const { left, right, top, bottom } = base.border;

@@ -10,10 +10,11 @@ import { cellWidth } from '../../xlsx/display/fit.ts';
 import type { RuleLook, TableLook } from '../../xlsx/display/types.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { CellWidth } from '../../xlsx/numbers/types.ts';
+import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { extent } from '../../xlsx/read/geometry.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
-import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
+import type { Area, CellRecord, Look, ShownCell, StyleFacts } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { geometryOf } from './layout.ts';
 import { asSeen } from './longtexts.ts';
@@ -122,14 +123,14 @@ type WidthOf = (cell: CellRecord) => CellWidth | undefined;
 
 /**
  * The room of each cell: its column's, or that of every column of the merged area it begins. One whose text shrinks has room
- * for any.
+ * for any, and so has one whose text is turned: it does not run along the column's width.
  */
 function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry): WidthOf {
   // A screen has few widths and sizes.
   const known = new Map<string, CellWidth>();
   return ({ row, col, s }) => {
     const { font, align } = (looks[s] ?? looks[0])!;
-    if (align.shrink && !align.wrap && align.rotation === 0) return undefined;
+    if (align.rotation !== 0 || (align.shrink && !align.wrap)) return undefined;
     const merged = merges.size === 0 ? undefined : merges.get(`${row}:${col}`);
     let px = colPx(col);
     if (merged !== undefined) {
@@ -235,15 +236,19 @@ const beatenLooks = new WeakMap<TableLook, Map<string, TableLook>>();
 /** What a table's looks come to over the workbook's. Tables of several workbooks may share one. */
 const tabledLooks = new WeakMap<TableLook, WeakMap<Look, Look>>();
 
-function tabledLook(looks: readonly Look[], format: number, table: TableLook): Look {
+function tabledLook({ looks, reader }: PreparedView, format: number, table: TableLook): Look {
   let known = tabledLooks.get(table);
   if (known === undefined) tabledLooks.set(table, (known = new WeakMap()));
   const plain = looks[0] as Look;
   const base = looks[format] ?? plain;
   let look = known.get(base);
-  if (look === undefined) known.set(base, (look = tabled(base, table, plain)));
+  if (look === undefined) known.set(base, (look = tabled(base, table, plain, hasOwnInk(reader.styles, format))));
   return look;
 }
+
+/** Whether a format's letters have another colour than the workbook's first font names, be both black. */
+const hasOwnInk = ({ fonts, xfs }: StyleFacts, format: number): boolean =>
+  !sameValue(fonts[xfs[format]?.fontId ?? 0]?.color ?? null, fonts[0]?.color ?? null);
 
 /** What the looks of colour rules come to over others. Most cells under rules have one of a few, each the same record. */
 const ruledLooks = new WeakMap<RuleLook, Map<Look, DrawnLook>>();
@@ -256,8 +261,9 @@ function withRule(base: Look, rule: RuleLook): DrawnLook {
   return look;
 }
 
-function drawnLook({ looks }: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
-  const own = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(looks, format, table);
+function drawnLook(prep: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
+  const { looks } = prep;
+  const own = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(prep, format, table);
   const look = rule === undefined ? own : withRule(own, rule);
   return spark === undefined ? look : { ...look, spark };
 }

@@ -208,6 +208,30 @@ test('a table over whole rows is drawn as far as the sheet is used', () => {
   assert.ok(widths.length === 99 && Math.max(...widths) === 64);
 });
 
+test('a table colours the letters of cells that have no colour but the workbook’s own', () => {
+  const table = `<table id="1" name="T" displayName="T" ref="A1:C2"><tableColumns><tableColumn id="1" name="a"/><tableColumn id="2" name="b"/><tableColumn id="3" name="c"/></tableColumns><tableStyleInfo name="TableStyleMedium2"/></table>`;
+  const cells = ['A', 'B', 'C'].map((col, s) => `<c r="${col}1" s="${s}" t="str"><v>x</v></c>`).join('');
+  const own = '<color theme="1"/>';
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { S: `<worksheet><sheetData><row r="1">${cells}</row></sheetData></worksheet>` },
+      parts: {
+        'xl/styles.xml': `<styleSheet><fonts>${font(own)}${font('')}${font(`<b/>${own}`)}</fonts><cellXfs><xf/><xf fontId="1"/><xf fontId="2"/></cellXfs></styleSheet>`,
+        'xl/theme/theme1.xml': '<t><clrScheme><lt1><srgbClr val="FFFFFF"/></lt1></clrScheme></t>',
+        'xl/tables/table1.xml': table,
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['t1', 'table', '../tables/table1.xml']]),
+      },
+      relates: [
+        ['styles', 'styles.xml'],
+        ['theme', 'theme/theme1.xml'],
+      ],
+    }),
+  );
+  assert.ok(book.ok);
+  const colours = sheetRows(prepare(book), 0, 1, 1)[0]![1].map(([, look]) => (look as DrawnLook).font.color);
+  assert.deepEqual(colours, ['#FFFFFF', '#000000', '#FFFFFF'], 'an automatic colour is another than the theme’s black');
+});
+
 test('a PivotTable lies over the formats of its own workbook, whatever was open before', () => {
   const pivot = `<pivotTableDefinition><location ref="A1:A2" firstDataRow="0"/><rowFields><field x="0"/><field x="1"/></rowFields><rowItems><i><x/></i><i r="1"><x/></i></rowItems><pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1"/></pivotTableDefinition>`;
   const looks = ['right', 'center'].map(horizontal => {
@@ -290,19 +314,23 @@ test('rows come as Excel shows them', () => {
   assert.equal(sheetRows(view, 0, 7, 6).length, 0);
 });
 
-test('a number set to shrink to fit is never shown as ####', () => {
+test('a number that shrinks to fit, or is turned, is never shown as ####', () => {
   const styles = ['', 'shrinkToFit="1"', 'shrinkToFit="1" wrapText="1"'].map(
     align => `<xf numFmtId="4"><alignment ${align}/></xf>`,
   );
   const cells = ['A', 'B', 'C'].map((col, s) => `<c r="${col}1" s="${s}"><v>1234567.891</v></c>`).join('');
-  const sheet = `<worksheet><cols><col min="1" max="4" width="5" customWidth="1"/></cols><sheetData><row r="1">${cells}<c r="D1" s="3"><v>-1</v></c></row></sheetData></worksheet>`;
-  const styleSheet = `<styleSheet><cellXfs>${styles.join('')}<xf numFmtId="14"><alignment shrinkToFit="1"/></xf></cellXfs></styleSheet>`;
+  const sheet = `<worksheet><cols><col min="1" max="5" width="5" customWidth="1"/></cols><sheetData><row r="1">${cells}<c r="D1" s="3"><v>-1</v></c><c r="E1" s="4"><v>45322</v></c></row></sheetData></worksheet>`;
+  const styleSheet = `<styleSheet><cellXfs>${styles.join('')}<xf numFmtId="14"><alignment shrinkToFit="1"/></xf><xf numFmtId="14"><alignment textRotation="60"/></xf></cellXfs></styleSheet>`;
   const book = openWorkbook(
     bookBytes({ sheets: { S: sheet }, parts: { 'xl/styles.xml': styleSheet }, relates: [['styles', 'styles.xml']] }),
   );
   assert.ok(book.ok);
   const shown = sheetRows(prepare(book), 0, 1, 1).flatMap(([, row]) => row.map(cell => cell[2] || cell[7]));
-  assert.deepEqual(shown, [true, '1,234,567.89', true, true], 'and a date before the first day is no number');
+  assert.deepEqual(
+    shown,
+    [true, '1,234,567.89', true, true, '1/31/2024'],
+    'and a date before the first day is no number',
+  );
 });
 
 test('a sheet shown with its formulas keeps hidden ones from sight', () => {

@@ -2,6 +2,7 @@
 import type { ChangeRecord } from '../../bridge/types.ts';
 import { renderChanges, showCalc } from './changes.ts';
 import { tell } from './followers.ts';
+import { note } from './note.ts';
 import { gridNow } from './sheetgrid.ts';
 import { relayout, sheetsChanged } from './sheets/sheets.ts';
 import { state } from './state.ts';
@@ -20,12 +21,13 @@ const geometryMark = (): string =>
 export function applyChange(answer: ChangeMade | null | undefined): void {
   if (!answer) return;
   const { book } = state;
+  if (answer.noted) note(answer.noted);
   if (answer.calc) showCalc(answer.calc);
   tell('answered', answer);
 
   const placed = geometryMark();
   if (Array.isArray(answer.changes)) state.changes = answer.changes;
-  if (Array.isArray(answer.recalculated)) state.recalculated = answer.recalculated;
+  if (answer.recalculated) state.recalculated = answer.recalculated;
   if (typeof answer.dirty === 'boolean') state.dirty = answer.dirty;
   if (answer.looks && book) {
     book.looks = answer.looks;

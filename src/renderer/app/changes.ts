@@ -7,9 +7,6 @@ import { $, button, el, say } from './elements.ts';
 import { state } from './state.ts';
 import { plural, sheetRef } from './words.ts';
 
-/** How many formulas worked out again are named. */
-const NAMED = 5;
-
 export function stateWords(): string {
   const { book, changes, dirty } = state;
   const unsaved = changes.filter(change => !change.saved).length;
@@ -70,21 +67,26 @@ function changeRow(change: ChangeRecord): HTMLLIElement {
   return item;
 }
 
-export function recalculatedWords(list: readonly Recalculated[]): string {
-  if (list.length === 0) return '';
-  const names = list.slice(0, NAMED).map(({ sheetName, ref }) => `${sheetRef(sheetName)}!${ref}`);
-  const left = list.length - names.length;
-  return `${plural(list.length, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
+export function recalculatedWords({ count, first }: Recalculated): string {
+  if (count === 0) return '';
+  const names = first.map(({ sheetName, ref }) => `${sheetRef(sheetName)}!${ref}`);
+  const left = count - names.length;
+  return `${plural(count, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
 }
 
-/** The rows drawn, by their change's id: typing one value makes one new row, however long the list is. */
+/** A day's work may be tens of thousands of rows: so many are drawn, and so many more whenever the last come into sight. */
+const AT_ONCE = 200;
+let reach = AT_ONCE;
+
+/** The rows drawn, by their change's id: typing one value makes one new row. */
 let rows = new Map<number, { readonly as: string; readonly item: HTMLLIElement }>();
 
 function drawList(): void {
   const list = $('changes-list');
   const drawn: typeof rows = new Map();
   let next = list.firstElementChild;
-  for (const change of state.changes) {
+  if (list.scrollTop === 0) reach = AT_ONCE;
+  for (const change of state.changes.slice(0, reach)) {
     const { id, sheet, row, col, saved, detail } = change;
     const as = [sheet, row, col, saved, whereOf(change), whatOf(change), detail].join('\n');
     const had = rows.get(id);
@@ -95,6 +97,13 @@ function drawList(): void {
   }
   for (const [id, { item }] of rows) if (drawn.get(id)?.item !== item) item.remove();
   rows = drawn;
+}
+
+export function drawFurther(): void {
+  const { scrollTop, clientHeight, scrollHeight } = $('changes-list');
+  if (reach >= state.changes.length || scrollTop + 2 * clientHeight < scrollHeight) return;
+  reach += AT_ONCE;
+  drawList();
 }
 
 export function renderChanges(): void {

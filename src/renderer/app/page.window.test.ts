@@ -72,6 +72,31 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
   await page.until(`document.getElementById('refusal-text').textContent.startsWith('This app went wrong')`);
 });
 
+test('work that several stops left of one workbook is one row, which opens to the others', async t => {
+  const work = (id: string, label: string, steps: number) => {
+    return { id, label, folder: '/home/ada/Accounts', steps, at: Date.now() - steps * 60_000, stopped: false };
+  };
+  const rows = [
+    work('a', 'May.xlsx', 1),
+    work('b', 'May.xlsx', 2),
+    work('c', 'June.xlsx', 3),
+    work('d', 'May.xlsx', 4),
+  ];
+  const page = await openPage({ answers: { workWaiting: () => rows } });
+  t.after(page.close);
+  const shown = () =>
+    page.run(
+      `[...document.querySelectorAll('#waiting-list [data-action="put-back"]')].map(({ dataset }) => dataset.id)`,
+    );
+  await page.until(`document.querySelector('[data-action="earlier-work"]')?.textContent === '2 earlier'`);
+  assert.deepEqual(await shown(), ['a', 'c']);
+  await page.press('[data-action="earlier-work"]');
+  await page.until(`document.querySelector('[data-action="earlier-work"]').ariaExpanded === 'true'`);
+  assert.deepEqual(await shown(), ['a', 'b', 'd', 'c']);
+  await page.press('[data-action="earlier-work"]');
+  await page.until(`document.querySelector('[data-action="earlier-work"]').ariaExpanded === 'false'`);
+});
+
 test('the tabs are reached by the keyboard, tucked away and kept so', async t => {
   const page = await openBook({
     answers: { fullScreen: () => true, newWorkbook: () => ({ opened: false, canceled: true }) },

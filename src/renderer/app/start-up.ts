@@ -1,19 +1,29 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
 import { act, carryOut } from './actions.ts';
-import { qor, waitedFor } from './bridge.ts';
+import { follow, showPuttingBack } from './atwork.ts';
+import { followAnswers, qor, waitedFor } from './bridge.ts';
+import { $ } from './elements.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
 import { askDefault, noticed, showStart } from './files/start.ts';
-import { followWith, readyForCommand } from './followers.ts';
+import { followWith, readyForCommand, readyToLeave } from './followers.ts';
 import { publishHook } from './hook.ts';
 import { listenToPage } from './listeners.ts';
 import { closeMenu } from './ribbon/menus.ts';
 import { answerGrid } from './sheetgrid.ts';
 import type { Feature } from './types.ts';
+import { hearNothingTyped } from './typing/deafness.ts';
+
+const NOT_KEPT = {
+  disk: 'The disk does not take what would bring your changes back after a crash. Save to keep them.',
+  locked:
+    'A workbook with a password leaves nothing on the disk that would bring your changes back after a crash. Save to keep them.',
+};
 
 /** `more` are features a check brings along. */
 export function startPage(more: readonly Feature[] = []): void {
   const features = [...FEATURES, ...more];
+  followAnswers(follow);
   carryOut(features, closeMenu);
   followWith(features);
   answerGrid(features);
@@ -26,8 +36,18 @@ export function startPage(more: readonly Feature[] = []): void {
     if (result && 'opened' in result && result.opened) await readyForCommand();
     await opened(result);
   };
-  qor.onWorkbookOpened(result => void waitedFor(openedBeside(result)));
+  qor.onWorkbookOpened(result => {
+    const shown = waitedFor(openedBeside(result));
+    if ('back' in result) hearNothingTyped(shown);
+  });
   qor.onNotice(notice => void noticed(notice));
+  qor.onKept(kept => {
+    $('not-kept').hidden = kept === 'yes';
+    if (kept !== 'yes') $('not-kept').title = NOT_KEPT[kept];
+  });
+  // The program's window is closing, or another workbook was handed to it.
+  window.addEventListener('leaving', () => void readyToLeave());
+  qor.onPuttingBack(showPuttingBack);
   publishHook();
   void showStart();
   void askDefault();

@@ -11,7 +11,7 @@ export const state: PageState = {
   sheetView: null,
   fonts: {},
   changes: [],
-  recalculated: [],
+  recalculated: { count: 0, first: [] },
   dirty: false,
   calc: null,
   formats: null,

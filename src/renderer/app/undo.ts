@@ -75,8 +75,9 @@ async function redo(book: ShownBook): Promise<void> {
   if (!still()) return;
   note(answer.ok ? null : answer.why);
   if (!answer.ok) return;
+  const before = new Set(state.changes.map(({ id }) => id));
   applyChange(answer as ChangeMade);
-  bringIntoSight(state.changes[0]);
+  bringIntoSight(state.changes.find(({ id }) => !before.has(id)));
 }
 
 /** Shows a cell without giving it the keyboard. */

@@ -75,8 +75,11 @@ test('the words beside the title say what stands unsaved', () => {
   }
   state.book = null;
   const cells = Array.from({ length: 7 }, (_, at) => ({ sheet: 0, sheetName: 'My list', ref: `B${at + 1}` }));
-  assert.equal(recalculatedWords(cells.slice(0, 1)), "1 formula worked out again: 'My list'!B1.");
-  assert.match(recalculatedWords(cells), /^7 formulas worked out again: .*!B5 and 2 more\.$/);
+  assert.equal(recalculatedWords({ count: 1, first: cells.slice(0, 1) }), "1 formula worked out again: 'My list'!B1.");
+  assert.match(
+    recalculatedWords({ count: 7, first: cells.slice(0, 5) }),
+    /^7 formulas worked out again: .*!B5 and 2 more\.$/,
+  );
 });
 
 test('what a sheet keeps and nobody draws is counted in one sentence', () => {

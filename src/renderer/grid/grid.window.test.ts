@@ -455,11 +455,11 @@ test('words that have no room on a thing stay whole, or leave the sheet alone', 
   const ellipse = { prst: 'ellipse', box: false, fill: null, line: null, words: '2' } as const;
   const held: readonly SheetThing[] = [
     { ...shape, ...small, shape: { ...ellipse, say: { ...say, insets: [91440, 45720, 91440, 45720], wrap: true } } },
-    { ...shape, ...small, id: 5, kind: 'connector', name: 'Line 5', shape: undefined },
-    { ...shape, id: 6, kind: 'group', name: 'Group 6', shape: undefined, size: { w: 200, h: 60 } },
+    { ...shape, ...small, id: 5, kind: 'diagram', name: 'Steps 5', shape: undefined },
+    { ...shape, id: 6, kind: 'diagram', name: 'Steps 6', shape: undefined, size: { w: 200, h: 60 } },
   ];
   await page.show(sheet({ view: { held } }));
-  const [stands, tip, group] = (await page.run(`(() => {
+  const [stands, tip, wide] = (await page.run(`(() => {
     const thing = document.querySelector('.g-shape').getBoundingClientRect();
     const range = document.createRange();
     range.selectNodeContents(document.querySelector('.g-shape-text'));
@@ -471,8 +471,38 @@ test('words that have no room on a thing stay whole, or leave the sheet alone', 
     ];
   })()`)) as [number, readonly string[], readonly string[]];
   assert.ok(Math.abs(stands) < 1, `the digit stands ${stands} pixels from the middle`);
-  assert.deepEqual(tip, ['hidden', 'Line 5 — kept in the file, not drawn here']);
-  assert.equal(group[0], 'visible');
+  assert.deepEqual(tip, ['hidden', 'Steps 5 — kept in the file, not drawn here']);
+  assert.equal(wide[0], 'visible');
+});
+
+test('lines are drawn as they go, and cells show through a form that is not drawn, with the words it has', async () => {
+  const line = { colour: '#C00000', width: 2, dashes: [], rot: 0, flipH: false, flipV: false } as const;
+  const arrow = { ...line, heads: [null, { form: 'triangle', long: 3, wide: 3 }], flipV: true } as const;
+  const say = { anchor: 'ctr', algn: 'ctr', size: 11, colour: '#000000', bold: false, italic: false } as const;
+  const insets = [0, 0, 0, 0] as const;
+  const callout = { prst: 'wedgeRectCallout', box: false, fill: '#FFFF00', line: null, words: 'Look' } as const;
+  const held: readonly SheetThing[] = [
+    { ...shape, id: 5, kind: 'connector', name: 'Arrow', shape: undefined, line: arrow, size: { w: 100, h: 60 } },
+    {
+      ...shape,
+      id: 6,
+      name: 'Callout',
+      from: { col: 1, colOff: 0, row: 1, rowOff: 0 },
+      shape: { ...callout, say: { ...say, insets, wrap: true } },
+    },
+  ];
+  await page.show(sheet({ view: { held } }));
+  const seen = await page.run(`(() => {
+    const [box, stroke, head] = ['.g-stroke', '.g-stroke line', '.g-stroke path'].map(at => document.querySelector(at).getBoundingClientRect());
+    const callout = document.querySelector('.g-held');
+    return [
+      Math.abs(head.right - box.right) < 2, head.top < box.top + 8, Math.abs(stroke.left - box.left) < 2,
+      getComputedStyle(callout).backgroundColor, callout.textContent, callout.title,
+      document.elementFromPoint(box.left + 3, box.top + 3).closest('.g-thing') === null,
+    ];
+  })()`);
+  const tip = 'Callout — kept in the file, not drawn here';
+  assert.deepEqual(seen, [true, true, true, 'rgba(0, 0, 0, 0)', 'Look', tip, true]);
 });
 
 test('a thing over pinned rows shows in each part it reaches into, and a group its own things in their places', async () => {

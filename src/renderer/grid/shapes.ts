@@ -99,13 +99,17 @@ const PLACED: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function makeShapes(state: GridState, { scaled: z }: Pick<Geometry, 'scaled'>) {
-  /** A shape's drawing in a box of its own; null for a form that is not drawn. */
-  function shapeNode({ prst, fill, line, words, say, lines }: Shape, frame: Box): HTMLElement | null {
+  /** A shape's drawing in a box of its own. Of a form that is not drawn it is null, or with `wordsAlone` only its words. */
+  function shapeNode(
+    { prst, fill, line, words, say, lines }: Shape,
+    frame: Box,
+    wordsAlone = false,
+  ): HTMLElement | null {
     const drawn = prst === null ? undefined : SHAPE_DRAWN.get(prst);
-    if (drawn === undefined) return null;
+    if (drawn === undefined && !wordsAlone) return null;
     const w = Math.max(1, frame.width);
     const h = Math.max(1, frame.height);
-    const { path, room } = drawn(w, h);
+    const { path, room } = drawn?.(w, h) ?? { path: '', room: [0, 0, w, h] as const };
     const node = el('div', 'g-shape');
     const picture = svg('svg', { width: w, height: h, 'aria-hidden': 'true' });
     const pen = line === null ? {} : { stroke: line.colour, 'stroke-width': z(line.width), 'stroke-linejoin': 'round' };

@@ -1,5 +1,5 @@
 /**
- * What a sheet holds beside its cells: pictures, charts and shapes where Excel puts them, an outline box naming anything
+ * What a sheet holds beside its cells: pictures, charts, shapes and lines where Excel puts them, a thin frame for anything
  * else. Images and chart drawings are asked for once and their nodes kept, so scrolling only moves them.
  */
 import type { ChartAnswer, ChartItem } from '../../bridge/types.ts';
@@ -8,6 +8,7 @@ import { anchorBox, pictureFrame } from './cellgeometry.ts';
 import { el, fill, place, px, svg } from './elements.ts';
 import type { Geometry, Screen } from './geometry.ts';
 import { makeShapes } from './shapes.ts';
+import { lineNode } from './straightlines.ts';
 import { familiesFor } from './text.ts';
 import type {
   Box,
@@ -48,6 +49,8 @@ const chartsIn = ({ chart, group }: SheetThing): number =>
 
 /** The words on an outline box: a line's height, what the edges take, and the width below which they are no words. */
 const LABEL = { line: 15, margin: 7, narrowest: 72 };
+/** What lets the cells be seen that it lies over, even where it is not drawn: its words are a tip alone. */
+const SEEN_THROUGH: ReadonlySet<SheetThing['kind']> = new Set(['shape', 'connector', 'group']);
 
 // --- Charts ---------------------------------------------------------------------------------------------------------
 
@@ -56,10 +59,14 @@ const number = (value: number | null | undefined): string =>
 const colour = (value: string | null | undefined): string | null =>
   typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value) ? value : null;
 
+/** Excel draws no line of a chart thinner than this, which is a pixel at 100%. */
+const THINNEST = 0.75;
+const penWidth = (width: number | null | undefined): string => number(Math.max(THINNEST, width ?? 0));
+
 type Stroked = { readonly stroke: string | null; readonly sw: number };
 function penOf({ stroke, sw }: Stroked): Readonly<Record<string, string | null>> {
   const pen = colour(stroke);
-  return pen === null ? {} : { stroke: pen, 'stroke-width': number(sw ?? 0.75) };
+  return pen === null ? {} : { stroke: pen, 'stroke-width': penWidth(sw) };
 }
 
 function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
@@ -80,7 +87,7 @@ function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
         x2: number(item.x2),
         y2: number(item.y2),
         stroke: colour(item.stroke) ?? '#000000',
-        'stroke-width': number(item.sw ?? 0.75),
+        'stroke-width': penWidth(item.sw),
         'stroke-linecap': item.cap,
       });
     case 'path':
@@ -325,14 +332,31 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return node;
   }
 
+  function straightLine(shown: Shown): HTMLElement | null {
+    const { thing, frame } = shown;
+    const line = thing.line!;
+    const box = pictureFrame(line.rot, frame);
+    const node = keep(shown, line, '', () => lineNode(line, box, z));
+    if (node === null) return null;
+    place(node, box);
+    node.style.transform = `rotate(${line.rot}deg) scale(${line.flipH ? -1 : 1}, ${line.flipV ? -1 : 1})`;
+    return node;
+  }
+
+  /** What is not drawn: a thin frame on the screen, and nothing on paper. */
   function outlineBox(shown: Shown, why: string | null): HTMLElement {
     const { thing, frame } = shown;
     const name = thing.name || WORDS[thing.kind];
     const words = why ? `${name}: ${why}` : `${name} — kept in the file, not drawn here`;
     const node = keep(shown, thing, words, () => {
-      const box = el('div', 'g-held');
+      const form = thing.shape ? shapeNode(thing.shape, frame, true) : null;
+      const box = form ?? el('div');
+      if (options.still) return box;
+      box.classList.add('g-held');
+      box.title = words;
+      if (SEEN_THROUGH.has(thing.kind)) return box;
       const label = el('span', 'g-held-label');
-      box.title = label.textContent = words;
+      label.textContent = words;
       // What has no room for its words keeps them for its tip.
       const lines = Math.floor((frame.height - LABEL.margin) / LABEL.line);
       if (lines < 1 || frame.width < LABEL.narrowest) label.classList.add('g-held-tip');
@@ -357,6 +381,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     let node: HTMLElement | null = null;
     if (thing.picture) node = pictureBox(shown);
     else if (thing.chart) node = chartBox(shown);
+    else if (thing.line) node = straightLine(shown);
     else if (thing.shape) node = shapeBox(shown);
     return node ?? outlineBox(shown, reasonFor(shown));
   }
@@ -374,7 +399,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const { x, y, w, h } = member.box;
       const own = { left: x * box.width, top: y * box.height, width: w * box.width, height: h * box.height };
       // Inside a group a turned thing's box is the one it has before it is turned.
-      const lying = pictureFrame(member.picture?.rot ?? 0, own);
+      const lying = pictureFrame((member.picture ?? member.line)?.rot ?? 0, own);
       return [thingNode({ thing: member, n: n + (i + 1) * state.held.length, frame: lying, pane, isNear })];
     });
     fill(node, parts);

@@ -34,7 +34,7 @@ const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
     `Removes the rows of ${block} that repeat an earlier one in the columns ticked. The rows left move up; nothing outside the block moves.`,
   split: block => `Splits the text of ${block} into pieces, each in a column of its own.`,
   totals: block =>
-    `Puts a total under each group of ${block}, and one for them all. A group is each run of rows that show the same in the column chosen. The first row is the headings.`,
+    `Puts a total under each group of ${block}, and one for them all. A group is each run of rows that show the same in the column chosen. Row ${areaOf(block)?.top} is taken for the headings.`,
   rules: block =>
     `What the ${block.includes(':') ? `cells ${block} take` : `cell ${block} takes`}. Cells already filled in are not checked.`,
 };

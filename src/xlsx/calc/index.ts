@@ -18,7 +18,7 @@ import { formulaAt, modelOver } from './model.ts';
 import { scopedNames, sheetNames, tableNames } from './names.ts';
 import { workPiece } from './pieces.ts';
 import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.ts';
-import { recalculate } from './recalculate.ts';
+import { letGoOfMany, recalculate } from './recalculate.ts';
 import { takeOver } from './renamed.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
@@ -61,6 +61,7 @@ function calculatorOf(state: CalcState): Calculator {
         () => recalculate(state, typed, forced, rowsNow, more),
         () => TOO_MUCH,
       ),
+    letGoOfMany: () => letGoOfMany(state),
     selfCheck: formula => selfCheck(state, formula),
     subtotalReaders: changed => subtotalReaders(state, changed),
     arraysOver: blocks => arraysOver(state, blocks),

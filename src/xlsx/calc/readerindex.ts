@@ -5,8 +5,10 @@
  * over the areas that end before its cell.
  */
 import { learnAreas } from '../formula/budget.ts';
+import { SharedAreas } from '../formula/sharedareas.ts';
 import type { SheetArea, SheetKey } from '../formula/types.ts';
 import { isOneCell } from '../read/areas.ts';
+import { firstNot } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 import { CellGrid } from './grid.ts';
 import type { CalcFormula } from './types.ts';
@@ -183,37 +185,18 @@ export function compareMeetings(a: Meeting, b: Meeting): number {
   return a.row - b.row || a.col - b.col || Number(a.wide) - Number(b.wide) || a.at - b.at;
 }
 
-/** What an area takes in its list: its first and last row, its first and last column, and the formula by its place. */
-const [TOP, BOTTOM, LEFT, RIGHT, WHO, EACH] = [0, 1, 2, 3, 4, 5];
-
-/** Areas that can be asked which of them meet some rows (and columns). */
+/** Areas that can be asked which of them meet some rows (and columns), each kept once with the formulas that read it. */
 class AreaList {
-  /** One after another in one list, with room for more: there may be hundreds of thousands. */
-  #areas = new Int32Array(EACH * FAN);
-  #size = 0;
-  #sorted = true;
-  /** The furthest last row of every 16 entries, of every 16 of those, and so on. */
-  #furthest: number[][] | null = null;
+  readonly #areas = new SharedAreas();
+  /** The areas by their first row, and the furthest last row of every 16 of them, of every 16 of those, and so on. */
+  #order: { readonly areas: Int32Array; readonly levels: readonly number[][] } | null = null;
 
   get size(): number {
-    return this.#size;
+    return this.#areas.size;
   }
 
-  add({ top, bottom, left, right }: Area, who: number): void {
-    const at = this.#size++ * EACH;
-    if (at === this.#areas.length) {
-      const more = new Int32Array(at * 2);
-      more.set(this.#areas);
-      this.#areas = more;
-    }
-    const areas = this.#areas;
-    if (at > 0 && top < areas[at - EACH + TOP]!) this.#sorted = false;
-    areas[at + TOP] = top;
-    areas[at + BOTTOM] = bottom;
-    areas[at + LEFT] = left;
-    areas[at + RIGHT] = right;
-    areas[at + WHO] = who;
-    this.#furthest = null;
+  add(area: Area, who: number): void {
+    if (this.#areas.add(area, who) !== null) this.#order = null;
   }
 
   /** The formulas, each once and in order, one of whose areas meets the block. */
@@ -236,15 +219,17 @@ class AreaList {
     right: number,
     met: (who: number, top: number, left: number) => void,
   ): void {
-    const levels = this.#levels();
-    const areas = this.#areas;
-    const end = this.#upTo(bottom);
+    const shared = this.#areas;
+    this.#order ??= inOrder(shared);
+    const { areas, levels } = this.#order;
+    const end = firstNot(areas.length, at => shared.top(areas[at]!) <= bottom);
     // From the highest level down: a group is entered when some area in it ends at or after the first row.
     const enter = (level: number, from: number, to: number): void => {
       if (level < 0) {
-        for (let i = from * EACH; i < to * EACH; i += EACH) {
-          if (areas[i + BOTTOM]! < top || areas[i + LEFT]! > right || areas[i + RIGHT]! < left) continue;
-          met(areas[i + WHO]!, areas[i + TOP]!, areas[i + LEFT]!);
+        for (let i = from; i < to; i++) {
+          const area = areas[i]!;
+          if (!shared.meets(area, top, left, bottom, right)) continue;
+          shared.each(area, who => met(who, shared.top(area), shared.left(area)));
         }
         return;
       }
@@ -259,50 +244,29 @@ class AreaList {
     const highest = levels.length - 1;
     enter(highest, 0, highest < 0 ? end : Math.ceil(end / FAN ** (highest + 1)));
   }
+}
 
-  /** How many begin at a row or above it. */
-  #upTo(row: number): number {
-    let low = 0;
-    let high = this.size;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (this.#areas[middle * EACH + TOP]! <= row) low = middle + 1;
-      else high = middle;
+function inOrder(shared: SharedAreas): { readonly areas: Int32Array; readonly levels: readonly number[][] } {
+  const areas = new Int32Array(shared.size);
+  let sorted = true;
+  for (let at = 0; at < areas.length; at++) {
+    areas[at] = at;
+    sorted &&= at === 0 || shared.top(at - 1) <= shared.top(at);
+  }
+  if (!sorted) areas.sort((a, b) => shared.top(a) - shared.top(b) || a - b);
+  const levels: number[][] = [];
+  for (let [size, last] = [areas.length, (at: number) => shared.bottom(areas[at]!)]; size > FAN; ) {
+    const level: number[] = [];
+    for (let i = 0; i < size; i += FAN) {
+      let furthest = 0;
+      for (let k = i; k < i + FAN && k < size; k++) furthest = Math.max(furthest, last(k));
+      level.push(furthest);
     }
-    return low;
+    levels.push(level);
+    size = level.length;
+    last = at => level[at]!;
   }
-
-  #levels(): number[][] {
-    if (this.#furthest !== null) return this.#furthest;
-    if (!this.#sorted) this.#sort();
-    const levels: number[][] = [];
-    const areas = this.#areas;
-    const last = (at: number): number => areas[at * EACH + BOTTOM]!;
-    for (let [size, below] = [this.#size, last]; size > FAN; ) {
-      const level: number[] = [];
-      for (let i = 0; i < size; i += FAN) {
-        let furthest = 0;
-        for (let k = i; k < i + FAN && k < size; k++) furthest = Math.max(furthest, below(k));
-        level.push(furthest);
-      }
-      levels.push(level);
-      size = level.length;
-      below = at => level[at]!;
-    }
-    this.#furthest = levels;
-    return levels;
-  }
-
-  #sort(): void {
-    const areas = this.#areas;
-    const order = Array.from({ length: this.size }, (_, i) => i * EACH);
-    order.sort((a, b) => areas[a + TOP]! - areas[b + TOP]! || a - b);
-    const sorted = new Int32Array(areas.length);
-    let at = 0;
-    for (const i of order) for (let k = i; k < i + EACH; k++) sorted[at++] = areas[k]!;
-    this.#areas = sorted;
-    this.#sorted = true;
-  }
+  return { areas, levels };
 }
 
 const NONE: readonly number[] = [];

@@ -161,6 +161,22 @@ test('readers come once each: narrow areas first, in the order of the sheets and
   );
 });
 
+test('a block that every row looks something up in is passed by once, also beside its last column', () => {
+  const rows = 20_000;
+  const cells: Record<string, readonly [string, number]> = {};
+  for (let row = 1; row <= rows; row++) cells[`C${row}`] = [`=VLOOKUP(D${row},$A$1:$B$${rows},2,FALSE)`, 0];
+  const state = madeState({ Main: cells });
+  assert.equal(readersOf(state, 0, 7, 2).length, rows);
+  const asked = (col: number): number => {
+    const start = process.cpuUsage();
+    for (let row = 1; row <= rows; row++) assert.equal(readersOf(state, 0, row, col).length, 0);
+    return process.cpuUsage(start).user / 1000;
+  };
+  const far = asked(20);
+  const beside = asked(3);
+  assert.ok(beside < 10 * far + 100, `${beside} ms beside the block, ${far} ms far from it`);
+});
+
 /** The cells and areas that were really read while the work was done. */
 function watched(model: CalcModel, work: () => void): readonly SheetArea[] {
   const read: SheetArea[] = [];

@@ -2,7 +2,8 @@
 import { BLANK, err } from '../formula/values.ts';
 import { numberOf } from '../read/cellvalue.ts';
 import type { PlainCell } from '../read/plaintag.ts';
-import { textIn, unescapeX } from '../read/strings.ts';
+import { unescapeX } from '../read/spelling.ts';
+import { textIn } from '../read/strings.ts';
 import { decodeText } from '../read/tags.ts';
 import type { CellRecord, SharedText } from '../read/types.ts';
 import type { RichOf, StoredOptions, StoredValue, UnreadValue } from './types.ts';

@@ -329,6 +329,8 @@ export type Calculator = {
     rowsNow?: RowsOverlay | null,
     options?: RecalcOptions,
   ): RecalcAnswer;
+  /** For one that is kept while another is asked: very many values that lay over its workbook are not kept with it. */
+  letGoOfMany(): void;
   /** Why the formula does not reproduce what the file stores for it, as a phrase after its place; null when it does. */
   selfCheck(formula: CalcFormula): string | null;
   subtotalReaders(changed: ReadonlyMap<SheetKey, ReadonlySet<number>>): readonly CalcFormula[];

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -33,15 +32,14 @@ test('no two new workbooks claim to be the same document', () => {
 });
 
 const checker = packageChecker();
-test('a new workbook is valid against the published schemas', {
+test('a new workbook holds to the published schemas and to what Excel asks', {
   skip: checker === null && 'no checker at hand',
 }, () => {
   const folder = mkdtempSync(join(tmpdir(), 'blank-'));
   try {
     const file = join(folder, 'new.xlsx');
     writeFileSync(file, newWorkbook());
-    const { status, stdout, stderr } = spawnSync(checker!, [file], { encoding: 'utf8' });
-    assert.equal(status, 0, stdout + stderr);
+    checker!([file]);
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -5,6 +5,7 @@
  */
 import { meets, oneCell } from '../read/areas.ts';
 import { NumberList } from './numberlist.ts';
+import { SharedAreas } from './sharedareas.ts';
 import type { Area } from './types.ts';
 
 /** Blocks a run. */
@@ -14,19 +15,15 @@ const RUN = 64;
 type List = { readonly ids: NumberList; readonly tops: number[]; readonly bottoms: number[] };
 
 export class AreaIndex {
-  /** The four edges of each block, one after another: there may be hundreds of thousands. */
-  readonly #edges = new NumberList();
+  readonly #areas = new SharedAreas();
   /** Strips of 1, 2, 4 … columns. A block stands in the one or two strips of about its own size that it meets. */
   readonly #sizes: Map<number, List>[] = [];
+  #count = 0;
 
   /** The blocks are numbered from 0 as they come. */
   add(area: Area): void {
-    const edges = this.#edges;
-    const id = edges.length / 4;
-    edges.push(area.top);
-    edges.push(area.left);
-    edges.push(area.bottom);
-    edges.push(area.right);
+    const id = this.#areas.add(area, this.#count++);
+    if (id === null) return;
     const size = 32 - Math.clz32(area.right - area.left);
     while (this.#sizes.length <= size) this.#sizes.push(new Map());
     const strips = this.#sizes[size]!;
@@ -43,38 +40,50 @@ export class AreaIndex {
   /** The blocks that share a cell with the area, in the order they came. */
   over(area: Area): number[] {
     const found: number[] = [];
-    this.#sizes.forEach((strips, size) => {
-      const first = area.left >> size;
-      const last = area.right >> size;
-      if (last - first < strips.size) {
-        for (let strip = first; strip <= last; strip++) this.#collect(strips.get(strip), area, found);
-      } else {
-        for (const [strip, list] of strips) if (strip >= first && strip <= last) this.#collect(list, area, found);
-      }
+    const file = (number: number): void => void found.push(number);
+    this.#find(area, id => {
+      this.#areas.each(id, file);
+      return false;
     });
     let rising = true;
     for (let i = 1; i < found.length && rising; i++) rising = found[i]! > found[i - 1]!;
     return rising ? found : [...new Set(found)].sort((a, b) => a - b);
   }
 
-  #collect(list: List | undefined, area: Area, found: number[]): void {
-    if (list === undefined) return;
-    const { ids, tops, bottoms } = list;
+  /** Whether any block shares a cell with the area. */
+  meets(area: Area): boolean {
+    return this.#find(area, () => true);
+  }
+
+  /** Visits the blocks that share a cell with the area, one of them maybe twice, until the visitor answers true. */
+  #find(area: Area, visit: (id: number) => boolean): boolean {
+    return this.#sizes.some((strips, size) => {
+      const first = area.left >> size;
+      const last = area.right >> size;
+      if (last - first >= strips.size) {
+        for (const [strip, list] of strips)
+          if (strip >= first && strip <= last && this.#findIn(list, area, visit)) return true;
+        return false;
+      }
+      for (let strip = first; strip <= last; strip++) {
+        const list = strips.get(strip);
+        if (list !== undefined && this.#findIn(list, area, visit)) return true;
+      }
+      return false;
+    });
+  }
+
+  #findIn({ ids, tops, bottoms }: List, area: Area, visit: (id: number) => boolean): boolean {
+    const { top, left, bottom, right } = area;
     for (let run = 0; run < tops.length; run++) {
-      if (tops[run]! > area.bottom || bottoms[run]! < area.top) continue;
+      if (tops[run]! > bottom || bottoms[run]! < top) continue;
       const end = Math.min(ids.length, (run + 1) * RUN);
       for (let i = run * RUN; i < end; i++) {
         const id = ids.at(i);
-        const edges = this.#edges;
-        if (
-          edges.at(id * 4) <= area.bottom &&
-          edges.at(id * 4 + 1) <= area.right &&
-          edges.at(id * 4 + 2) >= area.top &&
-          edges.at(id * 4 + 3) >= area.left
-        )
-          found.push(id);
+        if (this.#areas.meets(id, top, left, bottom, right) && visit(id)) return true;
       }
     }
+    return false;
   }
 }
 

@@ -44,10 +44,11 @@ function bookOf(sheets: Readonly<Record<string, Formulas>>, names = '', tables: 
 
 /** The readers of a cell and, after a "!", why everything there counts as read. */
 function readers(index: ReadsIndex, sheet: number, row: number, col: number): string {
-  const answer = index.asked(sheet, row, col, { limit: 99 });
-  assert.equal(answer.readerCount, answer.readers.length);
-  const whole = answer.whole === null ? '' : ` !${answer.whole.why} ${answer.whole.by.ref}`;
-  return answer.readers.map(reader => `${reader.sheet}${reader.ref}`).join(' ') + whole;
+  const { isRead, whole } = index.asked(sheet, row, col);
+  const found = index.readersIn(sheet, { top: row, left: col, bottom: row, right: col }).readers;
+  assert.equal(isRead, found.length > 0);
+  const each = new Set(found.map(reader => `${reader.sheet}${reader.ref}`));
+  return [...each].join(' ') + (whole === null ? '' : ` !${whole.why} ${whole.by.ref}`);
 }
 
 test('formulas are found with their cells, whatever prefix the part binds', () => {
@@ -207,8 +208,8 @@ test('a sheet of many formulas is read in one pass and then answers at once', ()
   const { answer: index, ms } = timed(() => bookOf({ One: whole }));
   assert.ok(ms < small.ms * 60, `ten times the formulas took ${ms / small.ms} times as long`);
   const asked = timed(() => {
-    for (let i = 1; i <= 500; i++) assert.equal(index.asked(0, i * 97, 1).readerCount, 1);
+    for (let i = 1; i <= 500; i++) assert.ok(index.asked(0, i * 97, 1).isRead);
   });
   assert.ok(asked.ms < ms, `500 questions took ${asked.ms} ms, reading the sheet ${ms}`);
-  assert.equal(index.asked(0, 1, 5).readerCount, 50_000);
+  assert.equal(index.readersIn(0, { top: 1, left: 5, bottom: 1, right: 5 }).readers.length, 50_000);
 });

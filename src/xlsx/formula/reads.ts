@@ -514,7 +514,7 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
   }
   // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
   for (const formula of bare) {
-    const filled = reads.filledAreas.over(own(formula)).length > 0;
+    const filled = reads.filledAreas.meets(own(formula));
     if (filled && reads.formulaAt(formula.row, formula.col) === formula)
       reads.without.add(cellKey(formula.row, formula.col));
   }
@@ -606,7 +606,7 @@ export function* readingSteps(
     refText,
     wholeReads: sheet => ({ book: everything, sheet: sheets.get(sheet)?.whole ?? [] }),
 
-    asked(sheet, row, col, options) {
+    asked(sheet, row, col) {
       const reads = sheets.get(sheet);
       if (reads === undefined) return NOTHING;
       const cell: Area = oneCell(row, col);
@@ -615,32 +615,21 @@ export function* readingSteps(
       const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));
       const formula = reads.formulaAt(row, col);
       const pivot = pivots.find(each => each.sheet === sheet && holds(each.area, row, col)) ?? null;
-      const readBy = reads.readAreas.over(cell);
+      const isRead = reads.readAreas.meets(cell);
       const whole = wholeOf(reads);
       // So it is with nearly every cell that a large change asks about.
-      if (!formula && !filled && !table && !pivot && !whole && readBy.length === 0) return NOTHING;
-      const found: Reader[] = [];
-      const limit = options?.limit ?? 3;
-      let readerCount = 0;
-      let last: FormulaRecord | null = null;
-      // All the blocks of one formula were recorded one after another.
-      for (const id of readBy) {
-        const by = reads.readers[id]!;
-        if (by === last) continue;
-        last = by;
-        readerCount++;
-        if (found.length < limit) found.push(reads.reader(id));
-      }
+      if (!formula && !filled && !table && !pivot && !whole && !isRead) return NOTHING;
       return {
         formula,
         area: filled === undefined ? null : { ...filled.area, kind: filled.kind, by: filled.by },
         table: table === undefined ? null : placed(table, row),
         pivot,
-        readers: found,
-        readerCount,
+        isRead,
         whole,
       };
     },
+
+    isRead: (sheet, area) => sheets.get(sheet)?.readAreas.meets(area) ?? false,
 
     readersIn(sheet, area) {
       const reads = sheets.get(sheet);
@@ -655,8 +644,7 @@ const NOTHING: ReadsAnswer = {
   area: null,
   table: null,
   pivot: null,
-  readers: [],
-  readerCount: 0,
+  isRead: false,
   whole: null,
 };
 

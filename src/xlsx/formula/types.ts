@@ -603,16 +603,15 @@ export type ReadsAnswer = {
   readonly area: (Area & { readonly kind: 'array' | 'dataTable'; readonly by: FormulaRecord }) | null;
   readonly table: (TableRecord & { readonly header: boolean; readonly totals: boolean }) | null;
   readonly pivot: PivotRecord | null;
-  /** At most as many as asked for. */
-  readonly readers: readonly Reader[];
-  /** How many formulas read the cell. */
-  readonly readerCount: number;
+  readonly isRead: boolean;
   /** The first of `wholeReads`. */
   readonly whole: WholeRead | null;
 };
 
 export type ReadsIndex = {
-  asked(sheet: number, row: number, col: number, options?: { readonly limit?: number }): ReadsAnswer;
+  asked(sheet: number, row: number, col: number): ReadsAnswer;
+  /** Whether any formula reads a cell of the area. */
+  isRead(sheet: number, area: Area): boolean;
   /** One entry a reading reference, repeats kept. */
   readersIn(
     sheet: number,

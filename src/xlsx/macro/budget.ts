@@ -1,5 +1,5 @@
 /**
- * What one run may cost. Every bound is a count, never a time: a run made again, after a crash or by Redo, has to come to
+ * What one run may cost. Every bound is a count, never a time: a run made again, after a crash, has to come to
  * the same end on a slower machine. Together they give the program back within seconds, whatever the macro is.
  */
 import { Refused } from './values.ts';

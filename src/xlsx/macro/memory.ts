@@ -1,5 +1,5 @@
 /**
- * What a project's variables keep from run to run, as a text: so a run made again, after a crash or by Redo, can start from
+ * What a project's variables keep from run to run, as a text: so a run made again, after a crash, can start from
  * the variables it started from. The text may come from a file that anybody wrote, so nothing about it is believed.
  */
 import type { MacroMemory, MacroValue, MacroVariable, MacroVariables, VariableKind } from './types.ts';

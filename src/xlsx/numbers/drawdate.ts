@@ -44,7 +44,8 @@ export function drawDate(
   { neg, v }: { readonly neg: boolean; readonly v: number },
   { date1904 = false }: { readonly date1904?: boolean | undefined } = {},
 ): ShownValue {
-  if (neg && !section.signedSeconds) return hashes(section.color);
+  // Days that count from 1904 are chosen for just this.
+  if (neg && !section.signedSeconds && !date1904) return hashes(section.color);
 
   // Half the smallest unit shown is added, and every section rounds at least to whole seconds.
   const perSecond = 10 ** section.subsec;

@@ -197,6 +197,9 @@ test('dates and times', () => {
   check(
     [
       [0, 'dddd d mmmm yyyy', 'Friday 1 January 1904'],
+      [-0.0625, 'h:mm', '-1:30'],
+      [-1.25, '[h]:mm:ss', '-30:00:00'],
+      [-0.0625, '[ss]', '-5400'],
       [2957004, 'yyyy', '####'],
     ],
     { date1904: true },
@@ -239,11 +242,19 @@ test('the computer’s built-in formats', () => {
   const dateOnly = makeLocale({ name: 'en-GB', shortDate: 'yyyy-MM-dd' });
   assert.equal(builtinCode(14, dateOnly), 'yyyy-mm-dd');
   assert.equal(builtinCode(22, dateOnly), 'dd/mm/yyyy hh:mm');
-  const both = makeLocale({ shortDate: 'dd/MM/yyyy', shortTime: 'h:mm tt', longTime: 'HH:mm:ss' });
-  assert.deepEqual(
-    [20, 21, 22].map(id => builtinCode(id, both)),
-    ['h:mm AM/PM', 'hh:mm:ss', 'dd/mm/yyyy h:mm AM/PM'],
-  );
+  // A time sheet counts hours by these, so they have no AM and PM on a computer whose clock has.
+  const clocks: readonly (readonly [short: string, long: string, codes: readonly string[]])[] = [
+    ['h:mm tt', 'h:mm:ss tt', ['h:mm', 'h:mm:ss', 'm/d/yyyy h:mm']],
+    ['tt h:mm', 'tt h:mm:ss', ['h:mm', 'h:mm:ss', 'm/d/yyyy h:mm']],
+    ['HH:mm', 'HH:mm:ss', ['hh:mm', 'hh:mm:ss', 'm/d/yyyy hh:mm']],
+  ];
+  for (const [shortTime, longTime, codes] of clocks) {
+    const locale = makeLocale({ shortDate: 'M/d/yyyy', shortTime, longTime });
+    assert.deepEqual(
+      [...[20, 21, 22].map(id => builtinCode(id, locale)), builtinCode(18, locale)],
+      [...codes, 'h:mm AM/PM'],
+    );
+  }
   assert.equal(BUILTIN_EN_GB.get(14), 'dd/mm/yyyy');
 });
 

@@ -99,10 +99,19 @@ export function makeLocale(options: SystemSettings = {}): Locale {
   }
   const { shortDate, shortTime, longTime } = options;
   if (shortDate) builtins.set(14, excelDateCode(shortDate));
-  if (shortTime) builtins.set(20, excelDateCode(shortTime));
-  if (longTime) builtins.set(21, excelDateCode(longTime));
-  if (shortDate && shortTime) builtins.set(22, `${excelDateCode(shortDate)} ${excelDateCode(shortTime)}`);
+  if (shortTime) builtins.set(20, dayLong(shortTime));
+  if (longTime) builtins.set(21, dayLong(longTime));
+  if (shortDate && shortTime) builtins.set(22, `${excelDateCode(shortDate)} ${dayLong(shortTime)}`);
   return { name, builtins, decimal: '.', group: ',' };
+}
+
+/**
+ * A Windows time picture in Excel's spelling, by the 24 hours of a day, as formats 20 to 22 are also where the clock has
+ * twelve: a time worked or a time stamp is shown by them. With AM and PM there are 18 and 19.
+ */
+function dayLong(picture: string): string {
+  const code = excelDateCode(picture);
+  return /AM\/PM|A\/P/.test(code) ? code.replace(/\s*(?:AM\/PM|A\/P)\s*/g, '') : code;
 }
 
 /** What a Windows date picture holds besides separators and letters that mean the same in Excel. */

@@ -122,7 +122,7 @@ export type DateSection = AnalysedSection & {
   readonly subsec: number;
   /** A twelve-hour clock. */
   readonly twelve: boolean;
-  /** Elapsed seconds alone, the one time format that shows a negative number. */
+  /** Elapsed seconds alone: where days count from 1900, the one time format that shows a negative number. */
   readonly signedSeconds: boolean;
 };
 

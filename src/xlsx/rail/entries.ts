@@ -4,7 +4,11 @@
  */
 import { Layered } from './layered.ts';
 import { MapView } from './mapview.ts';
+import { isPlainValue } from './plainvalues.ts';
 import type { EntryKey, RailEntry, ValueEntry } from './types.ts';
+import { valuesGrounded } from './valueground.ts';
+
+const VALUES = { grounded: valuesGrounded };
 
 export class Entries extends MapView<EntryKey, RailEntry> {
   readonly cells: Layered<EntryKey, ValueEntry>;
@@ -13,7 +17,7 @@ export class Entries extends MapView<EntryKey, RailEntry> {
   readonly takenBack: Layered<number, true>;
 
   constructor(
-    cells = new Layered<EntryKey, ValueEntry>(),
+    cells = new Layered<EntryKey, ValueEntry>(VALUES),
     rest = new Layered<EntryKey, RailEntry>(),
     takenBack = new Layered<number, true>(),
   ) {
@@ -63,7 +67,7 @@ export class Entries extends MapView<EntryKey, RailEntry> {
 
   /** The entries that others do not hold under the same key. */
   notIn(other: Entries): RailEntry[] {
-    return [...this.rest.notIn(other.rest), ...this.cells.notIn(other.cells)];
+    return [...this.rest.notIn(other.rest), ...this.cells.notIn(other.cells, isSameValue)];
   }
 
   *entries(): MapIterator<[EntryKey, RailEntry]> {
@@ -71,3 +75,7 @@ export class Entries extends MapView<EntryKey, RailEntry> {
     yield* this.cells.entries();
   }
 }
+
+/** Entries of plain values are made anew each time they are asked for. */
+const isSameValue = (a: ValueEntry, b: ValueEntry): boolean =>
+  a === b || (a.id === b.id && isPlainValue(a) && isPlainValue(b));

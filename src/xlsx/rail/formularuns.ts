@@ -5,6 +5,7 @@
  * a copy moves it. Nothing else of the run is written, and it goes on naming the block that it was filled over: so Excel
  * leaves it too.
  */
+
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord } from '../formula/types.ts';
 import { blockAround, byPlace } from '../read/areas.ts';
@@ -16,6 +17,7 @@ import { base, formulasOf as formulasOfText } from './frame.ts';
 import { placeKey } from './kinds.ts';
 import { entryAt, keptByGround, keptFor, keptOfOpened, layersOf } from './state.ts';
 import type { ClearedCell, EntryKey, PlaceKey, RailState, ValueEntry } from './types.ts';
+import { otherValues } from './valueground.ts';
 
 /** The formulas of a sheet's cells in the frame. */
 export const formulasOf = (rail: RailState, part: string): readonly FormulaRecord[] => onSheet(rail, part).formulas;
@@ -111,7 +113,7 @@ const LOST = '#REF!';
 
 /** The parts on which a formula of the file was typed over, or emptied. */
 const typedOver = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
-  partsAmong(ground, one => one.hadFormula),
+  partsAmong(otherValues(ground), one => one.hadFormula),
 );
 const emptied = keptByGround((cells: ReadonlyMap<EntryKey, ClearedCell>) => partsAmong(cells, one => one.formula));
 

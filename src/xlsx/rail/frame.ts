@@ -16,10 +16,11 @@ import { severalCells } from '../read/areas.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
+import { addAll } from '../read/lists.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import { findTag, prefixFor } from '../read/tags.ts';
+import { findTag } from '../read/tags.ts';
 import type {
   Area,
   CellRecord,
@@ -30,6 +31,7 @@ import type {
   StandardFont,
 } from '../read/types.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
+import { isIgnorable, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
 import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
@@ -83,7 +85,14 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
     const moved = (cells: readonly SheetCell[]) => asMoved(cells, shifted?.steps ?? []);
     renamed = moved(readers).map(one => one.now);
-    found.push(...moved(changed));
+    addAll(found, moved(changed));
+  }
+  if (stands(rail, 'table')) {
+    const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));
+    calcTexts = new Map([...calcTexts, ...grown.texts]);
+    const readers = asMoved(grown.readers, shifted?.steps ?? []);
+    renamed = [...renamed, ...readers.map(one => one.now)];
+    found.push(...readers);
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
@@ -427,13 +436,21 @@ const NOTHING_FORCED: readonly SheetCell[] = [];
 /** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
 export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCell[] } {
   const now = frame(rail);
-  if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: NOTHING_FORCED };
-  if (now.calc === null) {
-    const before = calcOver(rail, now.view, now.texts);
-    const { calcView, calcTexts, renamed } = now;
-    now.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
-  }
-  return { calc: now.calc, forced: now.forced };
+  const calc = now.calcTexts.size === 0 ? calculator(rail) : (now.calc ?? calcOfFrame(rail, now));
+  const last = lastAsked(rail);
+  if (last.calc !== calc) last.calc?.letGoOfMany();
+  last.calc = calc;
+  return { calc, forced: now.calcTexts.size === 0 ? NOTHING_FORCED : now.forced };
+}
+
+/** Those over rows and columns as they stood before are kept for Undo. */
+const lastAsked = kept([], (): { calc: Calculator | null } => ({ calc: null }));
+
+function calcOfFrame(rail: RailState, now: Frame): Calculator {
+  const before = calcOver(rail, now.view, now.texts);
+  const { calcView, calcTexts, renamed } = now;
+  now.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
+  return now.calc;
 }
 
 function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
@@ -458,7 +475,9 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     savedOn: savedOn(rail.book.pkg),
     translate: translateFormula,
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
-    sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
+    // What the file stores was worked out under its own sifts: a column may have gone since that one of them went by.
+    sifts: sheet =>
+      onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
   };
 }
@@ -550,11 +569,11 @@ export const olderBlockAt = (rail: RailState, part: string, row: number, col: nu
 
 const DESCENT_NS = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac';
 
-/** The attribute under which a sheet's rows keep their text descent; null where the sheet does not bind its prefix. */
-export function dyDescentName(text: string): string | null {
+/** The attribute under which a sheet's rows keep their text descent, and whether new ones may; null where none do. */
+export function descentAttribute(text: string): { readonly name: string; readonly isWritten: boolean } | null {
   const root = findTag(text, 'worksheet');
-  const prefix = root === null ? null : prefixFor(root, DESCENT_NS);
-  return prefix === null ? null : `${prefix}:dyDescent`;
+  const prefix = prefixAt([root], DESCENT_NS);
+  return prefix === null ? null : { name: `${prefix}:dyDescent`, isWritten: isIgnorable(root, prefix) };
 }
 
 /** The workbook's standard font, in whose digits column widths are counted. */

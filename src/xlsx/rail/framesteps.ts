@@ -6,10 +6,11 @@
  * to hold than one, and taking one of them back costs at most one pass over the sheets that it reaches.
  */
 import type { SheetCell } from '../calc/types.ts';
+import { firstNot } from '../read/ordered.ts';
 import type { BookSheet, CellPlace } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 import { mayNameSheets } from '../write/formulaelements.ts';
-import { AxisMoves, BookMoves, SheetMoves } from '../write/linemoves.ts';
+import { AxisMoves, BookMoves, SheetMoves, STILL } from '../write/linemoves.ts';
 import { type MovedSheet, movedSheet } from '../write/movedsheet.ts';
 import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
 import { addedEntries, targetOf } from './identity.ts';
@@ -132,6 +133,7 @@ function foundBy(
   const file = opened.view.sheets.map(({ index }): SheetKey => index);
   const copied = copies(rail).map(({ sheet }) => sheet);
   const parts = new Map<SheetKey, string>(entries.map(({ sheet, part }) => [sheet, part]));
+  const movesBefore = earlierMoves(entries);
   const found: FoundFormula[] = [];
   for (const sheet of new Set([...file, ...copied, ...parts.keys()])) {
     // No formula of the file reads a sheet added here, but a copy has formulas of its own.
@@ -144,7 +146,7 @@ function foundBy(
       const next = {
         target: entry.sheet,
         lines: new AxisMoves(entry.axis, placesOf(entry)),
-        before: movesBefore(rail, entries, entry),
+        before: (on: SheetKey) => movesBefore(on, entry),
       };
       const cells = movedFormulas(opened.calc, sheet, next, formula => known.has(placeIn(formula)));
       for (const cell of cells) known.add(placeIn(cell));
@@ -164,19 +166,22 @@ const NO_CELLS: readonly CellPlace[] = [];
 
 const placeIn = ({ row, col }: CellPlace): number => row * (MAX_COL + 1) + col;
 
-/** How the sheets had moved before a change. */
-function movesBefore(
-  _rail: RailState,
-  entries: readonly ShiftEntry[],
-  entry: ShiftEntry,
-): (sheet: SheetKey) => SheetMoves {
-  const earlier = entries.slice(0, entries.indexOf(entry));
-  const known = new Map<SheetKey, SheetMoves>();
-  return sheet => {
-    const moves =
-      known.get(sheet) ?? new SheetMoves(earlier.flatMap(one => (one.sheet === sheet ? placesOf(one) : [])));
-    known.set(sheet, moves);
-    return moves;
+/**
+ * How a sheet had moved before a change. A copied sheet asks that of all that stand, one after another: each is worked out
+ * over the one before it.
+ */
+function earlierMoves(entries: readonly ShiftEntry[]): (sheet: SheetKey, entry: ShiftEntry) => SheetMoves {
+  const known = new Map<SheetKey, { readonly on: readonly ShiftEntry[]; count: number; moves: SheetMoves }>();
+  return (sheet, { id }) => {
+    const last = known.get(sheet) ?? { on: entries.filter(one => one.sheet === sheet), count: 0, moves: STILL };
+    known.set(sheet, last);
+    const count = firstNot(last.on.length, at => last.on[at]!.id < id);
+    if (count !== last.count) {
+      const changes = last.on.slice(0, count).flatMap(placesOf);
+      last.moves = new SheetMoves(changes, count > last.count ? last.moves : null);
+      last.count = count;
+    }
+    return last.moves;
   };
 }
 

@@ -2,10 +2,12 @@
  * The formulas that stand in no cell, as the workbook now has them: those of names, charts, tables, PivotTables and controls,
  * and of rules and sparklines on the sheets. What they read is not followed, so they are left as they are.
  */
+import { addAll } from '../read/lists.ts';
 import { partText } from '../read/parts.ts';
-import { attr, decodeText, findTags, findTagsAmong } from '../read/tags.ts';
+import { attr, decodeText, findTags, findTagsAmong, prefixedAttr } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
+import { formulasOfItem } from '../tools/ruleitems.ts';
 import { innerOf } from '../write/elements.ts';
 import { formulaElements } from '../write/formulaelements.ts';
 import { writtenName } from '../write/sheetnames.ts';
@@ -53,8 +55,8 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
       const where = chart ? 'chart' : 'table';
       const inside = formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS);
       for (const { text } of inside) held.push({ where, text });
-    } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
-    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
+    } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) addAll(held, pivotSource(pkg, part));
+    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) addAll(held, controlLinks(pkg, part));
   }
   for (const { sheet, now } of standing(rail, 'thing')) {
     const series = now && 'chart' in now && now.chart ? now.chart.layout.series : [];
@@ -70,7 +72,9 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
 function pivotSource(pkg: PackageView, part: string): LooseFormula[] {
   return findTags(partText(pkg, part), 'worksheetSource').flatMap(tag => {
     const [ref, sheet] = [attr(tag, 'ref'), attr(tag, 'sheet')];
-    return ref && sheet && !tag.attrs.has('r:id') ? [{ where: 'pivot', text: `${writtenName(sheet)}!${ref}` }] : [];
+    return ref && sheet && prefixedAttr(tag, 'id') === null
+      ? [{ where: 'pivot', text: `${writtenName(sheet)}!${ref}` }]
+      : [];
   });
 }
 
@@ -88,6 +92,9 @@ function controlLinks(pkg: PackageView, part: string): LooseFormula[] {
 
 type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly text: string };
 
+const ENTRY_RULES = /^formula[12]$/;
+const RULES = /^formula[12]?$/;
+
 /** Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. */
 export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
   return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
@@ -96,9 +103,11 @@ export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
     const made = entryAt(rail, 'rules', `ru:${part}`);
     const inFile = [...formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))]
       // The rules made here stand in place of the file's.
-      .filter(({ tag }) => !made || !/^formula[12]$/.test(tag.local))
+      .filter(({ tag }) => !made || !(made.colours ? RULES : ENTRY_RULES).test(tag.local))
       .map(formula => formula.text);
     const here = made?.rules.flatMap(rule => [rule.formula1 ?? '', rule.formula2 ?? '']) ?? [];
-    return [...inFile, ...here].filter(formula => formula !== '').map(formula => ({ sheet: key, name, text: formula }));
+    return [...inFile, ...here, ...(made?.colours?.flatMap(formulasOfItem) ?? [])]
+      .filter(formula => formula !== '')
+      .map(formula => ({ sheet: key, name, text: formula }));
   });
 }

@@ -36,12 +36,13 @@ export class Without<K, V> extends MapView<K, V> {
 /** A map whose values are made from those of another each time they are asked for. */
 export class Derived<K, A, B> extends MapView<K, B> {
   readonly #from: ReadonlyMap<K, A>;
-  readonly #make: (value: A) => B;
+  /** For whoever has the other map's value already. */
+  readonly made: (value: A) => B;
 
   constructor(from: ReadonlyMap<K, A>, make: (value: A) => B) {
     super();
     this.#from = from;
-    this.#make = make;
+    this.made = make;
   }
 
   get size(): number {
@@ -50,7 +51,7 @@ export class Derived<K, A, B> extends MapView<K, B> {
 
   get(key: K): B | undefined {
     const value = this.#from.get(key);
-    return value === undefined ? undefined : this.#make(value);
+    return value === undefined ? undefined : this.made(value);
   }
 
   has(key: K): boolean {
@@ -58,7 +59,7 @@ export class Derived<K, A, B> extends MapView<K, B> {
   }
 
   *entries(): MapIterator<[K, B]> {
-    for (const [key, value] of this.#from) yield [key, this.#make(value)];
+    for (const [key, value] of this.#from) yield [key, this.made(value)];
   }
 
   override keys(): MapIterator<K> {
@@ -66,7 +67,7 @@ export class Derived<K, A, B> extends MapView<K, B> {
   }
 
   override *values(): MapIterator<B> {
-    for (const value of this.#from.values()) yield this.#make(value);
+    for (const value of this.#from.values()) yield this.made(value);
   }
 }
 

@@ -27,7 +27,19 @@ import { calcNow, cellOf, frame, openedProblem } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { Without } from './overlay.ts';
-import { entryAt, inOrder, kept, keptByGround, keptFor, layersOf, refuse, standing, stands } from './state.ts';
+import { colOf, rowOf } from './plainvalues.ts';
+import {
+  entryAt,
+  formulasTyped,
+  inOrder,
+  kept,
+  keptByGround,
+  keptFor,
+  layersOf,
+  refuse,
+  standing,
+  stands,
+} from './state.ts';
 import type {
   AnswerValue,
   CellKey,
@@ -45,6 +57,7 @@ import type {
   ValueEntry,
   WhatIfEntry,
 } from './types.ts';
+import { otherValues, plainValues } from './valueground.ts';
 import { fromCalc, sheetRef, toCalc } from './words.ts';
 
 // ---- The gate -------------------------------------------------------------------------------------------------------------
@@ -119,9 +132,14 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
 
 /** The values that stood before the last changes, as the very list that the calculator was given then. */
 const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) => {
-  const formulas = [...ground.values()].filter(({ value }) => value.kind === 'f');
+  const [plain, others] = [plainValues(ground), otherValues(ground)];
+  const formulas = [...others.values()].filter(({ value }) => value.kind === 'f');
   const values = madeLate(ground.size - formulas.length, function* () {
-    for (const { sheet, row, col, value } of ground.values()) {
+    for (let at = 0; at < plain.length; at++) {
+      const key = plain.keyAt(at);
+      yield { sheet: plain.alikeAt(at).sheet, row: rowOf(key), col: colOf(key), value: toCalc(plain.valueAt(at)) };
+    }
+    for (const { sheet, row, col, value } of others.values()) {
       if (value.kind !== 'f') yield { sheet, row, col, value: toCalc(value) };
     }
   });
@@ -312,11 +330,7 @@ export const typedArrays = kept<ReadonlySet<CellKey>>(
 export const arraysUsed = (rail: RailState): boolean => formulaTyped(rail) && typedArrays(rail).size > 0;
 
 /** Whether any formula was typed here. */
-export function formulaTyped(rail: RailState): boolean {
-  const { ground, over } = layersOf(rail, 'value');
-  for (const { value } of over.values()) if (value.kind === 'f') return true;
-  return valuesOfGround(ground).formulas.some(({ part, row, col }) => !over.has(placeKey(part, row, col)));
-}
+export const formulaTyped = (rail: RailState): boolean => formulasTyped(rail).length > 0;
 
 type StandingSpill = SheetCell & {
   /** Its formula's cell. */
@@ -388,6 +402,24 @@ export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'fra
   }
   return found;
 });
+
+/** Whether an answer is a number and nothing else is kept with it. */
+export const isNumber = ({ kind, v, rich, ca, block }: AnswerValue, number = v): boolean =>
+  kind === 'n' && v === number && !rich && ca === undefined && !block;
+
+/** Of those on a part the numbers that take the place of numbers, which can be written ahead. */
+export const numbersAnswered: (rail: RailState, part: string) => ReadonlyMap<PlaceKey, number> = keptFor(
+  ['values', 'frame', 'sheets'],
+  (rail, part) => {
+    const numbers = new Map<PlaceKey, number>();
+    for (const { part: on, row, col, value, was, table } of recalculated(rail)) {
+      if (on === part && typeof was === 'number' && !table && isNumber(value)) {
+        numbers.set(placeKey(part, row, col), Number(value.v));
+      }
+    }
+    return numbers;
+  },
+);
 
 /** What every formula shows now that the standing changes touch. */
 export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue> =>

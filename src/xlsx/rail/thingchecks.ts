@@ -1,7 +1,7 @@
 /** What may be done to one thing on a sheet: asked before it is changed, answered with a sentence or nothing. */
 import { readRels } from '../read/workbook.ts';
 import { CHART_REL, COLORS_REL, STYLE_REL } from '../things/chartmake.ts';
-import { inEnglish, titleProblem } from '../things/charttitle.ts';
+import { titleProblem } from '../things/charttitle.ts';
 import { ridsIn } from '../things/drawing.ts';
 import { IMAGE_REL } from '../things/drawingwritten.ts';
 import { fileChartOf, type ThingNow, thingsOfFile } from './features/things.ts';
@@ -17,7 +17,7 @@ function moveProblem(thing: ThingNow): string | null {
   if (thing.local !== 'twoCellAnchor' || thing.anchor === null || thing.tied) {
     return `${name} is kept in a way this app does not move yet.`;
   }
-  return thing.turned ? `${name} is turned. Moving a turned picture or shape is not built yet.` : null;
+  return null;
 }
 
 const holdsMore = (name: string): string =>
@@ -56,7 +56,7 @@ function retitleProblem(rail: RailState, key: SheetKey, thing: ThingNow): string
   const chart = fileChartOf(rail, key, thing.id);
   return chart === null
     ? `${calledThing(thing)} could not be found in the workbook, so its title is left as it is.`
-    : titleProblem(inEnglish(chart.text));
+    : titleProblem(chart.text);
 }
 
 export const thingChecksMembers = (rail: RailState) => ({

@@ -64,6 +64,7 @@ import type {
   ShiftTarget,
   ShownColumn,
   StyleNeed,
+  TypedPart,
   WrittenRows,
 } from '../write/types.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
@@ -314,7 +315,9 @@ export type PasteHow =
   | 'ticks'
   | 'join'
   | 'join-centre'
-  | 'join-across';
+  | 'join-across'
+  // Rows typed under a table that it took in.
+  | 'table-rows';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
@@ -382,9 +385,21 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly named: Area | null;
 };
 
+/** A table that took in rows under it. */
+export type TableEntry = OnSheet<'table'> & {
+  /** The table's part. */
+  readonly target: string;
+  /** All of it now, headings included. */
+  readonly area: Area;
+  /** What of it the file has: rows that hold all of that do not go. */
+  readonly opened: Area;
+};
+
 type RulesEntry = OnSheet<'rules'> & {
   /** The sheet's whole list of rules now. */
   readonly rules: readonly EntryRule[];
+  /** Its rules for colours, each as its own markup, where copied cells changed what they lie on; null: as in the file. */
+  readonly colours: readonly string[] | null;
   readonly area: Area;
   readonly made: boolean;
 };
@@ -422,7 +437,7 @@ export type ShiftEntry = OnSheet<'shift'> &
 export type MovedEntry = {
   readonly was: RailEntry;
   readonly now: RailEntry;
-  /** The same entry as it is kept elsewhere: emptying a typed cell leaves it blank under its id. */
+  /** The same entry as it is kept elsewhere: of a value whose cell went, its look may stay, under its id. */
   readonly other: MovedEntry | null;
 };
 
@@ -622,6 +637,7 @@ export type RailEntry =
   | OutlineEntry
   | SiftEntry
   | RulesEntry
+  | TableEntry
   | SubtotalsEntry
   | ShiftEntry
   | SheetOrderEntry
@@ -1001,6 +1017,14 @@ export type Questions = {
     rail: RailState,
     text: string,
   ): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] };
+  /**
+   * The tables that took rows in, as formulas are to read them, and the formula cells of the file that read more of one than
+   * their own row, where they stood as opened.
+   */
+  tablesGrown(
+    rail: RailState,
+    textOf: (part: string) => string | null,
+  ): { readonly texts: ReadonlyMap<string, string>; readonly readers: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,
@@ -1055,8 +1079,8 @@ export type LinesDraft = {
 
 /** Content types gathered while the parts are written: a `TypesChange` open to the steps that fill it. */
 type TypesDraft = {
-  readonly defaults: { readonly ext: string; readonly type: string }[];
-  readonly overrides: { readonly part: string; readonly type: string }[];
+  readonly byExtension: TypedPart[];
+  readonly overrides: TypedPart[];
   readonly gone: string[];
 };
 
@@ -1073,7 +1097,10 @@ export type Replay = {
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
   /** By part: rows that have many formats and values in them already. */
-  readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead }>;
+  readonly grounds: Map<
+    string,
+    WrittenRows & { readonly filled: FilledAhead; readonly answered: ReadonlyMap<PlaceKey, number> }
+  >;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */
@@ -1112,6 +1139,11 @@ export type RailFeature = {
   readonly undo?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => void };
   /** Why an entry cannot be taken back now, in one sentence; null when it can. Asked before anything changes. */
   readonly undoProblem?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => string | null };
+  /**
+   * Puts right what its entries keep as a whole, once the change of an id was taken back from under them. Most keep nothing
+   * of what lies under them.
+   */
+  readonly takenBack?: (rail: RailState, id: number) => void;
   /** The kinds of entries that it writes into sheets: the replay writes each sheet on which one stands. */
   readonly writes?: readonly RailKind[];
   /** What it writes in a step of the replay. Features write in the order in which the rail lists them. */
@@ -1160,6 +1192,8 @@ export type RailState = {
   readonly revisions: Revisions;
   /** The last count given to a revision. Never goes back, so no answer of a trial passes for one of afterwards. */
   readonly ticks: number;
+  /** Raised with every entry put in or taken away but a cell's value: what other values show stays the same until then. */
+  readonly others: number;
   /** Answers kept by `kept` and `keptFor`, by the question they answer. */
   readonly caches: readonly (KeptAnswer | undefined)[];
 

@@ -61,6 +61,27 @@ describe("a sheet's objects", () => {
     assert.equal(objectOf(frame('u/chartex'))?.kind, 'object');
   });
 
+  test('are straight lines in the colour and width that they or their style name', () => {
+    const connector = (line: string, form = 'line') =>
+      objectOf(
+        `<xdr:cxnSp>${named}<xdr:spPr><a:xfrm flipV="1"/><a:prstGeom prst="${form}"/>${line}</xdr:spPr><xdr:style><a:lnRef idx="2"><a:srgbClr val="4472C4"/></a:lnRef></xdr:style></xdr:cxnSp>`,
+        '<a:clrScheme/><a:lnStyleLst><a:ln w="6350"/><a:ln w="19050"/></a:lnStyleLst>',
+      )?.line;
+    const styled = { colour: '#4472C4', width: 2, dashes: [], heads: [null, null], rot: 0, flipH: false, flipV: true };
+    assert.deepEqual(connector(''), styled);
+    const own =
+      '<a:ln w="38100"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:prstDash val="dash"/><a:tailEnd type="arrow" w="lg"/></a:ln>';
+    assert.deepEqual(connector(own, 'straightConnector1'), {
+      ...styled,
+      colour: '#FF0000',
+      width: 4,
+      dashes: [4, 3],
+      heads: [null, { form: 'triangle', long: 3, wide: 5 }],
+    });
+    assert.equal(connector('<a:ln><a:noFill/></a:ln>')?.colour, null);
+    assert.equal(connector('', 'bentConnector3'), undefined);
+  });
+
   test('in a group stand where their own frames are in it', () => {
     const frame = (tag: string, [x, y, w, h]: readonly number[], child = '') =>
       `<${tag}><a:off x="${x}" y="${y}"/><a:ext cx="${w}" cy="${h}"/>${child}</${tag}>`;

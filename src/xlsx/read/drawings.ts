@@ -7,12 +7,12 @@
  */
 import { plainCorner } from './corners.ts';
 import { partText } from './parts.ts';
-import { EMU_PER_PX, shapeFacts } from './shapes.ts';
+import { EMU_PER_PX, shapeFacts, straightLine } from './shapes.ts';
 import { parseRef } from './sheet.ts';
+import { decodeWords } from './spelling.ts';
 import { textIn } from './strings.ts';
 import {
   attr,
-  decodeText,
   findTag,
   findTags,
   findTagsAmong,
@@ -189,8 +189,10 @@ function factsOf(
   const facts = namedIn(text, object.start, end);
   if (kind === 'object') return { ...frameIn(text, object), ...facts };
   if (kind === 'picture') return { kind, ...facts, picture: pictureFacts(text, object) };
-  if (kind === 'shape') return { kind, ...facts, shape: shapeFacts(text, object, theme) };
-  return { kind, ...facts };
+  if (kind !== 'shape' && kind !== 'connector') return { kind, ...facts };
+  const shape = shapeFacts(text, object, theme);
+  const line = straightLine(text, object, shape);
+  return { kind, ...facts, ...(kind === 'shape' && { shape }), ...(line && { line }) };
 }
 
 function frameIn(text: string, frame: Region): Pick<SheetThing, 'kind' | 'chart'> {
@@ -372,7 +374,7 @@ export function notesOf(pkg: PartSource, sheetEntry: string): SheetNote[] {
   const authors =
     list === null
       ? []
-      : items(text, 'author', list.start, list.end).map(({ start, end }) => decodeText(text.slice(start, end)));
+      : items(text, 'author', list.start, list.end).map(({ start, end }) => decodeWords(text.slice(start, end)));
   return items(text, 'comment').flatMap(({ tag, start, end }) => {
     const ref = attr(tag, 'ref') ?? '';
     const place = parseRef(ref);

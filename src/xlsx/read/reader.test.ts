@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { bookBytes, bookParts } from '../../../test/package.ts';
-import { makeLocale } from '../numbers/numfmt.ts';
 import { splicedPart, textOf } from './parts.ts';
 import { readWorkbook } from './reader.ts';
 import { scanSheet } from './sheet.ts';
@@ -66,28 +65,6 @@ test('a cell shows its stored value in its format', () => {
     reader.rows(0, 5, 5, () => narrow)[0]?.cells.map(({ shown }) => shown?.hashes),
     [true, true, false, true, true, true, undefined],
   );
-});
-
-test('a date with its time that fits by the 24-hour clock alone is shown by that', () => {
-  const formats = '<numFmts><numFmt numFmtId="170" formatCode="m/d/yyyy h:mm AM/PM"/></numFmts>';
-  const cells = ['A', 'B'].map((col, s) => `<c r="${col}1" s="${s}"><v>43543.9722222222</v></c>`).join('');
-  const dated = openWorkbook(
-    bookBytes({
-      sheets: { Data: `<worksheet><sheetData><row r="1">${cells}</row></sheetData></worksheet>` },
-      parts: {
-        'xl/styles.xml': `<styleSheet>${formats}<cellXfs><xf numFmtId="22"/><xf numFmtId="170"/></cellXfs></styleSheet>`,
-      },
-      relates: [['styles', 'styles.xml']],
-    }),
-  ) as OpenedBook;
-  const reader = readWorkbook(dated, makeLocale({ name: 'en-US', shortDate: 'M/d/yyyy', shortTime: 'h:mm tt' }));
-  const shown = (letters: number) => {
-    const width = { avail: letters * 7, digit: 7, measure: (text: string) => text.length * 7 };
-    return reader.rows(0, 1, 1, () => width)[0]?.cells.map(cell => cell.shown?.text || '####');
-  };
-  assert.deepEqual(shown(18), ['3/19/2019 11:20 PM', '3/19/2019 11:20 PM']);
-  assert.deepEqual(shown(15), ['3/19/2019 23:20', '####'], 'a format of the file’s own stays as it is');
-  assert.deepEqual(shown(14), ['####', '####']);
 });
 
 describe('after a typed value', () => {

@@ -13,7 +13,8 @@ import { keptReading } from './readings.ts';
 import { fromPackage } from './rich.ts';
 import { SheetScans } from './scans.ts';
 import { cellsOf } from './sheet.ts';
-import { cutText, readSharedStrings, textIn, unescapeX } from './strings.ts';
+import { unescapeX } from './spelling.ts';
+import { cutText, readSharedStrings, textIn } from './strings.ts';
 import { formatCodeOf, readStyles } from './styles.ts';
 import { numberIn } from './tags.ts';
 import type {
@@ -33,9 +34,6 @@ import type {
 import { readRels, relatedPart } from './workbook.ts';
 
 type SharedRead = { readonly strings: SharedStrings; readonly scans: SheetScans };
-
-/** The built-in format of a date with its time. */
-const DATE_AND_TIME = 22;
 
 const NO_RULES = { conditionalFormatting: 0, dataValidation: 0 };
 
@@ -80,23 +78,13 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     return (vm === null ? null : rich().byVm.get(vm)?.err) ?? cell.v ?? '';
   };
 
-  const formatted = (value: number | string | boolean, code: string, width: CellWidth | null | undefined) =>
-    formatValue(value, code, { locale, date1904: book.date1904, width });
-
-  /**
-   * The computer's date with its time, without AM and PM: Excel writes those hours up to 23 whatever the computer's clock, and
-   * fits columns to that. Null for every other format.
-   */
-  const byFullDay = (s: number): string | null => {
-    if (styles.xfs[s]?.numFmtId !== DATE_AND_TIME || styles.numFmts.has(DATE_AND_TIME)) return null;
-    const code = formatCodeOf(styles, s, locale);
-    const shorter = code.replace(/ ?AM\/PM/, '');
-    return shorter === code ? null : shorter;
-  };
-
   const display = (of: Pick<ReaderSheet, 'text'>, cell: CellRecord, width?: CellWidth): ShownCell | null => {
     const drawn = (value: number | string | boolean, kind: CellKind): ShownCell => ({
-      ...formatted(value, formatCodeOf(styles, cell.s, locale), kind === 'text' ? null : width),
+      ...formatValue(value, formatCodeOf(styles, cell.s, locale), {
+        locale,
+        date1904: book.date1904,
+        width: kind === 'text' ? null : width,
+      }),
       kind,
     });
     switch (cell.t) {
@@ -123,9 +111,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
         if (cell.v === null || cell.v === '') return null;
         const value = numberOf(cell, book.date1904);
         if (value === null) return { text: cutText(cell.v), color: null, fill: null, hashes: false, kind: 'text' };
-        const shown = drawn(value, 'number');
-        const shorter = shown.hashes && width !== undefined ? byFullDay(cell.s) : null;
-        return shorter === null ? shown : { ...formatted(value, shorter, width), kind: 'number' };
+        return drawn(value, 'number');
       }
     }
   };

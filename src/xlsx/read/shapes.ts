@@ -3,9 +3,10 @@
  * style's.
  */
 import { colourIn } from './colours.ts';
+import { decodeWords } from './spelling.ts';
 import { cutText } from './strings.ts';
-import { attr, decodeText, findTag, findTagsAmong, flagAttr, items, numberAttr, region, regionOf } from './tags.ts';
-import type { Region, ShapeFacts, ShapeLine, ShapeRun, ThemeFacts } from './types.ts';
+import { attr, findTag, findTagsAmong, flagAttr, items, numberAttr, region, regionOf } from './tags.ts';
+import type { LineHead, Region, ShapeFacts, ShapeLine, ShapeRun, StraightLine, ThemeFacts } from './types.ts';
 
 /** EMU in one CSS pixel. */
 export const EMU_PER_PX = 9525;
@@ -60,13 +61,62 @@ export function shapeFacts(text: string, shape: Region, theme: ThemeFacts | null
   };
 }
 
+const STRAIGHT: ReadonlySet<string | null> = new Set(['line', 'straightConnector1']);
+
+/** Strokes and gaps of the preset dashes; a line of any other kind has none. */
+const DASHES: ReadonlyMap<string | null, readonly number[]> = new Map([
+  ['dot', [1, 3]],
+  ['dash', [4, 3]],
+  ['lgDash', [8, 3]],
+  ['dashDot', [4, 3, 1, 3]],
+  ['lgDashDot', [8, 3, 1, 3]],
+  ['lgDashDotDot', [8, 3, 1, 3, 1, 3]],
+  ['sysDash', [3, 1]],
+  ['sysDot', [1, 1]],
+  ['sysDashDot', [3, 1, 1, 1]],
+  ['sysDashDotDot', [3, 1, 1, 1, 1, 1]],
+]);
+
+const HEADS: ReadonlyMap<string | null, LineHead['form']> = new Map([
+  ['triangle', 'triangle'],
+  ['stealth', 'triangle'],
+  ['arrow', 'triangle'],
+  ['diamond', 'diamond'],
+  ['oval', 'oval'],
+]);
+const HEAD_SIZES: ReadonlyMap<string | null, number> = new Map([
+  ['sm', 2],
+  ['lg', 5],
+]);
+
+/** The line that a shape or connector is; null for any other form. */
+export function straightLine(text: string, { start, end }: Region, { prst, line }: ShapeFacts): StraightLine | null {
+  if (!STRAIGHT.has(prst)) return null;
+  const headAt = (local: string): LineHead | null => {
+    const tag = findTag(text, local, start, end);
+    const form = HEADS.get(attr(tag, 'type'));
+    const size = (name: string): number => HEAD_SIZES.get(attr(tag, name)) ?? 3;
+    return form === undefined ? null : { form, long: size('len'), wide: size('w') };
+  };
+  const placed = findTag(text, 'xfrm', start, end);
+  return {
+    colour: line?.colour ?? null,
+    width: line?.width ?? 1,
+    dashes: DASHES.get(attr(findTag(text, 'prstDash', start, end), 'val')) ?? [],
+    heads: [headAt('headEnd'), headAt('tailEnd')],
+    rot: (numberAttr(placed, 'rot') ?? 0) / 60_000,
+    flipH: flagAttr(placed, 'flipH'),
+    flipV: flagAttr(placed, 'flipV'),
+  };
+}
+
 /** One line a paragraph. */
 const wordsIn = (text: string, body: Region): string =>
   items(text, 'p', body.start, body.end)
     .filter(({ tag }) => !tag.empty)
     .map(({ start, end }) =>
       items(text, 't', start, end)
-        .map(piece => decodeText(text.slice(piece.start, piece.end)))
+        .map(piece => decodeWords(text.slice(piece.start, piece.end)))
         .join(''),
     )
     .join('\n');
@@ -133,7 +183,7 @@ function linesIn(
           continue;
         }
         const words = items(text, 't', piece.start, piece.end).map(({ start, end }) => text.slice(start, end));
-        broken.at(-1)!.push({ text: cutText(decodeText(words.join(''))), ...lookIn(piece.start, piece.end, 'rPr') });
+        broken.at(-1)!.push({ text: cutText(decodeWords(words.join(''))), ...lookIn(piece.start, piece.end, 'rPr') });
       }
       return broken.map(runs => ({ algn, size: runs.length === 0 ? closing.size : null, runs }));
     });

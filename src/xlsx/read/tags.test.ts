@@ -9,7 +9,6 @@ import {
   elements,
   findTag,
   findTags,
-  prefixFor,
   readTag,
 } from './tags.ts';
 
@@ -60,10 +59,4 @@ test("an element's content ends at its own close tag, or where the search does",
     ['1', '', '3'],
   );
   assert.equal(closeOf(text, 'r', 3, 9), 9);
-});
-
-test('a prefix is the one that the tag itself binds', () => {
-  const tag = readTag('<w xmlns="u" xmlns:x="u" xmlns:y="u">', 0);
-  assert.equal(prefixFor(tag, 'u'), 'x');
-  assert.equal(prefixFor(tag, 'v'), null);
 });

@@ -339,11 +339,3 @@ export const isTrue = (value: string | null): boolean => value === '1' || value 
 
 /** False only for "0" and "false"; a missing flag is on. */
 export const isOn = (value: string | null): boolean => value !== '0' && value !== 'false';
-
-/** The first prefix that the tag itself binds to a namespace; a default declaration never counts. */
-export function prefixFor(tag: TagRecord | null, uri: string): string | null {
-  for (const [name, value] of tag?.attrs ?? []) {
-    if (value === uri && name.startsWith('xmlns:')) return name.slice(6);
-  }
-  return null;
-}

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { nestingProblem } from './wellformed.ts';
+import { nestingProblem, undeclaredPrefix } from './wellformed.ts';
 
 test('a part that would not open is told by its first fault', () => {
   const cases: readonly (readonly [string, string | null])[] = [
@@ -20,4 +20,21 @@ test('a part that would not open is told by its first fault', () => {
     ['<a></a', 'a closing tag that never ends'],
   ];
   for (const [text, says] of cases) assert.equal(nestingProblem(text), says, text);
+});
+
+test('a prefix counts where something around it binds it', () => {
+  const cases: readonly (readonly [string, string | null])[] = [
+    [
+      '<?xml version="1.0"?><!-- <x:a/> --><a xmlns:x="u"><x:b>10:20 y:z</x:b><c x:d="e:f" xml:space="preserve"/></a>',
+      null,
+    ],
+    ['<a><x:b/></a>', 'x'],
+    ['<a><b r:id="1"/></a>', 'r'],
+    ['<a><b xmlns:r="u" r:id="1"><r:c/></b><d><e xmlns:r="u"/></d></a>', null],
+    ['<a><b xmlns:r="u" r:id="1"/><c r:id="2"/></a>', 'r'],
+    ['<a><r:b xmlns:r="u"/></a>', null],
+    ['<a><b xmlns:r="u"><c></c></b><c r:id="2"/></a>', 'r'],
+    ['<a><l><b xmlns:r="u"><c/></b></l><!-- <r:c> --><l xmlns:r="u"><c r:id="2"/><q:c/></l></a>', 'q'],
+  ];
+  for (const [text, says] of cases) assert.equal(undeclaredPrefix(text), says, text);
 });

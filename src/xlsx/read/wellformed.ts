@@ -1,5 +1,6 @@
 /** Whether a part would open at all: its tags nest and say nothing twice, no "&" stands bare, and every prefix is bound. */
 import { readTag } from './tags.ts';
+import type { TagRecord } from './types.ts';
 
 const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
 
@@ -130,23 +131,87 @@ export function hasTwice(text: string): boolean {
 
 const MOST_KNOWN = 10_000;
 
-/** A prefix that an element or attribute carries and that the part nowhere binds; null for none. */
+/** A prefix that an element or attribute carries where nothing around it binds it; null for none. */
 export function undeclaredPrefix(text: string): string | null {
-  const bound = new Set(['xml', 'xmlns']);
-  for (const [, prefix] of text.matchAll(/\sxmlns:([^\s=]+)\s*=/g)) bound.add(prefix as string);
-  for (let at = text.indexOf(':'); at >= 0; at = text.indexOf(':', at + 1)) {
+  const root = firstTag(text);
+  if (root === null) return null;
+  const bound = new Set(['xml', 'xmlns', ...boundBy(root)]);
+  /** The first tag inside the root that binds a prefix. */
+  let binding = -1;
+  for (let at = text.indexOf(':', root.start); at >= 0; at = text.indexOf(':', at + 1)) {
     let from = at;
     while (isWord(text.charCodeAt(from - 1))) from--;
     // Most colons stand in values and texts; a name follows "<" or a blank.
     const before = text.charCodeAt(from - 1);
     if (from === at || !(before === LT || before <= SPACE)) continue;
     const prefix = text.slice(from, at);
+    if (binding < 0 && prefix === 'xmlns' && at > root.end) binding = text.lastIndexOf('<', at);
     if (bound.has(prefix)) continue;
     const tag = readTag(text, text.lastIndexOf('<', at));
-    const mark = `${prefix}:`;
-    if (tag !== null && at < tag.end && [tag.name, ...tag.attrs.keys()].some(name => name.startsWith(mark))) {
-      return prefix;
+    if (tag === null || at >= tag.end || !prefixesIn(tag).includes(prefix)) continue;
+    if (binding < 0 && boundBy(tag).length > 0) binding = tag.start;
+    // What the root leaves to others to bind stands in small lists, as a rule: only from there each tag is looked at.
+    return binding < 0 ? prefix : undeclaredFrom(text, binding, bound);
+  }
+  return null;
+}
+
+function firstTag(text: string): TagRecord | null {
+  for (let at = text.indexOf('<'); at >= 0; at = text.indexOf('<', at + 1)) {
+    const tag = readTag(text, at);
+    if (tag !== null) return tag;
+    if (text.startsWith('<!--', at)) at = text.indexOf('-->', at);
+    if (at < 0) break;
+  }
+  return null;
+}
+
+const boundBy = ({ attrs }: TagRecord): readonly string[] =>
+  [...attrs.keys()].flatMap(name => (name.startsWith('xmlns:') ? name.slice(6) : []));
+
+const prefixesIn = ({ name, attrs }: TagRecord): readonly string[] =>
+  [name, ...attrs.keys()].flatMap(one => (one.includes(':') ? one.slice(0, one.indexOf(':')) : []));
+
+/** The same from a tag on, before which only the root bound prefixes. */
+function undeclaredFrom(text: string, from: number, root: ReadonlySet<string>): string | null {
+  const scopes: { readonly depth: number; readonly prefixes: readonly string[] }[] = [];
+  /** How many of the open elements bind each prefix. */
+  const inner = new Map<string, number>();
+  const count = (prefixes: readonly string[] = [], by: 1 | -1): void => {
+    for (const prefix of prefixes) inner.set(prefix, (inner.get(prefix) ?? 0) + by);
+  };
+  const isBound = (prefix: string): boolean => root.has(prefix) || (inner.get(prefix) ?? 0) > 0;
+  let depth = 0;
+  let colon = -1;
+  for (let at = from, next = from; at >= 0; at = text.indexOf('<', next)) {
+    next = at + 1;
+    if (text.charCodeAt(next) === SLASH) {
+      depth--;
+      if (scopes.at(-1)?.depth === depth) count(scopes.pop()?.prefixes, -1);
+      continue;
     }
+    const skipped = SKIPPED.find(([open]) => text.startsWith(open, at));
+    if (skipped !== undefined) {
+      next = text.indexOf(skipped[1], at + skipped[0].length);
+      if (next < 0) break;
+      continue;
+    }
+    while (isWord(text.charCodeAt(next))) next++;
+    const plain = plainTagEnd(text, next);
+    if (colon < at) colon = text.indexOf(':', at);
+    const tag = plain < 0 || (colon >= 0 && colon < plain) ? readTag(text, at) : null;
+    const end = tag?.end ?? plain;
+    if (end < 0) continue;
+    const prefixes = tag === null ? [] : boundBy(tag);
+    count(prefixes, 1);
+    const unbound = tag && prefixesIn(tag).find(prefix => !isBound(prefix));
+    if (unbound) return unbound;
+    if (text.charCodeAt(end - 2) === SLASH) count(prefixes, -1);
+    else {
+      if (prefixes.length > 0) scopes.push({ depth, prefixes });
+      depth++;
+    }
+    next = end;
   }
   return null;
 }

@@ -70,7 +70,7 @@ test('sheets are listed with what their relationship says, whatever its prefix',
       sheets: { A: empty },
       parts: {
         'xl/workbook.xml': `<x:workbook xmlns:q="${rels}"><x:workbookPr date1904="TRUE"/><x:bookViews><x:workbookView activeTab="1"/></x:bookViews>
-          <x:sheets><x:sheet name="A &amp; B" sheetId="4" state="hidden" q:id="a"/><x:sheet sheetId="0" state="veryHidden" q:id="b"/><x:sheet q:id="c"/><x:sheet name="gone" q:id="d"/></x:sheets></x:workbook>`,
+          <x:sheets><x:sheet name="A &amp; B" sheetId="4" state="hidden" q:id="a"/><x:sheet sheetId="0" state="veryHidden" q:id="b"/><x:sheet xmlns:own="${rels}" own:id="c"/><x:sheet name="gone" q:id="d"/></x:sheets></x:workbook>`,
         'xl/_rels/workbook.xml.rels': relsXml([
           ['a', 'worksheet', '/xl/worksheets/sheet1.xml'],
           ['b', 'worksheet', 'worksheets/missing.xml'],

@@ -9,7 +9,7 @@ import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
 import { isLocked } from '../files/locked.ts';
 import { crowdedWithRules, RULES_LEFT_OUT } from './crowded.ts';
 import { partText } from './parts.ts';
-import { attr, findTag, findTags, numberAttr, prefixFor } from './tags.ts';
+import { attr, findTag, findTags, numberAttr, prefixedAttr } from './tags.ts';
 import type {
   BookKind,
   BookSheet,
@@ -136,12 +136,11 @@ export function openWorkbook(
   const text = partText(pkg, workbookPart);
   const root = findTag(text, 'workbook');
   if (root === null) return refused('NO_WORKBOOK_ROOT');
-  const idName = `${prefixFor(root, RELS_NS) ?? 'r'}:id`;
   const rels = readRels(pkg, workbookPart);
   const tags = findTags(text, 'sheet');
   if (tags.length > MOST_SHEETS) return refused('TOO_MANY_SHEETS');
   const sheets = tags.map((tag, index): BookSheet => {
-    const rel = rels.get(attr(tag, idName) ?? '');
+    const rel = rels.get(prefixedAttr(tag, 'id') ?? '');
     return {
       index,
       name: attr(tag, 'name') || `Sheet ${index + 1}`,
@@ -235,6 +234,19 @@ export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
     });
   }
   return rels;
+}
+
+/**
+ * The names that a new part leaves alone, in small letters: every part's, and each that a relationship leads to although
+ * no part has it. Some programs leave such ones behind, and the new part would become theirs.
+ */
+export function namesTaken(pkg: PackageView): Set<string> {
+  const names = pkg.names();
+  const taken = new Set(names.map(name => name.toLowerCase()));
+  for (const name of names) {
+    for (const { target, external } of readRels(pkg, name).values()) if (!external) taken.add(target.toLowerCase());
+  }
+  return taken;
 }
 
 /** The parts that some sources relate to, and those that these do in turn; `not` one of these, nor what only it leads to. */

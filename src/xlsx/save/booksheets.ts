@@ -96,7 +96,8 @@ function listedProblems({ now }: BookCheck, book: BookTexts): string[] {
     const tag = got[at];
     if (tag === undefined) continue;
     if (sheet.added) {
-      const names = [...tag.attrs.keys()];
+      // The prefix of its part's relationship may be bound there and nowhere else.
+      const names = [...tag.attrs.keys()].filter(name => !name.startsWith('xmlns:'));
       const right =
         names.length === (sheet.state === 'visible' ? 3 : 4) &&
         names.includes('name') &&
@@ -194,7 +195,7 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
   }
   const active = numberAttr(got, 'activeTab') ?? 0;
   const summary = standing(rail, 'summary').at(-1);
-  const made = summary === undefined ? -1 : now.findIndex(({ part }) => part === summary.part);
+  const made = summary === undefined ? -1 : now.findIndex(sheet => sheet.part === summary.part && shows(sheet));
   if (made >= 0) {
     if (active !== made) problems.push("the sheet in front is not the summary table's, made last");
   } else {

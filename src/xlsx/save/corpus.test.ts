@@ -5,7 +5,6 @@
  * CALVORA_SEED chooses another mix; CALVORA_EVERY=1 takes every workbook (the usual run takes a share of them).
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -86,7 +85,7 @@ corpusTest('what any mix of changes writes into real workbooks passes the check'
     if (checker === null || books++ % CHECKED !== 0) continue;
     const path = join(folder, file.name);
     writeFileSync(path, bytes);
-    execFileSync(checker, [path]);
+    checker([path]);
   }
   rmSync(folder, { recursive: true, force: true });
   console.log(`${steps} changes read back`);

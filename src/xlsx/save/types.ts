@@ -31,7 +31,12 @@ import type { OutlineColumn, RenameMap, ShownColumn, StyleNeed } from '../write/
 import type { NamedSheet } from './shiftedsheet.ts';
 import type { LineStep } from './shiftmoves.ts';
 
-export type CheckResult = { readonly ok: boolean; readonly problems: readonly string[] };
+export type CheckResult = {
+  readonly ok: boolean;
+  readonly problems: readonly string[];
+  /** Who could not open the file because of them; nobody, where it only says something else than it should. */
+  readonly unreadable?: 'here' | 'elsewhere';
+};
 
 // ---- The two sides ----------------------------------------------------------------------------------------------------
 
@@ -148,7 +153,7 @@ export type AllClaims = {
 export type SkeletonCuts = {
   /** The mark of the selected tab. */
   readonly selected: boolean;
-  /** Its entry rules. */
+  /** Its entry rules and its rules for colours. */
   readonly ruled: boolean;
   /** Which of its sift, sort note and mark of being sifted a sift or a sort wrote; null for none. */
   readonly sifted: SiftCuts | null;

@@ -5,22 +5,24 @@
  * are held against the bytes that were opened and what the rail says stands. The order is that of what can still be
  * compared: row and column changes, the list of parts, every part's bytes, the workbook's own parts, formats, sheets.
  */
+
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
 import { REL } from '../read/arrays.ts';
+import { addAll } from '../read/lists.ts';
 import { encodePart, textOf } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { attr, findTag, numberAttr } from '../read/tags.ts';
 import type { BookSheet, PackageView, PartsMap, ReadableBook } from '../read/types.ts';
-import { nestingProblem, undeclaredPrefix } from '../read/wellformed.ts';
 import { contentTypesOf, openWorkbook, readRels, relsFor } from '../read/workbook.ts';
 import type { RenameMap } from '../write/types.ts';
 import { allClaims, sharedProblems } from './claims.ts';
 import { tickNumbers } from './features/ticks.ts';
 import { bothLooks, itemTexts, stylesheetProblem } from './looks.ts';
+import { proofProblems } from './proof.ts';
 import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
@@ -49,20 +51,33 @@ export function verify(
   }
   const was = openWorkbook(original, rail.book);
   const is = openWorkbook(bytes, was.ok ? was : rail.book);
-  if (!is.ok) return answer([`it would not open: ${is.why}`]);
+  if (!is.ok) return { ...answer([`it would not open: ${is.why}`]), unreadable: 'here' };
   if (!was.ok) return answer([`the file as opened would not open again: ${was.why}`]);
 
   const opened = sideOf(was);
-  const shifted = linesProblems(rail, opened, readBacks);
-  if (shifted.length > 0) return answer(shifted);
+  const after = sideOf(is);
+  const problems = comparisonProblems(rail, opened, after, changed, readBacks);
+  const proof = proofProblems(opened, after, changed);
+  return proof.length === 0 ? answer(problems) : { ...answer([...proof, ...problems]), unreadable: 'elsewhere' };
+}
 
-  const bare = gathered(rail, opened, sideOf(is), changed);
-  const claims = [ownClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
-  const check: BookCheck = { ...bare, claims: allClaims(was.workbookPart, claims) };
+function comparisonProblems(
+  rail: RailState,
+  opened: Side,
+  after: Side,
+  changed: PartsMap,
+  readBacks: readonly ReadBack[],
+): readonly string[] {
+  const shifted = linesProblems(rail, opened, readBacks);
+  if (shifted.length > 0) return shifted;
+
+  const bare = gathered(rail, opened, after, changed);
+  const claims = [ownClaims(bare), ...listClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
+  const check: BookCheck = { ...bare, claims: allClaims(opened.book.workbookPart, claims) };
 
   const problems = [...goneProblems(check)];
   const listed = listProblem(check);
-  if (listed !== null) return answer([...problems, listed]);
+  if (listed !== null) return [...problems, listed];
   problems.push(
     ...reachProblems(check),
     ...readBacks.flatMap(one => one.parts?.(check) ?? []),
@@ -71,15 +86,19 @@ export function verify(
     ...sharedProblems(check),
     ...danglingProblems(check),
   );
-  if (problems.length > 0) return answer(problems);
+  if (problems.length > 0) return problems;
 
-  problems.push(...readBacks.flatMap(one => one.book?.(check) ?? []));
+  addAll(
+    problems,
+    readBacks.flatMap(one => one.book?.(check) ?? []),
+  );
   const { stylesPart } = rail;
   const styles = { was: check.before.text(stylesPart ?? ''), now: check.after.text(stylesPart ?? '') };
-  if (stylesPart !== null && changed.has(stylesPart)) problems.push(...styleProblems(check, styles, readBacks));
+  if (stylesPart !== null && changed.has(stylesPart)) addAll(problems, styleProblems(check, styles, readBacks));
   const looks = bothLooks(styles.was, styles.now, tickNumbers(check.after));
-  problems.push(...sheetProblems(check, readBacks, looks), ...takenAlong(check));
-  return answer(problems);
+  addAll(problems, sheetProblems(check, readBacks, looks));
+  addAll(problems, takenAlong(check));
+  return problems;
 }
 
 // ---- The sides ------------------------------------------------------------------------------------------------------------------
@@ -243,7 +262,7 @@ function frontOf(rail: RailState, now: readonly SheetInfo[], before: Side, after
       unselected = was.part;
     }
     const made = standing(rail, 'summary').at(-1)?.part;
-    if (made !== undefined && made !== was?.part) {
+    if (made !== undefined && made !== was?.part && now.some(one => one.part === made && one.state === 'visible')) {
       selected = made;
       unselected = was?.part ?? null;
     }
@@ -266,10 +285,19 @@ function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map
     changes.push(workbookPart, relsFor(workbookPart), TYPES, APP);
     if (map.size > 0) {
       const named = new Set<string | null>([CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE]);
-      changes.push(...before.names().filter(part => named.has(typeOf(part))));
+      addAll(
+        changes,
+        before.names().filter(part => named.has(typeOf(part))),
+      );
     }
   }
   return { goes, changes, makes: fresh };
+}
+
+/** A new part's relationships: the content types may say for the first time what such a list is. */
+function listClaims({ opened, changed }: BookCheck): readonly Claims[] {
+  const isNew = [...changed].some(([part, made]) => made !== null && part.endsWith('.rels') && !opened.has(part));
+  return isNew ? [{ words: 'what lists of relationships are', extensions: ['rels'] }] : [];
 }
 
 // ---- The parts ------------------------------------------------------------------------------------------------------------------------
@@ -327,14 +355,8 @@ function byteProblems({ opened, before, after, changed, frameChanged, claims, ra
       }
     } else if (!sameBytes(after.bytes(part), made.bytes())) {
       problems.push(`${part} is not what the changes made it`);
-    } else if (!claims.raw.has(part)) {
-      const nesting = nestingProblem(after.text(part));
-      const prefix = nesting === null ? undeclaredPrefix(after.text(part)) : null;
-      if (nesting !== null) problems.push(`${part} is not well-formed: ${nesting}`);
-      else if (prefix !== null) problems.push(`${part} is not well-formed: the prefix "${prefix}" is not declared`);
-      else if (!readElsewhere.has(part) && after.text(part) !== before.text(part)) {
-        problems.push(`${part} changed in more than the rows and columns that moved`);
-      }
+    } else if (!claims.raw.has(part) && !readElsewhere.has(part) && after.text(part) !== before.text(part)) {
+      problems.push(`${part} changed in more than the rows and columns that moved`);
     }
   }
   return problems;

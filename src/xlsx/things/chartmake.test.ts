@@ -19,7 +19,7 @@ import {
   stylePart,
 } from './chartmake.ts';
 import { readChart } from './charts/index.ts';
-import { inEnglish, titleProblem, titleWords, withTitle } from './charttitle.ts';
+import { titleProblem, titleWords, withTitle } from './charttitle.ts';
 
 /** A block from A1 on: t words, n numbers, "-" nothing, x anything else. */
 const KIND: Readonly<Record<string, ChartCellKind>> = { t: 'text', n: 'number', '-': 'empty', x: 'other' };
@@ -112,28 +112,50 @@ test('colours go round the accents and then round their shades', () => {
   assert.equal(colourOf(53), '<a:schemeClr val="accent6"><a:lumMod val="50000"/><a:lumOff val="50000"/></a:schemeClr>');
 });
 
-test("a title in Excel's default look takes other words, and any other keeps its own", () => {
+test('a title takes other words in the look that it has, and one of several looks or lines keeps its own', () => {
   const plain = asked('column');
   assert.deepEqual([titleProblem(plain), titleWords(plain)], [null, null]);
   const titled = withTitle(plain, 'A & <b> {{lang}}');
   assert.equal(titleWords(titled), 'A & <b> {{lang}}');
   assert.equal(asked('column', 'A & <b> {{lang}}'), titled, 'one made with a title reads the same');
-  assert.equal(titleWords(withTitle(titled, 'New')), 'New');
-  const marked = titled
+
+  const cut = titled
     .replace('</a:t></a:r></a:p>', '</a:t></a:r><a:endParaRPr lang="en-US" b="1"><a:effectLst/></a:endParaRPr></a:p>')
-    .replace('&amp; ', '&amp;</a:t></a:r><a:r><a:rPr lang="en-US" baseline="0"/><a:t> ');
-  assert.equal(titleWords(marked), 'A & <b> {{lang}}', 'an end mark and a cut are no look');
-  const lines = marked.replace('</a:p>', '</a:p><a:p><a:r><a:t>B</a:t></a:r></a:p>');
-  assert.equal(titleWords(lines), null);
-  const other = titled.replace('sz="1400"', 'sz="1500"');
-  assert.equal(titleProblem(other), "This chart's title has a look of its own. Changing its words is not built yet.");
-  assert.equal(
-    titleProblem(plain.replace(/<c:title>.*?<\/c:title>/s, '')),
-    'This chart has no title. Putting one on is not built yet.',
-  );
-  const brazilian = titled.replaceAll('"en-US"', '"pt-BR"');
-  assert.equal(titleWords(inEnglish(brazilian)), 'A & <b> {{lang}}', 'a language is no look');
-  assert.ok(inEnglish(brazilian).endsWith(brazilian.slice(brazilian.indexOf('<c:plotArea>'))));
+    .replace('&amp; ', '&amp;</a:t></a:r><a:r><a:rPr lang="pt-BR" baseline="0"/><a:t> ');
+  assert.equal(titleWords(cut), 'A & <b> {{lang}}', 'a cut is no look');
+  const whole = (title: string) => titled.replace(/<c:title>.*?<\/c:title>/s, title);
+  const rich = (runs: string) =>
+    `<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr/></a:pPr>${runs}</a:p></c:rich></c:tx></c:title>`;
+  const red = '<a:r><a:rPr lang="en-GB" sz="2000"/><a:t>Old</a:t></a:r>';
+  const taken: readonly (readonly [chart: string, now: string])[] = [
+    [cut, cut.slice(cut.indexOf('<c:title>'), cut.indexOf('<a:t>') + 5)],
+    [whole(rich('<a:r><a:rPr lang="en-GB"/><a:t>Old</a:t></a:r>')), '<a:rPr lang="en-GB"/><a:t>New</a:t></a:r></a:p>'],
+    [whole(rich(red)), '<a:rPr lang="en-GB" sz="2000"/><a:t>New</a:t>'],
+    [whole('<c:title/>'), '<a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr/></a:pPr><a:r>'],
+    [
+      whole('<c:title><c:txPr><a:bodyPr/><a:p><a:pPr><a:defRPr b="0"/></a:pPr></a:p></c:txPr></c:title>'),
+      '<c:rich><a:bodyPr/><a:p><a:pPr><a:defRPr b="0"/></a:pPr><a:r><a:rPr lang="en-US"/><a:t>New</a:t></a:r></a:p></c:rich>',
+    ],
+  ];
+  for (const [chart, now] of taken) {
+    assert.equal(titleProblem(chart), null, chart);
+    const changed = withTitle(chart, 'New');
+    assert.ok(changed.includes(now), changed.slice(changed.indexOf('<c:title>'), changed.indexOf('</c:title>')));
+    assert.equal(titleWords(changed), 'New');
+    assert.ok(changed.endsWith(chart.slice(chart.indexOf('<c:plotArea>'))));
+  }
+
+  const look = "This chart's title has a look of its own. Changing its words is not built yet.";
+  const refused: readonly (readonly [chart: string, why: string])[] = [
+    [whole(rich(`${red}<a:r><a:t>er</a:t></a:r>`)), look],
+    [titled.replace('</a:p>', '</a:p><a:p><a:r><a:t>B</a:t></a:r></a:p>'), look],
+    [
+      whole('<c:title><c:tx><c:strRef><c:f>A!$A$1</c:f></c:strRef></c:tx></c:title>'),
+      "This chart's title shows what a cell says: type the words there.",
+    ],
+    [whole(''), 'This chart has no title. Putting one on is not built yet.'],
+  ];
+  for (const [chart, why] of refused) assert.deepEqual([titleProblem(chart), titleWords(chart)], [why, null]);
 });
 
 /** A chart part without its cells, its numbers and its language; two orders of its last switches are one. */

@@ -1,79 +1,100 @@
-/**
- * A chart's own title: read, and given other words. Only a title in Excel's default look can be changed: the words of any
- * other would have to take a look that somebody gave them.
- */
-import { escapeContent } from '../write/splice.ts';
+/** A chart's own title: read, and given other words in the look that its words have. */
+import { decodeWords } from '../read/spelling.ts';
+import { attr, findTag, findTagsAmong, items, region } from '../read/tags.ts';
+import type { Region, Splice } from '../read/types.ts';
+import { endOf } from '../write/elements.ts';
+import { prefixAt } from '../write/namespaces.ts';
+import { applySplices, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
+import { A_NS } from './drawing.ts';
 import { filled } from './filled.ts';
 
-/** A title's words as a chart holds them. */
-export const richTitle = (words: string): string => filled(makes.rich, { words: escapeContent(words) });
+/** A title's words as a chart made here holds them. */
+export const richTitle = (words: string): string => filled(makes.rich, { words: escapeText(words) });
 
-const [BEFORE, AFTER] = makes.rich.split('{{words}}') as [string, string];
-/** What follows the words of a title: what is left of the automatic one. */
-const LOOK = makes.title.slice(makes.title.indexOf('<c:overlay'));
-
-type Span = { readonly start: number; readonly end: number };
-
-function titleIn(text: string): Span | null {
-  const chart = text.indexOf('<c:chart>');
-  const plot = chart < 0 ? -1 : text.indexOf('<c:plotArea>', chart);
-  const start = chart < 0 ? -1 : text.indexOf('<c:title>', chart);
-  const close = start < 0 ? -1 : text.indexOf('</c:title>', start);
-  const end = close + '</c:title>'.length;
-  return plot < 0 || close < 0 || end > plot ? null : { start, end };
+/** The chart's own title: those of its axes stand in its plot. */
+function titleIn(text: string): Region | null {
+  const chart = findTag(text, 'chart');
+  const plot = findTag(text, 'plotArea', chart?.end);
+  return chart === null || plot === null ? null : region(text, 'title', chart.end, plot.start);
 }
 
-/** Excel cuts the words where somebody once set the cursor, and leaves a mark behind them: neither is a look. */
-function inOnePiece(block: string): string {
-  const end = block.indexOf('</a:p></c:rich>');
-  const mark = block.lastIndexOf('<a:endParaRPr', end);
-  const marked = mark > block.lastIndexOf('</a:r>', end) ? block.slice(0, mark) + block.slice(end) : block;
-  return marked.replaceAll(`${RUN.slice(0, -2)} baseline="0"/>`, RUN).replaceAll(`</a:t></a:r><a:r>${RUN}<a:t>`, '');
-}
+/** What a piece of text says of itself besides its look: its language, and what a spelling check left there. */
+const NO_LOOK = / (?:lang|altLang|dirty|err|smtClean|noProof)=(?:"[^"]*"|'[^']*')| baseline="0"/g;
 
-const RUN = '<a:rPr lang="en-US"/>';
-
-function wordsOfTitle(written: string): string | null {
-  const block = inOnePiece(written);
-  const start = `<c:title>${BEFORE}`;
-  const end = AFTER + LOOK;
-  if (!block.startsWith(start) || !block.endsWith(end) || block.length < start.length + end.length) return null;
-  const words = block.slice(start.length, block.length - end.length);
-  if (/[<>]/.test(words)) return null;
-  return words.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
-}
+type Piece = { readonly start: number; readonly end: number; readonly words: Region };
 
 /**
- * A chart with the language of its title's words read as English: Excel marks them in the computer's own, which is no look.
- * What the functions below are given.
+ * The pieces that written words are kept in, where they are one line in one look: Excel cuts them where somebody once set the
+ * cursor. Null for any other words.
  */
-export function inEnglish(text: string): string {
-  const title = titleIn(text);
-  if (title === null) return text;
-  const { start, end } = title;
-  return text.slice(0, start) + text.slice(start, end).replace(/ lang="[^"]*"/g, ' lang="en-US"') + text.slice(end);
+function piecesIn(text: string, rich: Region): readonly Piece[] | null {
+  const [line, ...others] = items(text, 'p', rich.start, rich.end).filter(({ tag }) => !tag.empty);
+  if (line === undefined || others.length > 0) return null;
+  if (findTagsAmong(text, new Set(['br', 'fld']), line.start, line.end).length > 0) return null;
+  const looks = new Set<string>();
+  const pieces = items(text, 'r', line.start, line.end).map(({ tag, start, end }): Piece | null => {
+    const look = findTag(text, 'rPr', start, end);
+    const said = look ? text.slice(look.start, endOf(text, look)).replace(NO_LOOK, '') : '';
+    looks.add(said === `<${look?.name}/>` ? '' : said);
+    const words = region(text, 't', start, end);
+    return words && { start: tag.start, end: endOf(text, tag), words };
+  });
+  return looks.size === 1 && pieces.every(piece => piece !== null) ? pieces : null;
 }
 
 /** Why a chart's title cannot be given other words, or null. */
 export function titleProblem(text: string): string | null {
   const title = titleIn(text);
   if (title === null) return 'This chart has no title. Putting one on is not built yet.';
-  const block = text.slice(title.start, title.end);
-  return block === makes.title || wordsOfTitle(block) !== null
-    ? null
-    : "This chart's title has a look of its own. Changing its words is not built yet.";
+  const rich = region(text, 'rich', title.start, title.end);
+  if (rich === null) {
+    const cell = findTag(text, 'strRef', title.start, title.end);
+    return cell && "This chart's title shows what a cell says: type the words there.";
+  }
+  return piecesIn(text, rich) === null
+    ? "This chart's title has a look of its own. Changing its words is not built yet."
+    : null;
 }
 
 /** The chart with its title's words changed. Called only after `titleProblem` said nothing. */
 export function withTitle(text: string, words: string): string {
   const title = titleIn(text);
   if (title === null) throw new Error('charttitle: a chart without a title');
-  return `${text.slice(0, title.start)}<c:title>${richTitle(words)}${LOOK}${text.slice(title.end)}`;
+  const rich = region(text, 'rich', title.start, title.end);
+  const splices = rich === null ? [written(text, title, words)] : reworded(piecesIn(text, rich) ?? [], words);
+  return applySplices(text, splices, 'chart title');
 }
 
-/** The words of a chart's own title; null for Excel's automatic one. */
+const reworded = ([first, ...others]: readonly Piece[], words: string): Splice[] => [
+  { at: first!.words.start, end: first!.words.end, insert: escapeText(words) },
+  ...others.map(({ start, end }) => ({ at: start, end, insert: '' })),
+];
+
+/** An automatic title's own words, in the look that it has. */
+function written(text: string, title: Region, words: string): Splice {
+  const look = region(text, 'txPr', title.start, title.end);
+  const end = look && findTag(text, 'endParaRPr', look.start, look.end);
+  const c = withColon(prefixOf(title.tag.name));
+  const known = look
+    ? prefixOf(findTag(text, 'p', look.start, look.end)?.name ?? '')
+    : prefixAt([findTag(text, 'chartSpace')], A_NS);
+  const a = withColon(known ?? 'a');
+  const run = `<${a}r><${a}rPr lang="${attr(end, 'lang') ?? 'en-US'}"/><${a}t>${escapeText(words)}</${a}t></${a}r>`;
+  const line = `<${a}p><${a}pPr><${a}defRPr/></${a}pPr></${a}p>`;
+  const plain = look ? text.slice(look.start, look.end) : `<${a}bodyPr/><${a}lstStyle/>${line}`;
+  const open = end && look ? plain.slice(0, end.start - look.start) : plain.slice(0, plain.lastIndexOf(`</${a}p>`));
+  const declared = known === null ? ` xmlns:a="${A_NS}"` : '';
+  const insert = `<${c}tx><${c}rich${declared}>${open}${run}</${a}p></${c}rich></${c}tx>`;
+  if (!title.tag.empty) return { at: title.start, end: title.start, insert };
+  const { start, end: after, name } = title.tag;
+  return { at: start, end: after, insert: `${opened(text.slice(start, after))}${insert}</${name}>` };
+}
+
+/** The words of a chart's own title; null for Excel's automatic one, and for words in several looks or lines. */
 export function titleWords(text: string): string | null {
   const title = titleIn(text);
-  return title && wordsOfTitle(text.slice(title.start, title.end));
+  const rich = title && region(text, 'rich', title.start, title.end);
+  const pieces = rich && piecesIn(text, rich);
+  return pieces?.map(({ words }) => decodeWords(text.slice(words.start, words.end))).join('') ?? null;
 }

@@ -5,7 +5,7 @@ import { sheetLayout } from '../read/geometry.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { lineStarts, withRowHeights } from '../read/starts.ts';
 import { cornersOf, highestId, readThing, thingsIn, XDR_NS } from './drawing.ts';
-import { anchorXml, drawingPart, type WrittenThing, withImageRels, withThings } from './drawingwritten.ts';
+import { anchorXml, drawingPart, type WrittenThing, withThings } from './drawingwritten.ts';
 import { type Edges, edgesOf, markerAt, placeOf } from './edges.ts';
 import type { ThingAnchor } from './types.ts';
 
@@ -111,14 +111,4 @@ test('a frame that holds no chart is none', () => {
   const kindOf = (uri: string) => thingsIn(frame(uri))[0]?.kind;
   assert.equal(kindOf('http://schemas.openxmlformats.org/drawingml/2006/chart'), 'chart');
   assert.equal(kindOf('http://schemas.microsoft.com/office/drawing/2010/slicer'), 'object');
-});
-
-test('relationships go and come, and with the last of them their part', () => {
-  const shell = '<R></R>';
-  const one = withImageRels(null, shell, new Set(), [{ id: 'rId1', target: '../media/a&b.png' }]);
-  assert.match(
-    one ?? '',
-    /^<R><Relationship Id="rId1" Type="[^"]+\/image" Target="\.\.\/media\/a&amp;b\.png"\/><\/R>$/,
-  );
-  assert.equal(withImageRels(one, shell, new Set(['rId1']), []), null);
 });

@@ -2,11 +2,12 @@
  * What a sheet's drawing part holds: its anchors, each one thing with its number, its name and its corners. Everything
  * inside an anchor goes where the anchor goes.
  */
+
 import { plainCorner } from '../read/corners.ts';
+import { decodeWords } from '../read/spelling.ts';
 import {
   attr,
   closeOf,
-  decodeText,
   findTag,
   findTags,
   findTagsAmong,
@@ -127,7 +128,7 @@ export function readThing(text: string, { start, end, rid }: Thing): ThingSays {
 
 const wordsIn = (text: string, { start, end }: Region): string =>
   items(text, 't', start, end)
-    .map(piece => decodeText(text.slice(piece.start, piece.end)))
+    .map(piece => decodeWords(text.slice(piece.start, piece.end)))
     .join('');
 
 function fillIn(text: string, start: number, end: number): string | null {

@@ -3,12 +3,13 @@
  * byte of a drawing that no change concerns stays.
  */
 
-import { findTag, findTags, region } from '../read/tags.ts';
+import { findTag, numberAttr, region } from '../read/tags.ts';
 import type { Splice, TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
 import { endOf } from '../write/elements.ts';
-import { applySplices, attrsMarkup, escapeAttr, escapeContent, opened } from '../write/splice.ts';
+import { applySplices, attrsMarkup, escapeAttr, escapeText, opened } from '../write/splice.ts';
 import { A_NS, C_NS, thingsIn, XDR_NS } from './drawing.ts';
+import { type ImageTurn, UPRIGHT } from './images.ts';
 import type { Corner, Thing, ThingPlace, ThingSpec } from './types.ts';
 
 export const DRAWING_TYPE = 'application/vnd.openxmlformats-officedocument.drawing+xml';
@@ -34,7 +35,8 @@ export const PICTURE_NAME = 'Picture';
 // ---- New things -----------------------------------------------------------------------------------------------------
 
 /** What a thing's markup is made of. */
-export type WrittenThing = Pick<ThingSpec, 'type' | 'id' | 'name' | 'creation' | 'prst' | 'fill' | 'words' | 'lang'>;
+export type WrittenThing = Pick<ThingSpec, 'type' | 'id' | 'name' | 'creation' | 'prst' | 'fill' | 'words' | 'lang'> &
+  Partial<Pick<ThingSpec, 'image'>>;
 
 const cornerXml = (prefix: string, local: 'from' | 'to', { col, colOff, row, rowOff }: Corner): string =>
   `<${prefix}${local}><${prefix}col>${col}</${prefix}col><${prefix}colOff>${colOff}</${prefix}colOff>` +
@@ -64,8 +66,24 @@ const propertiesXml = ({ id, name, creation }: WrittenThing): string =>
   `<xdr:cNvPr id="${id}" name="${escapeAttr(name)}"><a:extLst><a:ext uri="{FF2B5EF4-FFF2-40B4-BE49-F238E27FC236}">` +
   `<a16:creationId xmlns:a16="${A16_NS}" id="${creation}"/></a:ext></a:extLst></xdr:cNvPr>`;
 
-const frameXml = ({ off, ext }: Pick<ThingPlace, 'off' | 'ext'>): string =>
-  `<a:xfrm><a:off x="${off.x}" y="${off.y}"/><a:ext cx="${ext.cx}" cy="${ext.cy}"/></a:xfrm>`;
+type Frame = Pick<ThingPlace, 'off' | 'ext'>;
+
+/** In the units of the file. */
+const DEGREE = 60_000;
+
+/** The frame that a thing has before it is turned. Near a quarter turn its corners hold it as it then stands. */
+function unturned({ off, ext: { cx, cy } }: Frame, degrees: number): Frame {
+  const turn = ((degrees % 180) + 180) % 180;
+  if (turn < 45 || turn >= 135) return { off, ext: { cx, cy } };
+  const across = Math.round((cx - cy) / 2);
+  return { off: { x: off.x + across, y: off.y - across }, ext: { cx: cy, cy: cx } };
+}
+
+function frameXml(place: Frame, { rot, flipH }: ImageTurn = UPRIGHT): string {
+  const { off, ext } = unturned(place, rot);
+  const turned = `${rot === 0 ? '' : ` rot="${rot * DEGREE}"`}${flipH ? ' flipH="1"' : ''}`;
+  return `<a:xfrm${turned}><a:off x="${off.x}" y="${off.y}"/><a:ext cx="${ext.cx}" cy="${ext.cy}"/></a:xfrm>`;
+}
 
 const formXml = (prst: string): string => `<a:prstGeom prst="${prst}"><a:avLst/></a:prstGeom>`;
 
@@ -73,7 +91,7 @@ const pictureXml = (thing: WrittenThing, place: ThingPlace, rid: string): string
   `<xdr:pic><xdr:nvPicPr>${propertiesXml(thing)}<xdr:cNvPicPr><a:picLocks noChangeAspect="1"/></xdr:cNvPicPr></xdr:nvPicPr>` +
   `<xdr:blipFill><a:blip xmlns:r="${RELS_NS}" r:embed="${rid}"><a:extLst><a:ext uri="{28A0092B-C50C-407E-A947-70E740481C1C}">` +
   `<a14:useLocalDpi xmlns:a14="${A14_NS}" val="0"/></a:ext></a:extLst></a:blip><a:stretch><a:fillRect/></a:stretch></xdr:blipFill>` +
-  `<xdr:spPr>${frameXml(place)}${formXml('rect')}</xdr:spPr></xdr:pic>`;
+  `<xdr:spPr>${frameXml(place, thing.image?.turn)}${formXml('rect')}</xdr:spPr></xdr:pic>`;
 
 /** A chart's own frame is written at nought: its corners say where it is. */
 const chartXml = (thing: WrittenThing, rid: string): string =>
@@ -114,7 +132,7 @@ function paragraphs(words: string | null, lang: string, algn: string | null = nu
     .map(line =>
       line === ''
         ? `<a:p>${aligned}<a:endParaRPr ${look}/></a:p>`
-        : `<a:p>${aligned}<a:r><a:rPr ${look}/><a:t>${escapeContent(line)}</a:t></a:r></a:p>`,
+        : `<a:p>${aligned}<a:r><a:rPr ${look}/><a:t>${escapeText(line)}</a:t></a:r></a:p>`,
     )
     .join('');
 }
@@ -158,10 +176,11 @@ function movedTo(text: string, { start, end, prefix }: Thing, place: ThingPlace)
   }
   const frame = region(text, 'xfrm', last, end);
   if (frame === null || frame.tag.empty || findTag(text, 'graphicFrame', start, frame.tag.start)) return splices;
+  const { off: at, ext: size } = unturned(place, (numberAttr(frame.tag, 'rot') ?? 0) / DEGREE);
   const off = findTag(text, 'off', frame.start, frame.end);
   const ext = findTag(text, 'ext', frame.start, frame.end);
-  if (off) replace(off, `<${off.name} x="${place.off.x}" y="${place.off.y}"/>`);
-  if (ext) replace(ext, `<${ext.name} cx="${place.ext.cx}" cy="${place.ext.cy}"/>`);
+  if (off) replace(off, `<${off.name} x="${at.x}" y="${at.y}"/>`);
+  if (ext) replace(ext, `<${ext.name} cx="${size.cx}" cy="${size.cy}"/>`);
   return splices;
 }
 
@@ -181,40 +200,4 @@ function withAdded(text: string, added: readonly string[]): string {
   }
   const close = text.lastIndexOf('</');
   return text.slice(0, close) + anchors.join('') + text.slice(close);
-}
-
-// ---- Its relationships ----------------------------------------------------------------------------------------------
-
-export type NewRel = { readonly id: string; readonly type?: string; readonly target: string };
-
-/** A relationships part with nothing in it. */
-export const RELS_SHELL = `${DECLARATION}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"></Relationships>`;
-
-/** A drawing's relationships less some and with others after the rest; null when none is left. */
-export function withImageRels(
-  text: string | null,
-  shell: string,
-  gone: ReadonlySet<string>,
-  added: readonly NewRel[],
-): string | null {
-  const from = text ?? shell;
-  const all = findTags(from, 'Relationship');
-  const went = all.filter(tag => gone.has(tag.attrs.get('Id') ?? ''));
-  if (all.length - went.length + added.length === 0) return null;
-  const cut = applySplices(
-    from,
-    went.map(tag => ({ at: tag.start, end: endOf(from, tag), insert: '' })),
-    'relationship',
-  );
-  if (added.length === 0) return cut;
-  const markup = added.map(({ id, type = IMAGE_REL, target }) => {
-    const attrs = attrsMarkup([
-      ['Id', id],
-      ['Type', type],
-      ['Target', target],
-    ]);
-    return `<Relationship${attrs}/>`;
-  });
-  const close = cut.lastIndexOf('</');
-  return cut.slice(0, close) + markup.join('') + cut.slice(close);
 }

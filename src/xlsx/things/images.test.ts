@@ -54,6 +54,32 @@ test('an image is as large as it says', () => {
   }
 });
 
+test('a photograph stands upright, however the camera was held', () => {
+  const held = (orientation: number, little: boolean): Uint8Array => {
+    const pair = (n: number): number[] => (little ? [n & 255, n >>> 8] : short(n));
+    const four = (n: number): number[] => (little ? [...pair(n), 0, 0] : [0, 0, ...pair(n)]);
+    const entry = [...pair(0x0112), ...pair(3), ...four(1), ...pair(orientation), 0, 0];
+    const exif = [...ascii(little ? 'II' : 'MM'), ...pair(42), ...four(8), ...pair(1), ...entry, ...four(0)];
+    const whole = jpeg(1, 96);
+    const block = [0xff, 0xe1, ...short(exif.length + 8), ...ascii('Exif\0\0'), ...exif];
+    return Uint8Array.from([...whole.subarray(0, 20), ...block, ...whole.subarray(20)]);
+  };
+  const cases: readonly (readonly [orientation: number, rot: number, flipH: boolean, cx: number, cy: number])[] = [
+    [1, 0, false, 381_000, 285_750],
+    [3, 180, false, 381_000, 285_750],
+    [6, 90, false, 285_750, 381_000],
+    [7, 90, true, 285_750, 381_000],
+    [8, 270, false, 285_750, 381_000],
+    [99, 0, false, 381_000, 285_750],
+  ];
+  for (const little of [true, false]) {
+    for (const [orientation, rot, flipH, cx, cy] of cases) {
+      const info = imageInfo(held(orientation, little));
+      assert.deepEqual(info.ok && [info.turn, info.cx, info.cy], [{ rot, flipH }, cx, cy], `${orientation}`);
+    }
+  }
+});
+
 test('what is no picture to put in is refused by what it is', () => {
   const cases: readonly [Uint8Array, RegExp][] = [
     [bytes(''), /^That file is empty\.$/],

@@ -12,14 +12,32 @@ export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
 
 type ImageKind = 'png' | 'jpeg';
 
+/** How an image is turned to stand upright: mirrored first, then clockwise by so many degrees. */
+export type ImageTurn = { readonly rot: number; readonly flipH: boolean };
+
+export const UPRIGHT: ImageTurn = { rot: 0, flipH: false };
+
+/** By how a camera says that it was held, from 1 on. */
+const HELD: readonly ImageTurn[] = [
+  UPRIGHT,
+  { rot: 0, flipH: true },
+  { rot: 180, flipH: false },
+  { rot: 180, flipH: true },
+  { rot: 270, flipH: true },
+  { rot: 90, flipH: false },
+  { rot: 90, flipH: true },
+  { rot: 270, flipH: false },
+];
+
 type ImageInfo =
   | {
       readonly ok: true;
       readonly kind: ImageKind;
       readonly px: { readonly w: number; readonly h: number };
-      /** Its own size in EMU. */
+      /** The size that it has upright, in EMU. */
       readonly cx: number;
       readonly cy: number;
+      readonly turn: ImageTurn;
     }
   | { readonly ok: false; readonly why: string };
 
@@ -51,11 +69,13 @@ export function imageInfo(bytes: Uint8Array): ImageInfo {
 
 const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-function sized(kind: ImageKind, w: number, h: number, [x, y]: PerPixel): ImageInfo {
+function sized(kind: ImageKind, w: number, h: number, [x, y]: PerPixel, turn = UPRIGHT): ImageInfo {
   if (!(w >= 1 && w <= 65_535 && h >= 1 && h <= 65_535)) {
     return refused('That picture says it has no size, so it is not put in.');
   }
-  return { ok: true, kind, px: { w, h }, cx: Math.round(w * x), cy: Math.round(h * y) };
+  const [across, down] = [Math.round(w * x), Math.round(h * y)];
+  const [cx, cy] = turn.rot % 180 === 0 ? [across, down] : [down, across];
+  return { ok: true, kind, px: { w, h }, cx, cy, turn };
 }
 
 function png(bytes: Uint8Array): ImageInfo {
@@ -82,6 +102,7 @@ const isAlone = (marker: number): boolean => marker === 0x01 || (marker >= 0xd0 
 function jpeg(bytes: Uint8Array): ImageInfo {
   const view = viewOf(bytes);
   let perPixel = PLAIN;
+  let turn = UPRIGHT;
   for (let at = 2; at + 4 <= bytes.length; ) {
     const marker = bytes[at + 1]!;
     if (bytes[at] !== 0xff) return refused('That JPEG could not be read, so it is not put in.');
@@ -92,15 +113,34 @@ function jpeg(bytes: Uint8Array): ImageInfo {
       const length = view.getUint16(at + 2);
       if (isFrame(marker)) {
         if (at + 9 > bytes.length) break;
-        return sized('jpeg', view.getUint16(at + 7), view.getUint16(at + 5), perPixel);
+        return sized('jpeg', view.getUint16(at + 7), view.getUint16(at + 5), perPixel, turn);
       }
       if (marker === 0xe0 && length >= 14 && startsWith(bytes, 'JFIF\0', at + 4) && at + 16 <= bytes.length) {
         perPixel = density(bytes[at + 11]!, view.getUint16(at + 12), view.getUint16(at + 14));
+      }
+      if (marker === 0xe1 && startsWith(bytes, 'Exif\0\0', at + 4)) {
+        turn = turnIn(bytes.subarray(at + 10, at + 2 + length)) ?? turn;
       }
       at += 2 + length;
     }
   }
   return refused('That JPEG does not say how big it is, so it is not put in.');
+}
+
+const ORIENTATION = 0x0112;
+
+/** How the camera was held, of what it says beside the picture; null where it does not say. */
+function turnIn(exif: Uint8Array): ImageTurn | null {
+  const view = viewOf(exif);
+  if (exif.length < 14) return null;
+  const little = startsWith(exif, 'II');
+  const list = view.getUint32(4, little);
+  if (list + 2 > exif.length) return null;
+  const count = view.getUint16(list, little);
+  for (let i = 0, at = list + 2; i < count && at + 12 <= exif.length; i++, at += 12) {
+    if (view.getUint16(at, little) === ORIENTATION) return HELD[view.getUint16(at + 8, little) - 1] ?? null;
+  }
+  return null;
 }
 
 function density(unit: number, x: number, y: number): PerPixel {

@@ -1,5 +1,6 @@
 /** What stands on a sheet beside its cells: pictures, shapes, word boxes, charts and summary tables made here. */
 import type { Area, CellPlace, SheetKey } from '../read/types.ts';
+import type { ImageTurn } from './images.ts';
 
 /** A corner of an anchor: column and row from 0, offsets in EMU. */
 export type Corner = {
@@ -56,8 +57,8 @@ export type ThingSpec = {
   readonly prst: string | null;
   readonly words: string;
   readonly fill: string | null;
-  /** The SHA-256 of the image's bytes and its part's extension. */
-  readonly image: { readonly hash: string; readonly ext: string } | null;
+  /** The SHA-256 of the image's bytes, its part's extension, and how it is turned to stand upright. */
+  readonly image: { readonly hash: string; readonly ext: string; readonly turn?: ImageTurn } | null;
   readonly chart: ChartMade | null;
   readonly title: string | null;
   readonly lang: string;

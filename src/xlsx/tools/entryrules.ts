@@ -4,17 +4,21 @@
  *
  * An attribute that a rule lacks has the file format's default: a rule that does not say it alerts takes anything.
  */
+
 import { p15 } from '../formula/coerce.ts';
 import { holds } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
+import { decodeWords, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, eachTagAmong, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
-import { attrText, contentText, topLevelFrom } from '../write/sheetxml.ts';
-import { sqrefOf } from '../write/shiftrules.ts';
+import { topLevelFrom } from '../write/sheetxml.ts';
+import { itemOver, sqrefOf } from '../write/shiftrules.ts';
+import { escapeAttr, escapeText } from '../write/splice.ts';
 import type { CellValue } from '../write/types.ts';
+import { without } from './rulecells.ts';
 import type { AlertStyle, CellRule, EntryRule, ListItems, RuleOperator, RuleType } from './types.ts';
 
 export const TYPES: readonly RuleType[] = ['none', 'whole', 'decimal', 'list', 'date', 'time', 'textLength', 'custom'];
@@ -64,7 +68,7 @@ const typeOf = (tag: TagRecord): RuleType => listed(tag, 'type', TYPES, 'none');
 function ruleAt(text: string, tag: TagRecord, ext: boolean, unchanged: boolean): EntryRule {
   const close = closeOf(text, tag);
   const inner = text.slice(tag.end, close?.at);
-  const words = (name: string): string | null => attr(tag, name) || null;
+  const words = (name: string): string | null => wordsAttr(tag, name) || null;
   return {
     type: typeOf(tag),
     operator: listed(tag, 'operator', OPERATORS, 'between'),
@@ -100,13 +104,13 @@ function formulaIn(inner: string, local: string): string | null {
   const from = at + local.length + 1;
   const end = inner.indexOf('<', from);
   if (inner.startsWith(`<${local}>`, at - 1) && inner.startsWith(`</${local}>`, end) && !inner.includes('<!')) {
-    return decodeText(inner.slice(from, end));
+    return decodeWords(inner.slice(from, end));
   }
   const tag = findTag(inner, local);
   if (!tag || tag.empty) return null;
   const close = closeOf(inner, tag)?.at ?? inner.length;
   const wrapped = findTag(inner, 'f', tag.end, close);
-  return decodeText(wrapped ? innerOf(inner, wrapped) : inner.slice(tag.end, close));
+  return decodeWords(wrapped ? innerOf(inner, wrapped) : inner.slice(tag.end, close));
 }
 
 /** The blocks of an `sqref`. Whole columns and rows count as the cells they hold. */
@@ -311,9 +315,9 @@ function ruleXml(rule: EntryRule, prefix = ''): string {
     ['prompt', rule.prompt],
     ['sqref', sqrefOf(rule.areas)],
   ];
-  const written = attrs.map(([name, value]) => (value ? ` ${name}="${attrText(value)}"` : '')).join('');
+  const written = attrs.map(([name, value]) => (value ? ` ${name}="${escapeAttr(value)}"` : '')).join('');
   const child = (name: string, text: string | null): string =>
-    text ? `<${prefix}${name}>${contentText(text)}</${prefix}${name}>` : '';
+    text ? `<${prefix}${name}>${escapeText(text)}</${prefix}${name}>` : '';
   const children =
     child('formula1', formula1) + (numeric && TWO_BOUNDS.has(operator) ? child('formula2', formula2) : '');
   const tag = `<${prefix}dataValidation${written}`;
@@ -335,30 +339,23 @@ export function rulesXml(rules: readonly EntryRule[], prefix = '', head: string 
 
 // ---- Cells taken out of rules ---------------------------------------------------------------------------------------------
 
-/** What is left of a block without another, in the pieces and the order that Excel leaves. */
-function without(a: Area, b: Area): readonly Area[] {
-  const top = Math.max(a.top, b.top);
-  const bottom = Math.min(a.bottom, b.bottom);
-  if (top > bottom || b.left > a.right || a.left > b.right) return [a];
-  const pieces: Area[] = [
-    { ...a, bottom: top - 1 },
-    { top, bottom, left: a.left, right: b.left - 1 },
-    { top, bottom, left: b.right + 1, right: a.right },
-    { ...a, top: bottom + 1 },
-  ];
-  return pieces.filter(piece => piece.top <= piece.bottom && piece.left <= piece.right);
-}
-
 /** The rules with a block's cells taken out of each. One kept in the extension stays as it is. */
 export function rulesWithout(rules: readonly EntryRule[], block: Area): readonly EntryRule[] {
   return rules.flatMap(rule => {
     if (rule.ext) return [rule];
     const areas = rule.areas.flatMap(area => without(area, block));
     if (areas.length === rule.areas.length && areas.every((area, at) => area === rule.areas[at])) return [rule];
-    const [first] = areas;
-    const anchor = rule.areas[0];
-    return first && anchor ? [anchoredAt({ ...rule, areas, unchanged: false }, anchor, first)] : [];
+    return ruleOver(rule, areas) ?? [];
   });
+}
+
+/** A rule over other cells; null for none. */
+export function ruleOver(rule: EntryRule, areas: readonly Area[]): EntryRule | null {
+  const [anchor, first] = [rule.areas[0], areas[0]];
+  if (!first || !anchor) return null;
+  const now = anchoredAt({ ...rule, areas, unchanged: false }, anchor, first);
+  // One kept in the extension is written as it stood there.
+  return rule.ext && rule.xml !== undefined ? { ...now, xml: itemOver(rule.xml, areas) } : now;
 }
 
 /** A rule's formulas are read from its first cell: where that goes elsewhere, they go with it. */

@@ -17,6 +17,7 @@ test('a link gives its first cell the words that Excel does, and keeps a friendl
     [{ address: web, words: 'Site' }, [web, null, null, 'Site']],
     [{ address: web, words: 'Site', cell: 'number' }, [web, null, 'Site', null]],
     [{ address: web, words: 'Site', single: false }, [web, null, 'Site', 'Site']],
+    [{ address: `${web}50%?a=%20{b}`, cell: 'text', words: 'Site' }, [`${web}50%25?a=%20%7Bb%7D`, null, null, 'Site']],
     [{ address: `${web}#x#y`, cell: 'text' }, [web, 'x#y', `${web} - x#y`, null]],
   ];
   for (const [given, expected] of cases) {
@@ -26,7 +27,8 @@ test('a link gives its first cell the words that Excel does, and keeps a friendl
 });
 
 test('links are written where they stand, new ones after them, and nobody’s relationship is left over', () => {
-  const sheet = (list: string): string => `<x:worksheet><x:sheetData/>${list}<x:pageMargins/></x:worksheet>`;
+  const sheet = (list: string): string =>
+    `<x:worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><x:sheetData/>${list}<x:pageMargins/></x:worksheet>`;
   const links = (...each: readonly string[]): string => `<x:hyperlinks>${each.join('')}</x:hyperlinks>`;
   const rels = (...each: readonly string[]): string => `<p:Relationships>${each.join('')}</p:Relationships>`;
   const rel = (id: number, target: string): string =>

@@ -2,13 +2,16 @@
 
 import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
-import { attr, findTag, findTags, numberIn } from '../read/tags.ts';
+import { speltAttr, wordsAttr } from '../read/spelling.ts';
+import { attr, findTag, findTags, prefixedAttr, readTag } from '../read/tags.ts';
 import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { cellTableOf, closeOf, endOf } from '../write/elements.ts';
+import { cellTableOf, endOf } from '../write/elements.ts';
+import { type Around, relationshipId } from '../write/namespaces.ts';
+import { nextRelationship, unlessEmpty, withRelationships } from '../write/packagelists.ts';
 import { elementText, withElement } from '../write/sheetxml.ts';
-import { applySplices, attrsMarkup, prefixOf, withColon } from '../write/splice.ts';
-import type { Attribute } from '../write/types.ts';
+import { attrsMarkup, opened, prefixOf, withColon } from '../write/splice.ts';
+import type { Attribute, NewRelationship } from '../write/types.ts';
 import type { LinkTarget } from './types.ts';
 
 export const REL_TYPE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink';
@@ -32,6 +35,13 @@ type LinkSpec = Omit<LinkTarget, 'tooltip'> & {
   readonly words: string | null;
 };
 
+/** A percent sign that begins no spelt letter, and what no address may have as it is. */
+const UNUSUAL = /%(?![\da-f]{2})|[\0-\x20"<>\\^`{|}\x7f]/gi;
+
+/** An address as a relationship names it: with a letter in it that no address has, Excel refuses the file. */
+const addressed = (address: string): string =>
+  address.replace(UNUSUAL, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`);
+
 export function linkOf({ address, place, words, cell, single }: LinkWanted): LinkSpec {
   const [target = '', ...rest] = address.split('#');
   const within = place === '' ? rest.join('#') : place;
@@ -39,7 +49,7 @@ export function linkOf({ address, place, words, cell, single }: LinkWanted): Lin
   const friendly = words === '' ? whole : words;
   const given = words === '' ? (cell === 'empty' ? friendly : null) : cell === 'number' ? null : words;
   return {
-    target: place === '' ? target : null,
+    target: place === '' ? addressed(target) : null,
     location: within === '' ? null : within,
     display: place !== '' || !single || given !== friendly ? friendly : null,
     words: given,
@@ -54,10 +64,10 @@ export function linksIn(sheetText: string): readonly (SheetLink & { readonly tex
   if (list === null) return [];
   return findTags(list, 'hyperlink').map(tag => ({
     ref: attr(tag, 'ref') ?? '',
-    rid: attr(tag, 'r:id'),
+    rid: prefixedAttr(tag, 'id'),
     location: attr(tag, 'location'),
-    tooltip: attr(tag, 'tooltip'),
-    display: attr(tag, 'display'),
+    tooltip: wordsAttr(tag, 'tooltip'),
+    display: wordsAttr(tag, 'display'),
     text: list.slice(tag.start, endOf(list, tag)),
   }));
 }
@@ -82,14 +92,6 @@ export const areasNamed = (ref: string): readonly Area[] =>
     return area ? [area] : [];
   });
 
-/** The number after the highest "rId…" of a relationships text. */
-export function nextRid(relsText: string): number {
-  const numbers = findTags(relsText, 'Relationship').map(tag =>
-    numberIn(/^rId(\d+)$/.exec(attr(tag, 'Id') ?? '')?.[1]),
-  );
-  return numbers.reduce<number>((most, one) => Math.max(most, one ?? 0), 0) + 1;
-}
-
 // ---- Written ------------------------------------------------------------------------------------------------------------
 
 /** A reference as a link made here has it: other programs write a single cell as a block. */
@@ -101,15 +103,17 @@ export function linkRef(ref: string): string {
 type Written = LinkTarget & { readonly ref: string; readonly rid: string | null };
 
 /** A `hyperlink`, its attributes in Excel's order. */
-function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string): string {
-  const all = [
-    ['ref', ref],
-    ['r:id', rid],
+function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string, around: Around): string {
+  const said = [
     ['location', location],
-    ['tooltip', tooltip],
-    ['display', display],
+    ['tooltip', tooltip && speltAttr(tooltip)],
+    ['display', display && speltAttr(display)],
   ] as const;
-  const attributes = all.flatMap(([name, value]): readonly Attribute[] => (value === null ? [] : [[name, value]]));
+  const attributes: readonly Attribute[] = [
+    ['ref', ref],
+    ...(rid === null ? [] : relationshipId(around, rid)),
+    ...said.flatMap(([name, value]): readonly Attribute[] => (value === null ? [] : [[name, value]])),
+  ];
   return `<${withColon(prefix)}hyperlink${attrsMarkup(attributes)}/>`;
 }
 
@@ -129,16 +133,19 @@ export function withLinks(
   { links, last, shell }: LinkChanges,
 ): { readonly sheet: string; readonly rels: string | null } {
   const prefix = prefixOf(cellTableOf(sheetText)?.tag.name ?? '');
-  let next = nextRid(relsText ?? '');
-  const made: [id: string, target: string][] = [];
+  const list = elementText(sheetText, 'hyperlinks') ?? '';
+  const listTag = readTag(list, 0);
+  const around = [findTag(sheetText, 'worksheet'), listTag];
+  let next = nextRelationship(relsText ?? '');
+  const made: NewRelationship[] = [];
   const left = new Set<string>();
   const used = new Set<string>();
   const written = new Set<string>();
   const markup = (ref: string, link: LinkTarget): string => {
     written.add(ref);
     const rid = link.target === null ? null : `rId${next++}`;
-    if (rid !== null) made.push([rid, link.target!]);
-    return hyperlinkXml({ ...link, ref, rid }, prefix);
+    if (rid !== null) made.push({ id: rid, type: REL_TYPE, target: link.target!, isExternal: true });
+    return hyperlinkXml({ ...link, ref, rid }, prefix, around);
   };
   const kept = linksIn(sheetText).map(({ ref: own, rid, text }) => {
     const ref = linkRef(own);
@@ -148,36 +155,13 @@ export function withLinks(
     return link === null || last.has(ref) || written.has(ref) ? '' : markup(ref, link);
   });
   const added = [...links].map(([ref, link]) => (link === null || written.has(ref) ? '' : markup(ref, link)));
-  const list = [...kept, ...added].join('');
+  const members = [...kept, ...added].join('');
   const element = `${withColon(prefix)}hyperlinks`;
+  // What the list itself binds may be what its members carry.
+  const start = listTag ? opened(list.slice(0, listTag.end)) : `<${element}>`;
   // Links of the file may share a relationship: it goes with the last of them.
   const gone = new Set([...left].filter(rid => !used.has(rid)));
-  const sheet = withElement(sheetText, 'hyperlinks', list === '' ? null : `<${element}>${list}</${element}>`);
-  return { sheet, rels: gone.size + made.length === 0 ? relsText : withTargets(relsText ?? shell, gone, made) };
-}
-
-/** Relationships with some taken away by id, and new ones to addresses after the others. */
-function withTargets(
-  text: string,
-  gone: ReadonlySet<string>,
-  made: readonly (readonly [id: string, target: string])[],
-): string | null {
-  const all = findTags(text, 'Relationship');
-  const cuts = all.filter(tag => gone.has(attr(tag, 'Id') ?? ''));
-  if (cuts.length === all.length && made.length === 0) return null;
-  const list = findTag(text, 'Relationships');
-  const close = list && closeOf(text, list);
-  if (!list || !close) throw new Error('links: a list of relationships that is none');
-  const prefix = withColon(prefixOf(list.name));
-  const markup = made.map(([id, target]) => {
-    const attributes: readonly Attribute[] = [
-      ['Id', id],
-      ['Type', REL_TYPE],
-      ['Target', target],
-      ['TargetMode', 'External'],
-    ];
-    return `<${prefix}Relationship${attrsMarkup(attributes)}/>`;
-  });
-  const splices = cuts.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
-  return applySplices(text, [...splices, { at: close.at, end: close.at, insert: markup.join('') }], 'relationships');
+  const sheet = withElement(sheetText, 'hyperlinks', members === '' ? null : `${start}${members}</${element}>`);
+  const isSame = gone.size + made.length === 0;
+  return { sheet, rels: isSame ? relsText : unlessEmpty(withRelationships(relsText ?? shell, made, gone)) };
 }

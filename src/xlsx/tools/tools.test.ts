@@ -1,7 +1,7 @@
 /** Reading what sheets and workbooks keep besides cells: sifts, names, locks, notes, links; and outline groups. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { linksIn, nextRid } from './links.ts';
+import { linksIn } from './links.ts';
 import { readBookLock, readSheetLock } from './locks.ts';
 import { namesIn } from './names.ts';
 import { blocksIn } from './noteboxes.ts';
@@ -85,13 +85,15 @@ test('names, links and notes are read as the file has them', () => {
       ['C3:D4', null, 'Calc!A1', '<here>'],
     ],
   );
-  assert.equal(nextRid('<Relationships><Relationship Id="rId7"/><Relationship Id="x9"/></Relationships>'), 8);
 
   const comments =
     '<comments><authors><author>Ann &amp; Bo</author><author/></authors><commentList><comment ref="B3" authorId="1"><text><r><rPr><b/></rPr><t>one\r\n</t></r></text></comment><comment ref="?"><text/></comment></commentList></comments>';
   assert.deepEqual(authorsIn(comments), ['Ann & Bo', '']);
   const [note, ...rest] = notesIn(comments);
-  assert.deepEqual([note!.row, note!.col, note!.words, note!.rPr, rest.length], [3, 2, 'one\n', '<rPr><b/></rPr>', 0]);
+  assert.deepEqual(
+    [note!.row, note!.col, note!.words, note!.look?.rPr, rest.length],
+    [3, 2, 'one\n', '<rPr><b/></rPr>', 0],
+  );
   const drawing =
     '<xml><o:idmap v:ext="edit" data="3"/><v:shapetype id="_x0000_t202"></v:shapetype><v:shape id="_x0000_s3073" style=\'visibility:visible\'><x:ClientData ObjectType="Note"><x:Row>2</x:Row><x:Column>1</x:Column></x:ClientData></v:shape></xml>';
   assert.deepEqual(blocksIn(drawing), [3]);

@@ -16,7 +16,7 @@ import {
   afterName,
   attributeSpans,
   attrsMarkup,
-  escapeContent,
+  encodeFormula,
   escapeText,
   numberText,
   opened,
@@ -97,7 +97,7 @@ function typedFormulaMarkup(ref: string, s: number, value: TypedFormula, keep: r
   }
   if (value.volatile || answer.ca || stopped) formula.push(['ca', '1']);
   if (preserves(value.text)) formula.push(['xml:space', 'preserve']);
-  const f = `<f${attrsMarkup(formula)}>${escapeContent(value.text)}</f>`;
+  const f = `<f${attrsMarkup(formula)}>${encodeFormula(value.text)}</f>`;
   return cell(ref, s, attrs, keep, f + valueTag(answerText(answer, rich)));
 }
 
@@ -262,7 +262,7 @@ export function withSharedText(markup: string, { text, area }: SharedText): stri
   let tag = opened(markup.slice(formula.start, formula.end));
   if (area) tag = withFormulaAttrs(tag, { ref: areaText(area) });
   if (preserves(text)) tag = tagWithNew(tag, tagClose(tag), 'xml:space', 'preserve');
-  const now = `${tag}${escapeContent(text)}</${formula.name}>`;
+  const now = `${tag}${encodeFormula(text)}</${formula.name}>`;
   return markup.slice(0, formula.start) + now + markup.slice(endOf(markup, formula));
 }
 

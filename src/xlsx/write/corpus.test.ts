@@ -4,22 +4,24 @@
  * the published schemas.
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CorpusFile, packageChecker, spreadTest } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
+import { holds } from '../read/areas.ts';
 import { decodePart, encodePart } from '../read/parts.ts';
 import { readWorkbook } from '../read/reader.ts';
-import { cellsOf, scanSheet } from '../read/sheet.ts';
+import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';
+import { attr, findTag } from '../read/tags.ts';
 import type { CellRecord, OpenedBook, RowEntry, ScannedSheet } from '../read/types.ts';
 import { openWorkbook, readRels } from '../read/workbook.ts';
 import { cellAt, editable, selectTab } from './place.ts';
 import { replaySheet } from './sheet.ts';
 import { renameInElements } from './sheetnames.ts';
 import { withElement, withFormatPr, withOutlinePr, withTabColor } from './sheetxml.ts';
+import { sheetParts } from './shiftparts.ts';
 import { appXml, calcChainWithoutCells, chartXml, workbookXml } from './structure.ts';
 import { replayStyles } from './styles.ts';
 import type { CellValue, ReplayEdit, StyleNeed } from './types.ts';
@@ -144,7 +146,13 @@ function withCells(file: CorpusFile, bytes: Uint8Array): Uint8Array {
     const text = out.text(sheet.part!);
     const scan = scanSheet(text);
     if (editable(text, scan) !== null || !decodePart(out.pkg.read(sheet.part!)).exact) return [];
+    // A table's headings are the names of its columns, which the rail changes with them.
+    const headings = sheetParts(out.pkg, sheet.part!).tables.flatMap(part => {
+      const area = parseRange(attr(findTag(out.text(part), 'table'), 'ref') ?? '');
+      return area ? [{ ...area, bottom: area.top }] : [];
+    });
     const cells = placesOn(text, scan).flatMap((place, i) => {
+      if (headings.some(heading => holds(heading, place.row, place.col))) return [];
       const found = cellAt(text, scan, place.row, place.col);
       if (found.problem !== null || !mayChange(text, found.cell)) return [];
       const need: StyleNeed = { base: found.styleFrom, ...NEEDS[i % NEEDS.length] };
@@ -264,13 +272,7 @@ spreadTest('real workbooks change where they are written and nowhere else', file
         written.push(path);
       }
     }
-    const checker = packageChecker();
-    if (checker === null) return;
-    try {
-      execFileSync(checker, written, { encoding: 'utf8', maxBuffer: 1 << 26 });
-    } catch (error) {
-      assert.fail((error as { stdout: string }).stdout.slice(0, 5000));
-    }
+    packageChecker()?.(written);
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

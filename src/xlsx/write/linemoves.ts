@@ -37,10 +37,11 @@ export class AxisMoves {
   readonly made: readonly MadeLines[];
   readonly #runs: readonly Run[];
 
-  constructor(axis: LineChange['axis'], changes: readonly LineChange[]) {
+  /** `before` is how it stood before these changes, where there were others. */
+  constructor(axis: LineChange['axis'], changes: readonly LineChange[], before: AxisMoves | null = null) {
     this.axis = axis;
-    let runs: readonly Run[] = [{ from: 1, now: 1, first: 0, last: 0 }];
-    let made: readonly MadeLines[] = [];
+    let runs: readonly Run[] = before === null ? [{ from: 1, now: 1, first: 0, last: 0 }] : before.#runs;
+    let made: readonly MadeLines[] = before?.made ?? [];
     for (const change of changes) {
       if (change.axis !== axis) continue;
       made = madeAfter(made, change, openedBefore(runs, change.at));
@@ -173,10 +174,12 @@ export class SheetMoves {
   readonly rows: AxisMoves;
   readonly cols: AxisMoves;
 
-  constructor(changes: readonly LineChange[]) {
+  /** `before` is how it stood before the last of them, where that is known. */
+  constructor(changes: readonly LineChange[], before: SheetMoves | null = null) {
     this.changes = changes;
-    this.rows = new AxisMoves('row', changes);
-    this.cols = new AxisMoves('col', changes);
+    const since = before === null ? changes : changes.slice(before.changes.length);
+    this.rows = new AxisMoves('row', since, before?.rows);
+    this.cols = new AxisMoves('col', since, before?.cols);
   }
 
   get still(): boolean {

@@ -55,17 +55,24 @@ test('a note keeps its line breaks as Excel writes them', () => {
 });
 
 test('a new sheet takes the form of another and nothing of its own', () => {
-  const source = (format: string) =>
-    `<?xml version="1.0"?>\r\n<worksheet xmlns="m" xr:uid="{1}" xmlns:x14ac="a"><sheetPr codeName="S"/>` +
+  const MARKUP = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
+  const source = (format: string, ignorable = ' mc:Ignorable="x14ac xr"') =>
+    `<?xml version="1.0"?>\r\n<!-- made --><worksheet xmlns="m" xr:uid="{1}" xmlns:x14ac="a" xmlns:mc="${MARKUP}"${ignorable}><sheetPr codeName="S"/>` +
     `<sheetFormatPr ${format}/><sheetData><row r="1"/></sheetData></worksheet>`;
+  const blank = (format: string, ignorable = ' mc:Ignorable="x14ac xr"') =>
+    `<?xml version="1.0"?>\r\n<worksheet xmlns="m" xmlns:x14ac="a" xmlns:mc="${MARKUP}"${ignorable}><dimension ref="A1"/>` +
+    `<sheetViews><sheetView workbookViewId="0"/></sheetViews>${format}<sheetData/>` +
+    '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/></worksheet>';
   const format = 'defaultRowHeight="15" x14ac:dyDescent="0.25"';
-  assert.equal(
-    blankSheet(source(format)),
-    '<?xml version="1.0"?>\r\n<worksheet xmlns="m" xmlns:x14ac="a"><dimension ref="A1"/>' +
-      `<sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetFormatPr ${format}/><sheetData/>` +
-      '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/></worksheet>',
-  );
-  assert.equal(blankSheet(source('defaultRowHeight="20" customHeight="1"')), null);
+  assert.deepEqual(blankSheet(source(format)), { text: blank(`<sheetFormatPr ${format}/>`), saysHeight: true });
+  assert.equal(blankSheet(source(format, ''))?.text, blank('<sheetFormatPr defaultRowHeight="15"/>', ''));
+  const others =
+    'defaultRowHeight="12.8" customHeight="false" zeroHeight="false" outlineLevelRow="2" defaultColWidth="9"';
+  assert.equal(blankSheet(source(others))?.text, blank('<sheetFormatPr defaultRowHeight="12.8"/>'));
+  for (const own of ['defaultRowHeight="20" customHeight="1"', 'baseColWidth="8"']) {
+    assert.deepEqual(blankSheet(source(own)), { text: blank(''), saysHeight: false });
+  }
+  assert.equal(blankSheet('<x:worksheet><x:sheetData/></x:worksheet>'), null);
 });
 
 test('one sheet is marked as the tab in front', () => {

@@ -6,10 +6,10 @@
 import { areaText, blockAround, oneCell } from '../read/areas.ts';
 import { columnAt, firstColumnFrom, firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, parseRange } from '../read/sheet.ts';
-import { findTag } from '../read/tags.ts';
+import { findTag, flagAttr, numberAttr } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
-import { innerOf } from './elements.ts';
-import { afterName, attrValueSpan, escapeText, tagWithAttr, tagWithNew } from './splice.ts';
+import { isIgnorable } from './namespaces.ts';
+import { afterName, attrsMarkup, attrValueSpan, escapeText, prefixOf, tagWithAttr, tagWithNew } from './splice.ts';
 import type { CellFinding, Splice } from './types.ts';
 
 const NO_TABLE = 'This sheet has no cell table in it, so nothing can be typed into it here.';
@@ -165,42 +165,35 @@ export function noteText(words: string, rPr: string = NOTE_RPR, pre = ''): strin
 /** The page margins of Excel's blank sheet. */
 const BLANK_MARGINS = '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>';
 
-/**
- * A blank sheet in the form of another sheet of the same workbook; null when that sheet has sizes of its own, which a
- * new one would not share, or is written in another way than Excel's.
- */
-export function blankSheet(sourceText: string): string | null {
+/** What a new sheet shares with those beside it: groups, widths and heights given by hand are a sheet's own. */
+const SHARED_FORMAT = /^(?:defaultRowHeight|[^:]+:dyDescent)$/;
+const OWN_HEIGHT = ['customHeight', 'thickTop', 'thickBottom'];
+
+type BlankSheet = {
+  readonly text: string;
+  /** It says the height that the workbook's rows usually have. Where it does not, Excel takes that of the standard font. */
+  readonly saysHeight: boolean;
+};
+
+/** A blank sheet in the form of another of the same workbook; null where that is written in another way than Excel's. */
+export function blankSheet(sourceText: string): BlankSheet | null {
   const root = findTag(sourceText, 'worksheet');
   if (!root || root.empty || root.name !== 'worksheet') return null;
   const format = findTag(sourceText, 'sheetFormatPr', root.end, cellsStart(sourceText));
-  if (!format || (!format.empty && innerOf(sourceText, format).trim() !== '')) return null;
-  const names = [...format.attrs.keys()];
-  if (!names.includes('defaultRowHeight')) return null;
-  if (names.some(name => name !== 'defaultRowHeight' && name !== 'x14ac:dyDescent')) return null;
+  const saysHeight =
+    numberAttr(format, 'defaultRowHeight') !== null && !OWN_HEIGHT.some(name => flagAttr(format, name));
+  const shared = [...(format?.attrs ?? [])].filter(([name]) => {
+    return SHARED_FORMAT.test(name) && (!name.includes(':') || isIgnorable(root, prefixOf(name)));
+  });
+  const formatTag = saysHeight ? `<sheetFormatPr${attrsMarkup(shared)}/>` : '';
 
-  const start = tagWithAttr(sourceText.slice(root.start, root.end), 'xr:uid', null, []);
-  const formatTag = sourceText.slice(format.start, format.end) + (format.empty ? '' : `</${format.name}>`);
-  return (
-    `${sourceText.slice(0, root.start)}${start}<dimension ref="A1"/>` +
-    `<sheetViews><sheetView workbookViewId="0"/></sheetViews>${formatTag}<sheetData/>${BLANK_MARGINS}</worksheet>`
-  );
-}
-
-/** What a sheet says of itself alone beside its default row height: groups, and the width of its columns. */
-const OWN_FORMAT = ['outlineLevelRow', 'outlineLevelCol', 'baseColWidth', 'defaultColWidth'];
-
-/**
- * A sheet's text without what a new one would not share: Excel makes a new sheet without groups and at the standard column
- * width, whatever the sheets beside it are like.
- */
-export function withoutOwnFormat(sourceText: string): string {
-  const format = findTag(sourceText, 'sheetFormatPr', 0, cellsStart(sourceText));
-  if (!format) return sourceText;
-  const tag = OWN_FORMAT.reduce(
-    (text, name) => tagWithAttr(text, name, null, []),
-    sourceText.slice(format.start, format.end),
-  );
-  return sourceText.slice(0, format.start) + tag + sourceText.slice(format.end);
+  const declaration = /^\uFEFF?(?:<\?xml\s[^>]*\?>\s*)?/.exec(sourceText)![0];
+  const ids = [...root.attrs.keys()].filter(name => name.endsWith(':uid'));
+  const start = ids.reduce((tag, name) => tagWithAttr(tag, name, null, []), sourceText.slice(root.start, root.end));
+  const text =
+    `${declaration}${start}<dimension ref="A1"/>` +
+    `<sheetViews><sheetView workbookViewId="0"/></sheetViews>${formatTag}<sheetData/>${BLANK_MARGINS}</worksheet>`;
+  return { text, saysHeight };
 }
 
 // ---- The sheet in front ----

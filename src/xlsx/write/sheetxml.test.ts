@@ -103,5 +103,12 @@ test('new panes replace the old ones and leave what else the view holds', () => 
   );
   assert.equal(withSheetView(view('><pane/><selection/></sheetView>'), new Map(), '', []), view('/>'));
   assert.equal(withSheetView(old, new Map([['a', '1']]), null, []), old);
-  assert.equal(withSheetView(sheet(''), new Map(), null, []), null);
+  const made = '<sheetViews><sheetView workbookViewId="0" a="1"/></sheetViews>';
+  for (const none of ['', '<sheetViews/>', '<sheetViews></sheetViews>']) {
+    const head = `<dimension ref="A1"/>${none}<cols><col/></cols>`;
+    assert.equal(
+      withSheetView(sheet('', head), new Map([['a', '1']]), null, []),
+      sheet('', head.replace(`/>${none}`, `/>${made}`)),
+    );
+  }
 });

@@ -9,17 +9,9 @@
 import { findTag, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
+import { relationshipId } from './namespaces.ts';
 import { cellsStart } from './place.ts';
-import {
-  attributeSpans,
-  attrsMarkup,
-  escapeAttr,
-  escapeContent,
-  opened,
-  prefixOf,
-  tagWithAttr,
-  withColon,
-} from './splice.ts';
+import { attributeSpans, attrsMarkup, opened, prefixOf, tagWithAttr, withColon } from './splice.ts';
 
 /** The elements after the cell table, in the order of the file format. */
 export const AFTER_DATA: readonly string[] = [
@@ -146,6 +138,12 @@ export function withElement(text: string, local: string, markup: Markup | null):
   return replaced(text, at, at, made);
 }
 
+/** The sheet with an element after its cells that names a relationship: its drawing, say. */
+export function withRelated(text: string, local: string, id: string): string {
+  const attributes = attrsMarkup(relationshipId([findTag(text, 'worksheet')], id));
+  return withElement(text, local, prefix => `<${withColon(prefix)}${local}${attributes}/>`);
+}
+
 // ---- The sheet's properties ----
 
 /** The sheet with one attribute of its `sheetPr` set, or taken away for null. */
@@ -211,7 +209,7 @@ function withPropertyChild(
   placeIn: (sheetPr: TagRecord, close: number) => number,
 ): string {
   const { root, sheetPr } = propertiesOf(text);
-  const child = () => `<${withColon(prefixOf((sheetPr ?? root).name))}${local} ${name}="${attrText(value!)}"/>`;
+  const child = () => `<${withColon(prefixOf((sheetPr ?? root).name))}${local}${attrsMarkup([[name, value!]])}/>`;
   if (!sheetPr || sheetPr.empty) return value === null ? text : withFirstProperty(text, root, sheetPr, child());
   const close = closeOf(text, sheetPr)?.at ?? text.length;
   const own = findTag(text, local, sheetPr.end, close);
@@ -268,20 +266,30 @@ export function withFormatPr(text: string, changes: AttrChanges): string | null 
   return now === tag ? text : replaced(text, own.start, own.end, now);
 }
 
+/** The sheet with a view of its own, which a file may leave out: Excel shows the sheet as it shows a new one. */
+function withView(text: string): string {
+  const cells = cellsStart(text);
+  const views = findTag(text, 'sheetViews', 0, cells);
+  if (views && findTag(text, 'sheetView', views.end, cells)) return text;
+  const prefix = withColon(prefixOf(findTag(text, 'worksheet')?.name ?? ''));
+  const made = `<${prefix}sheetViews><${prefix}sheetView workbookViewId="0"/></${prefix}sheetViews>`;
+  if (views) return replaced(text, views.start, endOf(text, views), made);
+  const next = findTag(text, 'sheetFormatPr', 0, cells) ?? findTag(text, 'cols', 0, cells);
+  return replaced(text, next?.start ?? cells, next?.start ?? cells, made);
+}
+
 /**
  * The sheet with its first view changed: attributes in the caller's order and, when `inner` is given, new panes and
- * selections in place of the old ones, before whatever else the view holds. Null when the sheet has no view.
+ * selections in place of the old ones, before whatever else the view holds.
  */
 export function withSheetView(
-  text: string,
+  sheetText: string,
   changes: AttrChanges,
   inner: Markup | null | undefined,
   order: readonly string[],
-): string | null {
-  const views = findTag(text, 'sheetViews', 0, cellsStart(text));
-  if (!views || views.empty) return null;
-  const view = findTag(text, 'sheetView', views.end, closeOf(text, views)?.at);
-  if (!view) return null;
+): string {
+  const text = withView(sheetText);
+  const view = findTag(text, 'sheetView', 0, cellsStart(text))!;
   const tag = text.slice(view.start, view.end);
   const now = tagWith(tag, changes, order);
   if (inner === undefined || inner === null) return now === tag ? text : replaced(text, view.start, view.end, now);
@@ -344,16 +352,6 @@ export function tagWith(tag: string, changes: AttrChanges, order: readonly strin
   const old = [...read.attrs];
   const same = old.length === attrs.length && old.every(([n, v], i) => attrs[i]![0] === n && attrs[i]![1] === v);
   return same ? tag : `<${read.name}${attrsMarkup(attrs)}${read.empty ? '/>' : '>'}`;
-}
-
-/** A value escaped for an attribute. */
-export function attrText(value: unknown): string {
-  return escapeAttr(String(value));
-}
-
-/** A value escaped for an element's content. */
-export function contentText(value: unknown): string {
-  return escapeContent(String(value));
 }
 
 function madeWith(markup: Markup, prefix: string): string {

@@ -3,7 +3,6 @@
  * the workbook in between is one that the published schemas accept and this app opens.
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -102,13 +101,7 @@ corpusTest('rows and columns put in and taken out again give back every formula'
       }
     }
     assert.ok(changes > 0, 'some workbook lets its rows be changed');
-    const checker = packageChecker();
-    if (checker === null) return;
-    try {
-      execFileSync(checker, written, { encoding: 'utf8', maxBuffer: 1 << 26 });
-    } catch (error) {
-      assert.fail((error as { stdout: string }).stdout.slice(0, 5000));
-    }
+    packageChecker()?.(written);
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

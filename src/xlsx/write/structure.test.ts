@@ -1,13 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  appXml,
-  calcChainWithout,
-  calcChainWithoutCells,
-  contentTypes,
-  workbookRels,
-  workbookXml,
-} from './structure.ts';
+import { appXml, calcChainWithout, calcChainWithoutCells, workbookXml } from './structure.ts';
 import type { ListedSheet, SheetListPlan } from './types.ts';
 
 const REL_NS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -74,22 +67,6 @@ test('the first tab shown is one that shows', () => {
     workbookXml(book(A + B + C), plan([{ ...a, state: 'hidden' }, b, c], 2)),
     book(hiddenA + B + C, '', now),
   );
-});
-
-test('relationships and declarations are added last and taken away whole', () => {
-  const rels = (inner: string) => `<Relationships>${inner}</Relationships>`;
-  const kept = '<Relationship Id="rId1" Type="t" Target="a"/>';
-  const added = `<Relationship Id="rId3" Type="${REL_NS}/worksheet" Target="worksheets/sheet3.xml"/>`;
-  assert.equal(
-    workbookRels(
-      rels(`${kept}<Relationship Id="rId2"></Relationship>`),
-      [{ rid: 'rId3', target: 'worksheets/sheet3.xml' }],
-      ['rId2'],
-    ),
-    rels(kept + added),
-  );
-  const types = contentTypes('<x:Types><x:Override PartName="/a.xml"/></x:Types>', ['b.xml'], ['a.xml']);
-  assert.match(types, /^<x:Types><x:Override PartName="\/b\.xml" ContentType="[^"]*worksheet\+xml"\/><\/x:Types>$/);
 });
 
 test("the document's list of sheets", () => {

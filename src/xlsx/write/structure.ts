@@ -1,12 +1,15 @@
 /**
- * The workbook's own parts when sheets are added, renamed, moved, hidden, shown or deleted: its sheet list and names,
- * its relationships, the package's content types, the document's list of sheets, and the calculation chain. Each
- * function takes its part's text as opened; nothing that did not change moves.
+ * The workbook's own parts when sheets are added, renamed, moved, hidden, shown or deleted: its sheet list and names, the
+ * document's list of sheets, and the calculation chain. Each function takes its part's text as opened; nothing that did not
+ * change moves.
  */
 
-import { attr, decodeText, findTag, findTags, prefixedAttr, prefixFor } from '../read/tags.ts';
+import { addAll } from '../read/lists.ts';
+import { attr, decodeText, findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
+import { RELS_NS } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
+import { relationshipId } from './namespaces.ts';
 import { renameInElements, writtenName } from './sheetnames.ts';
 import { CHART_FORMULAS } from './shiftparts.ts';
 import { renamedPivotOfChart } from './shiftpivots.ts';
@@ -15,8 +18,7 @@ import {
   attributeSpans,
   attrsMarkup,
   attrValueSpan,
-  escapeAttr,
-  escapeContent,
+  encodeFormula,
   prefixOf,
   spliced,
   tagWithAttr,
@@ -24,9 +26,8 @@ import {
 } from './splice.ts';
 import type { Attribute, ListedSheet, PartRename, RenameMap, SheetListPlan, Splice } from './types.ts';
 
-const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
-const WORKSHEET_REL = `${RELATIONSHIPS}/worksheet`;
-const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
+export const WORKSHEET_REL = `${RELS_NS}/worksheet`;
+export const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
 
 function splice(text: string, splices: readonly Splice[]): string {
   return spliced(text, splices, 'structure: two splices overlap — refusing to write a part');
@@ -52,8 +53,7 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
   const sheets = holderOf(text, 'sheets');
   if (!sheets) throw new Error('structure: a workbook with no <sheets>');
   const opened = itemsOf(text, sheets, 'sheet');
-  const root = findTag(text, 'workbook');
-  const rel = (root && prefixFor(root, RELATIONSHIPS)) ?? 'r';
+  const around = [findTag(text, 'workbook'), sheets.tag];
   const prefix = withColon(prefixOf(sheets.tag.name));
 
   const sheetText = (sheet: ListedSheet): string => {
@@ -64,7 +64,7 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
       ['sheetId', String(sheet.sheetId)],
     ];
     if (sheet.state && sheet.state !== 'visible') attrs.push(['state', sheet.state]);
-    attrs.push([`${rel}:id`, String(sheet.rid)]);
+    attrs.push(...relationshipId(around, String(sheet.rid)));
     return `<${prefix}sheet${attrsMarkup(attrs)}/>`;
   };
 
@@ -85,7 +85,8 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
       return known === undefined ? [] : [[known, place] as const];
     }),
   );
-  splices.push(...nameSplices(text, placeOf, plan.map), ...cacheSplices(text, plan.gone ?? new Set()));
+  addAll(splices, nameSplices(text, placeOf, plan.map));
+  addAll(splices, cacheSplices(text, plan.gone ?? new Set()));
 
   const view = findTag(text, 'workbookView');
   if (view) splices.push(...viewSplices(text, view, final, placeOf, active));
@@ -184,51 +185,6 @@ function viewSplices(
   return splices;
 }
 
-// ---- Relationships and content types ----
-
-type NewSheetRel = { readonly rid: string; readonly target: string };
-
-/** A relationships part with worksheets added, and any relationships taken away by id. */
-export function workbookRels(text: string, add: readonly NewSheetRel[], remove: readonly string[]): string {
-  const list = holderOf(text, 'Relationships');
-  if (!list) throw new Error('structure: a workbook with no relationships');
-  const prefix = withColon(prefixOf(list.tag.name));
-  const made = add.map(({ rid, target }) => {
-    const attrs = attrsMarkup([
-      ['Id', rid],
-      ['Type', WORKSHEET_REL],
-      ['Target', target],
-    ]);
-    return `<${prefix}Relationship${attrs}/>`;
-  });
-  const gone = itemsOf(text, list, 'Relationship').filter(tag => remove.includes(tag.attrs.get('Id') ?? ''));
-  return splice(text, listSplices(text, list, gone, made));
-}
-
-/** [Content_Types].xml with worksheets' parts declared, and the declarations of parts that went taken away. */
-export function contentTypes(text: string, add: readonly string[], remove: readonly string[]): string {
-  const list = holderOf(text, 'Types');
-  if (!list) throw new Error('structure: a package with no content types');
-  const prefix = withColon(prefixOf(list.tag.name));
-  const made = add.map(part => {
-    const attrs = attrsMarkup([
-      ['PartName', `/${part}`],
-      ['ContentType', WORKSHEET_TYPE],
-    ]);
-    return `<${prefix}Override${attrs}/>`;
-  });
-  const gone = itemsOf(text, list, 'Override').filter(tag =>
-    remove.includes((tag.attrs.get('PartName') ?? '').replace(/^\//, '')),
-  );
-  return splice(text, listSplices(text, list, gone, made));
-}
-
-function listSplices(text: string, list: Holder, gone: readonly TagRecord[], made: readonly string[]): Splice[] {
-  const splices: Splice[] = gone.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
-  if (made.length > 0) splices.push({ at: list.close, end: list.close, insert: made.join('') });
-  return splices;
-}
-
 // ---- docProps/app.xml ----
 
 type SheetTitles = {
@@ -263,7 +219,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
     const owned = old.slice(next, next + had);
     next += had;
     const titlesNow = titlesNowOf(owned);
-    now.push(...titlesNow);
+    addAll(now, titlesNow);
     if (titlesNow.length !== had) {
       const end = closeOf(text, count)?.at ?? count.end;
       splices.push({ at: count.end, end, insert: String(titlesNow.length) });
@@ -277,7 +233,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
   }
   if (now.length !== old.length || now.some((title, i) => title !== old[i])) {
     const name = `${withColon(prefixOf(titles.tag.name))}lpstr`;
-    const insert = now.map(title => `<${name}>${escapeContent(title)}</${name}>`).join('');
+    const insert = now.map(title => `<${name}>${encodeFormula(title)}</${name}>`).join('');
     splices.push({ at: titles.tag.end, end: titles.close, insert });
   }
   return splice(text, splices);
@@ -346,7 +302,7 @@ export function calcChainWithoutCells(text: string, cells: ReadonlyMap<number, R
     }
     kept++;
     const handed =
-      (own === null && sheet !== null ? ` i="${escapeAttr(sheet)}"` : '') +
+      (own === null && sheet !== null ? attrsMarkup([['i', sheet]]) : '') +
       (level && !tag.attrs.has('l') ? ' l="1"' : '');
     if (handed !== '') {
       const r = attributeSpans(text, tag.start, tag.end).find(span => span.name === 'r');

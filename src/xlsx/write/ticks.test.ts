@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { replayStyles } from './styles.ts';
-import { BAG_NS, EXT_URI, FIRST_BAGS, tickComplements, typesWithBags, withoutTick, withTick } from './ticks.ts';
+import { BAG_NS, EXT_URI, FIRST_BAGS, tickComplements, withoutTick, withTick } from './ticks.ts';
 
 const mark = (n: number, p = ''): string =>
   `<${p}ext uri="${EXT_URI}" xmlns:xfpb="${BAG_NS}"><xfpb:xfComplement i="${n}"/></${p}ext>`;
@@ -35,18 +35,4 @@ test('a stylesheet gets the format with its tick box', () => {
   const { text, indexOf } = replayStyles(styles, [{ base: 0, tick: true }], () => null, { tick: 0, withTick });
   assert.equal(indexOf({ base: 0, tick: true }), 1);
   assert.ok(text.includes(`<xf numFmtId="0"><extLst>${mark(0)}</extLst></xf></cellXfs>`));
-});
-
-test('the part is declared once, where Excel declares it', () => {
-  const types = (inner: string, p = ''): string => `<${p}Types xmlns="t">${inner}</${p}Types>`;
-  const override = (name: string, p = ''): string => `<${p}Override PartName="${name}" ContentType="c"/>`;
-  const bags =
-    '<Override PartName="/xl/featurePropertyBag/featurePropertyBag.xml" ContentType="application/vnd.ms-excel.featurepropertybag+xml"/>';
-  const [book, core, chain] = ['/xl/workbook.xml', '/docProps/core.xml', '/xl/calcChain.xml'].map(one => override(one));
-  assert.equal(typesWithBags(types(`${book}${core}${chain}`)), types(`${book}${core}${bags}${chain}`));
-  assert.equal(typesWithBags(types(`${book}${core}`)), types(`${book}${bags}${core}`));
-  assert.equal(typesWithBags(types(`${book}`)), types(`${book}${bags}`));
-  assert.equal(typesWithBags(types(`${bags}${core}`)), types(`${bags}${core}`));
-  // A prefix that the list binds goes onto the new declaration too.
-  assert.equal(typesWithBags(types('', 't:')), types(bags.replace('<Override', '<t:Override'), 't:'));
 });

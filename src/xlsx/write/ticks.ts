@@ -105,19 +105,3 @@ export function withoutTick(inner: string | null | undefined): string {
   if (rest.trim() === '') return inner.slice(0, list.start) + inner.slice(close.end);
   return inner.slice(0, tick.start) + inner.slice(tickClose.end);
 }
-
-// ---- The part's declaration -----------------------------------------------------------------------------------------
-
-/** The package's content types with the bags part declared, where Excel puts it. */
-export function typesWithBags(text: string): string {
-  const named = `PartName="/${BAG_PART}"`;
-  if (text.includes(named)) return text;
-  const overrides = findTags(text, 'Override');
-  const nameOf = (tag: TagRecord): string => attr(tag, 'PartName') ?? '';
-  const next =
-    overrides.find(tag => nameOf(tag) === '/xl/calcChain.xml') ??
-    overrides.find(tag => nameOf(tag).startsWith('/docProps/'));
-  const at = next?.start ?? text.lastIndexOf('</');
-  const p = withColon(prefixOf(findTag(text, 'Types')?.name ?? ''));
-  return `${text.slice(0, at)}<${p}Override ${named} ContentType="${BAG_TYPE}"/>${text.slice(at)}`;
-}

@@ -324,3 +324,28 @@ export type FormulaRewrite = {
   /** A reference became #REF!. */
   readonly lost: boolean;
 };
+
+// ---- The package ----------------------------------------------------------------------------------------------------
+
+/** A relationship that a part is given. */
+export type NewRelationship = {
+  readonly id: string;
+  readonly type: string;
+  /** As the part's list writes it: relative to the part, or an address. */
+  readonly target: string;
+  readonly isExternal?: boolean;
+};
+
+/** What parts made and taken away change in the package's list of content types. Parts are named without a leading "/". */
+export type TypesChange = {
+  /** Parts whose extension says what they are: drawings of notes, images. */
+  readonly byExtension?: readonly TypedPart[];
+  /** Parts named one by one. */
+  readonly overrides?: readonly (TypedPart & {
+    /** The part before which it is named, where that is; null for after all others. */
+    readonly before?: string | null;
+  })[];
+  readonly gone?: readonly string[];
+};
+
+export type TypedPart = { readonly part: string; readonly type: string };

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
-import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../../test/session.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import { linksOfSheet } from '../../../xlsx/tools/links.ts';
@@ -25,7 +25,7 @@ const BOOK = bytesOf(
       '<hyperlink ref="A1" r:id="rId1" tooltip="t"/><hyperlink ref="A2:B2" location="Two!A1" display="Place"/>',
     ),
     Two: sheet({ A1: 1 }),
-    Chart: '<worksheet><sheetData/></worksheet>',
+    Strict: '<worksheet xmlns="http://purl.oclc.org/ooxml/spreadsheetml/main"><sheetData/></worksheet>',
   },
   {
     names: '<definedNames><definedName name="Totals">Two!$A$1</definedName></definedNames>',
@@ -82,7 +82,7 @@ test('a link is put on, changed in its place, and taken away with its look', t =
     'done',
   );
   assert.equal(said(session.link(0, 'A1', wanted({ place: '=totals', words: 'Site' }))), 'done');
-  assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|ab|']);
+  assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|a\u0001b|']);
   assert.equal(shown(session, 'B5'), 'Go');
   assert.equal(session.rail?.lookOf(0, 5, 2).cellStyle, 'Hyperlink');
   assert.deepEqual(
@@ -124,7 +124,7 @@ test('a link that cannot be put on is refused in a sentence, and nothing changes
   const cases: readonly (readonly [number, string, object, RegExp])[] = [
     [0, 'x', {}, /^Choose the cells/],
     [9, 'A1', {}, /^That sheet is not in/],
-    [2, 'A1', { place: 'Totals' }, /does not name where its relationships are/],
+    [2, 'A1', { place: 'Totals' }, /^This workbook is saved as a "Strict Open XML" one/],
     [0, 'B5', {}, /^Give the address/],
     [0, 'B5', { address: 'https://a', place: 'Totals' }, /not both/],
     [0, 'B5', { address: 'ftp://a.b/' }, /^An address starts https/],
@@ -205,7 +205,7 @@ test('a cell that holds nothing but its link is emptied of it, and a killed prog
   assert.equal(session.changes()[0]?.what, 'Link taken away from F3');
   assert.deepEqual(links(session), [PLACE]);
   const again = sessionOver(join(folder, 'b.xlsx'), BOOK);
-  assert.equal(again.replay(lines).ok, true);
+  assert.equal(remade(again, lines).missing, 0);
   assert.deepEqual(links(again), links(session));
   keptAndBack(again);
 });

@@ -1,6 +1,5 @@
 /** Locks as a session has them: what the page is told, what is refused whatever a lock lets through, and real workbooks. */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -171,7 +170,7 @@ corpusTest('real workbooks are locked, saved, opened again, unlocked and come ba
     assert.equal(why(session.lockBook({ hash })), null, name);
 
     const again = sessionOver(join(folder, `Again ${name}`), saved(session));
-    if (checker !== null) execFileSync(checker, [session.path]);
+    checker?.([session.path]);
     for (const index of chosen) {
       assert.deepEqual(again.lockHashes(index).sheet?.hash, hash, name);
       assert.equal(again.type(index, 'XFD2', 'x').ok, false, name);

@@ -1,6 +1,6 @@
 /**
  * Sheets and tabs locked and unlocked, and what else a lock asks of a session. No password comes here: whoever calls made
- * its hash, or has checked it. So the journal and Redo hold hashes, and a lock made again is the same to the letter.
+ * its hash, or has checked it. So the journal holds hashes, and a lock made again is the same to the letter.
  */
 import type { LocksView } from '../../../bridge/types.ts';
 import type { SheetLockChange } from '../../../xlsx/rail/features/locks.ts';

@@ -35,7 +35,7 @@ function names(session: SessionState): NamesView {
 
 export const namesMembers = (session: SessionState) => ({
   names: () => names(session),
-  /** Makes a name for no key. The key stands by itself, where the journal and Redo find it. */
+  /** Makes a name for no key. The key stands by itself, where the journal finds it. */
   setName: (key: string | null, wanted: Partial<NameWanted> | null): SessionAnswer<{ readonly named: string }> => {
     if (session.readOnly) return readOnlyNo(session);
     const { name = '', text = '', scope = -1, comment = '' } = wanted ?? {};

@@ -7,6 +7,7 @@ import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { sheetThings } from '../../../../test/sheetthings.ts';
 import { DRAWN, pngBytes } from '../../../../test/things.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
+import { textOf } from '../../../xlsx/read/parts.ts';
 import { RELS_NS } from '../../../xlsx/read/workbook.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
@@ -101,6 +102,39 @@ test('a picture keeps its size on the screen whatever the scale, also over rows 
     const height = top(held.to.row) + held.to.rowOff - top(held.from.row) - held.from.rowOff;
     assert.ok(Math.abs(height - 80) < 0.01, `${height} at ${dpr}`);
   }
+});
+
+/** Forty pixels by thirty as the camera held them, which was on its side. */
+const PHOTO = {
+  name: 'photo.jpg',
+  data: Buffer.from(
+    'ffd8ffe10022457869660000' +
+      '4d4d002a000000080001' +
+      '0112000300000001000600000000' +
+      '0000ffc000110800' +
+      '1e002803000000',
+    'hex',
+  ).toString('base64'),
+};
+
+test('a photograph taken upright is put in upright, and moves so, also once saved and opened again', context => {
+  const first = opened(context);
+  assert.equal(said(first.picture(0, 'B2', PHOTO)), 'done');
+  const frame = (session: Session) => {
+    const text = textOf(session.prep.book.pkg.read('xl/drawings/drawing1.xml'));
+    const [, turn, across, down] = /<a:xfrm([^>]*)><a:off [^>]*><a:ext cx="(\d+)" cy="(\d+)"/.exec(text) ?? [];
+    return [turn, Number(across) > Number(down)];
+  };
+  const stands = [' rot="5400000"', true];
+  assert.deepEqual([frame(first), drawn(first)[0]?.picture?.rot], [stands, 90]);
+  const box = { x: 60, y: 40, w: 30, h: 45 };
+  assert.equal(said(first.thingPlace(0, 3, box)), 'done');
+  assert.equal(first.save().saved, true);
+  const again = sessionOver(first.path, new Uint8Array(readFileSync(first.path)), { dpr: 1 });
+  assert.deepEqual(frame(again), stands);
+  assert.equal(said(again.thingPlace(0, 3, { ...box, x: 100 })), 'done');
+  assert.deepEqual(frame(again), stands);
+  assert.equal(again.save().saved, true);
 });
 
 test('a row put in or deleted where a picture of the file reaches over its row leaves the picture there, as large as it was', context => {
@@ -212,7 +246,6 @@ test("the file's own things are refused in sentences that are true of them", con
   const cases: [string, string][] = [
     [said(session.thingPlace(0, 8, box)), 'Button is kept in a way this app does not move yet.'],
     [said(session.thingRemove(0, 8)), 'Button is a control, a slicer or the like. Taking it away is not built yet.'],
-    [said(session.thingPlace(0, 9, box)), 'Arrow is turned. Moving a turned picture or shape is not built yet.'],
     [said(session.thingWords(0, 9, 'x')), 'Changing the words of Arrow, which the file came with, is not built yet.'],
     [said(session.thingFill(0, 9, 'FF0000')), 'Colouring Arrow, which the file came with, is not built yet.'],
     [said(session.thingWords(0, 7, 'x')), 'This chart has no title. Putting one on is not built yet.'],

@@ -89,7 +89,7 @@ async function showBook(book: ShownBook): Promise<void> {
     sheetId: null,
     sheetView: null,
     changes: Array.isArray(book.changes) ? book.changes : [],
-    recalculated: Array.isArray(book.recalculated) ? book.recalculated : [],
+    recalculated: book.recalculated ?? { count: 0, first: [] },
     dirty: book.dirty === true,
     selection: null,
     check: null,
@@ -107,5 +107,5 @@ async function showBook(book: ShownBook): Promise<void> {
   tell('bookShown', book);
   await chooseFonts(book);
   if (state.book !== book) return;
-  await showSheet(Number.isInteger(book.activeTab) ? book.activeTab : 0);
+  await showSheet(Number.isInteger(book.activeTab) ? book.activeTab : 0, { keep: book.back ?? null });
 }

@@ -6,7 +6,7 @@ import { aside, forgetPresses, qor } from '../bridge.ts';
 import { showTitle } from '../changes.ts';
 import { applied, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
-import { readyForCommand, tell, tellInTurn } from '../followers.ts';
+import { readyForCommand, readyToLeave, tell, tellInTurn } from '../followers.ts';
 import { note, noteAbove, refuse } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
 import { state } from '../state.ts';
@@ -68,18 +68,38 @@ function redraw(list: 'recent' | 'waiting-list', rows: readonly HTMLElement[]): 
   (same ?? alike[Math.min(at, rows.length - 1)] ?? $('open-workbook')).focus();
 }
 
+function waitingRow({ id, label, folder, steps, at, stopped }: WaitingRow, ...more: readonly HTMLElement[]) {
+  const last = stopped ? ' · the latest could not be kept' : '';
+  const where = `${folder} · ${plural(steps, 'step')} not saved, the last at ${madeAt(at)}${last}`;
+  const { row, words } = rowOf(label, where);
+  const main = el('span', 'cv-row-main');
+  main.append(icon('gridSheet'), words);
+  row.append(
+    main,
+    ...more,
+    button('Put it back', 'put-back', { id }, 'btn btn-sm'),
+    button('Let it go', 'let-go', { id }),
+  );
+  return row;
+}
+
+/** The workbooks whose earlier work shows too. */
+const opensEarlier = new Set<string>();
+
+/** The newest work of a workbook, and under it, once asked for, what stops before that left. */
 function renderWaiting(rows: readonly WaitingRow[]): void {
   $('waiting').hidden = rows.length === 0;
+  const books = Map.groupBy(rows, ({ folder, label }) => `${folder}/${label}`);
   redraw(
     'waiting-list',
-    rows.map(({ id, label, folder, steps, at, stopped }) => {
-      const last = stopped ? ' · the latest could not be kept' : '';
-      const where = `${folder} · ${plural(steps, 'step')} not saved, the last at ${madeAt(at)}${last}`;
-      const { row, words } = rowOf(label, where);
-      const main = el('span', 'cv-row-main');
-      main.append(icon('gridSheet'), words);
-      row.append(main, button('Put it back', 'put-back', { id }, 'btn btn-sm'), button('Let it go', 'let-go', { id }));
-      return row;
+    [...books].flatMap(([book, [newest, ...earlier]]) => {
+      if (earlier.length === 0) return waitingRow(newest!);
+      const shows = opensEarlier.has(book);
+      const more = button(`${earlier.length} earlier`, 'earlier-work', { book });
+      more.ariaExpanded = String(shows);
+      const under = shows ? earlier.map(work => waitingRow(work)) : [];
+      for (const row of under) row.classList.add('cv-row-under');
+      return [waitingRow(newest!, more), ...under];
     }),
   );
 }
@@ -172,7 +192,7 @@ const opens = (ask: (data: ActionData) => Promise<OpenAnswer>) => async (data: A
 
 /** Before the workbook on screen gives way; false when what was typed is refused and stays. */
 async function leaving(): Promise<boolean> {
-  if (!(await readyForCommand())) return false;
+  if (!(await readyForCommand()) || !(await readyToLeave())) return false;
   await tellInTurn('bookLeaving', () => true);
   return true;
 }
@@ -252,6 +272,10 @@ export const startFeature: Feature = {
       await readRecents();
     },
     'put-back': ({ id }) => putBack(String(id)),
+    'earlier-work': async ({ book }) => {
+      if (!opensEarlier.delete(String(book))) opensEarlier.add(String(book));
+      await readWaiting();
+    },
     'let-go': async ({ id }) => {
       await qor.letGo(String(id));
       await readWaiting();

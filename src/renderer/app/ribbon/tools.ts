@@ -6,7 +6,7 @@ import type { ToolFigures } from '../../../bridge/types.ts';
 import { focusOn } from '../../windows/keyboard.ts';
 import { noter } from '../../windows/notes.ts';
 import { qor } from '../bridge.ts';
-import { showState, toggleChanges } from '../changes.ts';
+import { drawFurther, showState, toggleChanges } from '../changes.ts';
 import { applied, change } from '../command.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
@@ -183,6 +183,7 @@ const TOOLS: { readonly [Name in ActionName]?: Carried } = {
 };
 
 export const toolsFeature: Feature = {
+  starts: () => $('changes-list').addEventListener('scroll', drawFurther, { passive: true }),
   actions: {
     ...TOOLS,
     'fmt-width-apply': setWidth,

@@ -78,6 +78,7 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
     committing: false,
   };
   state.editing = editing;
+  void aside.typingIn(book.bookId, sheet, ref, true);
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;
   inBar().hidden = !editing.inBar;
@@ -194,7 +195,9 @@ export async function editRequested(request: Asked): Promise<void> {
 
 /** Ends the typing without putting anything in. */
 function closeEditor(): void {
-  if (state.editing === null) return;
+  const { book, editing } = state;
+  if (editing === null) return;
+  if (book !== null) void aside.typingIn(book.bookId, editing.sheet, editing.ref, false);
   state.editing = null;
   clearTyping();
 }

@@ -222,7 +222,7 @@ function cellsProblem(
     }
     const problem = cellProblem(rail, sheet, row, col, { arrayWhole: area });
     if (problem) return problem;
-    if (typeof sheet !== 'number' || readsIndex(rail).asked(sheet, row, col).readerCount > 0) {
+    if (typeof sheet !== 'number' || readsIndex(rail).asked(sheet, row, col).isRead) {
       read.push({ sheet, row, col });
     }
   }

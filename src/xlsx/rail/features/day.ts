@@ -1,12 +1,13 @@
 /**
  * Formulas with TODAY in them show the day on which they were last worked out. Any change brings them up to date with the
- * others; this one does nothing else.
+ * others, and the first of a day is one with that day's coming; a person may also ask for nothing else.
  */
 import { cellOfKey } from '../../calc/cellkey.ts';
 import type { Today } from '../../numbers/types.ts';
+import { todayOf } from '../frame.ts';
 import { freshAnswers, recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
-import { keep, nextId, put, putBack, readOnlyProblem, refuse } from '../state.ts';
+import { entryAt, keep, listedSince, nextId, put, putBack, readOnlyProblem, refuse, restore } from '../state.ts';
 import type { AnswerValue, CellKey, RailResult, RailState } from '../types.ts';
 
 /** Works everything out for a day. No change where every answer is that day's already. */
@@ -32,6 +33,28 @@ function movedOn(rail: RailState, shown: ReadonlyMap<CellKey, AnswerValue>): boo
   return false;
 }
 
+/** Begins a day for the change that follows. False, with the day as it was, where not everything works out on it. */
+function beginDay(rail: RailState, today: Today): boolean {
+  const before = keep(rail);
+  put(rail, { id: nextId(rail), kind: 'day', sheet: null, part: null, ref: '', today });
+  const worked = recalculation(rail).ok;
+  if (!worked) putBack(rail, before);
+  return worked;
+}
+
+/** Makes the day begun one with the change made since, or takes it back where there is none. */
+function joinDay(rail: RailState): boolean {
+  const day = entryAt(rail, 'day', 'dy');
+  if (day === null) return false;
+  const made = listedSince(rail, day.id).at(-1);
+  if (made) put(rail, { ...day, group: made.id });
+  else restore(rail, 'dy', day.under ?? null);
+  return made !== undefined;
+}
+
 export const dayMembers = (rail: RailState) => ({
+  dayNow: () => todayOf(rail),
+  beginDay: (today: Today) => beginDay(rail, today),
+  joinDay: () => joinDay(rail),
   workOutFor: (today: Today) => workOutFor(rail, today),
 });

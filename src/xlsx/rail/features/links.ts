@@ -3,15 +3,13 @@
  * change that gave its cells their words and their look, or took those away, and goes and comes back with that.
  */
 import { parseRange } from '../../read/sheet.ts';
-import { attr, findTag, findTags } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { readRels, relsFor } from '../../read/workbook.ts';
 import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
-import { endOf } from '../../write/elements.ts';
-import { applySplices } from '../../write/splice.ts';
+import { withoutMembers } from '../../write/packagelists.ts';
 import { areaRef } from '../areas.ts';
-import { writablePart } from '../checks.ts';
+import { strictProblem, writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replay/replayparts.ts';
@@ -90,15 +88,10 @@ export function linksOn(rail: RailState, sheet: SheetKey): readonly LinkNow[] {
 
 // ---- Changing them --------------------------------------------------------------------------------------------------------
 
-const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
-
 /** Why links cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
 export function linksProblem(rail: RailState, sheet: SheetKey): string | null {
   const { part, why } = writablePart(rail, sheet, ', so it holds no links.');
-  if (part === null) return why;
-  return attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') === RELATIONSHIPS
-    ? null
-    : 'This sheet does not name where its relationships are, so links cannot be put on it here.';
+  return part === null ? why : strictProblem(rail, part, 'links');
 }
 
 /** Sets the link on a block, or takes it away for null, as a member of the change that an id leads. */
@@ -150,11 +143,7 @@ function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string
 // ---- Written --------------------------------------------------------------------------------------------------------------
 
 /** A list of relationships without any, written as the workbook's own is. */
-const relsShell = kept<string>([], rail => {
-  const { text } = original(rail, relsFor(rail.book.workbookPart));
-  const cuts = findTags(text, 'Relationship').map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' }));
-  return applySplices(text, cuts, 'relationships');
-});
+const relsShell = kept<string>([], rail => withoutMembers(original(rail, relsFor(rail.book.workbookPart)).text));
 
 type Written = ReturnType<typeof withLinks>;
 

@@ -93,7 +93,8 @@ test('what keeps notes from a sheet is said in one sentence', () => {
     [SHEET, options, null],
     [SHEET, { dpr: 1.25 }, /at 125% that has not been measured/],
     [SHEET, { dpr: 1.25, boxScale: 1.5 }, null],
-    [SHEET.replace(/ xmlns:r="[^"]*"/, ''), options, /does not name where its relationships are/],
+    [SHEET.replace(/ xmlns:r="[^"]*"/, ''), options, null],
+    [SHEET.replace('<worksheet', '<worksheet xmlns:s="http://purl.oclc.org/ooxml/x"'), options, /"Strict Open XML"/],
     [legacy, options, /names a drawing for its notes that is not in the file/],
   ];
   for (const [sheet, made, why] of cases) {

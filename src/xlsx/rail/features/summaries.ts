@@ -6,7 +6,7 @@ import { columnPx, type Screen } from '../../display/textwidth.ts';
 import { textPart } from '../../read/parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import type { Area, CellPlace, ChangedPart } from '../../read/types.ts';
-import { relsFor } from '../../read/workbook.ts';
+import { namesTaken, relsFor } from '../../read/workbook.ts';
 import { layoutOf, widthsOf } from '../../things/summary.ts';
 import {
   CACHE_REL,
@@ -14,12 +14,12 @@ import {
   RECORDS_REL,
   RECORDS_TYPE,
   recordsPart,
-  relsText,
   TABLE_REL,
   tablePart,
   withPivotCaches,
 } from '../../things/summaryparts.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from '../../things/types.ts';
+import { NO_RELATIONSHIPS, withRelationships } from '../../write/packagelists.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE } from '../../write/shiftpivots.ts';
 import { MAX_COL } from '../areas.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
@@ -167,7 +167,7 @@ type Named = { readonly entry: SummaryEntry; readonly cache: string; readonly re
 
 /** What each standing table's parts are called, the oldest first: the lowest numbers that the package leaves free. */
 const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
-  const taken = new Set(rail.book.pkg.names().map(name => name.toLowerCase()));
+  const taken = namesTaken(rail.book.pkg);
   const free = (namesOf: (n: number) => readonly string[]): readonly string[] => {
     let n = 1;
     while (namesOf(n).some(name => taken.has(name.toLowerCase()))) n++;
@@ -183,6 +183,10 @@ const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
     return { entry, cache, records, table };
   });
 });
+
+/** The cache's part of a table made here. */
+export const cacheOf = (rail: RailState, made: SummaryEntry): string | null =>
+  summaryParts(rail).find(({ entry }) => entry === made)?.cache ?? null;
 
 type Texts = { readonly corner: CellPlace; readonly records: ChangedPart; readonly table: ChangedPart };
 
@@ -224,7 +228,8 @@ function writeSummaries(rail: RailState, replay: Replay): void {
     const texts = textsOf(entry);
     const puts = (part: string, text: ChangedPart, rel: string, to: string): void => {
       out.set(part, text);
-      putText(rail, replay, relsFor(part), relsText(rel, relativeTo(part, to)));
+      const related = { id: 'rId1', type: rel, target: relativeTo(part, to) };
+      putText(rail, replay, relsFor(part), withRelationships(NO_RELATIONSHIPS, [related]));
     };
     puts(cache, caches(rail).get(entry)!, RECORDS_REL, records);
     out.set(records, texts.records);

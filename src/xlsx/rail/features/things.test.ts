@@ -105,13 +105,13 @@ test('a chart follows its cells, and is written again only when they change', ()
 test("the file's own move and go, and what nothing names any more goes with them", () => {
   const rail = drawn();
   assert.deepEqual(
-    rail.thingsNow(0).map(({ id, kind, tied, turned }) => [id, kind, tied, turned]),
+    rail.thingsNow(0).map(({ id, kind, tied }) => [id, kind, tied]),
     [
-      [4, 'picture', false, false],
-      [5, 'picture', false, false],
-      [7, 'chart', false, false],
-      [8, 'shape', true, false],
-      [9, 'shape', false, true],
+      [4, 'picture', false],
+      [5, 'picture', false],
+      [7, 'chart', false],
+      [8, 'shape', true],
+      [9, 'shape', false],
     ],
   );
   rail.setThing(0, 4, null);
@@ -260,7 +260,7 @@ test('a sheet goes with everything on it, but for what others show too', () => {
 test('why nothing can be put on a sheet is said in a sentence', () => {
   const problem = (text: string, parts = {}): string | null => madeRail({ A: text }, parts).thingsProblem(0);
   assert.equal(problem(sheet()), null);
-  assert.match(problem(sheet().replace('xmlns:r', 'xmlns:q')) ?? '', /does not name where its relationships are/);
+  assert.equal(problem(sheet().replace('xmlns:r', 'xmlns:q')), null);
   assert.match(problem(sheet('<drawing r:id="rId7"/>')) ?? '', /names a drawing that is not in the file/);
   const empty = { ...DRAWN.parts, 'xl/drawings/drawing1.xml': '<other/>' };
   assert.match(problem(sheet(DRAWN.after), empty) ?? '', /is not one this app reads/);

@@ -4,16 +4,17 @@
  */
 
 import { bytesPart } from '../../read/parts.ts';
-import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
+import { findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import type { ChangedPart } from '../../read/types.ts';
-import { RELS_NS, readRels } from '../../read/workbook.ts';
+import { readRels } from '../../read/workbook.ts';
 import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { cornersOf, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
+import type { ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
-import { writablePart } from '../checks.ts';
+import { strictProblem, writablePart } from '../checks.ts';
 import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
@@ -57,11 +58,6 @@ export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptF
   return { rid: tag && (rid ?? ''), drawing, text: drawn, things, tied };
 });
 
-const FULL_TURN = 21_600_000;
-
-const isTurned = (text: string, { start, end }: Thing): boolean =>
-  (numberAttr(findTag(text, 'xfrm', start, end), 'rot') ?? 0) % FULL_TURN !== 0;
-
 export type FileChart = { readonly part: string; readonly text: string; readonly rels: ReturnType<typeof readRels> };
 
 /** The part of a chart that the file came with. */
@@ -89,7 +85,6 @@ export type ThingNow = {
   readonly made: boolean;
   readonly local: Thing['local'];
   readonly editAs: string | null;
-  readonly turned: boolean;
   /** It belongs to a control or an embedded object, which would not go with it. */
   readonly tied: boolean;
   readonly anchor: ThingAnchor | null;
@@ -122,16 +117,14 @@ export const thingsNow: (rail: RailState, key: SheetKey) => readonly ThingNow[] 
       const entry = thingAt(rail, key, id);
       if (entry && entry.now === null) return [];
       const anchor = entry?.now?.anchor ?? cornersOf(moved, places[at]!);
-      return [
-        { id, name, kind, local, editAs, made: false, turned: isTurned(text, thing), tied: tied.has(id), anchor },
-      ];
+      return [{ id, name, kind, local, editAs, made: false, tied: tied.has(id), anchor }];
     });
     const made = thingsSet(rail, info.part).flatMap((entry): ThingNow[] => {
       if (!entry.made || entry.now === null) return [];
       const { id, name, type, prst, words, title, fill, anchor } = entry.now;
       const own = { id, name, type, prst, words: type === 'chart' ? (title ?? '') : words, fill, anchor };
       const editAs = type === 'picture' ? 'oneCell' : 'twoCell';
-      return [{ ...own, kind: type, local: 'twoCellAnchor', editAs, made: true, turned: false, tied: false }];
+      return [{ ...own, kind: type, local: 'twoCellAnchor', editAs, made: true, tied: false }];
     });
     return [...file, ...made];
   },
@@ -213,9 +206,8 @@ export function mayLieAcross(rail: RailState, key: SheetKey, axis: LineChange['a
 export function thingsProblem(rail: RailState, key: SheetKey): string | null {
   const { part, why } = writablePart(rail, key, '. Putting things on it is not built yet.');
   if (part === null) return why;
-  if (attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') !== RELS_NS) {
-    return 'This sheet does not name where its relationships are, so pictures, shapes and charts cannot be put on it here.';
-  }
+  const strict = strictProblem(rail, part, 'pictures, shapes and charts');
+  if (strict !== null) return strict;
   const { rid, drawing, text: drawn } = thingsOfFile(rail, part);
   if (rid === null) return null;
   if (drawing === null) {
@@ -248,7 +240,12 @@ export const imageOf = (rail: RailState, hash: string): ThingImage | null => ima
 /** A thing to be put on: it gets its number and its name here. */
 export type NewThing = Pick<ThingSpec, 'type' | 'lang' | 'creation' | 'anchor'> &
   Partial<Pick<ThingSpec, 'prst' | 'words' | 'fill' | 'chart' | 'title'>> & {
-    readonly image?: { readonly hash: string; readonly ext: string; readonly bytes: Uint8Array };
+    readonly image?: {
+      readonly hash: string;
+      readonly ext: string;
+      readonly bytes: Uint8Array;
+      readonly turn?: ImageTurn;
+    };
   };
 
 const stemOf = ({ type, prst }: NewThing): string => {
@@ -282,7 +279,7 @@ export function putThing(
     const { hash, bytes, ext } = image;
     images(rail).set(hash, { bytes, ext, part: bytesPart(bytes) });
   }
-  const held = image ? { hash: image.hash, ext: image.ext } : null;
+  const held = image ? { hash: image.hash, ext: image.ext, ...(image.turn && { turn: image.turn }) } : null;
   const now: ThingSpec = { type, id, name, creation, prst, words, fill, image: held, chart, title, lang, anchor };
   const made = nextId(rail);
   const entry: ThingEntry = {

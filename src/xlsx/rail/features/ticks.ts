@@ -4,7 +4,8 @@
  * yet, Excel's first bags are written along.
  */
 import type { Area } from '../../read/types.ts';
-import { BAG_PART, BAG_REL, FIRST_BAGS, tickComplements, typesWithBags } from '../../write/ticks.ts';
+import { typesWith } from '../../write/packagelists.ts';
+import { BAG_PART, BAG_REL, BAG_TYPE, FIRST_BAGS, tickComplements } from '../../write/ticks.ts';
 import { areaRef, blockOf, cellsIn, eachCellOf, wholeKind } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { allOrNothing, Members, type Pasted } from '../cells/paste.ts';
@@ -44,7 +45,8 @@ function writeBags(rail: RailState, replay: Replay): void {
   if (fileBags(rail) !== null || !ticksUsed(rail)) return;
   putText(rail, replay, BAG_PART, FIRST_BAGS);
   relateToBook(rail, replay, BAG_PART, BAG_REL);
-  putText(rail, replay, CONTENT_TYPES, typesWithBags(textNow(rail, replay, CONTENT_TYPES)));
+  const bags = { part: BAG_PART, type: BAG_TYPE, before: 'xl/calcChain.xml' };
+  putText(rail, replay, CONTENT_TYPES, typesWith(textNow(rail, replay, CONTENT_TYPES), { overrides: [bags] }));
 }
 
 export const ticksFeature: RailFeature = { steps: { ticks: writeBags } };

@@ -10,7 +10,7 @@ import { formulasOf, runOf } from '../formularuns.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
-import { inOrder, standing } from '../state.ts';
+import { formulasTyped, standing } from '../state.ts';
 import type { LineChange, RailEntry, RailState, SheetKey, SubtotalsEntry } from '../types.ts';
 import { noRowHeight } from './outline.ts';
 import { siftNow, tablesOn } from './siftedrows.ts';
@@ -23,8 +23,8 @@ export function totalRows(rail: RailState, sheet: SheetKey, list: Area): Readonl
   const rows = new Set<number>();
   if (part === null) return rows;
   const data = { ...list, top: list.top + 1 };
-  for (const { value, row, col, part: on } of inOrder(rail, 'value')) {
-    if (on === part && value.kind === 'f' && isTotal(value.text) && inArea({ row, col }, data)) rows.add(row);
+  for (const { value, row, col, part: on } of formulasTyped(rail)) {
+    if (on === part && isTotal(value.text) && inArea({ row, col }, data)) rows.add(row);
   }
   for (const formula of formulasOf(rail, part)) {
     const { row, col, text } = formula;
@@ -51,8 +51,8 @@ export function totalBetween(
     if (text === '' || !inArea({ row, col }, block) || (t === 'shared' && area && area.bottom > area.top)) continue;
     formulas.push({ row, col, text });
   }
-  for (const { value, row, col, part: on } of inOrder(rail, 'value')) {
-    if (on === part && value.kind === 'f' && inArea({ row, col }, block)) formulas.push({ row, col, text: value.text });
+  for (const { value, row, col, part: on } of formulasTyped(rail)) {
+    if (on === part && inArea({ row, col }, block)) formulas.push({ row, col, text: value.text });
   }
   const [first] = totalsAmong(formulas, block, calcSheetName(rail, sheet))
     .filter(({ row, col, text }) => {

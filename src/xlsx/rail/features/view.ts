@@ -110,9 +110,7 @@ function viewProblem(rail: RailState, sheet: SheetKey, aspect: string, value: un
   if (!Object.hasOwn(VIEW_KEYS, aspect)) return "That is not part of a sheet's view.";
   if (!added && !original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   if (aspect === 'tab') return rail.ask.bookLockNow(rail).on ? TABS_LOCKED : null;
-  const { hasView, mode } = scanOf(rail, part).views;
-  if (!hasView) return 'This sheet keeps no view of its own in the file, so its view cannot be changed here.';
-  if (mode === 'pageLayout') {
+  if (scanOf(rail, part).views.mode === 'pageLayout') {
     return "This sheet was saved in Excel's page layout view, which this app does not show yet, so its view is kept as it is.";
   }
   if (aspect === 'mode' && value !== 'normal' && value !== 'pageBreakPreview')
@@ -155,9 +153,7 @@ function writeView(rail: RailState, sheet: SheetDraft): void {
   const panes = panesNow(rail, sheet.part, now);
   if (changed.has('panes')) attrs.set('topLeftCell', now.panes?.topLeft ?? null);
   if (attrs.size > 0 || panes) {
-    const text = withSheetView(sheet.around, attrs, panes, SHEET_VIEW_ORDER);
-    if (text === null) throw new Error('rail: a sheet without a view was given one');
-    sheet.around = text;
+    sheet.around = withSheetView(sheet.around, attrs, panes, SHEET_VIEW_ORDER);
   }
   if (changed.has('tab')) {
     const { tab } = now;

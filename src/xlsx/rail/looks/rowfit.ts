@@ -6,6 +6,7 @@
  * opens the workbook. A row is held to its fit as the file has it: only one that comes out otherwise is written, so
  * colouring cells leaves every row's height alone.
  */
+
 import { rowHeight, TABLE } from '../../display/heights.ts';
 import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwidth.ts';
 import type { RowFit, TextFont } from '../../display/types.ts';
@@ -21,6 +22,7 @@ import { colDevicePx } from '../rowsnow.ts';
 import { runAt } from '../runs.ts';
 import { kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
 import type { AutoRow, EntryKey, FormatEntry, RailState, Styled, ValueEntry } from '../types.ts';
+import { otherValues } from '../valueground.ts';
 import type { StyledRows } from './formattedcells.ts';
 import { keyOfNeed } from './looks.ts';
 import {
@@ -170,28 +172,40 @@ const fitMemo = kept(
   (): FitMemo => ({ formats: null, clears: '', parts: new Map(), descents: new Map(), level: new Map() }),
 );
 
+/** Whether a text that looks so takes the height of a plain cell's. */
+function isLevel(rail: RailState, look: HeightLook): boolean {
+  const plain = formatLook(rail, 0);
+  return (
+    look === plain ||
+    (look.risefall !== null &&
+      look.risefall[0] === plain.risefall?.[0] &&
+      look.risefall[1] === plain.risefall[1] &&
+      !(look.top || look.bottom || look.wrap || look.rotation))
+  );
+}
+
+/** In most workbooks no format at all is another height, and no cell need be walked. */
+const isAllLevel = kept([], rail => rail.reader.styles.xfs.every((_, s) => isLevel(rail, formatLook(rail, s))));
+
 /**
  * Whether a copied look, and every look it replaces, is as high as a plain cell's: then no row need be fitted again. A
  * large block that is pasted is nearly always such a one.
  */
 function leavesLevel(rail: RailState, part: string, { area, attr, to }: FormatEntry): boolean {
   const plain = formatLook(rail, 0);
-  const level = (look: HeightLook): boolean =>
-    look === plain ||
-    (look.risefall !== null &&
-      look.risefall[0] === plain.risefall?.[0] &&
-      look.risefall[1] === plain.risefall[1] &&
-      !(look.top || look.bottom || look.wrap || look.rotation));
   if (attr !== 'look' || plain.risefall === null || plain.top || plain.bottom || plain.wrap || plain.rotation)
     return false;
-  if (!level(heightLookOf(rail, to)) || fileLinesOf(rail, part).rows.length > 0 || formatsNow(rail).rows.has(part)) {
+  if (
+    !isLevel(rail, heightLookOf(rail, to)) ||
+    fileLinesOf(rail, part).rows.length > 0 ||
+    formatsNow(rail).rows.has(part)
+  ) {
     return false;
   }
-  // In most workbooks no format at all is another height, and the cells need not be walked.
-  if (rail.reader.styles.xfs.every((_, s) => level(formatLook(rail, s)))) return true;
+  if (isAllLevel(rail)) return true;
   let same = true;
   eachFileCell(rail, part, area, ({ s }) => {
-    same = level(formatLook(rail, s));
+    same = isLevel(rail, formatLook(rail, s));
     return !same;
   });
   return same;
@@ -396,7 +410,7 @@ function brokenRows(rail: RailState, part: string): readonly number[] {
 }
 
 const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
-  [...values.values()].filter(({ need }) => need.wrap);
+  [...otherValues(values).values()].filter(({ need }) => need.wrap);
 
 const wrappedOfGround = keptByGround(wrappedOf);
 

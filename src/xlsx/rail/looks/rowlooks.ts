@@ -2,6 +2,7 @@
  * What on a row decides its height: the looks of its cells with the fonts and lines they have, and the texts in them, in
  * the file as opened or as the standing entries leave it.
  */
+
 import { HEAVY, riseFall, THICK } from '../../display/heights.ts';
 import type { TextFont } from '../../display/types.ts';
 import { areasOver } from '../../formula/areaindex.ts';
@@ -14,9 +15,11 @@ import { answersNow } from '../contents.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
+import { colOf, rowOf } from '../plainvalues.ts';
 import { recalculation, typedAnswers } from '../recalc.ts';
 import { kept, keptByGround, layersOf } from '../state.ts';
 import type { CellValue, EntryKey, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from '../types.ts';
+import { otherValues, plainValues } from '../valueground.ts';
 import { keyOfNeed, lineOn, shownBy } from './looks.ts';
 import { formatsNow, rowNeed } from './styled.ts';
 
@@ -116,12 +119,18 @@ type ColumnsByRow = ReadonlyMap<number, readonly number[]>;
 
 function grouped(values: ReadonlyMap<EntryKey, ValueEntry>): ReadonlyMap<string, ColumnsByRow> {
   const parts = new Map<string, Map<number, number[]>>();
-  for (const { part, row, col } of values.values()) {
+  const add = (part: string, row: number, col: number): void => {
     const rows = parts.get(part) ?? new Map<number, number[]>();
     const cols = rows.get(row) ?? [];
     cols.push(col);
     parts.set(part, rows.set(row, cols));
+  };
+  const plain = plainValues(values);
+  for (let at = 0; at < plain.length; at++) {
+    const key = plain.keyAt(at);
+    add(plain.alikeAt(at).part, rowOf(key), colOf(key));
   }
+  for (const { part, row, col } of otherValues(values).values()) add(part, row, col);
   return parts;
 }
 

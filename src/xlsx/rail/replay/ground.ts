@@ -6,6 +6,7 @@
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or another
  * value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
+
 import type { FilledCells } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
@@ -18,6 +19,8 @@ import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, type TypedCells } from '../looks/styled.ts';
+import { colOf, rowOf } from '../plainvalues.ts';
+import { numbersAnswered } from '../recalc.ts';
 import { kept, partsWith } from '../state.ts';
 import type {
   ClearedCell,
@@ -31,6 +34,7 @@ import type {
   StyleNeed,
   ValueEntry,
 } from '../types.ts';
+import { otherValues, type ValuesOn, valuesOn } from '../valueground.ts';
 import { emptyFormat } from './replaylines.ts';
 
 /** From so many formatted and typed cells on, a sheet is written with them once. */
@@ -63,9 +67,10 @@ class WrittenCells<C> {
     this.#size += count;
   }
 
-  add(key: PlaceKey, edit: ReplayEdit | null): void {
+  /** `stood` is the cell that stood there then, where the caller has it. */
+  add(key: PlaceKey, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(key)): void {
     if (edit) this.#size++;
-    if (!same(edit, this.#byRule(key))) this.#others.set(key, edit);
+    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(key, edit);
   }
 
   /** What was written at a place that one of these cells had then; null for nothing. */
@@ -110,6 +115,8 @@ export type KeptGround = WrittenRows & {
   /** What was written into rows in which nothing but formats stands. */
   readonly restyled: ReadonlyMap<number, RestyledRow>;
   readonly filled: FilledAhead;
+  /** The numbers that the file's formulas came to when it was written. */
+  readonly answered: ReadonlyMap<PlaceKey, number>;
   /** What it was last held to. */
   seen: Seen;
 };
@@ -142,7 +149,7 @@ export type CellsHere = {
   readonly typed: TypedCells;
   /** The values that have stood for long, on every part and on this one. */
   readonly values: ReadonlyMap<PlaceKey, ValueEntry>;
-  readonly below: readonly ValueEntry[];
+  readonly below: ValuesOn;
   /** The part's cells typed into since, some of them over others. */
   readonly since: readonly StyledCell[];
   /** The areas joined here: every cell in one keeps a cell element. */
@@ -156,12 +163,8 @@ export type CellsHere = {
 };
 
 /** Those that were not typed over since, as they look. */
-export function* standingOf({ lower, upper }: TypedCells, below: readonly ValueEntry[]): Generator<StyledCell> {
-  for (const { part, row, col } of below) {
-    const key = placeKey(part, row, col);
-    const cell = upper.has(key) ? undefined : lower.get(key);
-    if (cell) yield cell;
-  }
+export function* standingOf({ lower, upper }: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
+  for (const entry of below) if (!upper.has(placeKey(entry.part, entry.row, entry.col))) yield lower.made(entry);
 }
 
 /** The cell format a styled cell ends with. */
@@ -211,8 +214,7 @@ const same = (a: ReplayEdit | null, b: ReplayEdit | null): boolean =>
   a === b || (!!a && !!b && a.s === b.s && a.emptied === b.emptied && a.drop === b.drop && sameValue(a.value, b.value));
 
 /** A formula is written anew each time it is asked for, since its answer may change with anything. */
-const sameValue = (a: ReplayEdit['value'], b: ReplayEdit['value']): boolean =>
-  a === b || (a?.kind === 'f' && alike(a, b));
+const sameValue = (a: ReplayEdit['value'], b: ReplayEdit['value']): boolean => a === b || alike(a, b);
 
 /** Whether the ground has a typed cell as it is now. */
 export const hasTyped = (
@@ -237,8 +239,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   }
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
+  const answers = numbersAnswered(rail, part);
   const same =
-    known && saidOver(known.attrs, said) !== null && stillAhead(replay, part, known.filled, here.filled, MANY_CELLS);
+    known &&
+    saidOver(known.attrs, said) !== null &&
+    stillAhead(replay, part, known.filled, here.filled, MANY_CELLS) &&
+    [...known.answered.keys()].every(key => answers.has(key));
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
   const text = base(rail, part);
@@ -254,17 +260,34 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const fills = fillers(filled.blocks);
   /** Rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
-  const write = <C>(into: WrittenCells<C>, cell: StyledCell | ClearedCell, edit: ReplayEdit | null): void => {
-    into.add(placeOf(cell), edit);
+  const write = <C>(
+    into: WrittenCells<C>,
+    cell: StyledCell | ClearedCell,
+    edit: ReplayEdit | null,
+    stood?: C,
+  ): void => {
+    into.add(placeOf(cell), edit, stood);
     busy.add(cell.row);
     if (edit && fills(cell) === null) edits.push(edit);
   };
-  for (const cell of typedOf(here)) {
+  for (const cell of standingOf(here.typed, here.below)) {
+    note(cell);
+    write(typed, cell, typedEdit(rail, replay, here, cell), cell.value!);
+  }
+  for (const cell of here.since) {
     note(cell);
     write(typed, cell, typedEdit(rail, replay, here, cell));
   }
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
+  }
+  const answered = new Map<PlaceKey, number>();
+  for (const [key, v] of answers) {
+    const [row, col] = [rowOf(key), colOf(key)];
+    if (replay.styled.cells.has(key) || fills({ row, col }) !== null) continue;
+    edits.push({ row, col, s: null, value: { kind: 'n', v }, formula: true });
+    answered.set(key, v);
+    busy.add(row);
   }
   for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
   const restyled = new Map<number, RestyledRow>();
@@ -287,15 +310,11 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs);
   letRowsGo(read);
   if (!ground) return null;
-  const rest = [
-    ...standingOf(
-      here.typed,
-      here.below.filter(({ value, hadFormula }) => value.kind === 'f' || hadFormula),
-    ),
-  ];
+  const asked = valuesOn(otherValues(here.values), part);
+  const rest = [...standingOf(here.typed, asked)].filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, seen };
+  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, answered, seen };
   grounds.set(part, made);
   return made;
 }
@@ -333,7 +352,7 @@ const standsOn = (
 
 /** Cells changed on the part, some of them in several ways. */
 const countOf = ({ formattedCount, cleared, below, since }: CellsHere): number =>
-  formattedCount + cleared.length + below.length + since.length;
+  formattedCount + cleared.length + below.count + since.length;
 
 /** Every typed cell once. */
 function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {

@@ -2,9 +2,10 @@
  * What notes and conversations share: the parts in which a sheet keeps them, the drawing with their boxes, and the numbers
  * that the boxes made here take among all shapes of the workbook.
  */
+import { highest } from '../../read/lists.ts';
 import { findTag, prefixedAttr } from '../../read/tags.ts';
 import type { ScannedSheet } from '../../read/types.ts';
-import { RELS_NS, readRels } from '../../read/workbook.ts';
+import { readRels } from '../../read/workbook.ts';
 import {
   blocksIn,
   carriedBox,
@@ -21,14 +22,13 @@ import { shapesIn } from '../../tools/notes.ts';
 import { COMMENTS_REL, COMMENTS_TYPE } from '../../tools/noteswritten.ts';
 import { THREAD_REL, THREAD_TYPE } from '../../tools/threads.ts';
 import type { NoteBox } from '../../tools/types.ts';
-import { withElement } from '../../write/sheetxml.ts';
-import { withColon } from '../../write/splice.ts';
-import { NOT_WRITTEN_BACK, writablePart } from '../checks.ts';
+import { withElement, withRelated } from '../../write/sheetxml.ts';
+import { NOT_WRITTEN_BACK, strictProblem, writablePart } from '../checks.ts';
 import { base, cellOf, frame, scanOf } from '../frame.ts';
 import { inOrder, kept, keptFor, original, standing } from '../state.ts';
 import type { EntryOf, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
 import { at } from './ground.ts';
-import { hasNow, putText, removePart } from './replayparts.ts';
+import { isFree, putText, removePart } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
@@ -81,9 +81,8 @@ export function sheetNotesProblem(
   const { notes, threads, drawing } = notePartsOf(rail, part);
   const written = [notes?.part, threads?.part, drawing?.part];
   if (written.some(one => one && !original(rail, one).roundTrips)) return NOT_WRITTEN_BACK;
-  if (findTag(base(rail, part), 'worksheet')?.attrs.get('xmlns:r') !== RELS_NS) {
-    return `This sheet does not name where its relationships are, so ${what} cannot be put on it here.`;
-  }
+  const strict = strictProblem(rail, part, what);
+  if (strict !== null) return strict;
   const scale = rail.options.boxScale ?? rail.dpr;
   if (carried || scale === 1.5) return null;
   const one = what.slice(0, -1);
@@ -141,10 +140,8 @@ const fileBlocks = kept<readonly number[]>(['sheets'], rail =>
 
 /** A block that neither the file nor anything made here takes numbers from, nor one of `others`. */
 export function newBlock(rail: RailState, others: readonly number[] = []): number {
-  let highest = Math.max(0, ...others);
-  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
-  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
-  return highest + 1;
+  const made = inOrder(rail, 'note', 'thread').map(entry => entry.block ?? 0);
+  return highest([...others, ...fileBlocks(rail), ...made]) + 1;
 }
 
 /** The highest number in the drawing that the file has: those made here follow it. */
@@ -395,12 +392,8 @@ function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written:
   putText(rail, replay, comments!, notes!);
   putText(rail, replay, vml!, drawing!);
   const id = relate(rail, replay, sheet, parts).at(-1);
-  sheet.around = withElement(
-    sheet.around,
-    'legacyDrawing',
-    prefix => `<${withColon(prefix)}legacyDrawing r:id="${id}"/>`,
-  );
-  replay.types.defaults.push({ ext: 'vml', type: VML_TYPE });
+  sheet.around = withRelated(sheet.around, 'legacyDrawing', id!);
+  replay.types.byExtension.push({ part: vml!, type: VML_TYPE });
   replay.types.overrides.push({ part: comments!, type: COMMENTS_TYPE });
   if (talks) replay.types.overrides.push({ part: talks, type: THREAD_TYPE });
 }
@@ -409,6 +402,6 @@ function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written:
 function free(rail: RailState, replay: Replay, pattern: string): string {
   for (let number = 1; ; number++) {
     const name = pattern.replace('#', String(number));
-    if (!rail.book.pkg.has(name) && !hasNow(rail, replay, name)) return name;
+    if (isFree(rail, replay, name)) return name;
   }
 }

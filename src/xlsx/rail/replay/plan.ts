@@ -9,15 +9,16 @@ import { placeOfKey } from '../../read/sheetplaces.ts';
 import { findTag, numberAttr } from '../../read/tags.ts';
 import type { PackageView, Relationship } from '../../read/types.ts';
 import { contentTypesOf, partsBehind, readRels, relsFor } from '../../read/workbook.ts';
+import { typesWith, withRelationships } from '../../write/packagelists.ts';
 import { CHART_TYPE, sheetParts as partsOnSheet, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
 import {
   appXml,
   calcChainWithout,
   chartXml,
-  contentTypes,
   tableXml,
-  workbookRels,
+  WORKSHEET_REL,
+  WORKSHEET_TYPE,
   workbookXml,
 } from '../../write/structure.ts';
 import type { RenameMap } from '../../write/types.ts';
@@ -95,7 +96,7 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
   }
   const summary = standing(rail, 'summary').at(-1);
   const made = summary ? now.findIndex(sheet => sheet.part === summary.part) : -1;
-  if (made >= 0 && made !== active) bring(made);
+  if (made !== active && shows(now[made])) bring(made);
   if (select !== null) unselect.delete(select);
   return { active, select, unselect };
 }
@@ -199,16 +200,18 @@ export function sheetLists(rail: RailState, replay: Replay): void {
   const { workbookPart } = rail.book;
   const { goneParts, goneRids } = sheetGone(rail, plan);
   const rels = relsFor(workbookPart);
-  const added = plan.fresh.map(({ rid, part }) => ({ rid, target: relativeTo(workbookPart, part) }));
+  // The editions of the file format name a sheet's relationship in two ways.
+  const type = [...rail.rels.values()].find(rel => rel.type.endsWith('/worksheet'))?.type ?? WORKSHEET_REL;
+  const added = plan.fresh.map(({ rid, part }) => ({ id: rid, type, target: relativeTo(workbookPart, part) }));
   const related = base(rail, rels);
   const relations = madeOf(rail, 'sheet relations', related, [added, goneRids], () =>
-    workbookRels(related, added, goneRids),
+    withRelationships(related, added, new Set(goneRids)),
   );
   putText(rail, replay, rels, relations);
-  const parts = plan.fresh.map(entry => entry.part);
+  const overrides = plan.fresh.map(({ part }) => ({ part, type: WORKSHEET_TYPE, before: null }));
   const declared = base(rail, CONTENT_TYPES);
-  const types = madeOf(rail, 'sheet types', declared, [parts, goneParts], () =>
-    contentTypes(declared, parts, goneParts),
+  const types = madeOf(rail, 'sheet types', declared, [overrides, goneParts], () =>
+    typesWith(declared, { overrides, gone: goneParts }),
   );
   putText(rail, replay, CONTENT_TYPES, types);
 }

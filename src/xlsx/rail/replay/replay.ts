@@ -5,7 +5,7 @@
 import { textPart } from '../../read/parts.ts';
 import type { ChangedPart, PartsMap, Splice } from '../../read/types.ts';
 import { relsFor } from '../../read/workbook.ts';
-import { typesWith } from '../../tools/contenttypes.ts';
+import { isRelationships, typesWith, withRelationshipsTyped } from '../../write/packagelists.ts';
 import { selectTab, unselectTab } from '../../write/place.ts';
 import { ChangeRefused } from '../../write/refused.ts';
 import { sheetSplices } from '../../write/sheet.ts';
@@ -22,7 +22,7 @@ import { dropPart } from './packagelists.ts';
 import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
 import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
-import { hasNow, leaveOutUnmade, putText, removePart, textNow } from './replayparts.ts';
+import { hasNow, leaveOutUnmade, madeOf, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
 import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
 import { SHEET_STEPS, STEPS } from './steps.ts';
@@ -49,12 +49,13 @@ export function parts(
     removed: new Map(),
     touched: new Set(),
     gone: new Set(plan ? sheetGone(rail, plan).goneParts : []),
-    types: { defaults: [], overrides: [], gone: [] },
+    types: { byExtension: [], overrides: [], gone: [] },
     out: new Map(),
     asOpened: new Set(),
   };
   for (const write of stepsOf(rail)) write(rail, replay);
   leaveOutUnmade(rail, replay);
+  declareLists(rail, replay);
   refuseDamaged(rail, replay.out);
   sameAsBefore(lastParts(rail), replay.out);
   return replay.out;
@@ -229,8 +230,17 @@ function writeTypes(rail: RailState, replay: Replay): void {
   // What a copied sheet began with may have gone since.
   const overrides = replay.types.overrides.filter(({ part }) => replay.out.get(part) !== null);
   const types = { ...replay.types, overrides };
-  if (types.defaults.length + types.overrides.length + types.gone.length === 0) return;
+  if (types.byExtension.length + types.overrides.length + types.gone.length === 0) return;
   putText(rail, replay, CONTENT_TYPES, typesWith(textNow(rail, replay, CONTENT_TYPES), types));
+}
+
+/** A new part's relationships are a part too, whoever wrote them: not every file says of all such lists what they are. */
+function declareLists(rail: RailState, replay: Replay): void {
+  const made = [...replay.out].find(([part, text]) => text && isRelationships(part) && !rail.book.pkg.has(part))?.[0];
+  if (made === undefined) return;
+  const before = textNow(rail, replay, CONTENT_TYPES);
+  const text = madeOf(rail, 'relationships type', before, null, () => withRelationshipsTyped(before, made));
+  putText(rail, replay, CONTENT_TYPES, text);
 }
 
 /** What the rail itself writes. */

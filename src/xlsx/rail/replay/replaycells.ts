@@ -1,4 +1,5 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
+
 import { cellOfKey } from '../../calc/cellkey.ts';
 import type { CalcResult, FilledCells } from '../../calc/types.ts';
 import { areasOver } from '../../formula/areaindex.ts';
@@ -18,6 +19,7 @@ import { formatsNow, typedCells } from '../looks/styled.ts';
 import {
   filledBlocks,
   formulaTyped,
+  isNumber,
   recalculated,
   recalculation,
   spillsNow,
@@ -25,7 +27,7 @@ import {
   typedAnswers,
   typedArrays,
 } from '../recalc.ts';
-import { kept, layersOf, original, standing, stands } from '../state.ts';
+import { kept, layersOf, original, partsWith, standing, stands } from '../state.ts';
 import type {
   AnswerValue,
   CellKey,
@@ -37,6 +39,7 @@ import type {
   StyledCell,
   ValueEntry,
 } from '../types.ts';
+import { valuesOn } from '../valueground.ts';
 import {
   at,
   type CellsHere,
@@ -122,10 +125,11 @@ class CellEdits {
     const rail = this.#rail;
     const typed = typedCells(this.#replay.styled);
     const values = layersOf(rail, 'value').ground as ReadonlyMap<PlaceKey, ValueEntry>;
-    const [below, since] = [partsOf(values), partsOf(typed.upper)];
+    const since = partsOf(typed.upper);
     const formatted = formatsNow(rail).cells;
     const emptied = partsOf(rail.ask.emptied(rail));
-    const parts = [emptied, below, since, this.#filled].flatMap(map => [...map.keys()]);
+    const parts = [emptied, since, this.#filled].flatMap(map => [...map.keys()]);
+    parts.push(...partsWith(rail, 'value'));
     for (const part of new Set([...formatted.parts(), ...parts, ...this.#replay.lines.keys()])) {
       const here: CellsHere = {
         formatted: formatted.rowsOn(part),
@@ -133,7 +137,7 @@ class CellEdits {
         cleared: emptied.get(part) ?? [],
         typed,
         values,
-        below: below.get(part) ?? [],
+        below: valuesOn(values, part),
         since: since.get(part) ?? [],
         joined: this.#joined.get(part) ?? [],
         filled: this.#filled.get(part) ?? [],
@@ -292,7 +296,9 @@ class CellEdits {
   answers(): void {
     for (const { sheet, part, row, col, value, table } of recalculated(this.#rail)) {
       const held = this.#replay.held?.get(cellKey(sheet, row, col));
-      this.#answer(part, row, col, held ? { ...held } : value, table === true);
+      const shown = held ? { ...held } : value;
+      const ahead = this.#replay.grounds.get(part)?.answered.get(placeKey(part, row, col));
+      if (ahead === undefined || !isNumber(shown, ahead)) this.#answer(part, row, col, shown, table === true);
     }
   }
 

@@ -3,7 +3,7 @@ import { columnAt } from '../../read/ordered.ts';
 import type { RowEntry, ScannedSheet } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
-import { base, dyDescentName, scanOf } from '../frame.ts';
+import { base, descentAttribute, scanOf } from '../frame.ts';
 import { inOrder, keptFor, partsWith } from '../state.ts';
 import type { AutoRow, LinesDraft, RailState, Replay, RowState } from '../types.ts';
 
@@ -69,10 +69,10 @@ function fittedAttributes(
   const { scan } = made;
   const sized = rail.ask.rowsNow(rail, part);
   const all = new Map(made.sized);
-  const descentName = dyDescentName(base(rail, part));
+  const attribute = descentAttribute(base(rail, part));
   const attributesOf = (fit: AutoRow, custom: boolean): Attrs => {
     const attrs: Attrs = new Map();
-    fitRow(attrs, fit, custom, scan.format.defaultRowHeight, descentName);
+    fitRow(attrs, fit, custom, scan.format.defaultRowHeight, attribute);
     return attrs;
   };
   // Rows that came to one fit share its record, and so its attributes.
@@ -81,7 +81,7 @@ function fittedAttributes(
     const state = sized.get(row);
     if (state) {
       const attrs: Attrs = new Map(all.get(row));
-      fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, descentName);
+      fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, attribute);
       if (attrs.size > 0) all.set(row, attrs);
       continue;
     }
@@ -137,9 +137,9 @@ function fitRow(
   { fit, descent }: AutoRow,
   custom: boolean,
   defaultHeight: number,
-  descentName: string | null,
+  attribute: ReturnType<typeof descentAttribute>,
 ): void {
-  if (descentName) attrs.set(descentName, (fit ? fit.dyText : descent) ?? null);
+  if (attribute) attrs.set(attribute.name, (attribute.isWritten && (fit ? fit.dyText : descent)) || null);
   if (!fit) return;
   if (!custom) attrs.set('ht', fit.ht === defaultHeight ? null : fit.ht);
   attrs.set('thickTop', fit.top ? '1' : null).set('thickBot', fit.bottom ? '1' : null);

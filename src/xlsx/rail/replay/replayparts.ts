@@ -3,6 +3,7 @@
  * a part that comes out as it was opened is no changed part.
  */
 import { textPart } from '../../read/parts.ts';
+import { namesTaken } from '../../read/workbook.ts';
 import { baseOf } from '../frame.ts';
 import { kept, original } from '../state.ts';
 import type { RailState, Replay } from '../types.ts';
@@ -14,6 +15,12 @@ export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
   if (replay.asOpened.has(part)) return true;
   return (rail.book.pkg.has(part) || rail.originals.has(part)) && baseOf(rail, part) !== null;
 }
+
+const namesOpened = kept<ReadonlySet<string>>([], rail => namesTaken(rail.book.pkg));
+
+/** Whether a new part may take a name: none has it, and none had it, be it one that a copied sheet began with. */
+export const isFree = (rail: RailState, replay: Replay, part: string): boolean =>
+  !namesOpened(rail).has(part.toLowerCase()) && !rail.originals.has(part) && !hasNow(rail, replay, part);
 
 /** A part's text as this replay has it so far. */
 export function textNow(rail: RailState, replay: Replay, part: string): string {

@@ -14,7 +14,7 @@ import {
   STYLE_TYPE,
   stylePart,
 } from '../../things/chartmake.ts';
-import { inEnglish, withTitle } from '../../things/charttitle.ts';
+import { withTitle } from '../../things/charttitle.ts';
 import { ridsIn, thingsIn } from '../../things/drawing.ts';
 import {
   anchorXml,
@@ -22,22 +22,20 @@ import {
   DRAWING_TYPE,
   drawingPart,
   IMAGE_REL,
-  type NewRel,
-  RELS_SHELL,
-  withImageRels,
   withThings,
 } from '../../things/drawingwritten.ts';
 import { IMAGE_TYPES } from '../../things/images.ts';
 import type { ThingPlace, ThingSpec } from '../../things/types.ts';
-import { withElement } from '../../write/sheetxml.ts';
-import { withColon } from '../../write/splice.ts';
+import { NO_RELATIONSHIPS, unlessEmpty, withRelationships } from '../../write/packagelists.ts';
+import { withElement, withRelated } from '../../write/sheetxml.ts';
+import type { NewRelationship } from '../../write/types.ts';
 import { chartPartOf, imageOf, thingBackProblem, thingsOfFile, thingsSet } from '../features/things.ts';
 import { openedView } from '../frame.ts';
 import { kept, standsOn } from '../state.ts';
 import type { RailFeature, RailState, Replay, SheetDraft, ThingEntry } from '../types.ts';
 import { chartTextNow } from './chartcells.ts';
 import { relativeTo } from './plan.ts';
-import { hasNow, putText, removePart, textNow } from './replayparts.ts';
+import { hasNow, isFree, putText, removePart, textNow } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
 import { placesBy, startsNow, usualRowOn } from './thingedges.ts';
 
@@ -101,7 +99,7 @@ function writeImages(rail: RailState, replay: Replay): void {
     const image = made ? imageOf(rail, hash) : null;
     if (!image) continue;
     replay.out.set(part, image.part);
-    replay.types.defaults.push({ ext: image.ext, type: IMAGE_TYPES.get(image.ext)! });
+    replay.types.byExtension.push({ part, type: IMAGE_TYPES.get(image.ext)! });
   }
 }
 
@@ -109,7 +107,7 @@ function writeImages(rail: RailState, replay: Replay): void {
 
 /** New relationships of a drawing, which take the first free ids. */
 class DrawingRels {
-  readonly added: NewRel[] = [];
+  readonly added: NewRelationship[] = [];
   readonly #ids: Set<string>;
   /** The part of an image to the first relationship that names it. */
   readonly #images = new Map<string, string>();
@@ -165,10 +163,11 @@ function writeSheet(rail: RailState, replay: Replay, sheet: SheetDraft): void {
 
   if (file.drawing === null) {
     putText(rail, replay, drawing, drawingPart(anchors));
-    const text = withImageRels(null, RELS_SHELL, new Set(), rels.added);
-    if (text !== null) putText(rail, replay, relsFor(drawing), text);
+    if (rels.added.length > 0) {
+      putText(rail, replay, relsFor(drawing), withRelationships(NO_RELATIONSHIPS, rels.added));
+    }
     const [id] = relate(rail, replay, sheet, [{ type: DRAWING_REL, part: drawing }]);
-    sheet.around = withElement(sheet.around, 'drawing', prefix => `<${withColon(prefix)}drawing r:id="${id}"/>`);
+    sheet.around = withRelated(sheet.around, 'drawing', id!);
     return;
   }
 
@@ -196,12 +195,8 @@ function writeSheet(rail: RailState, replay: Replay, sheet: SheetDraft): void {
   }
   if (went.size + rels.added.length === 0) return;
   const part = relsFor(drawing);
-  const relsText = withImageRels(
-    hasNow(rail, replay, part) ? textNow(rail, replay, part) : null,
-    RELS_SHELL,
-    went,
-    rels.added,
-  );
+  const related = hasNow(rail, replay, part) ? textNow(rail, replay, part) : NO_RELATIONSHIPS;
+  const relsText = unlessEmpty(withRelationships(related, rels.added, went));
   if (relsText === null) removePart(rail, replay, part);
   else putText(rail, replay, part, relsText);
 }
@@ -234,9 +229,6 @@ function freeDrawing(rail: RailState, replay: Replay): string {
   }
 }
 
-const isFree = (rail: RailState, replay: Replay, part: string): boolean =>
-  !rail.book.pkg.has(part) && !hasNow(rail, replay, part);
-
 /** Writes the four parts of a chart made here, and answers the chart's own. */
 function writeChart(rail: RailState, replay: Replay, { sheet, now }: MadeHere, declared: Declared[]): string {
   const chart = now.chart!;
@@ -260,7 +252,7 @@ function writeChart(rail: RailState, replay: Replay, { sheet, now }: MadeHere, d
 function retitle(rail: RailState, replay: Replay, sheet: string, oid: number, words: string): void {
   const file = thingsOfFile(rail, sheet);
   const part = chartPartOf(rail, file, file.things.find(({ id }) => id === oid)?.rid ?? null);
-  if (part !== null) putText(rail, replay, part, withTitle(inEnglish(textNow(rail, replay, part)), words));
+  if (part !== null) putText(rail, replay, part, withTitle(textNow(rail, replay, part), words));
 }
 
 // ---- What is left over ------------------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 /** Blank sheets added, and where any new sheet is kept: its name, its part and the numbers the workbook knows it by. */
-import { blankSheet, withoutOwnFormat } from '../../write/place.ts';
+import { highest } from '../../read/lists.ts';
+import { blankSheet } from '../../write/place.ts';
 import { mentions, sameName } from '../../write/sheetnames.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { everAdded, orderNow, sheetsNow } from '../identity.ts';
@@ -46,7 +47,7 @@ export function newPlace(rail: RailState, after: SheetKey | null): Place {
   const place: Place = {
     sheet: nextKey(rail),
     part: `xl/worksheets/sheet${n}.xml`,
-    sheetId: Math.max(0, ...ids) + 1,
+    sheetId: highest(ids) + 1,
     rid: `rId${rid}`,
     after,
   };
@@ -79,20 +80,16 @@ export function putSheet(
 
 export type AddedSheetResult = Refusal | (Accepted & { readonly key: SheetKey });
 
-/** A blank sheet in the form of the first that can give it; one with groups or widths of its own only where none has not. */
+/** A blank sheet in the form of the first that says how high its rows usually are; of the first at all where none does. */
 function blankLike(rail: RailState): string | null {
-  const texts = rail.book.sheets.flatMap(({ type, part }) =>
-    type === 'worksheet' && part !== null && original(rail, part).roundTrips ? [original(rail, part).text] : [],
-  );
-  for (const text of texts) {
-    const blank = blankSheet(text);
-    if (blank !== null) return blank;
+  let other: string | null = null;
+  for (const { type, part } of rail.book.sheets) {
+    if (type !== 'worksheet' || part === null || !original(rail, part).roundTrips) continue;
+    const blank = blankSheet(original(rail, part).text);
+    if (blank?.saysHeight) return blank.text;
+    other ??= blank?.text ?? null;
   }
-  for (const text of texts) {
-    const blank = blankSheet(withoutOwnFormat(text));
-    if (blank !== null) return blank;
-  }
-  return null;
+  return other;
 }
 
 export function addSheet(rail: RailState, after: SheetKey | null): AddedSheetResult {

@@ -6,7 +6,7 @@ import { noted, notesNow, notesSet } from '../../rail/features/notes.ts';
 import { threadsNow } from '../../rail/features/threads.ts';
 import { standing } from '../../rail/state.ts';
 import { attr, findTag, findTags, prefixedAttr } from '../../read/tags.ts';
-import { readRels, relsFor } from '../../read/workbook.ts';
+import { contentTypesOf, readRels, relsFor } from '../../read/workbook.ts';
 import { VML_REL } from '../../tools/noteboxes.ts';
 import { authorsIn, notesIn, shapesIn } from '../../tools/notes.ts';
 import { COMMENTS_REL } from '../../tools/noteswritten.ts';
@@ -64,7 +64,7 @@ export function noteClaims({ opened, before, after }: BookCheck, parts: readonly
     goes: reached,
     changes: [...reached, TYPES],
     makes: reached.filter(part => !opened.has(part)),
-    declares: [...own].filter(part => part.endsWith('.xml')),
+    declares: own,
     extensions: ['vml'],
   };
 }
@@ -81,8 +81,9 @@ export function declaredProblems({ before, after }: BookCheck, part: string): st
       problems.push(`${gone} is declared, and not there`);
     }
   }
-  const declared = findTags(after.text(TYPES), 'Default').some(tag => attr(tag, 'Extension')?.toLowerCase() === 'vml');
-  if (is!.drawing && !declared) problems.push('a drawing for notes is there, and its kind is not declared');
+  const drawing = is!.drawing;
+  if (drawing && !contentTypesOf(after.book.pkg)(drawing)?.endsWith('.vmlDrawing'))
+    problems.push('a drawing for notes is there, and its kind is not declared');
   return problems;
 }
 

@@ -90,7 +90,7 @@ function claimsOf(check: BookCheck): Claims | null {
     changes: [...all, TYPES],
     makes: all.filter(part => !check.opened.has(part)),
     raw: images,
-    declares: markup,
+    declares: [...markup, ...images],
     extensions: ['png', 'jpg', 'jpeg'],
     strips: new Map([...titledCharts(check.rail)].map(part => [part, withoutTitle])),
   };

@@ -34,13 +34,15 @@ function viewIn(text: string): string | null {
   return tag === null ? null : foundAt(text, tag).text;
 }
 
+/** What a sheet without a view is shown by. */
+const NO_VIEW = '<sheetView workbookViewId="0"/>';
+
 const viewWords = (view: string): string => (view === 'pageBreakPreview' ? 'page map' : `${view} view`);
 
 function viewProblems(name: string, was: string, now: string, wanted: ViewNow): string[] {
-  const [before, after] = [viewIn(was), viewIn(now)];
-  if (before === null || after === null) {
-    return before === after ? [] : [`${name}: its view is ${before === null ? 'new' : 'gone'}`];
-  }
+  const after = viewIn(now);
+  const before = viewIn(was) ?? NO_VIEW;
+  if (after === null) return before === NO_VIEW ? [] : [`${name}: its view is gone`];
   const [old, got] = [readView(before), readView(after)];
   const { changed } = wanted;
   const problems: string[] = [];

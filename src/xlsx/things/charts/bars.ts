@@ -37,7 +37,7 @@ export function drawBars(
     if (said === null) continue;
     for (const bar of bars) {
       const label = said(bar.i);
-      if (label !== null) drawLabel(plot, bar, label, isStacked(group));
+      if (label !== null) drawLabel(plot, bar, label, isStacked(group) ? null : freeEnd(plot, ground, bar.value));
     }
   }
 }
@@ -97,18 +97,30 @@ function toldApart(bars: readonly Bar[], onSide: boolean): readonly Pick<Bar, 'b
   return [...seen.values()];
 }
 
+/** Which way a bar goes from its axis: 1 up or to the right, -1 down or to the left, as a negative one mostly does. */
+function freeEnd({ up, onSide }: Plot, { value: on, category }: Ground, value: number): 1 | -1 {
+  const [from, to] = [crossingOn(category, on.scale), value].map(at => up(on, at)) as [number, number];
+  return (onSide ? to < from : to > from) ? -1 : 1;
+}
+
+/** Beyond the bar's free end; in the middle of one that has none, since others lie on it. */
 function drawLabel(
   { labels, onSide, format, ink }: Plot,
   { value, box }: Bar,
   said: ValueLabel,
-  stacked: boolean,
+  end: 1 | -1 | null,
 ): void {
   const words = format(value, said.format);
   const colour = said.text.color ?? ink;
   const [x, y] = [box.x + box.w / 2, box.y + box.h / 2];
-  if (stacked) labels.words([x, y], words, said.text, colour, { anchor: 'middle' });
-  else if (onSide) labels.words([box.x + box.w + APART, y], words, said.text, colour, { anchor: 'start' });
-  else labels.words([x, box.y - APART - lineOf(said.text) / 2], words, said.text, colour, { anchor: 'middle' });
+  if (end === null) labels.words([x, y], words, said.text, colour, { anchor: 'middle' });
+  else if (onSide) {
+    const at = end === 1 ? box.x + box.w + APART : box.x - APART;
+    labels.words([at, y], words, said.text, colour, { anchor: end === 1 ? 'start' : 'end' });
+  } else {
+    const off = APART + lineOf(said.text) / 2;
+    labels.words([x, end === 1 ? box.y - off : box.y + box.h + off], words, said.text, colour, { anchor: 'middle' });
+  }
 }
 
 /** What the values of each point come to, whatever their signs. */

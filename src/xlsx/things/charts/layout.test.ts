@@ -124,6 +124,56 @@ test('bars on their side begin at the bottom, or at the top where the axis is tu
   assert.ok(texts(items).some(({ s, y }) => s === '30' && y < layout.inner.y + 4));
 });
 
+test('a value stands beyond the free end of its bar, wherever the axis crosses', () => {
+  const tail = '<c:dLbls><c:showVal val="1"/></c:dLbls>';
+  const crossing = (at: number) =>
+    `<c:catAx><c:axId val="1"/><c:crossAx val="2"/><c:crossesAt val="${at}"/></c:catAx><c:valAx><c:axId val="2"/><c:crossAx val="1"/></c:valAx>`;
+  const cases: readonly (readonly [axes: string, onSide: boolean, beyond: readonly number[]])[] = [
+    ['', false, [1, -1]],
+    ['', true, [1, -1]],
+    [crossing(40), false, [-1, -1]],
+  ];
+  for (const [axes, onSide, beyond] of cases) {
+    const head = onSide ? '<c:barDir val="bar"/>' : '';
+    const { items, layout } = drawn(plotted('barChart', of([31, -37]), { head, tail, axes }));
+    const sides = ['31', '-37'].map((word, i) => {
+      const { x, y } = texts(items).find(({ s }) => s === word)!;
+      const { box } = layout.points[i]!;
+      const [at, from, to] = onSide ? [x - 4, box.x, box.x + box.w] : [-(y - 4), -(box.y + box.h), -box.y];
+      return at > to ? 1 : at < from ? -1 : 0;
+    });
+    assert.deepEqual(sides, beyond, `${axes} ${onSide}`);
+  }
+});
+
+test('a legend put somewhere by hand stands there, with all the names that it has room for', () => {
+  const legend = (pos: string, at: string) =>
+    drawn(
+      plotted('barChart', of([1], [2], [3], [4])).replace(
+        '</c:plotArea>',
+        `</c:plotArea><c:legend><c:legendPos val="${pos}"/><c:layout><c:manualLayout><c:xMode val="edge"/><c:yMode val="edge"/>${at}</c:manualLayout></c:layout></c:legend>`,
+      ),
+    );
+  const places = ({ items }: DrawnChart) => texts(items).filter(({ s }) => s.startsWith('Series'));
+  const [x, y] = [0.25 * 392, 0.5 * 242];
+  const small = '<c:x val="0.25"/><c:y val="0.5"/><c:w val="0.15"/><c:h val="0.2"/>';
+  const low = '<c:x val="0.25"/><c:y val="0.5"/><c:w val="0.75"/><c:h val="0.08"/>';
+  for (const [pos, at, rows] of [
+    ['r', small, 4],
+    ['b', small, 4],
+    ['r', low, 1],
+    ['r', '<c:x val="0.25"/><c:y val="0.5"/>', 4],
+  ] as const) {
+    const drawing = legend(pos, at);
+    const names = places(drawing);
+    near(drawing.layout.legend!.x, x);
+    near(drawing.layout.legend!.y, y);
+    assert.equal(names.length, 4, pos + at);
+    assert.equal(new Set(names.map(name => name.y)).size, rows, pos + at);
+    assert.ok(names.every(name => name.x > x && name.y > y));
+  }
+});
+
 test('an area lies behind the columns and lines of its axis', () => {
   const group = (kind: string, at: number, ids = AXIS_IDS) =>
     `<c:${kind}>${seriesXml(at, { values: [9, 8, 7] })}${ids}</c:${kind}>`;

@@ -1,6 +1,6 @@
 /** A chart's legend: what stands in it, the room it takes from the plot, and how it is drawn. */
 import type { ThemeFacts } from '../../read/types.ts';
-import type { Canvas } from './canvas.ts';
+import { type Canvas, shareOfArea } from './canvas.ts';
 import { pointColour } from './colours.ts';
 import { lineColour } from './looks.ts';
 import { drawMarker, markerOf } from './markers.ts';
@@ -48,6 +48,8 @@ export const EDGE = 2;
 const AFTER_KEY = 2.5;
 const SIDE = { before: 5.26, after: 3.7 };
 const ROW = { before: 8.1, after: 3.8 };
+/** The least height of an entry, in sizes of its letters. */
+const LINE = 1.2;
 
 export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): LegendLaid {
   const { modern, area } = facts;
@@ -67,11 +69,49 @@ export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): L
     canvas.words([x + key + AFTER_KEY, y], entry.text, look, look.color ?? ink, { anchor: 'start' });
   };
 
-  const widest = entries.reduce((most, entry) => Math.max(most, entry.width), 0);
+  const widest = widestOf(entries);
+  /** Side by side, what is free between them. */
+  const inOneRow = (canvas: Canvas, entries: readonly Entry[], { x: from, w }: Box, y: number, ink: string): void => {
+    const content = entries.reduce((sum, entry) => sum + key + AFTER_KEY + entry.width, 0);
+    const alone = entries.length < 2;
+    const space = alone ? 0 : Math.max(2, (w - ROW.before - ROW.after - content) / (entries.length - 1));
+    let x = alone ? from + (w - content) / 2 : from + ROW.before;
+    for (const entry of entries) {
+      drawn(canvas, entry, x, y, ink);
+      x += key + AFTER_KEY + entry.width + space;
+    }
+  };
+
+  /** In a box given by hand they stand in as many columns as it is wide for, evenly down to its end. */
+  const drawIn = (canvas: Canvas, box: Box, ink: string): void => {
+    const besides = key + SIDE.before + AFTER_KEY + SIDE.after;
+    const isLow = box.h < 2 * LINE * size;
+    if (isLow && all.reduce((sum, entry) => sum + entry.width + besides, 0) <= box.w + besides) {
+      inOneRow(canvas, all, box, box.y + box.h / 2, ink);
+      return;
+    }
+    const across = within(Math.floor(box.w / (widestOf(all) + besides)), 1, all.length);
+    const rows = within(Math.floor(box.h / (LINE * size)), 1, Math.ceil(all.length / across));
+    const [w, h] = [box.w / across, box.h / rows];
+    // The box was as wide as Excel measured its names.
+    const named = fitted(all, look, w - besides + size);
+    for (const [i, entry] of named.slice(0, rows * across).entries()) {
+      const y = box.y + (Math.floor(i / across) + 0.5) * h;
+      drawn(canvas, entry, box.x + (i % across) * w + SIDE.before, y, ink);
+    }
+  };
+  const placed = (usual: LegendLaid): LegendLaid => {
+    if (legend.placed === null) return usual;
+    const boxIn = (outer: Box): Box => {
+      const { w, h } = usual.box(outer);
+      return shareOfArea({ w: w / area.w, h: h / area.h, ...legend.placed! }, area);
+    };
+    return { room: usual.room, box: boxIn, draw: drawIn };
+  };
+
   if (inRow) {
     const each = 1.7 * size + 0.25 + (lined ? lineKey - block : 0) + (modern && entries[0]?.point ? 0.39 : 0);
     const whole = entries.reduce((sum, entry) => sum + entry.width + each, 0);
-    const content = entries.reduce((sum, entry) => sum + key + AFTER_KEY + entry.width, 0);
     // Wider than the chart, it takes several rows, its entries under one another.
     const most = area.w - 2 * EDGE;
     const across = whole <= most ? entries.length : Math.max(1, Math.floor(most / (widest + each)));
@@ -81,7 +121,7 @@ export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): L
     const y = pos === 'b' ? Math.max(0, area.h - EDGE - h) : room.top;
     const box = { x: (area.w - w) / 2, y, w, h };
     const taken = pos === 'b' ? { ...room, bottom: y - GAP } : { ...room, top: y + h + GAP };
-    return {
+    return placed({
       room: overlay ? room : taken,
       box: () => box,
       draw: (canvas, _, ink) => {
@@ -92,15 +132,9 @@ export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): L
           }
           return;
         }
-        const alone = entries.length < 2;
-        const space = alone ? 0 : Math.max(2, (w - ROW.before - ROW.after - content) / (entries.length - 1));
-        let x = alone ? box.x + (w - content) / 2 : box.x + ROW.before;
-        for (const entry of entries.slice(0, across)) {
-          drawn(canvas, entry, x, y + row / 2, ink);
-          x += key + AFTER_KEY + entry.width + space;
-        }
+        inOneRow(canvas, entries.slice(0, across), box, y + row / 2, ink);
       },
-    };
+    });
   }
 
   const w = widest + key + SIDE.before + AFTER_KEY + SIDE.after;
@@ -108,14 +142,16 @@ export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): L
   const taken = pos === 'l' ? { ...room, left: x + w + GAP } : { ...room, right: x - GAP };
   const shown = entries.slice(0, Math.max(1, Math.floor(area.h / row)));
   const h = row * shown.length;
-  return {
+  return placed({
     room: overlay ? room : taken,
     box: outer => ({ x, y: within(outer.y + (outer.h - h) / 2, 0, Math.max(0, area.h - h)), w, h }),
     draw: (canvas, box, ink) => {
       for (const [i, entry] of shown.entries()) drawn(canvas, entry, x + SIDE.before, box.y + (i + 0.5) * row, ink);
     },
-  };
+  });
 }
+
+const widestOf = (entries: readonly Entry[]): number => entries.reduce((most, entry) => Math.max(most, entry.width), 0);
 
 /** Names too long for a small chart are cut. */
 const fitted = (entries: readonly Entry[], look: ChartTextLook, room: number): readonly Entry[] =>

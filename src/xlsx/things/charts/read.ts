@@ -2,6 +2,7 @@
  * Reads a chart's part into one plain record, or refuses it by the name of its kind. Only elements that stand where the
  * format puts them count: a trend line, a single point's label or an axis title has a layout and flags of its own.
  */
+import { decodeWords } from '../../read/spelling.ts';
 import { children, decodeText, elements, findTag, isTrue, items, numberIn, region } from '../../read/tags.ts';
 import type { Region, ThemeFacts } from '../../read/types.ts';
 import { childOf, lookIn, runIn, textIn } from './looks.ts';
@@ -261,7 +262,7 @@ function sourceIn(text: string, region: Region | null): SeriesSource | null {
 }
 
 const textOf = (text: string, region: Region | null): string | null =>
-  region === null ? null : decodeText(text.slice(region.start, region.end));
+  region === null ? null : decodeWords(text.slice(region.start, region.end));
 
 /** As many as a sheet has rows. */
 const MOST_POINTS = 1_048_576;
@@ -382,6 +383,7 @@ function legendIn({ text, theme, look }: Reading, region: Region | null): ChartL
   const said = familyOf(text, region);
   return {
     pos: said.value('legendPos') ?? 'r',
+    placed: placedIn(text, said.child('layout')),
     overlay: said.flag('overlay', false),
     text: textIn(text, said.child('txPr'), theme, look),
     left: new Set(
@@ -393,11 +395,13 @@ function legendIn({ text, theme, look }: Reading, region: Region | null): ChartL
   };
 }
 
+const shareOf = (share: number): number => Math.min(1, Math.max(0, share));
+
 function layoutIn(text: string, region: Region | null): PlotLayout | null {
   const manual = childOf(text, region, 'manualLayout');
   if (manual === null) return null;
   const said = familyOf(text, manual);
-  const share = (local: string, usual: number): number => Math.min(1, Math.max(0, said.number(local) ?? usual));
+  const share = (local: string, usual: number): number => shareOf(said.number(local) ?? usual);
   return {
     x: share('x', 0),
     y: share('y', 0),
@@ -405,4 +409,15 @@ function layoutIn(text: string, region: Region | null): PlotLayout | null {
     h: share('h', 1),
     inner: said.value('layoutTarget') === 'inner',
   };
+}
+
+/** Where a legend was put. Without both edges the file tells how far it was moved from a place that it does not name. */
+function placedIn(text: string, region: Region | null): ChartLegend['placed'] {
+  const manual = childOf(text, region, 'manualLayout');
+  if (manual === null) return null;
+  const said = familyOf(text, manual);
+  const [x, y, w, h] = ['x', 'y', 'w', 'h'].map(local => said.number(local));
+  if (said.value('xMode') !== 'edge' || said.value('yMode') !== 'edge' || x == null || y == null) return null;
+  const sized = Boolean(w && h) && said.value('wMode') !== 'edge' && said.value('hMode') !== 'edge';
+  return { x: shareOf(x), y: shareOf(y), ...(sized && { w: shareOf(w!), h: shareOf(h!) }) };
 }

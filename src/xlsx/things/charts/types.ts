@@ -123,6 +123,8 @@ export type ChartTitle = {
 
 export type ChartLegend = {
   readonly pos: string;
+  /** The box it was given by hand, in shares of the chart's area; one without a size is as large as its names need. */
+  readonly placed: (Pick<Box, 'x' | 'y'> & Partial<Pick<Box, 'w' | 'h'>>) | null;
   readonly overlay: boolean;
   readonly text: ChartTextLook;
   /** The entries taken out of it: series, or slices, counted in the order of the file. */

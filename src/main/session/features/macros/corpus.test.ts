@@ -3,7 +3,6 @@
  * project takes a recorded one, which does the same again once the workbook was saved and opened.
  */
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -153,8 +152,7 @@ corpusTest(
       assert.ok(session.runMacro(macro, START).ok, name);
       const saved = session.save();
       assert.equal(saved.saved, true, `${name}: ${saved.says}`);
-      if (checker !== null && (process.env['CALVORA_EVERY'] || CHECKED.has(name)))
-        execFileSync(checker, [session.path]);
+      if (process.env['CALVORA_EVERY'] || CHECKED.has(name)) checker?.([session.path]);
 
       const again = sessionOver(session.path, readFileSync(session.path));
       const streams = streamsOf(again);

@@ -1,0 +1,84 @@
+/**
+ * The list of changes as it crosses: after a day's work it is long, and each answer carries it. The main process sends what is
+ * new of it, and the page's end puts that to the list it had from the answer before. A page loaded since has none, and asks
+ * for the whole.
+ */
+import type { ChangeRecord } from './types.ts';
+
+type News = {
+  /** Which list this makes, and of which; 0 for none: then `put` is the whole. */
+  readonly list: number;
+  readonly after: number;
+  readonly gone: readonly number[];
+  readonly put: readonly ChangeRecord[];
+};
+
+type Answer = { readonly changes: readonly ChangeRecord[] };
+type Short = { readonly changes: { readonly news: News } };
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null;
+
+const hasList = (answer: unknown): answer is Answer => isRecord(answer) && Array.isArray(answer['changes']);
+const hasNews = (answer: unknown): answer is Short =>
+  isRecord(answer) && isRecord(answer['changes']) && 'news' in answer['changes'];
+
+/** Plain data, whose keys come in one order for a kind. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (!isRecord(a) || !isRecord(b)) return false;
+  const keys = Object.keys(a);
+  return keys.length === Object.keys(b).length && keys.every(key => isSame(a[key], b[key]));
+}
+
+/** What is new in one list since another. Both have the newest first, and mostly the very same records. */
+function between(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): Pick<News, 'gone' | 'put'> {
+  const gone: number[] = [];
+  const put: ChangeRecord[] = [];
+  let at = 0;
+  for (const change of now) {
+    for (; at < before.length && before[at]!.id > change.id; at++) gone.push(before[at]!.id);
+    const was = before[at]?.id === change.id ? before[at++] : null;
+    if (!isSame(was, change)) put.push(change);
+  }
+  for (; at < before.length; at++) gone.push(before[at]!.id);
+  return { gone, put };
+}
+
+/** The main process's end. */
+export function listsSent(): (answer: unknown, isWhole: boolean) => unknown {
+  let last: readonly ChangeRecord[] = [];
+  let list = 0;
+  return (answer, isWhole) => {
+    if (!hasList(answer)) return answer;
+    const { changes } = answer;
+    const news: News = {
+      after: isWhole ? 0 : list,
+      list: ++list,
+      ...between(isWhole ? [] : last, changes),
+    };
+    last = changes;
+    return { ...answer, changes: { news } };
+  };
+}
+
+/** The page's end. `askWhole` asks for the list of the workbook that the answer is about. */
+export function listsHeard(): (answer: unknown, askWhole: () => Promise<unknown>) => unknown {
+  let last: readonly ChangeRecord[] = [];
+  let list = 0;
+  const opened = async (answer: unknown, askWhole: () => Promise<unknown>): Promise<unknown> => {
+    if (!hasNews(answer)) return answer;
+    const { news } = answer.changes;
+    if (news.after !== 0 && news.after !== list) {
+      const whole = await opened(await askWhole(), askWhole);
+      return { ...answer, changes: hasList(whole) ? whole.changes : [] };
+    }
+    const other = new Set([...news.gone, ...news.put.map(({ id }) => id)]);
+    const stays = news.after === 0 ? [] : last.filter(({ id }) => !other.has(id));
+    // The newest first, as it was made.
+    last = news.put.length === 0 ? stays : [...news.put, ...stays].sort((a, b) => b.id - a.id);
+    list = news.list;
+    return { ...answer, changes: last };
+  };
+  return opened;
+}
