@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { StyledCell, ValueEntry } from '../rail/types.ts';
 import { answeredRow } from './answeredrows.ts';
 import type { RecalculatedCell } from './types.ts';
 
@@ -7,6 +8,12 @@ const answer = (v: number, more = {}): RecalculatedCell => ({ row: 5, value: { k
 const row = (...cells: readonly string[]): string => `<row r="5" spans="1:3">${cells.join('')}`;
 const A5 = '<c r="A5"><v>1</v></c>';
 const formula = (v: string, f = 'A5+1', more = ''): string => `<c r="B5" s="3"${more}><f>${f}</f><v>${v}</v></c>`;
+
+const NOTHING = {
+  recalculated: new Map<string, never>(),
+  values: new Map<string, never>(),
+  looks: new Map<string, never>(),
+};
 
 test('a row is right as it stands only where new numbers of its formulas are all that is new', () => {
   const before = row(A5, formula('2'));
@@ -27,8 +34,46 @@ test('a row is right as it stands only where new numbers of its formulas are all
     ['a mark of its own', row(A5, formula('8')), answer(8, { ca: true }), false],
   ];
   for (const [what, after, wanted, right] of cases) {
-    assert.equal(answeredRow(before, after, new Map(wanted === null ? [] : [['B5', wanted]])), right, what);
+    const recalculated = new Map(wanted === null ? [] : [['B5', wanted]]);
+    assert.equal(answeredRow(before, after, { ...NOTHING, recalculated }, 0), right, what);
   }
   const text = row(A5, '<c r="B5" t="str"><f>A5+1</f><v>a</v></c>');
-  assert.equal(answeredRow(text, row(A5, formula('8')), new Map([['B5', answer(8)]])), false, 'a text before');
+  const recalculated = new Map([['B5', answer(8)]]);
+  assert.equal(answeredRow(text, row(A5, formula('8')), { ...NOTHING, recalculated }, 0), false, 'a text before');
+});
+
+test('a row is right as it stands where each number typed into it stands in place of another, and its answers are new', () => {
+  const typedA5 = (cell: string): string => row(cell, formula('8'));
+  const SEVEN = '<c r="A5"><v>7</v></c>';
+  type Typed = {
+    readonly before?: string;
+    readonly value?: unknown;
+    readonly look?: object | null;
+    readonly count?: number;
+  };
+  const cases: readonly (readonly [string, string, Typed, boolean])[] = [
+    ['the number', typedA5(SEVEN), {}, true],
+    ['another number', typedA5('<c r="A5"><v>6</v></c>'), {}, false],
+    ['what stood before', typedA5(A5), {}, false],
+    ['another format', typedA5('<c r="A5" s="2"><v>7</v></c>'), {}, false],
+    ['a format that the cell had before', typedA5(SEVEN), { look: { exists: true, originalS: 2, base: 0 } }, false],
+    ['a format given to the cell', typedA5(SEVEN), { look: { changes: true, exists: true, originalS: 0 } }, false],
+    ['no look known', typedA5(SEVEN), { look: null }, false],
+    ['another kind', typedA5('<c r="A5" t="b"><v>7</v></c>'), {}, false],
+    ['a text typed', typedA5(SEVEN), { value: { kind: 's', v: '7' } }, false],
+    ['a text before', typedA5(SEVEN), { before: '<c r="A5" t="s"><v>1</v></c>' }, false],
+    ['a formula before', typedA5(SEVEN), { before: '<c r="A5"><f>1</f><v>1</v></c>' }, false],
+    ['a second value', typedA5('<c r="A5"><v>7</v><v>7</v></c>'), {}, false],
+    ['another cell typed into that is not there', typedA5(SEVEN), { count: 2 }, false],
+    ['an old answer beside it', row(SEVEN, formula('2')), {}, false],
+  ];
+  for (const [what, after, typed, right] of cases) {
+    const { before = A5, value = { kind: 'n', v: 7 }, look = { exists: true, originalS: 0 }, count = 1 } = typed;
+    const wants = {
+      recalculated: new Map([['B5', answer(8)]]),
+      values: new Map([['A5', { value } as ValueEntry]]),
+      looks: new Map(look === null ? [] : [['A5', look as StyledCell]]),
+    };
+    assert.equal(answeredRow(row(before, formula('2')), after, wants, count), right, what);
+  }
 });

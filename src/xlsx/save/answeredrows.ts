@@ -1,26 +1,30 @@
 /**
- * Rows of which nothing changed but the numbers that their formulas come to. A value may have changed a hundred thousand of
- * them: each is compared with its own text from before and let go. One that is not plainly right is left to who can say
- * what is wrong with it.
+ * Rows of which nothing changed but numbers: those that their formulas come to, and those typed into them. A value may have
+ * changed a hundred thousand rows, and a day's typing leaves a few in each: every one is compared with its own text from
+ * before and let go. One that is not plainly right is left to who can say what is wrong with it.
  */
-import type { AnswerValue } from '../rail/types.ts';
-import { resultOf } from './cells.ts';
-import type { RecalculatedCell } from './types.ts';
+import type { AnswerValue, StyledCell, ValueEntry } from '../rail/types.ts';
+import { expectedOf, resultOf } from './cells.ts';
+import type { SheetWants } from './types.ts';
 
 const CELL = '<c r="';
 const VALUE = '<v>';
 const CLOSE = '</v></c>';
 
-/** Whether a row's text is the one from before with every new answer in its formula's cell, and nothing else new. */
+/**
+ * Whether a row's text is the one from before with every new answer in its formula's cell, every number typed in its own,
+ * and nothing else new. `count` is how many of its cells were typed into.
+ */
 export function answeredRow(
   before: string,
   after: string,
-  recalculated: ReadonlyMap<string, RecalculatedCell>,
+  { recalculated, values, looks }: Pick<SheetWants, 'recalculated' | 'values' | 'looks'>,
+  count: number,
 ): boolean {
   if (after.includes('<!')) return false;
   let [was, now] = [before.indexOf(CELL), after.indexOf(CELL)];
   if (was !== now || before.slice(0, was) !== after.slice(0, now)) return false;
-  let last = '';
+  let [last, found] = ['', 0];
   while (was >= 0 && now >= 0) {
     const [oldEnd, newEnd] = [before.indexOf(CELL, was + 1), after.indexOf(CELL, now + 1)];
     const old = before.slice(was, oldEnd < 0 ? before.length : oldEnd);
@@ -29,11 +33,35 @@ export function answeredRow(
     // Written twice, or out of order.
     if (ref.length < last.length || (ref.length === last.length && ref <= last)) return false;
     const answer = recalculated.get(ref);
-    if (answer === undefined ? old !== got : answer.table || !isAnswered(old, got, answer.value)) return false;
+    const typed = count === 0 ? undefined : values.get(ref);
+    if (typed !== undefined) {
+      if (answer !== undefined || !isTyped(old, got, typed, looks.get(ref))) return false;
+      found++;
+    } else if (answer === undefined ? old !== got : answer.table || !isAnswered(old, got, answer.value)) return false;
     [was, now, last] = [oldEnd, newEnd, ref];
   }
-  return was === now;
+  return was === now && found === count;
 }
+
+/** Whether a number stands in place of another, in the format that was there. */
+function isTyped(old: string, got: string, { value }: ValueEntry, look: StyledCell | undefined): boolean {
+  if (value.kind !== 'n' || look === undefined || look.changes) return false;
+  const [tag, s = '0'] = PLAIN_TAG.exec(got) ?? [];
+  if (tag === undefined || !old.startsWith(tag) || Number(s) !== ((look.exists ? look.originalS : look.base) ?? 0)) {
+    return false;
+  }
+  const [was, now] = [numberIn(old, tag.length), numberIn(got, tag.length)];
+  return was !== null && now !== null && expectedOf(value)({ t: 'n', v: now, text: null, twice: false });
+}
+
+/** A cell that says no more than its place and its format, up to its value. */
+const PLAIN_TAG = /^<c r="[A-Z]+\d+"(?: s="(\d+)")?><v>/;
+
+/** What a cell holds from a place on, where that is all of it. */
+const numberIn = (cell: string, from: number): string | null =>
+  cell.indexOf('<', from) === cell.length - CLOSE.length && cell.endsWith(CLOSE)
+    ? cell.slice(from, -CLOSE.length)
+    : null;
 
 /** Whether a cell's formula stands as it stood, and a number in place of a number is its answer. */
 function isAnswered(old: string, got: string, answer: AnswerValue): boolean {

@@ -80,7 +80,7 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich, looks }: Cel
   const spilt = new Set<number>();
   const all = { before: wasScan.rows, after: nowScan.rows, spilt };
   if (map.size > 0 || !rising(wasScan.rows) || !rising(nowScan.rows)) return all;
-  const { stands, looked, answered, filled } = rowsNamed(wants);
+  const { stands, typed, looked, answered, filled } = rowsNamed(wants);
   const isAsked = looksAsked(looks);
   const isSpilt = spiltRow(now, nowScan.cols, wants);
   const before: RowEntry[] = [];
@@ -89,20 +89,26 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich, looks }: Cel
   for (const row of nowScan.rows) {
     for (let old = wasScan.rows[at]; old !== undefined && old.r < row.r; old = wasScan.rows[++at]) before.push(old);
     const old = wasScan.rows[at]?.r === row.r ? wasScan.rows[at++] : undefined;
-    if (old === undefined && filled(row.r) && !stands(row.r) && !looked.has(row.r) && isSpilt(row)) {
+    const isFilled = filled(row.r);
+    if (old === undefined && isFilled && !stands(row.r) && !looked.has(row.r) && isSpilt(row)) {
       spilt.add(row.r);
       continue;
     }
     const text = now.slice(row.tag, row.end);
-    if (old !== undefined && !stands(row.r) && !filled(row.r) && !(rich.touched && text.includes(' vm='))) {
+    if (old !== undefined && !stands(row.r) && !isFilled && !(rich.touched && text.includes(' vm='))) {
       const before = was.slice(old.tag, old.end);
-      const count = looked.get(row.r);
-      if (count !== undefined) {
-        if (!answered(row.r) && restyledRow(before, text, wants.looks, count, isAsked)) {
-          spilt.add(row.r);
-          continue;
-        }
-      } else if (answered(row.r) ? answeredRow(before, text, wants.recalculated) : before === text) continue;
+      const count = looked.get(row.r) ?? 0;
+      const typedIn = typed.get(row.r) ?? 0;
+      const isRight =
+        count === typedIn
+          ? answered(row.r) || count > 0
+            ? answeredRow(before, text, wants, count)
+            : before === text
+          : typedIn === 0 && !answered(row.r) && restyledRow(before, text, wants.looks, count, isAsked);
+      if (isRight) {
+        if (count > 0) spilt.add(row.r);
+        continue;
+      }
     }
     if (old !== undefined) before.push(old);
     after.push(row);
@@ -126,19 +132,21 @@ function looksAsked(looks: Looks): (look: StyledCell, s: number) => boolean {
 }
 
 /**
- * Whether something stands on a row, apart from looks, new answers of its formulas and what large ones fill it with.
+ * Whether something stands on a row, apart from values, looks, new answers of its formulas and what large ones fill it with.
  */
 function rowsNamed(wants: SheetWants): {
   readonly stands: (row: number) => boolean;
+  /** The rows in which cells were typed into, and how many. */
+  readonly typed: ReadonlyMap<number, number>;
   /** The rows in which cells were given a look, and how many. */
   readonly looked: ReadonlyMap<number, number>;
   readonly answered: (row: number) => boolean;
   readonly filled: (row: number) => boolean;
 } {
   const named = new Set<number>([...wants.rows.keys(), ...wants.fitted.keys()]);
-  for (const map of [wants.values, wants.emptied]) for (const { row } of map.values()) named.add(row);
-  const looked = new Map<number, number>();
-  for (const { row } of wants.looks.values()) looked.set(row, (looked.get(row) ?? 0) + 1);
+  for (const { row } of wants.emptied.values()) named.add(row);
+  const typed = countedByRow(wants.values);
+  const looked = countedByRow(wants.looks);
   const answered = new Set<number>();
   for (const { row } of wants.recalculated.values()) answered.add(row);
   for (const map of [wants.spilled.others, wants.whatIf])
@@ -148,10 +156,17 @@ function rowsNamed(wants: SheetWants): {
   const filled = wants.spilled.large.map(({ area }) => area);
   return {
     stands: row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom),
+    typed,
     looked,
     answered: row => answered.has(row),
     filled: row => filled.some(({ top, bottom }) => top <= row && row <= bottom),
   };
+}
+
+function countedByRow(cells: ReadonlyMap<string, { readonly row: number }>): ReadonlyMap<number, number> {
+  const counts = new Map<number, number>();
+  for (const { row } of cells.values()) counts.set(row, (counts.get(row) ?? 0) + 1);
+  return counts;
 }
 
 const inside = ({ row, col }: { readonly row: number; readonly col: number }, areas: readonly Area[]): boolean =>
@@ -227,8 +242,8 @@ class CellPass {
     for (const asked of [spilled, wants.whatIf]) {
       for (const ref of asked.keys()) if (!known(ref)) add(ref, this.#cell(ref, null, null));
     }
-    for (const [ref, { value }] of wants.values) {
-      if (value.kind !== 'blank' && !this.#after.cells.has(ref)) add(ref, [' is missing']);
+    for (const [ref, { row, value }] of wants.values) {
+      if (value.kind !== 'blank' && !this.#spilt.has(row) && !this.#after.cells.has(ref)) add(ref, [' is missing']);
     }
     return problems;
   }

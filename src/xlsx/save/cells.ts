@@ -188,7 +188,9 @@ const isNumber = (stored: string | null, value: number): boolean =>
   stored !== null && stored.trim() !== '' && Number(stored) === value;
 
 /** Whether a cell holds what was typed. */
-export function expectedOf(value: CellValue): (cell: CellReading | null) => boolean {
+export function expectedOf(
+  value: CellValue,
+): (cell: Pick<CellReading, 't' | 'v' | 'text' | 'twice'> | null) => boolean {
   return cell => {
     if (cell?.twice) return false;
     switch (value.kind) {
