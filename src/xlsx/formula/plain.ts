@@ -25,10 +25,17 @@ function endsOperand(text: string, at: number): boolean {
   return Number.isNaN(code) || (code < 128 && SIGNS[code] === 1 && code !== OPEN);
 }
 
-/** A corner of a reference as it is written, and where that ends. */
-export type Corner = { row: number; col: number; rowFixed: boolean; colFixed: boolean; end: number };
-
-const newCorner = (): Corner => ({ row: 0, col: 0, rowFixed: false, colFixed: false, end: 0 });
+/**
+ * A corner of a reference as it is written, and where that ends. A class, since few are made and all are read for hours: the
+ * engine forgets how literals lie in memory that it has not made for long, and reads them ten times as slowly from then on.
+ */
+export class Corner {
+  row = 0;
+  col = 0;
+  rowFixed = false;
+  colFixed = false;
+  end = 0;
+}
 
 /** Reads "$B$3" at a place into a corner; false for anything else. */
 function readCorner(text: string, start: number, corner: Corner): boolean {
@@ -51,8 +58,8 @@ function readCorner(text: string, start: number, corner: Corner): boolean {
 /** Goes through a plain formula from one reference to the next. */
 export class PlainReader {
   /** The reference's corners; the same twice for a single cell. */
-  readonly from: Corner = newCorner();
-  readonly to: Corner = newCorner();
+  readonly from: Corner = new Corner();
+  readonly to: Corner = new Corner();
   /** Where the reference lies. */
   start = 0;
   end = 0;

@@ -3,6 +3,7 @@
  * file; what no feature changes yet is answered from the file alone, until one answers in its place
  * (`RailFeature.answers`).
  */
+import { BookMoves } from '../write/linemoves.ts';
 import { withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './cells/clear.ts';
 import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.ts';
@@ -48,7 +49,7 @@ export const ANSWERS: Questions = {
   defaultWidthOf,
   tablesOn,
 
-  shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], found: [] }),
+  shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], moves: new BookMoves([]), found: [] }),
 
   namesNow,
   namesChanged,

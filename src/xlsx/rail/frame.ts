@@ -101,6 +101,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     texts,
     calcTexts,
     steps: shifted?.steps ?? [],
+    moves: shifted?.moves ?? null,
     view: viewOf(rail, texts),
     calcView: calcTexts === texts ? null : viewOf(rail, calcTexts),
     renamed,
@@ -166,6 +167,15 @@ export const openedView = kept<BookView>(['sheets'], rail => viewOf(rail, AS_OPE
 
 /** Whether a row, column or name change wrote the part, or took it away. */
 export const inFrame = (rail: RailState, part: string): boolean => frame(rail).texts.has(part);
+
+/** Whether a cell has the format that the file gave it: the frame gives one to those of rows and columns put in. */
+export function hasFileFormat(rail: RailState, part: string, row: number, col: number): boolean {
+  if (!inFrame(rail, part)) return true;
+  const moves = frame(rail).moves?.of(part);
+  return (
+    moves !== undefined && rail.ask.summaryOn(rail, part) === null && !moves.rows.isMade(row) && !moves.cols.isMade(col)
+  );
+}
 
 /** A part's text in the frame, '' for one that a change took away. */
 export const base = (rail: RailState, part: string): string => baseOf(rail, part) ?? '';

@@ -89,7 +89,7 @@ function frameOf(
   const book = withCopies(rail, opened.view);
   const sheet = (part: string): MovedSheet | null => sheetNow(rail, opened, moves, entries, part);
   const { texts, sheets } = movedWorkbook({ book, moves, sheet });
-  return { texts, sheets, found: foundBy(rail, opened, entries, moves) };
+  return { texts, sheets, moves, found: foundBy(rail, opened, entries, moves) };
 }
 
 // ---- Sheets -----------------------------------------------------------------------------------------------------------------

@@ -52,6 +52,7 @@ import type {
   SortNote,
   TablePlace,
 } from '../tools/types.ts';
+import type { BookMoves } from '../write/linemoves.ts';
 import type { MovedSheet, OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
 import type {
@@ -786,6 +787,7 @@ export type ShiftedFrame = {
   /** The sheets among them. */
   readonly sheets: ReadonlyMap<string, MovedSheet>;
   readonly steps: readonly FrameStep[];
+  readonly moves: BookMoves;
   readonly found: readonly FoundFormula[];
 };
 
@@ -803,6 +805,8 @@ export type Frame = {
   /** The same with the standing changes of names; the very same map when there are none. */
   readonly calcTexts: PartTexts;
   readonly steps: readonly FrameStep[];
+  /** Null with nothing shifted. */
+  readonly moves: BookMoves | null;
   readonly view: BookView;
   /** Null when `calcTexts` is `texts`. */
   readonly calcView: BookView | null;

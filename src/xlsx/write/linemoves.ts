@@ -7,7 +7,7 @@
  * one axis of one sheet counts.
  */
 import type { SheetSpan } from '../formula/types.ts';
-import { firstFrom } from '../read/ordered.ts';
+import { firstFrom, firstNot } from '../read/ordered.ts';
 import type { CellPlace } from '../read/types.ts';
 import { axisEnd, moveSpan, type Shiftable, spansAxis } from './refshift.ts';
 import { sameName } from './sheetnames.ts';
@@ -61,6 +61,12 @@ export class AxisMoves {
   line(opened: number): number {
     const run = this.#runOf(opened);
     return run.now === 0 ? 0 : run.now + opened - run.from;
+  }
+
+  /** Whether a line was inserted. */
+  isMade(line: number): boolean {
+    const run = this.made[firstNot(this.made.length, at => this.made[at]!.at <= line) - 1];
+    return run !== undefined && line < run.at + run.count;
   }
 
   /** Where a block is now that began and ended with these opened lines; null when nothing of it is left. */

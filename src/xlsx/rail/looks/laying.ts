@@ -9,7 +9,7 @@ import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { type FileRow, rowsOfFile } from '../cellindex.ts';
-import { cellOf, inFrame, scanOf } from '../frame.ts';
+import { cellOf, hasFileFormat, scanOf } from '../frame.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
 import type { FormatEntry, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
 import {
@@ -224,7 +224,7 @@ export class Laying {
   /** The same where something was typed, which says what the file has there: its row is not read for it. */
   under(looks: PartLooks, { part, row, col, exists, originalS }: ValueEntry): Laid {
     // Rows and columns may have given the cell another format than it was typed into with.
-    if (!exists || originalS === null || inFrame(this.#rail, part)) return this.at(looks, row, col);
+    if (!exists || originalS === null || !hasFileFormat(this.#rail, part, row, col)) return this.at(looks, row, col);
     return laidOn(looks.cells.get(row), col) ?? this.ofFile(originalS);
   }
 
