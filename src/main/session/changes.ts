@@ -280,7 +280,7 @@ function nowShown({ prep }: SessionState, index: number, entry: RailEntry & { re
   const { row, col, value } = entry;
   if (value.kind === 'f') return barFormula(prep, index, entry) ?? '';
   const cells = cellsAt(prep, index);
-  const cell = cells?.at(row, col) ?? null;
+  const cell = cells?.oneOfMany(row, col) ?? null;
   return cells === null || cell === null ? '' : (prep.reader.display(cells.sheet, cell)?.text ?? '');
 }
 

@@ -172,6 +172,13 @@ export class SheetCells {
     return cellIn(this.row(row), col);
   }
 
+  /** The same for one of very many that lie all over the sheet: their rows are not read for it. */
+  oneOfMany(row: number, col: number): CellRecord | null {
+    const entry = this.entry(row);
+    if (entry === null) return null;
+    return cellIn(this.#memo.get(row) ?? cellsOfColumn(this.#sheet.text, entry, col), col);
+  }
+
   /** The rows of the sheet numbered from `first` to `last`, in order. */
   *entries(first: number, last: number): Generator<RowEntry> {
     const { rows } = this.#sheet;

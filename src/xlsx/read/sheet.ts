@@ -583,13 +583,21 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 export const cellsOf = (text: string, row: RowEntry): CellRecord[] => cellsFrom(text, row, row.start);
 
 /** A row's cells of one column. In a long list of many columns the others are passed over. */
-export function cellsOfColumn(text: string, row: RowEntry, col: number): readonly CellRecord[] {
-  if (row.empty) return [];
+export const cellsOfColumn = (text: string, row: RowEntry, col: number): readonly CellRecord[] =>
+  cellsFound(text, row, [col]) ?? cellsOf(text, row).filter(cell => cell.col === col);
+
+/** A row's cells of a few columns, found by their addresses; null where one is not there, or not as Excel writes nearly all. */
+export function cellsFound(text: string, row: RowEntry, cols: readonly number[]): readonly CellRecord[] | null {
+  if (row.empty) return null;
   const inside = (row.own ?? text).slice(row.start, row.end);
-  const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
-  // Written otherwise than Excel writes nearly every one, or not there.
-  if (at < 0 || inside.includes('<!')) return cellsOf(text, row).filter(cell => cell.col === col);
-  return cellsFrom(text, row, row.start + at, col - 1, 1);
+  if (inside.includes('<!')) return null;
+  const found: CellRecord[] = [];
+  for (const col of cols) {
+    const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
+    if (at < 0) return null;
+    found.push(...cellsFrom(text, row, row.start + at, col - 1, 1));
+  }
+  return found;
 }
 
 /** So many cells at most, from an offset on. The cell before it stands in column `before`, for one without an address. */

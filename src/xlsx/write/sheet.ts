@@ -10,6 +10,7 @@ import { areaText, blockAround, byPlace } from '../read/areas.ts';
 import { firstNot, lastWhere } from '../read/ordered.ts';
 import { sameSplices } from '../read/parts.ts';
 import {
+  cellsFound,
   cellsOf,
   changedRows,
   parseRange,
@@ -547,12 +548,25 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
   const splices: Splice[] = restyled ? [restyled.splice] : [];
   const added: Place[] = restyled ? restyled.added.map(col => ({ row: row.r, col })) : [];
   if (!restyled) {
-    const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
+    const cells =
+      edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsHeld(text, row, edits) ?? cellsOf(text, row));
     changedRow(text, row, cells, edits, own, rows.bare, splices, added);
   }
   const made = { splices: noLonger(splices), added: noLonger(added), edits, own };
   rows.kept?.set(row.r, made);
   return made;
+}
+
+/** The cells of a few edits that each put a value in place of another: what stands beside them is not read. */
+function cellsHeld(text: string, row: RowEntry, edits: readonly ReplayEdit[]): readonly CellRecord[] | null {
+  const holds = ({ value, shared }: ReplayEdit): boolean => !!value && value.kind !== 'blank' && !shared;
+  return edits.length <= MOST_FOUND && edits.every(holds)
+    ? cellsFound(
+        text,
+        row,
+        edits.map(({ col }) => col),
+      )
+    : null;
 }
 
 const EMPTY: readonly never[] = [];
