@@ -6,11 +6,12 @@ import type { Calculator, SheetCell } from '../calc/types.ts';
 import { parseFormula } from '../formula/references.ts';
 import { partText } from '../read/parts.ts';
 import { attr, findTagsAmong } from '../read/tags.ts';
+import type { PackageView } from '../read/types.ts';
 import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
 import { formulasTyped } from './state.ts';
-import type { RailState, SheetKey } from './types.ts';
+import type { NameNow, RailState, SheetKey } from './types.ts';
 
 /** Names by their small letters: a formula may write them in any. */
 type LowerNames = ReadonlySet<string>;
@@ -63,15 +64,55 @@ export function nameCallers(rail: RailState, names: LowerNames): readonly SheetC
 
 // ---- Everything else ------------------------------------------------------------------------------------------------------
 
+/** What the texts behind names call. */
+type Links = {
+  /** By a name, those whose texts call it. */
+  readonly callers: ReadonlyMap<string, readonly string[]>;
+  /** By a name, those that its texts call: on each sheet it may stand for something else. */
+  readonly called: ReadonlyMap<string, readonly string[]>;
+  /** Those with a text that cannot be read, and may call any. */
+  readonly unread: LowerNames;
+};
+
+const linksKnown = new WeakMap<readonly NameNow[], Links>();
+
+function linksOf(rail: RailState): Links {
+  const names = rail.ask.namesNow(rail);
+  const known = linksKnown.get(names);
+  if (known) return known;
+  const [callers, called] = [new Map<string, string[]>(), new Map<string, string[]>()];
+  const unread = new Set<string>();
+  const link = (from: string, to: string, links: Map<string, string[]>): void => {
+    const list = links.get(from);
+    if (list) list.push(to);
+    else links.set(from, [to]);
+  };
+  for (const { name, text } of names) {
+    const parsed = parseFormula(text);
+    const caller = name.toLowerCase();
+    if (parsed.bad) unread.add(caller);
+    for (const one of new Set(parsed.names.map(one => one.name.toLowerCase()))) {
+      link(one, caller, callers);
+      link(caller, one, called);
+    }
+  }
+  const links = { callers, called, unread };
+  linksKnown.set(names, links);
+  return links;
+}
+
+/** Some names, and every other that links lead to from them. */
+function followed(names: Iterable<string>, links: ReadonlyMap<string, readonly string[]>): LowerNames {
+  const found = new Set(names);
+  // What is added on the way is gone through too.
+  for (const name of found) for (const next of links.get(name) ?? []) found.add(next);
+  return found;
+}
+
 /** The names, and every other that reaches one of them. */
 function widened(rail: RailState, names: LowerNames): LowerNames {
-  const wide = new Set(names);
-  const others = rail.ask.namesNow(rail).map(({ name, text }) => ({ name: name.toLowerCase(), text }));
-  for (let size = -1; size !== wide.size; ) {
-    size = wide.size;
-    for (const { name, text } of others) if (!wide.has(name) && callsName(text, wide)) wide.add(name);
-  }
-  return wide;
+  const { callers, unread } = linksOf(rail);
+  return followed([...names, ...unread], callers);
 }
 
 /** What is tied to a name in an attribute: a PivotTable's source, and the name that Excel makes for a slicer. */
@@ -98,24 +139,51 @@ export function readBeside(rail: RailState, names: LowerNames): string | null {
   return tiedTo(rail, wide);
 }
 
+/** The names, in small letters, that something in a part is tied to by an attribute. */
+const tiesOf = (pkg: PackageView, part: string): readonly string[] =>
+  findTagsAmong(partText(pkg, part), BY_NAME).map(tag => (attr(tag, 'name') ?? '').toLowerCase());
+
 /** What is tied to one of some names, or tables, by an attribute; `except` are parts not asked. */
 export function tiedTo(rail: RailState, names: LowerNames, except: ReadonlySet<string> = new Set()): string | null {
   const { pkg } = frame(rail).view;
-  const tied = (part: string): boolean =>
-    findTagsAmong(partText(pkg, part), BY_NAME).some(tag => names.has((attr(tag, 'name') ?? '').toLowerCase()));
+  const tied = (part: string): boolean => tiesOf(pkg, part).some(name => names.has(name));
   const asked = pkg.names().filter(part => !except.has(part));
   for (const [parts, what] of TIED) if (asked.some(part => parts.test(part) && tied(part))) return what;
   return null;
 }
 
-/** Whether anything works with a name: a formula in a cell, the file's or typed, or what stands in none. */
-export function isNameRead(rail: RailState, name: string): boolean {
-  const names = widened(rail, new Set([name.toLowerCase()]));
-  return (
-    formulasTyped(rail).some(({ value }) => callsName(value.text, names)) ||
-    nameCallers(rail, names).length > 0 ||
-    readBeside(rail, names) !== null
+/**
+ * Whether anything works with a name: a formula in a cell, the file's or typed, or what stands in none. All that reads names is
+ * gone through once, when the first name is asked about.
+ */
+export function namesRead(rail: RailState): (name: string) => boolean {
+  let read: LowerNames | 'all' | null = null;
+  return name => {
+    read ??= allRead(rail);
+    return read === 'all' || read.has(name.toLowerCase());
+  };
+}
+
+function allRead(rail: RailState): LowerNames | 'all' {
+  const { pkg } = frame(rail).view;
+  const texts = [
+    ...formulasTyped(rail).map(({ value }) => value.text),
+    ...ruleFormulas(rail).map(({ text }) => text),
+    ...looseFormulas(rail).flatMap(({ where, text }) => (where === 'name' ? [] : [text])),
+  ].map(parseFormula);
+  const tied = pkg.names().filter(part => TIED.some(([parts]) => parts.test(part)));
+  const { called, unread } = linksOf(rail);
+  const read = followed(
+    [
+      ...callersOf(rail).keys(),
+      ...texts.flatMap(({ names }) => names.map(({ name }) => name.toLowerCase())),
+      ...tied.flatMap(part => tiesOf(pkg, part)),
+    ],
+    called,
   );
+  // A formula that cannot be read may call any.
+  const any = read.has('*') || texts.some(({ bad }) => bad) || [...unread].some(name => read.has(name));
+  return any ? 'all' : read;
 }
 
 /** How many formulas say a name: in cells, typed or the file's, and behind other names. */
