@@ -45,6 +45,7 @@ import type {
   Cancelled,
   CasesView,
   CellDetail,
+  ChangeAnswer,
   Changed,
   ChangeRecord,
   ChartAnswer,
@@ -377,6 +378,7 @@ export const OPERATIONS = {
     text,
   ),
   region: asks<[...OnSheet, row: number, col: number], Area | null>('region', id, index, wholeOr0, wholeOr0),
+  fillsTo: asks<OnBlock, number | null>('fills-to', id, index, text),
   lastCell: asks<OnSheet, Place | null>('last-cell', id, index),
   totals: asks<OnBlock, Totals | null>('totals', id, index, text),
   width: asks<[...OnSheet, from: number, to: number, chars: number], Changed<{ widths: boolean }>>(
@@ -462,6 +464,8 @@ export const OPERATIONS = {
   calcMode: asks<[id: BookId], CalcMode | Refusal>('calc-mode', id),
   setCalcMode: asks<[id: BookId, byHand: boolean], Changed>('calc-mode-set', id, trueOnly),
   workOutNow: asks<[id: BookId], Changed<{ said: string | null }>>('work-out-now', id),
+  /** Works for a moment at the answers that a file left to others; `made` is there once they are, from 0 to 1, all done. */
+  workOn: asks<[id: BookId], { readonly done: number; readonly made: ChangeAnswer | null }>('work-on', id),
   cases: asks<[...OnSheet, chosen: string], CasesView | Refusal>('cases', id, index, text),
   keepCase: asks<[...OnSheet, wanted: WantedCase], Changed>('case-keep', id, index, flat),
   removeCase: asks<[...OnSheet, name: string], Changed>('case-remove', id, index, text),

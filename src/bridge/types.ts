@@ -100,6 +100,10 @@ export type CalcMode = {
   readonly words: string;
   /** Answers wait for "Work out now". */
   readonly waiting: boolean;
+  /** One sentence that counts the formulas that cannot be worked out; an empty text where there are none. */
+  readonly left: string;
+  /** The file left its answers to whoever opens it, and they are still being worked out. */
+  readonly working: boolean;
 };
 
 /** The formulas whose answers the changes change: how many, and the first of them by name. */
@@ -250,6 +254,8 @@ export type ChangeAnswer = {
   readonly recording: string | null;
   /** Why the recording stopped at this change. */
   readonly recordingStopped: string | null;
+  /** What the change left as it was and a person would not see. */
+  readonly noted: string | null;
 };
 
 /** A question about a change was answered Cancel: nothing changed, nothing is said. */
@@ -371,6 +377,8 @@ export type CellDetail = {
   /** The formula is that of another cell, which spills into this one. */
   readonly ghost?: true;
   readonly words?: FormulaWords | null;
+  /** Why the formula is not worked out here, as a sentence. */
+  readonly left?: string | null;
   /** The cell's type in the file; missing where the file has no cell. */
   readonly type?: string;
   readonly list: { readonly items: readonly string[] } | null;
@@ -1151,6 +1159,9 @@ export type SaveAnswer = {
   readonly view?: BookView;
   readonly reopened?: BookView;
 };
+
+/** Whether what is done now would come back after a crash, or why not: the disk does not take it, or there is a password. */
+export type WorkKept = 'yes' | 'disk' | 'locked';
 
 export type LockAnswer =
   | {

@@ -108,8 +108,8 @@ export function makeDriver(
   /** A person sees what came of a press before the next, unless the page takes too long. */
   const taken = async () => {
     const began = performance.now();
-    const most = began - leftWaiting < 200 ? 0 : 200;
-    while (await guest.command('isWaiting').catch(() => false)) {
+    const most = began - leftWaiting < 300 ? 0 : 600;
+    while (!questions.isAsking() && (await guest.command('isWaiting').catch(() => false))) {
       if (performance.now() - began >= most) {
         leftWaiting = performance.now();
         return;

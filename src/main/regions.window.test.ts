@@ -27,7 +27,7 @@ test('entries mean the same at every computer, and a text file opens as it was s
     ['de_DE', '7.6.2026 10:30', '07.06.2026 10:30,5', true],
     ['fr_FR', '7/6/2026 10:30', '07/06/2026 10:30,5', true],
     ['en_GB', '7/6/2026 10:30', '07/06/2026 10:30,5', false],
-    ['en_US', '6/7/2026 10:30', '6/7/2026 10:30 AM,5', false],
+    ['en_US', '6/7/2026 10:30', '6/7/2026 10:30,5', false],
   ] as const;
   for (const [language, moment, line, comma] of regions) {
     const found = await at(language, moment);

@@ -140,7 +140,7 @@ export interface GroundCommands {
   awaitPaste(): void;
   /** Settles with what that paste brought. */
   takePaste(): Promise<{ readonly text: string; readonly html: string }>;
-  /** Takes the focus out of the box that has it, as a click elsewhere would. */
+  /** Takes the focus out of the box that has it, as a click elsewhere would. The page hears the event "leaving" first. */
   leaveBox(): void;
   find(words: string): Place | null;
 }

@@ -218,6 +218,11 @@ export function cellHandlers(shell: Shell) {
 
     calcMode: id => bookIn(shell, id)?.calcMode() ?? NOT_OPEN,
     setCalcMode: (id, byHand) => onBook(id, book => book.setCalcMode(byHand === true)),
+    workOn: id => {
+      const book = bookIn(shell, id);
+      const done = book?.workOn() ?? 1;
+      return { done, made: book === null || done < 1 ? null : afterChange(book, { ok: true, relayout: true }) };
+    },
     workOutNow: id => ({ ...onBook(id, workedOut), said: bookIn(shell, id)?.leftAsItWas() ?? null }),
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

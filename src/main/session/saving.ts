@@ -48,12 +48,18 @@ export const dirty = (session: SessionState): boolean => lockChanged(session) ||
 type Built = { readonly bytes: Uint8Array; readonly checked: boolean };
 
 /** The work as a workbook, read back and compared with the changes that stand. */
-function built({ rail, original, book }: SessionState, quick = false): Built {
-  if (rail === null) return { bytes: original, checked: true };
+function built(session: SessionState, quick = false): Built {
+  const { rail, book, answered } = session;
+  if (rail === null) return { bytes: ownBytes(session), checked: true };
   const parts = rail.parts();
+  if (answered && parts.size === 0) return { bytes: answered.filed, checked: true };
+  const { original } = session;
   const bytes = buildFile(original, parts, book.pkg, quick);
-  return { bytes, checked: verify(original, bytes, rail, parts).ok };
+  return { bytes, checked: !answered?.problems().length && verify(original, bytes, rail, parts).ok };
 }
+
+/** The file as it was opened. */
+const ownBytes = ({ answered, original }: SessionState): Uint8Array => answered?.filed ?? original;
 
 /** Whether the work makes a workbook that passes the check: what it shows is then true as text too. */
 const isSound = (session: SessionState): boolean => built(session, true).checked;
@@ -129,7 +135,11 @@ function saveBook(session: SessionState): SaveAnswer {
   const rail = railOf(session);
   const answer = saveWorkbook({
     filePath: session.path,
-    original: session.original,
+    // Packed only where a change stands.
+    get original() {
+      return session.original;
+    },
+    answered: session.answered,
     rail,
     fingerprint: session.fingerprint,
     seal: session.lock === null ? null : bytes => sealed(session, bytes),
@@ -144,6 +154,7 @@ function saveBook(session: SessionState): SaveAnswer {
     return { saved: false, says: answer.refused?.says ?? null, offerCopy: answer.offerCopy };
   }
   session.lockOnDisk = session.lock;
+  restJournal(session);
   // Before the save is written down: what comes after that counts as work that was not saved.
   const waited = letAnswersGo(session);
   holdsAll(session);
@@ -258,7 +269,7 @@ function writtenApart(session: SessionState, into: string, bytes: Uint8Array, sa
 }
 
 function madeFromTemplate(session: SessionState, into: string): SaveAnswer {
-  const bytes = asWorkbookFromTemplate(session.original);
+  const bytes = asWorkbookFromTemplate(ownBytes(session));
   if (bytes === null) return notSaved('This template could not be made into a workbook. Nothing has been written.');
   const says = `Made ${basename(into)} from the template ${session.label}, which stays as it was.`;
   return writtenApart(session, into, bytes, says);
@@ -339,6 +350,10 @@ function saveTextCopy(
 
 const MOST_LETTERS = 255;
 
+/** The journal would be the workbook's cells on the disk, not locked: it rests while a password is on, here or there. */
+export const restJournal = ({ journal, lock: held, lockOnDisk }: SessionState): void =>
+  journal?.rest(held !== null || lockOnDisk !== null);
+
 /** Puts a password on, or with null takes it off. The next save writes it. */
 function setLock(session: SessionState, password: unknown): { readonly ok: true; readonly says: string } | Refusal {
   if (session.readOnly) return readOnlyNo(session);
@@ -349,6 +364,7 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
   if (password === null) {
     if (session.lock === null) return refused('This workbook has no password to take off.');
     session.lock = null;
+    restJournal(session);
     return { ok: true, says: 'The password comes off when you save.' };
   }
   if (typeof password !== 'string' || password === '') {
@@ -356,9 +372,7 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
   }
   if (password.length > MOST_LETTERS) return refused('A password can be at most 255 characters long, as in Excel.');
   session.lock = { password };
-  // The journal would be the workbook's cells on the disk, not locked.
-  session.journal?.clear();
-  session.journal = null;
+  restJournal(session);
   return {
     ok: true,
     says: 'The workbook is locked with this password when you save. Keep it somewhere safe — without it, nobody can open the file, this app included.',

@@ -9,7 +9,9 @@ import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
+import { notYet } from './answered.ts';
 import { heightOf, widthOf } from './copies.ts';
+import { withTable } from './growth.ts';
 import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
 import { blockOn, cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState } from './types.ts';
@@ -57,7 +59,7 @@ function type(
   if (answer.ok) {
     const area = oneCell(row, col);
     const extra = fits || rail.isFitted(part, row) ? { relayout: true } : {};
-    return doneWithRoom(session, key, area, answer.entry, put, extra);
+    return withTable(session, key, area, doneWithRoom(session, key, area, answer.entry, put, extra));
   }
   const { why, ask, title, caret } = answer;
   return ask === undefined ? { ok: false, why, caret } : { ok: false, why, ask, ...(title ? { title } : {}) };
@@ -95,7 +97,8 @@ function typeIntoAll(
   const shown = onlyShown(cells, area, pieces);
   const put = () => rail.paste(key, area.top, area.left, shown, { how: 'typed', today: session.today });
   const answer = put();
-  return answer.ok ? doneWithRoom(session, key, area, answer.entry, put, { relayout: true }) : refused(answer.why);
+  if (!answer.ok) return refused(answer.why);
+  return withTable(session, key, area, doneWithRoom(session, key, area, answer.entry, put, { relayout: true }));
 }
 
 /** Why a cell cannot be typed into, or null; `opening` as the editor opens on it. */
@@ -109,6 +112,8 @@ function check(
   const key = keyAt(session, index);
   if (key === null) return NO_SHEET.why;
   const cell = cellAt(ref);
+  const why = notYet(session);
+  if (why !== null) return why;
   return cell === null ? NOT_A_CELL.why : railOf(session).check(key, cell.row, cell.col, { opening: opening === true });
 }
 

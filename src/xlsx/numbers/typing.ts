@@ -112,7 +112,8 @@ export function interpret(input: string, cell: TypedCellFormat, options: TypingO
   const error = ERRORS.get(lower);
   if (error !== undefined) return stored({ kind: 'e', v: error });
 
-  const id = typeof cell.numFmtId === 'number' ? cell.numFmtId : 0;
+  // Other programs give General a number of its own.
+  const id = cell.code && category === 'general' ? 0 : (cell.numFmtId ?? 0);
   return (/\d/.test(input) ? numberLike(input, id, category, options) : null) ?? signed(input, options) ?? asText;
 }
 

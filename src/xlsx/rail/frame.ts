@@ -7,7 +7,7 @@
 
 import { SheetGrids } from '../calc/grid.ts';
 import { buildCalc, type Renamed } from '../calc/index.ts';
-import type { AddedSheet, CalcFormula, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
+import type { AddedSheet, CalcFormula, CalcOptions, Calculator, LeftCell, SheetCell } from '../calc/types.ts';
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
@@ -16,6 +16,7 @@ import { severalCells } from '../read/areas.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { savedOn } from '../read/details.ts';
 import { deviceDigit } from '../read/digits.ts';
+import { addAll } from '../read/lists.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -84,7 +85,14 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
     const moved = (cells: readonly SheetCell[]) => asMoved(cells, shifted?.steps ?? []);
     renamed = moved(readers).map(one => one.now);
-    found.push(...moved(changed));
+    addAll(found, moved(changed));
+  }
+  if (stands(rail, 'table')) {
+    const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));
+    calcTexts = new Map([...calcTexts, ...grown.texts]);
+    const readers = asMoved(grown.readers, shifted?.steps ?? []);
+    renamed = [...renamed, ...readers.map(one => one.now)];
+    found.push(...readers);
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
@@ -465,9 +473,31 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     savedOn: savedOn(rail.book.pkg),
     translate: translateFormula,
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
-    sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
+    // What the file stores was worked out under its own sifts: a column may have gone since that one of them went by.
+    sifts: sheet =>
+      onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
+    left: leftIn(rail, texts),
   };
+}
+
+/**
+ * The cells whose answers cannot be worked out here, as the file has them; null where Excel worked them out. A copied sheet
+ * begins as the opened one that it is of.
+ */
+export const leftAsOpened = kept<readonly LeftCell[] | null>(['sheets'], rail => {
+  const { left } = rail.options;
+  if (!left) return null;
+  const copies = addedEntries(rail).flatMap(({ sheet, copyOf }) =>
+    copyOf === undefined ? [] : left.filter(cell => cell.sheet === copyOf.opened).map(cell => ({ ...cell, sheet })),
+  );
+  return copies.length === 0 ? left : [...left, ...copies];
+});
+
+/** The same where rows and columns put them in these texts. */
+function leftIn(rail: RailState, texts: PartTexts): readonly SheetCell[] | null {
+  const left = leftAsOpened(rail);
+  return left === null || texts === AS_OPENED ? left : asMoved(left, frame(rail).steps).map(one => one.now);
 }
 
 function onPart<T>(rail: RailState, sheet: SheetKey, ask: (part: string) => readonly T[]): readonly T[] {

@@ -7,10 +7,11 @@ import { parseFormula } from '../formula/references.ts';
 import { partText } from '../read/parts.ts';
 import { attr, findTagsAmong } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
+import { namesIn } from '../tools/names.ts';
 import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
-import { formulasTyped } from './state.ts';
+import { formulasTyped, original } from './state.ts';
 import type { NameNow, RailState, SheetKey } from './types.ts';
 
 /** Names by their small letters: a formula may write them in any. */
@@ -23,6 +24,13 @@ function callsName(text: string, names: LowerNames): boolean {
 }
 
 // ---- Formulas in cells --------------------------------------------------------------------------------------------------
+
+/** Puts one more into the list under a name. */
+function file<T>(lists: Map<string, T[]>, name: string, one: T): void {
+  const list = lists.get(name);
+  if (list) list.push(one);
+  else lists.set(name, [one]);
+}
 
 type Callers = ReadonlyMap<string, readonly SheetCell[]>;
 
@@ -44,9 +52,7 @@ function callersOf(rail: RailState): Callers {
       if (formula.t === 'dataTable') continue;
       for (const name of calc.namesReached(formula)) {
         const { row, col } = formula;
-        const list = callers.get(name);
-        if (list) list.push({ sheet, row, col });
-        else callers.set(name, [{ sheet, row, col }]);
+        file(callers, name, { sheet, row, col });
       }
     }
   }
@@ -60,6 +66,50 @@ export function nameCallers(rail: RailState, names: LowerNames): readonly SheetC
   const callers = callersOf(rail);
   // A formula that cannot be read may reach any.
   return [...names, '*'].flatMap(name => callers.get(name) ?? []);
+}
+
+/** The formulas of a calculator that read more of a table than their own row of it, by the table's name in small letters. */
+const tableReadersKnown = new WeakMap<Calculator, Callers>();
+
+const readsOwnRow = (spec: string): boolean => /#this row/i.test(spec);
+
+/** The tables that a formula reads more of than its own row, in small letters. */
+const tablesIn = (text: string): readonly string[] =>
+  text.includes('[')
+    ? parseFormula(text).tables.flatMap(({ table, spec }) => (readsOwnRow(spec) ? [] : (table?.toLowerCase() ?? [])))
+    : [];
+
+function readersOfTables(rail: RailState): Callers {
+  const calc = calculator(rail);
+  const known = tableReadersKnown.get(calc);
+  if (known) return known;
+  const readers = new Map<string, SheetCell[]>();
+  const sheets: readonly SheetKey[] = [
+    ...rail.book.sheets.map(({ index }) => index),
+    ...addedEntries(rail).map(({ sheet }) => sheet),
+  ];
+  for (const sheet of sheets) {
+    for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
+      const { row, col } = formula;
+      for (const table of new Set(tablesIn((formula.master ?? formula).text)))
+        file(readers, table, { sheet, row, col });
+    }
+  }
+  // Those as opened: who reads a name that changed is worked out again anyway.
+  for (const { name, text } of namesIn(original(rail, rail.book.workbookPart).text)) {
+    for (const table of new Set(tablesIn(text))) {
+      for (const cell of nameCallers(rail, new Set([name.toLowerCase()]))) file(readers, table, cell);
+    }
+  }
+  tableReadersKnown.set(calc, readers);
+  return readers;
+}
+
+/** The file's formulas whose answers more rows of a table can change, where they stood as opened. */
+export function tableReaders(rail: RailState, table: string): readonly SheetCell[] {
+  const called = table.toLowerCase();
+  // Without brackets a table is named as a defined name is.
+  return [...(readersOfTables(rail).get(called) ?? []), ...(callersOf(rail).get(called) ?? [])];
 }
 
 // ---- Everything else ------------------------------------------------------------------------------------------------------
@@ -82,18 +132,13 @@ function linksOf(rail: RailState): Links {
   if (known) return known;
   const [callers, called] = [new Map<string, string[]>(), new Map<string, string[]>()];
   const unread = new Set<string>();
-  const link = (from: string, to: string, links: Map<string, string[]>): void => {
-    const list = links.get(from);
-    if (list) list.push(to);
-    else links.set(from, [to]);
-  };
   for (const { name, text } of names) {
     const parsed = parseFormula(text);
     const caller = name.toLowerCase();
     if (parsed.bad) unread.add(caller);
     for (const one of new Set(parsed.names.map(one => one.name.toLowerCase()))) {
-      link(one, caller, callers);
-      link(caller, one, called);
+      file(callers, one, caller);
+      file(called, caller, one);
     }
   }
   const links = { callers, called, unread };

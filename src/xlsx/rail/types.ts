@@ -7,7 +7,7 @@
  */
 
 import type { CalcMode } from '../calc/calcmode.ts';
-import type { CalcResult, Calculator, CellKey, FilledCells, RowsOverlay, SheetCell } from '../calc/types.ts';
+import type { CalcResult, Calculator, CellKey, FilledCells, LeftCell, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
@@ -89,6 +89,11 @@ export type RailOptions = {
   readonly printer?: Partial<PrinterPaper> | (() => Partial<PrinterPaper> | null) | null;
   /** A reader over the same opened workbook: what it has decoded and scanned is taken over. */
   readonly reader?: Reader | null;
+  /**
+   * The answers were worked out here as the file was opened: no formula is held to them. These are the cells whose answers
+   * could not be. Null for a workbook whose answers are Excel's own.
+   */
+  readonly left?: readonly LeftCell[] | null;
 };
 
 // ---- Answers --------------------------------------------------------------------------------------------------------
@@ -315,7 +320,9 @@ export type PasteHow =
   | 'ticks'
   | 'join'
   | 'join-centre'
-  | 'join-across';
+  | 'join-across'
+  // Rows typed under a table that it took in.
+  | 'table-rows';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
@@ -381,6 +388,16 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly rowsHidden: ReadonlyMap<number, boolean>;
   readonly had: boolean;
   readonly named: Area | null;
+};
+
+/** A table that took in rows under it. */
+export type TableEntry = OnSheet<'table'> & {
+  /** The table's part. */
+  readonly target: string;
+  /** All of it now, headings included. */
+  readonly area: Area;
+  /** What of it the file has: rows that hold all of that do not go. */
+  readonly opened: Area;
 };
 
 type RulesEntry = OnSheet<'rules'> & {
@@ -625,6 +642,7 @@ export type RailEntry =
   | OutlineEntry
   | SiftEntry
   | RulesEntry
+  | TableEntry
   | SubtotalsEntry
   | ShiftEntry
   | SheetOrderEntry
@@ -1004,6 +1022,14 @@ export type Questions = {
     rail: RailState,
     text: string,
   ): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] };
+  /**
+   * The tables that took rows in, as formulas are to read them, and the formula cells of the file that read more of one than
+   * their own row, where they stood as opened.
+   */
+  tablesGrown(
+    rail: RailState,
+    textOf: (part: string) => string | null,
+  ): { readonly texts: ReadonlyMap<string, string>; readonly readers: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,

@@ -5,9 +5,11 @@
  * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
  * after the cells is searched by local name, apart from them.
  */
+
 import { firstHolding, firstNot } from './ordered.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaintag.ts';
 import { RowHeads, type RowSaid, rowsInTurn, saysSame, withHead } from './rows.ts';
+import { wordsAttr } from './spelling.ts';
 import {
   attr,
   closeOf,
@@ -67,9 +69,12 @@ export function parseRef(ref: string | null): { readonly col: number; readonly r
   return { col, row };
 }
 
-/** "A1:C3" or a single "B2", corners put in order; null when either end is no plain reference. */
+/**
+ * "A1:C3" or a single "B2", corners put in order; null when either end is no reference. Some programs write a sift's block
+ * "$A$1:$C$3", which is the same.
+ */
 export function parseRange(ref: string | null): Area | null {
-  const [first, second] = (ref ?? '').split(':');
+  const [first, second] = (ref?.includes('$') ? ref.replaceAll('$', '') : (ref ?? '')).split(':');
   const from = parseRef(first ?? null);
   const to = second === undefined ? from : parseRef(second);
   if (from === null || to === null) return null;
@@ -250,8 +255,8 @@ function scanTail(text: string, from: number): Tail {
           ref: attr(tag, 'ref') ?? '',
           rid: prefixedAttr(tag, 'id'),
           location: attr(tag, 'location') || null,
-          display: attr(tag, 'display') || null,
-          tooltip: attr(tag, 'tooltip') || null,
+          display: wordsAttr(tag, 'display') || null,
+          tooltip: wordsAttr(tag, 'tooltip') || null,
         });
         break;
       case 'drawing':

@@ -2,6 +2,7 @@
  * Defined names: which texts Excel takes as one and what one made here may stand for, when two are the same and in which
  * order Excel keeps them; read from the workbook part, and written into it.
  */
+
 import { type FormulaContext, fileFormula } from '../calc/typedformula.ts';
 import { parse } from '../formula/parser.ts';
 import { parseFormula, readsAsCell } from '../formula/references.ts';
@@ -9,10 +10,11 @@ import { compare, equal } from '../formula/textorder.ts';
 import type { ScannedRef } from '../formula/types.ts';
 import { orNull } from '../formula/unsupported.ts';
 import { firstNot } from '../read/ordered.ts';
+import { speltAttr, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
-import { applySplices, attrsMarkup, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, attrsMarkup, encodeFormula, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Attribute, Splice } from '../write/types.ts';
 import type { NameChange, NameElement, NamePlace } from './types.ts';
 
@@ -39,11 +41,15 @@ export function nameProblem(name: string): string | null {
   if (cell === 'r1c1') {
     return `${name} reads as a cell the other way of writing cells (R1C1 is row 1, column 1), so it cannot be a name.`;
   }
-  const unplaced = [...name].find(char => orNull(() => compare(char, 'a')) === null);
+  const unplaced = unplacedIn(name);
   return unplaced === undefined
     ? null
     : `A name with ${unplaced} in it is not built yet: where Excel puts it among the others was not asked.`;
 }
+
+/** The first character whose place among others is not known. */
+const unplacedIn = (name: string): string | undefined =>
+  [...name].find(char => orNull(() => compare(char, 'a')) === null);
 
 // ---- What one stands for ----------------------------------------------------------------------------------------------------
 
@@ -119,7 +125,7 @@ function namesRead(text: string): readonly NameElement[] {
     name: attr(tag, 'name') ?? '',
     scope: numberAttr(tag, 'localSheetId') ?? -1,
     text: decodeText(innerOf(text, tag)),
-    comment: attr(tag, 'comment'),
+    comment: wordsAttr(tag, 'comment'),
     hidden: flagAttr(tag, 'hidden'),
     start: tag.start,
     end: endOf(text, tag),
@@ -137,13 +143,13 @@ function nameXml(
   others: readonly Attribute[] = [],
 ): string {
   const attributes: Attribute[] = [['name', name]];
-  if (comment) attributes.push(['comment', comment]);
+  if (comment) attributes.push(['comment', speltAttr(comment)]);
   if (scope >= 0) attributes.push(['localSheetId', String(scope)]);
   if (hidden) attributes.push(['hidden', '1']);
   attributes.push(...others);
   if (/^\s|\s$/.test(text)) attributes.push(['xml:space', 'preserve']);
   const element = `${withColon(prefix)}definedName`;
-  return `<${element}${attrsMarkup(attributes)}>${escapeContent(text)}</${element}>`;
+  return `<${element}${attrsMarkup(attributes)}>${encodeFormula(text)}</${element}>`;
 }
 
 /** A name on its way into the list. */
@@ -158,12 +164,9 @@ const keyOf = ({ name, scope }: NamePlace): string => `${scope}:${name}`;
 export function withNames(text: string, changes: readonly NameChange[]): string {
   if (changes.length === 0) return text;
   const prefix = prefixOf(findTag(text, 'workbook')?.name ?? '');
+  const names = namesIn(text);
   // Of two written alike, the first is meant.
-  const left = new Map(
-    namesIn(text)
-      .map((one): [string, NameElement] => [keyOf(one), one])
-      .reverse(),
-  );
+  const left = new Map(names.toReversed().map(one => [keyOf(one), one] as const));
   const made = new Map<string, MadeName>();
   const splices: Splice[] = [];
   for (const { was, now } of changes) {
@@ -179,7 +182,7 @@ export function withNames(text: string, changes: readonly NameChange[]): string 
     }
     if (now && !stays) made.set(keyOf(now), { now, markup });
   }
-  const isEmpty = made.size === 0 && splices.every(({ insert }) => insert === '') && left.size === 0;
+  const isEmpty = made.size === 0 && splices.length === names.length && splices.every(({ insert }) => insert === '');
   return isEmpty ? withoutList(text) : withMade(text, splices, [...made.values()], prefix);
 }
 
@@ -221,12 +224,15 @@ const orderOf = (a: NamePlace, b: NamePlace): number | null => orNull(() => comp
  * order, so each is asked of by the least name from there on. One whose place is not known is passed by.
  */
 function placesAmong(names: readonly NameElement[], start: number): (name: NamePlace) => number {
-  const leastFrom: NameElement[] = [];
-  for (let at = names.length - 1, least = names[at]; at >= 0 && least; at--) {
-    if ((orderOf(names[at]!, least) ?? 1) < 0) least = names[at]!;
+  const leastFrom: (NameElement | null)[] = [];
+  let least: NameElement | null = null;
+  for (let at = names.length - 1; at >= 0; at--) {
+    const one = names[at]!;
+    if (unplacedIn(one.name) === undefined && (least === null || (orderOf(one, least) ?? 1) < 0)) least = one;
     leastFrom[at] = least;
   }
-  return name => names[firstNot(names.length, at => (orderOf(leastFrom[at]!, name) ?? 1) < 0) - 1]?.end ?? start;
+  const isBefore = (one: NameElement | null, name: NamePlace): boolean => one !== null && (orderOf(one, name) ?? 1) < 0;
+  return name => names[firstNot(names.length, at => isBefore(leastFrom[at]!, name)) - 1]?.end ?? start;
 }
 
 /** The file format has no empty list. */

@@ -256,7 +256,7 @@ function readTyped(
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
     if (!written.ok) return { ok: false, why: written.why, caret: written.at };
-    const brought = format.id === 0 ? formatBrought(rail, sheet, written.text) : null;
+    const brought = categoryOf(format.code) === 'general' ? formatBrought(rail, sheet, written.text) : null;
     if (unspelled(rail, brought)) {
       return refuse(
         "Excel shows this formula's answer as an amount in this computer's currency, which cannot be written for its currency setting yet.",
@@ -322,7 +322,8 @@ function formatBrought(rail: RailState, sheet: SheetKey, text: string): number |
     const on = node.sheet ? keyOfWritten(rail, node.sheet.from) : sheet;
     if (!sheetInfo(rail, on)?.part) return null;
     const { id, code }: NumberFormat = rail.ask.numberFormatNow(rail, on, node.top, node.left);
-    return { id, date: categoryOf(code) === 'date' };
+    const category = categoryOf(code);
+    return { id: category === 'general' ? 0 : id, date: category === 'date' };
   });
 }
 

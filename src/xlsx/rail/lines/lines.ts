@@ -15,6 +15,7 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf } from '../features/siftswritten.ts';
+import { fillInserted } from '../features/tablerows.ts';
 import { chartsGone, fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
@@ -51,7 +52,6 @@ import type {
   RailFeature,
   RailResult,
   RailState,
-  Recalculation,
   SheetKey,
   ShiftEntry,
   SubtotalsEntry,
@@ -59,7 +59,7 @@ import type {
 } from '../types.ts';
 import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
-import { aboveTotalsProblem } from './abovetotals.ts';
+import { putTitles, titlesLeft } from './joinedtitles.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import {
   entryBefore,
@@ -74,6 +74,7 @@ import {
 import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
 import { isReached, Reaches, reachOf } from './reaches.ts';
+import { atEdgeProblem } from './tableedges.ts';
 
 /** "So row 5 is left as it is." */
 function leftAs([change, ...more]: readonly LineChange[]): string {
@@ -107,20 +108,27 @@ function shiftLines(
   );
   const problem = shiftCheck(rail, key, changes, { held });
   if (problem) return refuse(problem);
+  const titles = titlesLeft(rail, key, inTurn(changes));
+  if (typeof titles === 'string') return refuse(titles);
   const before = keep(rail);
   const entry = shiftApply(rail, key, changes);
   for (const { id, anchor } of held) {
     setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
   }
-  let worked: Recalculation | null = null;
+  let stands = false;
   try {
-    worked = recalculation(rail);
+    const alone = recalculation(rail);
+    // New rows are filled by what the others show.
+    const unfilled = alone.ok ? (fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles)) : null;
+    if (unfilled !== null) return refuse(unfilled);
+    const worked = alone.ok ? recalculation(rail) : alone;
+    if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(changes)}.`);
+    stands = true;
+    return { ok: true, entry, recalculated: worked.count };
   } finally {
     // Also after a fault: nothing could be shown or saved with the change standing.
-    if (!worked?.ok) putBack(rail, before);
+    if (!stands) putBack(rail, before);
   }
-  if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(changes)}.`);
-  return { ok: true, entry, recalculated: worked.count };
 }
 
 // ---- Whether it can be made ---------------------------------------------------------------------------------------------------
@@ -196,7 +204,7 @@ export function shiftCheck(
       return fixed ? thingInWay(`"${name}"`, fixed.name, place) : null;
     }) ??
     standingProblem(rail, key, places) ??
-    first(places, place => aboveTotalsProblem(rail, key, place)) ??
+    first(places, place => atEdgeProblem(rail, key, place)) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );
 }

@@ -2,9 +2,11 @@
  * The tools of the Books, Money and Numbers rows. Each reads a block and writes plain formulas beside it, under it or at the
  * chosen cell, that anybody can read and go on using: one change, all of it or nothing.
  */
+
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
 import { areaText, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
+import { highest } from '../../../../xlsx/read/lists.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
@@ -12,7 +14,7 @@ import { blockCells } from '../../../sheets/index.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
 import { doneWithLabels } from '../../widening.ts';
-import { hasHeadings, lockedFor, readBlock } from '../blocks.ts';
+import { hasHeadsOverAmounts, lockedFor, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
 import { columnsOf, isAmount, isDate, isWords, type Job, rowsWith, type Tool } from './job.ts';
@@ -102,7 +104,7 @@ function books(
   const block = AT_CELL.has(name) ? { area: here, table: null } : readBlock(session, index, chosen);
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
-  const headings = hasHeadings(session, index, block);
+  const headings = hasHeadsOverAmounts(session, index, block);
   const whole: Job = {
     session,
     index,
@@ -126,7 +128,7 @@ function put(
   rows: readonly (readonly (PasteItem | null)[])[],
   words: string,
 ): SessionAnswer<Worked> {
-  const width = Math.max(...rows.map(({ length }) => length));
+  const width = highest(rows.map(({ length }) => length));
   const holdsNothing = (at: number): boolean =>
     blockCells(session.prep, positionOf(session, key), { top: 1, bottom: MAX_ROW, left: at, right: at }).size === 0;
   const labelled = new Set(Array.from({ length: width }, (_, at) => col + at).filter(holdsNothing));

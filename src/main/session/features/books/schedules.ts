@@ -1,6 +1,7 @@
 /** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
 
 import { areaText } from '../../../../xlsx/read/areas.ts';
+import { highest } from '../../../../xlsx/read/lists.ts';
 import { cellRef } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
@@ -22,7 +23,7 @@ type Rows = readonly (readonly string[])[];
 /** Lays rows of typed texts at the chosen cell. */
 function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   const { top, left } = job.area;
-  const width = Math.max(...rows.map(({ length }) => length));
+  const width = highest(rows.map(({ length }) => length));
   const block = { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
   if (!liesOnSheet(block)) {
     return refused('That would go past the edge of the sheet. Choose a cell further up or to the left.');
@@ -35,6 +36,10 @@ function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   }
   return { ok: true, draft, words: `${words} at ${cellRef(top, left)}` };
 }
+
+/** Says so where the figures above a schedule were changed to more years than it has. */
+const endsEarly = (test: string, left: string, still: string): string =>
+  `=IF(${test},"This ends too early: "&FIXED(${left},2)&" is still ${still}. Make it anew for more years.","")`;
 
 /** Years from 1 to 50. */
 const isYears = (figure: number): boolean => Number.isInteger(figure) && figure >= 1 && figure <= 50;
@@ -79,6 +84,8 @@ export const depreciation: Tool = job => {
     ];
   });
   const rows = [...given, [], ['Year', 'Worth at the start', 'Depreciation', 'Worth at the end'], ...years];
+  const lost = `${cellRef(from + life - 1, col + 3)}-${LEFT}`;
+  rows[given.length] = [endsEarly(`${LIFE}>${life}`, lost, 'to be written off')];
   const how = reducing ? `reducing balance at ${written(rate)}%` : 'straight line';
   return writeHere(job, rows, `Depreciation, ${how} over ${life} ${life === 1 ? 'year' : 'years'},`);
 };
@@ -120,6 +127,8 @@ export const loan: Tool = job => {
     ['Month', 'Owed at the start', 'Interest', 'Paid off', 'Owed at the end'],
     ...months,
   ];
+  const owed = cellRef(top + 5 + months.length, col + 4);
+  rows[4] = [endsEarly(`${owed}>0`, owed, 'owed')];
   return writeHere(job, rows, `A loan's months, ${years * 12} of them,`);
 };
 
