@@ -42,7 +42,9 @@ const DEFAULT_FORMAT: CellFormat = {
 export function readStyles(text: string): StyleFacts {
   const listed = <T>(list: string, item: string, read: (text: string, element: Region) => T): T[] => {
     const found = region(text, list);
-    return found === null ? [] : items(text, item, found.start, found.end, MOST_LISTED).map(element => read(text, element));
+    return found === null
+      ? []
+      : items(text, item, found.start, found.end, MOST_LISTED).map(element => read(text, element));
   };
   const xfs = listed('cellXfs', 'xf', readXf);
   const palette = region(text, 'indexedColors');
