@@ -53,6 +53,8 @@ const CHANGES: Readonly<Record<string, readonly [n: number, make: (session: Sess
 /** Milliseconds under which nobody waits, and those that any step may take for other reasons. */
 const NOTICED = 100;
 const ALWAYS = 5;
+/** No noise takes as long. */
+const CERTAIN = 3000;
 
 const TIMES_AS_MUCH = 4;
 const TIMES_AS_LONG = 10;
@@ -72,45 +74,47 @@ function timed(session: Session, least: Taken): void {
 }
 
 /** The steps that grow faster than their list: one measured three times, and too long each time. */
-function grown(what: string, n: number, measure: Measure): readonly string[] {
+function grown(n: number, measure: Measure): readonly string[] {
   const [few, many]: readonly [Taken, Taken] = [new Map(), new Map()];
   let found: readonly string[] = [];
-  for (let run = 0; run < 3 && (run === 0 || found.length > 0); run++) {
+  const isInDoubt = (): boolean => found.length > 0 && Math.max(...many.values()) < CERTAIN;
+  for (let run = 0; run < 3 && (run === 0 || isInDoubt()); run++) {
     measure(n, few);
     measure(n * TIMES_AS_MUCH, many);
     found = [...many].flatMap(([step, ms]) => {
       const before = few.get(step)!;
       return ms > NOTICED && ms > TIMES_AS_LONG * Math.max(before, ALWAYS)
-        ? [`${what}: ${step} takes ${Math.round(ms)} ms, and ${Math.round(before)} with a quarter of them`]
+        ? [`${step} takes ${Math.round(ms)} ms, and ${Math.round(before)} with a quarter of them`]
         : [];
     });
   }
   return found;
 }
 
-test('four times as much of anything in a file never takes ten times as long', t => {
-  const path = join(folderFor(t), 'Long.xlsx');
-  const found = Object.entries(LONG_LISTS).flatMap(([what, [n, make]]) =>
-    grown(what, n, (count, least) => {
+for (const [what, [n, make]] of Object.entries(LONG_LISTS)) {
+  test(`a file with four times as much never takes ten times as long: ${what}`, t => {
+    const path = join(folderFor(t), 'Long.xlsx');
+    const found = grown(n, (count, least) => {
       const [sheets, made] = make(count);
       timed(sessionOver(path, bytesOf(typeof sheets === 'string' ? { Sheet: sheets } : sheets, made)), least);
-    }),
-  );
-  assert.deepEqual(found, []);
-});
+    });
+    assert.deepEqual(found, []);
+  });
+}
 
-test('four times as many changes never make the next ten times as long', t => {
-  const path = join(folderFor(t), 'Changed.xlsx');
-  const bytes = bytesOf({ Sheet: sheet('', list(500)) });
-  const found = Object.entries(CHANGES).flatMap(([what, [n, make]]) =>
-    grown(what, n, (count, least) => {
-      const session = sessionOver(path, bytes, { userName: 'Ada' });
+const LISTED = bytesOf({ Sheet: sheet('', list(500)) });
+
+for (const [what, [n, make]] of Object.entries(CHANGES)) {
+  test(`four times as many changes never make the next ten times as long: ${what}`, t => {
+    const path = join(folderFor(t), 'Changed.xlsx');
+    const found = grown(n, (count, least) => {
+      const session = sessionOver(path, LISTED, { userName: 'Ada' });
       for (let at = 1; at <= count; at++) {
         const answer = make(session, at);
-        assert.ok(answer.ok, `${what}: ${answer.why}`);
+        assert.ok(answer.ok, answer.why);
       }
       timed(session, least);
-    }),
-  );
-  assert.deepEqual(found, []);
-});
+    });
+    assert.deepEqual(found, []);
+  });
+}
