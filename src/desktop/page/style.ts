@@ -57,11 +57,10 @@ export const STYLE = `
     padding: 0; border: 1px solid var(--line); border-radius: 10px; background: #fff; overflow: hidden;
     box-shadow: 0 20px 60px rgb(20 35 50 / .28), 0 2px 6px rgb(20 35 50 / .12); outline: none;
   }
-  dialog::backdrop { background: rgb(28 37 48 / .22); }
+  dialog::backdrop { background: rgb(28 37 48 / .28); }
   .title { padding: 10px 16px 0; color: var(--soft); font-size: 12px; }
   .buttons {
-    display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end; max-height: 50vh; overflow-y: auto; padding: 12px 16px;
-    background: var(--ground); border-top: 1px solid #e6eaee;
+    display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end; max-height: 50vh; overflow-y: auto; padding: 4px 16px 16px;
   }
   .buttons button { max-width: 100%; overflow-wrap: anywhere; }
   button {
