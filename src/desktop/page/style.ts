@@ -21,6 +21,7 @@ export const STYLE = `
     color-scheme: light;
   }
   * { box-sizing: border-box; scrollbar-width: thin; }
+  @media (forced-colors: none) { * { scrollbar-color: #b4bec8 transparent; } }
   .bar, .popup, dialog {
     font: 13px/1.4 "Segoe UI Variable Text", "Segoe UI", -apple-system, "Noto Sans", "Liberation Sans", system-ui, sans-serif;
     color: var(--ink); -webkit-user-select: none; user-select: none; cursor: default;
