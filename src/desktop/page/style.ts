@@ -52,7 +52,7 @@ export const STYLE = `
   .item.off .key { color: inherit; }
   .item .more { width: 6px; height: 6px; margin-right: 2px; border: solid var(--soft); border-width: 1.5px 1.5px 0 0; rotate: 45deg; }
   .item.off .more { border-color: currentColor; }
-  .line { height: 1px; margin: 5px 8px; background: #e6eaee; }
+  .line { margin: 5px 8px; border-top: 1px solid #e6eaee; }
 
   dialog {
     padding: 0; border: 1px solid var(--line); border-radius: 10px; background: #fff; overflow: hidden;
