@@ -632,6 +632,20 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   {
+    name: 'rows under tables',
+    weight: 4,
+    make: (rail, random) => {
+      const growing = worksheets(rail).flatMap(({ key, part }) =>
+        (part === null ? [] : rail.tablesOn(part)).flatMap(table => (table.totals > 0 ? [] : { key, table })),
+      );
+      if (growing.length === 0) return null;
+      const { key, table } = random.pick(growing);
+      const { left, right, bottom } = table.area;
+      const typed = rail.type(key, bottom + 1, left + random.below(right - left + 1), String(random.below(99)));
+      return typed.ok ? rail.takeRows(key, table.part, bottom + 1 + random.below(2)) : typed;
+    },
+  },
+  {
     name: 'entry rules',
     weight: 4,
     make: onBlock((rail, { key }, block, random) => rail.setRules(key, block, random.pick(RULES))),

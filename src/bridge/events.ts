@@ -2,7 +2,7 @@
  * The events the main process sends to the page of the main window. Each row gives the channel and what the page's
  * callback is handed; a callback never sees the host's own event.
  */
-import type { BookView, OpenRefusal } from './types.ts';
+import type { BookView, OpenRefusal, WorkKept } from './types.ts';
 
 type BridgeEvent<Payload = never> = {
   readonly channel: string;
@@ -29,7 +29,7 @@ export const EVENTS = {
   /** A sentence the main process wants shown. */
   onNotice: event<Notice>('notice', recordOrEmpty),
   /** Whether what is done now would come back after a crash; told when that changes. */
-  onKept: event<boolean>('kept', payload => payload !== false),
+  onKept: event<WorkKept>('kept', payload => (payload === 'disk' || payload === 'locked' ? payload : 'yes')),
   /** How many of so many changes of a stopped run are made again. */
   onPuttingBack: event<{ readonly done: number; readonly count: number }>('putting-back', recordOrEmpty),
   /** The main process opened a workbook on its own: a file handed over at a launch. */

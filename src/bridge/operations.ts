@@ -377,6 +377,7 @@ export const OPERATIONS = {
     text,
   ),
   region: asks<[...OnSheet, row: number, col: number], Area | null>('region', id, index, wholeOr0, wholeOr0),
+  fillsTo: asks<OnBlock, number | null>('fills-to', id, index, text),
   lastCell: asks<OnSheet, Place | null>('last-cell', id, index),
   totals: asks<OnBlock, Totals | null>('totals', id, index, text),
   width: asks<[...OnSheet, from: number, to: number, chars: number], Changed<{ widths: boolean }>>(

@@ -250,6 +250,8 @@ export type ChangeAnswer = {
   readonly recording: string | null;
   /** Why the recording stopped at this change. */
   readonly recordingStopped: string | null;
+  /** What the change left as it was and a person would not see. */
+  readonly noted: string | null;
 };
 
 /** A question about a change was answered Cancel: nothing changed, nothing is said. */
@@ -1151,6 +1153,9 @@ export type SaveAnswer = {
   readonly view?: BookView;
   readonly reopened?: BookView;
 };
+
+/** Whether what is done now would come back after a crash, or why not: the disk does not take it, or there is a password. */
+export type WorkKept = 'yes' | 'disk' | 'locked';
 
 export type LockAnswer =
   | {

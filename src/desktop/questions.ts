@@ -282,9 +282,10 @@ export async function listFolder(folder: string, filter: FileFilter | undefined)
     const rows = (await Promise.all(names.map(row))).filter(one => one !== null);
     rows.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || byName(a.name, b.name));
     const nothing = names.length === 0 ? 'This folder is empty.' : 'No file of this kind is in this folder.';
-    return { folder, trail, rows, problem: rows.length === 0 ? nothing : null };
+    return { folder, trail, rows, nothing, problem: null };
   } catch {
-    return { folder, trail, rows: [], problem: 'This folder cannot be shown.' };
+    const problem = 'This folder cannot be shown.';
+    return { folder, trail, rows: [], nothing: problem, problem };
   }
 }
 

@@ -113,8 +113,8 @@ test('a disk that takes nothing for a while loses nothing of what is done after 
   ];
   for (const [before, full, then] of cases) {
     const dir = dataFolder();
-    const said: boolean[] = [];
-    const journal = openJournal(dir, { header: HEADER, base: BASE, onKept: isKept => said.push(isKept) });
+    const said: string[] = [];
+    const journal = openJournal(dir, { header: HEADER, base: BASE, onKept: kept => said.push(kept) });
     for (const line of before) assert.ok(journal.write(line));
     const real = { appendFileSync: fs.appendFileSync, openSync: fs.openSync };
     const isFull = () => {
@@ -132,8 +132,22 @@ test('a disk that takes nothing for a while loses nothing of what is done after 
     assert.ok(journal.write(typing(9)));
     const read = readJournal(dir, journal.id);
     assert.deepEqual([read?.lines, read?.base, read?.stopped], [[...before, ...full, typing(9)], BASE, false]);
-    assert.deepEqual(said, [false, true]);
+    assert.deepEqual(said, ['disk', 'yes']);
   }
+});
+
+test('while it rests nothing is on the disk, and afterwards all of it', () => {
+  const dir = dataFolder();
+  const said: string[] = [];
+  const journal = openJournal(dir, { header: HEADER, base: BASE, onKept: kept => said.push(kept) });
+  assert.ok(journal.write(typing(1)));
+  journal.rest(true);
+  journal.write(typing(2));
+  assert.deepEqual(fs.readdirSync(join(dir, FOLDER)), []);
+  journal.rest(false);
+  assert.deepEqual(readJournal(dir, journal.id)?.lines, [typing(1), typing(2)]);
+  assert.ok(journal.write(typing(3)));
+  assert.deepEqual([readJournal(dir, journal.id)?.lines.length, said], [3, ['locked', 'yes']]);
 });
 
 test('work of one workbook shares its copy, and waits on while another program holds it', () => {

@@ -12,6 +12,7 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { isAbsolute, join } from 'node:path';
+import type { WorkKept } from '../bridge/types.ts';
 import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
 import { type Fingerprint, flushFolder, writeAll } from './disk.ts';
 import { madeBy } from './session/calls.ts';
@@ -67,6 +68,13 @@ export type Journal = {
   readonly stop: () => void;
   /** No more lines, and all its files removed. */
   readonly clear: () => void;
+  /**
+   * Nothing on the disk for as long as the workbook is locked with a password: it would be its cells, not locked. The lines
+   * are held meanwhile, and written once it is no longer.
+   */
+  readonly rest: (isLocked: boolean) => void;
+  /** Whether what is done now would come back after a crash. */
+  readonly kept: WorkKept;
   /** Its files are there. */
   readonly started: boolean;
 };
@@ -164,7 +172,7 @@ type Opening = {
   readonly header: JournalHeader;
   readonly base: Uint8Array;
   /** Hears when work is no longer being kept for a crash, and when it is again. */
-  readonly onKept?: ((isKept: boolean) => void) | undefined;
+  readonly onKept?: ((kept: WorkKept) => void) | undefined;
 };
 
 /** Nothing reaches the disk before the first line, unless lines are carried over from work put back. */
@@ -180,11 +188,12 @@ export function openJournal(
   let started = false;
   let off = false;
   let again: NodeJS.Timeout | null = null;
-  let isKept = true;
+  let kept: WorkKept = 'yes';
 
-  const tell = (now: boolean): void => {
-    if (now !== isKept) onKept(now);
-    isKept = now;
+  const tell = (now: WorkKept): void => {
+    if (now === kept) return;
+    kept = now;
+    onKept(now);
   };
   const isWhole = (): boolean => fs.statSync(files.base, { throwIfNoEntry: false })?.size === base.length;
   const start = (): void => {
@@ -202,17 +211,20 @@ export function openJournal(
   const tryAgain = (): void => {
     const isWritten = attempt(start);
     again = isWritten ? null : setTimeout(tryAgain, AGAIN).unref();
-    tell(isWritten);
+    tell(isWritten ? 'yes' : 'disk');
   };
   const failed = (): void => {
     sayStopped();
     again = setTimeout(tryAgain, AGAIN).unref();
-    tell(false);
+    tell('disk');
+  };
+  const tryNoMore = (): void => {
+    if (again !== null) clearTimeout(again);
+    again = null;
   };
   const end = (): void => {
     off = true;
-    if (again !== null) clearTimeout(again);
-    again = null;
+    tryNoMore();
   };
   if (carried.length > 0 && !attempt(start)) failed();
 
@@ -222,6 +234,7 @@ export function openJournal(
       if (off) return false;
       const text = lineText(line);
       lines.push(text);
+      if (kept === 'locked') return false;
       const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
       if (!isWritten && again === null) failed();
       // The file on the disk is newer by now than what could be put back.
@@ -232,12 +245,26 @@ export function openJournal(
       if (off) return;
       if (again === null) sayStopped();
       end();
-      tell(false);
+      if (kept !== 'locked') tell('disk');
     },
     clear: () => {
       end();
-      tell(true);
+      tell('yes');
       forget(dir, id);
+    },
+    rest: isLocked => {
+      if (isLocked === (kept === 'locked')) return;
+      if (isLocked) {
+        tryNoMore();
+        forget(dir, id);
+        started = false;
+        tell('locked');
+      } else if (off) tell('disk');
+      else if (lines.length > 1 && !attempt(start)) failed();
+      else tell('yes');
+    },
+    get kept() {
+      return kept;
     },
     get started() {
       return started;

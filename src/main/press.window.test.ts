@@ -7,6 +7,7 @@ import { buildPages } from '../../scripts/build.ts';
 import { type MadeSheet, sheetXml } from '../../test/book.ts';
 import { png } from '../../test/corpus-maker/image.ts';
 import { enginesOn } from '../../test/engines.ts';
+import { randomFrom } from '../../test/mixes.ts';
 import { readPdf } from '../../test/pdf.ts';
 import { folderFor, madeSession } from '../../test/session.ts';
 import { pngBytes } from '../../test/things.ts';
@@ -40,6 +41,7 @@ type Sheet = {
 
 const SHEETS: { readonly [what: string]: Sheet } = {
   'a wide one': { cells: words(5, 30), pages: 3 },
+  'one column more than a page holds': { cells: words(5, 11), pages: 2 },
   'a long one': { cells: words(150, 4), pages: 4 },
   'one on its side': {
     cells: words(40, 12),
@@ -159,6 +161,25 @@ for (const [what, { cells, set, pages, size = [612, 792], charted, pictures = 0 
     }
   });
 }
+
+test('every cell of a sheet is on paper once, however wide and high its lines are', async t => {
+  const random = randomFrom(Number(process.env['CALVORA_SEED'] ?? 7));
+  for (let made = 0; made < 6; made++) {
+    const [rows, cols] = [1 + random.below(90), 1 + random.below(34)];
+    const session = madeSession(t, { Sheet: sheetXml(words(rows, cols)).replace('<worksheet>', ROOT) });
+    for (let sized = random.below(6); sized > 0; sized--) {
+      const col = 1 + random.below(cols);
+      session.width(0, col, col, 6 + random.below(40));
+    }
+    if (random.below(2) === 0) session.setPaper(0, { page: { orientation: 'landscape' } });
+    const { drawing, end } = await pdfOf(t, session);
+    const drawn = await drawing;
+    await end();
+    assert.ok(drawn.ok, JSON.stringify(drawn));
+    const found = readPdf(drawn.pdf!).flatMap(page => page.text.split('\n').filter(text => text !== ''));
+    assert.deepEqual(found.toSorted(), Object.values(words(rows, cols)).toSorted(), `${rows} by ${cols}`);
+  }
+});
 
 test('a text that runs over many pages goes on from each to the next, to its end', async t => {
   const numbers = Array.from({ length: 300 }, (_, at) => String(1000 + at));

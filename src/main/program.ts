@@ -9,7 +9,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { listsSent } from '../bridge/changelist.ts';
 import { answersOf } from '../bridge/handlers.ts';
 import { OPERATIONS } from '../bridge/operations.ts';
-import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.ts';
+import type { BookId, JournalId, OpenAnswer, WaitingRow, WorkKept } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
 import { interfaceLocale } from '../desktop/places.ts';
@@ -164,10 +164,9 @@ export function createProgram({ places, version, launch, installation, report }:
   // ---- The door and the start screen --------------------------------------------------------------------------------------------
 
   /** Whether what is done now would come back after a crash. */
-  let isKept = true;
-  const onKept = (now: boolean): void => {
-    isKept = now;
-    window?.send('qor:kept', now);
+  const isKept = (): WorkKept => [...books.values()].find(({ journal }) => journal !== null)?.journal?.kept ?? 'yes';
+  const onKept = (): void => {
+    window?.send('qor:kept', isKept());
   };
   const journalled = () => ({ dir: data, system: facts.regional, app: version, onKept });
 
@@ -203,7 +202,10 @@ export function createProgram({ places, version, launch, installation, report }:
     keepJournal: (session, dpr) => keepJournal(session, { ...journalled(), dpr }),
     letGo,
     viewOf: id => viewOf(shell, id),
-    onShown: () => refreshMenu(),
+    onShown: () => {
+      refreshMenu();
+      onKept();
+    },
     report,
   });
 
@@ -370,7 +372,7 @@ export function createProgram({ places, version, launch, installation, report }:
       // A page that had to be loaded anew knows nothing of the workbook that is still open here.
       made.on('reloaded', () => {
         void queue.run(() => {
-          made.send('qor:kept', isKept);
+          made.send('qor:kept', isKept());
           for (const id of books.keys()) made.send('qor:workbook-opened', viewAgain(shell, id));
         });
       });

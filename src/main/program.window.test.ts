@@ -192,6 +192,9 @@ test('a locked workbook asks for its password', async () => {
   assert.deepEqual((await locking).ok, true);
   await type(book, 'secret');
   assert.deepEqual(readdirSync(join(folders.data, 'unsaved')), [], 'a locked workbook keeps no journal');
+  const { until } = handsOn(program.window.driver);
+  await until(`document.getElementById('not-kept').title.includes('password')`);
+  await until(`!document.getElementById('not-kept').hidden`);
   const closing = closeBook(book);
   await program.answer("Don't save");
   await closing;

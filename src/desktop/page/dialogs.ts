@@ -239,7 +239,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       });
       // The link that was pressed is gone.
       if (root.activeElement === null) name.focus();
-      files.replaceChildren(...(next.problem ? [make('div', 'empty', next.problem)] : rows));
+      files.replaceChildren(...(rows.length === 0 ? [make('div', 'empty', next.nothing)] : rows));
       files.scrollTop = 0;
     };
     showFolder(first);

@@ -207,6 +207,7 @@ export function makeGuard(
     takePress,
     takeWaitingPress,
     leaveBox: () => {
+      window.dispatchEvent(new Event('leaving'));
       const box = document.activeElement;
       if (!isTextBox(box)) return;
       let told = false;

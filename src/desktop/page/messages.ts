@@ -80,7 +80,9 @@ export interface FolderView {
   /** The folders from the top down to this one. */
   readonly trail: readonly PlaceView[];
   readonly rows: readonly FileRow[];
-  /** Why nothing is listed, or null. */
+  /** What is said where there are no rows. */
+  readonly nothing: string;
+  /** Why it cannot be shown, or null. */
   readonly problem: string | null;
 }
 
@@ -142,7 +144,7 @@ export interface GroundCommands {
   awaitPaste(): void;
   /** Settles with what that paste brought. */
   takePaste(): Promise<{ readonly text: string; readonly html: string }>;
-  /** Takes the focus out of the box that has it, as a click elsewhere would. */
+  /** Takes the focus out of the box that has it, as a click elsewhere would. The page hears the event "leaving" first. */
   leaveBox(): void;
   find(words: string): Place | null;
 }

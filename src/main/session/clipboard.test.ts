@@ -208,6 +208,28 @@ test('cells copied into another workbook bring their values, not what their form
   assert.deepEqual(texts(to, 'A1 A5'), ['1,234.57', '007']);
 });
 
+test('a paste that leaves formulas behind says so', t => {
+  const cells = { A1: 2, B1: ['=A1*2', 4], B2: ['=A1*3', 6], C1: 'x' } as const;
+  const from = madeSession(t, { One: cells });
+  const to = madeSession(t, { Two: {} });
+  const pasted = (range: string, into: Session) => {
+    const copy = from.copy(0, range);
+    assert.ok(copy.ok);
+    if (into === from) from.type(0, 'A9', String(range.length));
+    const answer = into.paste(0, 'E1', { text: copy.text });
+    assert.ok(answer.ok);
+    return answer.said;
+  };
+  const others = 'only in their own workbook are formulas pasted.';
+  assert.equal(pasted('A1:B2', to), `2 formulas came as figures: ${others}`);
+  assert.equal(pasted('B1', to), `1 formula came as a figure: ${others}`);
+  assert.equal(pasted('A1:A2', to), null);
+  assert.equal(
+    pasted('A1:B2', from),
+    'Only the figures were pasted, without formulas and looks: something was changed since they were copied.',
+  );
+});
+
 test('fills, the fill handle and blocks dragged', t => {
   const session = madeSession(t, { One: { A1: 1, A2: 2, B1: ['=A1*2', 2], C1: 'Item 1', D1: 'Thing 7', F1: 5 } });
   assert.equal(why(session.fill(0, 'A1:B1', 'down')), 'There is no row above to fill down from.');

@@ -32,6 +32,8 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { leftBehind, moveWithCells } from './features/thingsalong.ts';
+import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
@@ -65,7 +67,8 @@ function copy(
     return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
   }
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
-  const joined = joinsProblem(session, index, area);
+  // Of what is joined across whole rows or columns, each has its own cells.
+  const joined = whole === null ? joinsProblem(session, index, area) : null;
   if (joined) return refused(joined);
   const cells = heightOf(area) * widthOf(area);
   if (cells > MAX_COPY_CELLS) {
@@ -82,9 +85,11 @@ function copy(
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
   const exact = rows.some(row => row.some(cell => cell.typed !== null));
-  handedOut = exact
-    ? { text: withLineFeeds(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
-    : null;
+  handedOut = {
+    text: withLineFeeds(text),
+    typed: exact ? textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) : null,
+    formulas: rows.reduce((sum, row) => sum + row.filter(({ formula }) => formula).length, 0),
+  };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
@@ -106,7 +111,7 @@ const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats',
 export type PasteAnswer = SessionAnswer<{
   readonly pasted: string;
   readonly recalculated: number;
-  /** How many rows out of sight it wrote over, and how a figure went in that another program wrote with a comma; or null. */
+  /** How many rows out of sight it wrote over, how a figure went in that another program wrote, what stayed behind; or null. */
   readonly said?: string | null;
 }>;
 
@@ -153,8 +158,12 @@ export function moveBlock(
   const answer =
     from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
   if (!answer.ok) return refused(answer.why);
-  const placed = joined ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
+  const { entry } = answer;
+  const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
+  const placed = joined || along ? { relayout: true } : {};
+  const said = from === key ? null : leftBehind(session, from, area);
+  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed };
+  return withTable(session, key, answer.area, done(session, pasted));
 }
 
 function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
@@ -209,7 +218,8 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
   const said = isRow ? null : hiddenSaid(inSight, made.area);
-  return done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy: true });
+  const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy: true });
+  return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
 
 /** Pieces of a block, each where it went in under the one before. */
@@ -248,7 +258,20 @@ export const carriedProblem = (
  * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or
  * with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and one of this.
  */
-let handedOut: { readonly text: string; readonly typed: string } | null = null;
+let handedOut: { readonly text: string; readonly typed: string | null; readonly formulas: number } | null = null;
+
+/** What is left behind of cells that were copied in this program and go in as text; null for nothing. */
+function onlyFigures({ copyEnded }: SessionState, text: string): string | null {
+  if (handedOut?.text !== text) return null;
+  if (copyEnded && withLineFeeds(copyEnded.text) === text) {
+    const ended = copyEnded.by === 'change' ? 'something was changed since they were copied' : 'the copy was ended';
+    return `Only the figures were pasted, without formulas and looks: ${ended}.`;
+  }
+  const { formulas } = handedOut;
+  if (formulas === 0) return null;
+  const came = formulas === 1 ? 'formula came as a figure' : 'formulas came as figures';
+  return `${counted(formulas)} ${came}: only in their own workbook are formulas pasted.`;
+}
 
 function pasteText(
   session: SessionState,
@@ -259,7 +282,8 @@ function pasteText(
 ): PasteAnswer {
   if (given === '') return refused('There is nothing on the clipboard to paste.');
   // Made again later, the paste must not depend on what was copied since.
-  const text = fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? handedOut.typed : '')) || given;
+  const text =
+    fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? (handedOut.typed ?? '') : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     const { copyEnded } = session;
     if (copyEnded && withLineFeeds(copyEnded.text) === withLineFeeds(given)) {
@@ -293,10 +317,12 @@ function pasteText(
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const isOurs = handedOut?.text === withLineFeeds(given);
-  const figures = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const figures = isOurs
+    ? onlyFigures(session, withLineFeeds(given))
+    : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
   const said = [hiddenSaid(pieces, target.area), figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
-  return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
+  return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
 }
 
 /** A figure of more letters is none. */

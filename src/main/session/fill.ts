@@ -356,7 +356,8 @@ function copyLook(
   if (!answer.ok) return refused(answer.why);
   const copies = pieces.map(within => ({ from: used, to: made.area, within }));
   rail.copyRules(key, { from: sourceKey, copies, looks: true }, answer.entry.id);
-  return done(session, { pasted: areaText(answer.area) });
+  const placed = made.merges.length > 0 ? { relayout: true } : {};
+  return done(session, { pasted: areaText(answer.area), ...placed });
 }
 
 function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {

@@ -126,6 +126,20 @@ test('up to a change that cannot be made again as it was all is put back, and th
   assert.deepEqual([shown(again, 'A1'), shown(again, 'B1'), waiting(dir).length], ['5', '', 1]);
 });
 
+test('what was done before, under and after a password that was taken off again is put back', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 1 } }));
+  keepJournal(session, { ...place(dir), dpr: 1 });
+  session.type(0, 'A1', 'before');
+  assert.ok(session.setLock('x').ok);
+  session.type(0, 'A2', 'under');
+  assert.deepEqual(waiting(dir), []);
+  assert.ok(session.setLock(null).ok);
+  session.type(0, 'A3', 'after');
+  const { session: again } = await putBackFrom(dir);
+  assert.deepEqual(again && ['A1', 'A2', 'A3'].map(ref => shown(again, ref)), ['before', 'under', 'after']);
+});
+
 test('up to a change of a damaged sheet, which an earlier version took, all is put back too', async t => {
   const dir = folderFor(t);
   const damaged = sheetXml({ A1: 2 }).replace('</worksheet>', '<colBreaks><brk id="1"></colBreaks></worksheet>');

@@ -14,6 +14,7 @@ import { fingerprintOf } from '../disk.ts';
 import { forget, forgetTorn, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
 import { dayIn } from './clock.ts';
 import { openSession, type Session } from './index.ts';
+import { restJournal } from './saving.ts';
 import { textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
 
@@ -26,19 +27,17 @@ type Place = Pick<Parameters<typeof openJournal>[1], 'onKept'> & {
   readonly app: string;
 };
 
-/**
- * Gives a workbook just opened its journal. One locked with a password keeps none, since that would be its cells on the
- * disk, not locked; nor does a template, which never changes.
- */
+/** Gives a workbook just opened its journal, which rests while that has a password. A template never changes, and has none. */
 export function keepJournal(
   session: Session,
   { dir, system, app, dpr, onKept }: Place & { readonly dpr: number },
 ): void {
-  const { path, label, textKind, fingerprint, today, lock, lockOnDisk, book, original, options } = session;
-  if (dir === null || lock !== null || lockOnDisk !== null || book.readOnly) return;
+  const { path, label, textKind, fingerprint, today, book, original, options } = session;
+  if (dir === null || book.readOnly) return;
   const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
   // Of a text file its own bytes are kept: the workbook is made of them again, and a save needs them.
   session.journal = openJournal(dir, { header, base: options.text?.disk ?? original, onKept });
+  restJournal(session);
 }
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';

@@ -44,6 +44,19 @@ test('a recorded macro does again what was done', t => {
   assert.equal(session.save().saved, true);
 });
 
+test('a column drawn wider under a joined title is the only one that the macro makes wider', t => {
+  const session = macroSession(t, CODE, { Sheet1: { A1: 'Title' } });
+  assert.ok(session.join(0, 'A1:E1').ok);
+  session.startRecording(0);
+  assert.ok(session.width(0, 2, 2, 20).ok);
+  assert.ok(session.stopRecording().ok);
+  for (const { id, what } of session.changes()) if (!what?.startsWith('Recorded')) session.undo(id);
+  const widths = () => session.prep.reader.sheet(0)!.cols.map(({ min, max }) => [min, max]);
+  assert.deepEqual(widths(), []);
+  assert.ok(session.runMacro('Macro2', START).ok);
+  assert.deepEqual(widths(), [[2, 2]]);
+});
+
 /** A change that no macro line does the same as, and why the recording ends before it. */
 const ENDS: readonly (readonly [change: (session: Session) => unknown, why: RegExp])[] = [
   [

@@ -85,10 +85,10 @@ test('bytes that failed the check are a rescue, and said to be one', t => {
   assert.doesNotMatch(session.saveCopy(copy).says ?? '', /did not pass/);
 });
 
-test('a password is put on by the next save, and the journal goes at once', t => {
+test('a password is put on by the next save, and the journal rests from the start until it is off', t => {
   const session = sessionOver(join(folderFor(t), 'Budget.xlsx'), bytesOf(book));
-  const said: string[] = [];
-  const journal = { write: () => true, stop: () => {}, clear: () => said.push('cleared') };
+  const said: boolean[] = [];
+  const journal = { write: () => true, stop: () => {}, rest: (isLocked: boolean) => said.push(isLocked) };
   session.journal = journal as unknown as Session['journal'];
   for (const [password, why] of [
     ['', 'A password needs at least one character, so nothing has been changed.'],
@@ -99,7 +99,7 @@ test('a password is put on by the next save, and the journal goes at once', t =>
     assert.deepEqual(session.setLock(password), { ok: false, why });
   }
   assert.equal(session.setLock('open sesame').ok, true);
-  assert.deepEqual([said, session.journal, session.dirty()], [['cleared'], null, true]);
+  assert.deepEqual([said, session.dirty()], [[true], true]);
   assert.equal(session.save().says, 'Saved Budget.xlsx, locked with its password. Nothing else in it changed.');
   assert.equal(session.save().says, NOTHING);
   const locked = new Uint8Array(readFileSync(session.path));
@@ -109,7 +109,10 @@ test('a password is put on by the next save, and the journal goes at once', t =>
   assert.equal(session.save().saved, true);
   assert.deepEqual(unlock(new Uint8Array(readFileSync(session.path)), 'another').bytes, session.original);
   session.setLock(null);
+  // The file on the disk is locked still.
+  assert.equal(said.at(-1), true);
   assert.equal(session.save().says, 'Saved Budget.xlsx, its password taken off. Nothing else in it changed.');
+  assert.equal(said.at(-1), false);
   assert.deepEqual(new Uint8Array(readFileSync(session.path)), session.original);
 });
 

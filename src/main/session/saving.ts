@@ -144,6 +144,7 @@ function saveBook(session: SessionState): SaveAnswer {
     return { saved: false, says: answer.refused?.says ?? null, offerCopy: answer.offerCopy };
   }
   session.lockOnDisk = session.lock;
+  restJournal(session);
   // Before the save is written down: what comes after that counts as work that was not saved.
   const waited = letAnswersGo(session);
   holdsAll(session);
@@ -339,6 +340,10 @@ function saveTextCopy(
 
 const MOST_LETTERS = 255;
 
+/** The journal would be the workbook's cells on the disk, not locked: it rests while a password is on, here or there. */
+export const restJournal = ({ journal, lock: held, lockOnDisk }: SessionState): void =>
+  journal?.rest(held !== null || lockOnDisk !== null);
+
 /** Puts a password on, or with null takes it off. The next save writes it. */
 function setLock(session: SessionState, password: unknown): { readonly ok: true; readonly says: string } | Refusal {
   if (session.readOnly) return readOnlyNo(session);
@@ -349,6 +354,7 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
   if (password === null) {
     if (session.lock === null) return refused('This workbook has no password to take off.');
     session.lock = null;
+    restJournal(session);
     return { ok: true, says: 'The password comes off when you save.' };
   }
   if (typeof password !== 'string' || password === '') {
@@ -356,9 +362,7 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
   }
   if (password.length > MOST_LETTERS) return refused('A password can be at most 255 characters long, as in Excel.');
   session.lock = { password };
-  // The journal would be the workbook's cells on the disk, not locked.
-  session.journal?.clear();
-  session.journal = null;
+  restJournal(session);
   return {
     ok: true,
     says: 'The workbook is locked with this password when you save. Keep it somewhere safe — without it, nobody can open the file, this app included.',

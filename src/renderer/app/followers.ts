@@ -10,7 +10,7 @@ export function followWith(features: readonly Feature[]): void {
   followers = features.flatMap(feature => feature.follows ?? []);
 }
 
-type Moment = Exclude<keyof Followers, 'beforeCommand'>;
+type Moment = Exclude<keyof Followers, 'beforeCommand' | 'beforeLeaving'>;
 type Given<Name extends Moment> = Parameters<NonNullable<Followers[Name]>>;
 
 const runOf = <Name extends Moment>(follower: Followers, moment: Name) =>
@@ -33,10 +33,13 @@ export async function tellInTurn<Name extends Moment>(
   }
 }
 
-/** What is being typed goes in before a command. False when it was refused: the command stops there. */
-export async function readyForCommand(): Promise<boolean> {
-  for (const { beforeCommand } of followers) {
-    if (beforeCommand && !(await beforeCommand())) return false;
-  }
+const allReady = (question: 'beforeCommand' | 'beforeLeaving') => async (): Promise<boolean> => {
+  for (const follower of followers) if ((await follower[question]?.()) === false) return false;
   return true;
-}
+};
+
+/** What is being typed goes in before a command. False when it was refused: the command stops there. */
+export const readyForCommand = allReady('beforeCommand');
+
+/** What is written in windows goes in before the workbook leaves the screen. False when it was refused: the workbook stays. */
+export const readyToLeave = allReady('beforeLeaving');

@@ -6,13 +6,19 @@ import { $ } from './elements.ts';
 import { FEATURES } from './features.ts';
 import { opened } from './files/opening.ts';
 import { askDefault, noticed, showStart } from './files/start.ts';
-import { followWith, readyForCommand } from './followers.ts';
+import { followWith, readyForCommand, readyToLeave } from './followers.ts';
 import { publishHook } from './hook.ts';
 import { listenToPage } from './listeners.ts';
 import { closeMenu } from './ribbon/menus.ts';
 import { answerGrid } from './sheetgrid.ts';
 import type { Feature } from './types.ts';
 import { hearNothingTyped } from './typing/deafness.ts';
+
+const NOT_KEPT = {
+  disk: 'The disk does not take what would bring your changes back after a crash. Save to keep them.',
+  locked:
+    'A workbook with a password leaves nothing on the disk that would bring your changes back after a crash. Save to keep them.',
+};
 
 /** `more` are features a check brings along. */
 export function startPage(more: readonly Feature[] = []): void {
@@ -35,9 +41,12 @@ export function startPage(more: readonly Feature[] = []): void {
     if ('back' in result) hearNothingTyped(shown);
   });
   qor.onNotice(notice => void noticed(notice));
-  qor.onKept(isKept => {
-    $('not-kept').hidden = isKept;
+  qor.onKept(kept => {
+    $('not-kept').hidden = kept === 'yes';
+    if (kept !== 'yes') $('not-kept').title = NOT_KEPT[kept];
   });
+  // The program's window is closing, or another workbook was handed to it.
+  window.addEventListener('leaving', () => void readyToLeave());
   qor.onPuttingBack(showPuttingBack);
   publishHook();
   void showStart();

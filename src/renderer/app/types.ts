@@ -182,6 +182,8 @@ export type Followers = {
    * is waited for, and its result answered.
    */
   readonly beforeCommand?: () => Promise<boolean>;
+  /** The workbook on screen is about to give way: words written in a window and not kept yet go in. False when they cannot. */
+  readonly beforeLeaving?: () => Promise<boolean>;
   /** Something else has the keyboard: a window that opens, or a typed text that was refused. Whatever menu is open closes. */
   readonly menusClose?: () => void;
   /** The person is about to open another workbook or close this one: what waits to be told about it is told. Waited for. */

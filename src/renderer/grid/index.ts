@@ -165,6 +165,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       ...view.layout,
       frozen,
       split: null,
+      // However little is left of the sheet past its first cell, the page begins with that.
+      scrolled: { first: null, main: { row: own[0], col: cols[0] } },
       headers: (page.headings?.height ?? 0) > 0,
       zoom: 100,
       maxRow: Math.max(view.layout.maxRow, own[1]),

@@ -14,7 +14,7 @@ type Held = Pick<NoteView, 'note' | 'author'> & { readonly chosen: Chosen; reado
 export const firstCell = ({ block }: Chosen): string => block.ref.split(':')[0]!;
 
 const SEVERAL_LOOKS =
-  'These words have more than one look (a bold name, say), so they can be read here and not changed yet.';
+  'These words have more looks than their first and one other, so they can be read here and not changed yet.';
 
 export const noter = pageWindow<Held>({
   id: 'noter',
@@ -54,15 +54,24 @@ async function open(): Promise<void> {
   if (note?.rich && why === null) noter.say(SEVERAL_LOOKS);
 }
 
-async function keep(): Promise<void> {
+/** Puts the note on; false when the window has to stay as it was. */
+async function keep(): Promise<boolean> {
   const held = noter.held();
-  if (held === null) return;
+  if (held === null) return true;
   const { book, sheet } = held.chosen;
   const wanted = {
     words: $<HTMLTextAreaElement>('noter-words').value,
     shown: $<HTMLInputElement>('noter-shown').checked,
   };
-  if (await noter.change(() => qor.note(book, sheet, held.cell, wanted))) noter.close();
+  const made = await noter.change(() => qor.note(book, sheet, held.cell, wanted));
+  if (made) noter.close();
+  return made !== null;
+}
+
+function isWritten(): boolean {
+  const held = noter.held();
+  const words = $<HTMLTextAreaElement>('noter-words').value;
+  return held !== null && words.trim() !== '' && words !== (held.note?.words ?? '');
 }
 
 async function remove(): Promise<void> {
@@ -74,5 +83,6 @@ async function remove(): Promise<void> {
 
 export const notesFeature: Feature = {
   windows: [noter],
+  follows: { beforeLeaving: async () => !isWritten() || (await keep()) },
   actions: { 'note-open': open, 'note-keep': keep, 'note-remove': remove },
 };

@@ -17,11 +17,10 @@ const sheet = (after: string) =>
 
 const LONG = Array.from({ length: 40 }, (_, at) => `Line ${at + 1}`).join('\n');
 const edges = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
-/** Notes made in Excel begin with a name in bold. */
-const NOTE = commentsPart(['Ada'], [{ ref: 'B2', authorId: 0, words: LONG }]).replace(
-  '<text><r>',
-  '<text><r><t>Ada:</t></r><r>',
-);
+/** A name in bold that the others begin with, and a look of its own at the end. */
+const NOTE = commentsPart(['Ada'], [{ ref: 'B2', authorId: 0, words: LONG }])
+  .replace('<text><r>', '<text><r><t>Ada:</t></r><r>')
+  .replace('</r></text>', '</r><r><rPr><i/></rPr><t>!</t></r></text>');
 
 const BOOK = bookBytes({
   sheets: {
@@ -51,9 +50,9 @@ test('words in several looks can be read and copied, and their box shown, but no
   await pressCell(2, 2);
   await key('F2', { shift: true });
   await until(`document.getElementById('noter-words')?.getClientRects().length`);
-  assert.match((await shown('noter-said')) ?? '', /more than one look/);
+  assert.match((await shown('noter-said')) ?? '', /more looks than/);
   await write('x');
-  assert.equal(await value('noter-words'), `Ada:${LONG}`);
+  assert.equal(await value('noter-words'), `Ada:${LONG}!`);
   assert.equal(await run('document.activeElement.id'), 'noter-words');
   await press('#noter-shown');
   await press('#noter-keep');
@@ -154,4 +153,30 @@ test('a note shows beside its cell while the mouse rests there', async () => {
   assert.ok(await run(isBeside));
   await driver.mouse({ kind: 'move', x, y: y + 60 });
   await until(`document.getElementById('cell-carries').hidden`);
+});
+
+test('words written and not kept yet are part of the work that is asked about', async () => {
+  const asks = async (): Promise<void> => {
+    assert.equal((await program.answer('Cancel')).message, 'Save your changes to Pointed.xlsx?');
+  };
+  await pressCell(5, 5);
+  await key('F2', { shift: true });
+  await until(`document.getElementById('noter-words')?.getClientRects().length`);
+  await write('Half a note');
+  const closing = program.window.close();
+  await asks();
+  assert.equal(await closing, false);
+  await until(`__calvora.changes.length === 1`);
+
+  await pressCell(6, 5);
+  await key('F2', { ctrl: true, shift: true });
+  await until(`document.getElementById('threader-words')?.getClientRects().length`);
+  await write('Half a comment');
+  program.window.send('qor:menu-action', { action: 'close-workbook' });
+  await asks();
+  await until('__calvora.changes.length === 2');
+  assert.deepEqual(await run(`[...document.querySelectorAll('.cv-thread-words')].map(one => one.textContent)`), [
+    'Half a comment',
+  ]);
+  await key('Escape');
 });

@@ -141,18 +141,25 @@ function post(): Promise<boolean> {
   return change((book, sheet, cell) => qor.comment(book, sheet, cell, written()), { replied: true });
 }
 
-/** Resolves the conversation, or opens it again. Words written and not yet posted are part of what is resolved. */
-async function resolve(): Promise<void> {
+/** Posts words written and not yet posted; false when they were refused. */
+async function postAll(): Promise<boolean> {
   const isUnposted = () => {
     const held = threader.held();
     return held !== null && written().trim() !== '' && written() !== editedIn(held)?.words;
   };
-  while (isUnposted()) if (!(await post())) return;
+  while (isUnposted()) if (!(await post())) return false;
+  return true;
+}
+
+/** Resolves the conversation, or opens it again. Words not yet posted are part of what is resolved. */
+async function resolve(): Promise<void> {
+  if (!(await postAll())) return;
   await change((book, sheet, cell, { thread }) => qor.commentResolve(book, sheet, cell, thread?.done !== true));
 }
 
 export const threadsFeature: Feature = {
   windows: [threader],
+  follows: { beforeLeaving: postAll },
   actions: {
     'comment-open': open,
     'comment-post': async () => {

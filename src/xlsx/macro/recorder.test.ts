@@ -53,7 +53,7 @@ test('what is done is written as Excel’s recorder writes it', () => {
     ],
     [format('D3', 'numFmt', 4, '#,##0.00'), 'Selection.NumberFormat = "#,##0.00"'],
     [format('D3', 'hAlign', 'center'), 'Selection.HorizontalAlignment = xlCenter'],
-    [{ kind: 'width', from: 2, to: 4, chars: 8.43 }, 'Columns("B:D").Select|Selection.ColumnWidth = 8.43'],
+    [{ kind: 'width', from: 2, to: 4, chars: 8.43 }, 'Columns("B:D").ColumnWidth = 8.43'],
   ];
   for (const [step, lines] of cases) {
     const one = recording('M');

@@ -96,7 +96,8 @@ export function recording(name: string, codePage: number | null = null): MacroRe
   /** The lines of a step, or a clause why it has none. */
   const linesOf = (step: RecordStep): readonly string[] | string => {
     if (step.kind === 'width') {
-      return [`Columns("${colName(step.from)}:${colName(step.to)}").Select`, `Selection.ColumnWidth = ${step.chars}`];
+      // Chosen first, as Excel records it, they would take in every column that joined cells reach.
+      return [`Columns("${colName(step.from)}:${colName(step.to)}").ColumnWidth = ${step.chars}`];
     }
     const made = done(step);
     if (typeof made === 'string') return made;

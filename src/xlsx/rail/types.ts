@@ -315,7 +315,9 @@ export type PasteHow =
   | 'ticks'
   | 'join'
   | 'join-centre'
-  | 'join-across';
+  | 'join-across'
+  // Rows typed under a table that it took in.
+  | 'table-rows';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
@@ -381,6 +383,16 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly rowsHidden: ReadonlyMap<number, boolean>;
   readonly had: boolean;
   readonly named: Area | null;
+};
+
+/** A table that took in rows under it. */
+export type TableEntry = OnSheet<'table'> & {
+  /** The table's part. */
+  readonly target: string;
+  /** All of it now, headings included. */
+  readonly area: Area;
+  /** What of it the file has: rows that hold all of that do not go. */
+  readonly opened: Area;
 };
 
 type RulesEntry = OnSheet<'rules'> & {
@@ -625,6 +637,7 @@ export type RailEntry =
   | OutlineEntry
   | SiftEntry
   | RulesEntry
+  | TableEntry
   | SubtotalsEntry
   | ShiftEntry
   | SheetOrderEntry
@@ -1004,6 +1017,14 @@ export type Questions = {
     rail: RailState,
     text: string,
   ): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] };
+  /**
+   * The tables that took rows in, as formulas are to read them, and the formula cells of the file that read more of one than
+   * their own row, where they stood as opened.
+   */
+  tablesGrown(
+    rail: RailState,
+    textOf: (part: string) => string | null,
+  ): { readonly texts: ReadonlyMap<string, string>; readonly readers: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,

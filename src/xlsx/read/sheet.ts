@@ -67,9 +67,12 @@ export function parseRef(ref: string | null): { readonly col: number; readonly r
   return { col, row };
 }
 
-/** "A1:C3" or a single "B2", corners put in order; null when either end is no plain reference. */
+/**
+ * "A1:C3" or a single "B2", corners put in order; null when either end is no reference. Some programs write a sift's block
+ * "$A$1:$C$3", which is the same.
+ */
 export function parseRange(ref: string | null): Area | null {
-  const [first, second] = (ref ?? '').split(':');
+  const [first, second] = (ref?.includes('$') ? ref.replaceAll('$', '') : (ref ?? '')).split(':');
   const from = parseRef(first ?? null);
   const to = second === undefined ? from : parseRef(second);
   if (from === null || to === null) return null;

@@ -1,10 +1,10 @@
 /** A sheet's notes as two parts keep them: their words in one, their boxes in a drawing of the older kind. */
 import { parseRef } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';
-import { attr, decodeText, findTag, findTags, numberAttr } from '../read/tags.ts';
+import { attr, decodeText, findTag, findTags, numberAttr, withLineFeeds } from '../read/tags.ts';
 import type { NoteBoxPlace } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
-import type { FileNote, NoteShape } from './types.ts';
+import type { FileNote, NoteLook, NoteShape } from './types.ts';
 
 /** The notes of a comments part, in its order. One whose cell cannot be read is left out. */
 export function notesIn(text: string): readonly FileNote[] {
@@ -19,7 +19,7 @@ export function notesIn(text: string): readonly FileNote[] {
         ...place,
         authorId: numberAttr(tag, 'authorId') ?? 0,
         words: textIn(text, tag.end, end),
-        rPr: lookOfRun(text, tag.end, end),
+        look: lookOfNote(text, tag.end, end),
         start: tag.start,
         end,
       },
@@ -27,11 +27,24 @@ export function notesIn(text: string): readonly FileNote[] {
   });
 }
 
-/** The look of a note written in one run; null for one with several looks, or none. */
-export function lookOfRun(text: string, from: number, to: number): string | null {
-  if (findTags(text, 'r', from, to).filter(run => !run.empty).length !== 1) return null;
-  const look = findTag(text, 'rPr', from, to);
-  return look && text.slice(look.start, endOf(text, look));
+/** What helps to choose a font where a computer has not the one named: it shows nowhere else. */
+const FONT_HINTS = /<(?:\w+:)?(?:charset|family)\b[^>]*>/g;
+
+/** The look of a note's words; null for those that have others than their first and all behind it. */
+export function lookOfNote(text: string, from: number, to: number): NoteLook | null {
+  const runs = findTags(text, 'r', from, to).flatMap(tag => {
+    const end = endOf(text, tag);
+    const words = textIn(text, tag.end, end);
+    const look = findTag(text, 'rPr', tag.end, end);
+    const rPr = look ? text.slice(look.start, endOf(text, look)) : '';
+    // Nobody sees how a line break looks.
+    return tag.empty || words.trim() === '' ? [] : { run: text.slice(tag.start, end), words, rPr };
+  });
+  const [first, second] = runs;
+  const looks = runs.map(({ rPr }) => rPr.replace(FONT_HINTS, ''));
+  if (new Set(looks.slice(1)).size > 1) return null;
+  if (!first || !second || looks[0] === looks[1]) return { head: null, rPr: first?.rPr ?? '' };
+  return { head: { run: first.run, words: withLineFeeds(first.words) }, rPr: second.rPr };
 }
 
 export function authorsIn(text: string): readonly string[] {

@@ -6,8 +6,8 @@ import { withIgnorable } from '../write/namespaces.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
 import { applySplices, attrsMarkup, escapeContent, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
-import { authorsIn, lookOfRun, notesIn } from './notes.ts';
-import type { MadeNote, NewNote } from './types.ts';
+import { authorsIn, lookOfNote, notesIn } from './notes.ts';
+import type { MadeNote, NewNote, NoteLook } from './types.ts';
 
 export const COMMENTS_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments';
 export const COMMENTS_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.comments+xml';
@@ -26,8 +26,19 @@ const prefixed = (xml: string, pre: string): string => (pre === '' ? xml : xml.r
 const commentXml = (ref: string, authorId: number, text: string, pre: string): string =>
   `<${pre}comment ref="${ref}" authorId="${authorId}" shapeId="0">${text}</${pre}comment>`;
 
-const noteXml = (ref: string, authorId: number, words: string, rPr?: string, pre = ''): string =>
-  commentXml(ref, authorId, noteText(words, rPr ?? prefixed(NOTE_RPR, pre), pre), pre);
+const noteXml = (ref: string, authorId: number, words: string, look: NoteLook | null = null, pre = ''): string =>
+  commentXml(ref, authorId, textWith(words, look ?? { head: null, rPr: prefixed(NOTE_RPR, pre) }, pre), pre);
+
+/** Words in a look: they keep the first of those before them, if they begin with these. */
+function textWith(words: string, { head, rPr }: NoteLook, pre = ''): string {
+  const now = withLineFeeds(words);
+  if (head === null || !now.startsWith(head.words)) return noteText(now, rPr, pre);
+  const rest = now.slice(head.words.length);
+  const open = `<${pre}text>`;
+  return rest === ''
+    ? `${open}${head.run}</${pre}text>`
+    : noteText(rest, rPr, pre).replace(open, () => open + head.run);
+}
 
 /** The words of a part's notes as they are written, by their cells, without the prefix that the part's elements may have. */
 export function textsIn(part: string): ReadonlyMap<string, string> {
@@ -42,9 +53,9 @@ export function textsIn(part: string): ReadonlyMap<string, string> {
   );
 }
 
-/** Words as written that are to say something else: in the look that they have, where it is one. */
+/** Words as written that are to say something else, in the look that they have. */
 export const reworded = (text: string, words: string): string =>
-  noteText(words, lookOfRun(text, 0, text.length) ?? NOTE_RPR);
+  textWith(words, lookOfNote(text, 0, text.length) ?? { head: null, rPr: NOTE_RPR });
 
 /** A note kept beside a conversation, for versions of Excel that know none. */
 export function placeholderXml(ref: string, authorId: number, thread: string, words: string, pre = ''): string {
@@ -126,14 +137,14 @@ export function withNotes(
   const notes = notesIn(text);
   const splices: Splice[] = [];
   let left = notes.length;
-  for (const { ref, words, authorId, rPr, start, end } of notes) {
+  for (const { ref, words, authorId, look, start, end } of notes) {
     const now = own.get(ref);
     if (now === undefined) continue;
     if (now === null) {
       splices.push({ at: start, end, insert: '' });
       left--;
     } else if (withLineFeeds(words) !== withLineFeeds(now)) {
-      splices.push({ at: start, end, insert: noteXml(ref, authorId, now, rPr ?? undefined, pre) });
+      splices.push({ at: start, end, insert: noteXml(ref, authorId, now, look, pre) });
     }
   }
   if (left + made.length === 0) return null;

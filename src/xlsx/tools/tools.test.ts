@@ -90,7 +90,10 @@ test('names, links and notes are read as the file has them', () => {
     '<comments><authors><author>Ann &amp; Bo</author><author/></authors><commentList><comment ref="B3" authorId="1"><text><r><rPr><b/></rPr><t>one\r\n</t></r></text></comment><comment ref="?"><text/></comment></commentList></comments>';
   assert.deepEqual(authorsIn(comments), ['Ann & Bo', '']);
   const [note, ...rest] = notesIn(comments);
-  assert.deepEqual([note!.row, note!.col, note!.words, note!.rPr, rest.length], [3, 2, 'one\n', '<rPr><b/></rPr>', 0]);
+  assert.deepEqual(
+    [note!.row, note!.col, note!.words, note!.look?.rPr, rest.length],
+    [3, 2, 'one\n', '<rPr><b/></rPr>', 0],
+  );
   const drawing =
     '<xml><o:idmap v:ext="edit" data="3"/><v:shapetype id="_x0000_t202"></v:shapetype><v:shape id="_x0000_s3073" style=\'visibility:visible\'><x:ClientData ObjectType="Note"><x:Row>2</x:Row><x:Column>1</x:Column></x:ClientData></v:shape></xml>';
   assert.deepEqual(blocksIn(drawing), [3]);

@@ -17,7 +17,7 @@ const TALL = /\$?[A-Z]{1,3}\$?(\d+):\$?[A-Z]{1,3}\$?(\d+)/gi;
 
 const hasTall = (text: string): boolean => Array.from(text.matchAll(TALL)).some(([, first, last]) => first !== last);
 
-const mayTotal = (text: string): boolean => /[+-]|SUBTOTAL/i.test(text) || hasTall(text);
+const mayTotal = (text: string): boolean => /[+-]|SUBTOTAL|^SUM\(/i.test(text) || hasTall(text);
 
 export type FormulaAt = CellPlace & { readonly text: string };
 
@@ -35,6 +35,13 @@ function readOf({ text }: FormulaAt, block: Area, sheet: string): readonly Area[
   return found;
 }
 
+/** Whether a formula is the SUM of the cells right above it, as a list of one record has for its total. */
+const isSumAbove = (node: FormulaNode, { row, col }: CellPlace): node is Extract<FormulaNode, { readonly t: 'fn' }> => {
+  if (node.t !== 'fn' || node.name !== 'SUM' || node.args.length !== 1) return false;
+  const [one] = node.args;
+  return one?.t === 'ref' && one.bottom === row - 1 && one.left === col && one.right === col;
+};
+
 /** Whether a formula totals rows of a block, and its own row is not among them. */
 function totalsRows({ row, col, text }: FormulaAt, block: Area, sheet: string): boolean {
   const read = parse(text);
@@ -44,6 +51,7 @@ function totalsRows({ row, col, text }: FormulaAt, block: Area, sheet: string): 
   /** The rows of its own column whose cells it reads one by one, and whether it adds them up. */
   const rows = new Set<number>();
   let adds = false;
+  if (isSumAbove(read.ast, { row, col }) && isHere(read.ast.args[0]!)) return true;
   walk(read.ast, node => {
     if (node.t === 'op') adds ||= node.op === '+' || node.op === '-';
     if (isHere(node) && node.top === node.bottom && node.left === col && node.right === col) rows.add(node.top);
@@ -85,6 +93,17 @@ export function totalledFrom(under: Iterable<FormulaAt>, list: Area, sheet: stri
   }
   const [top = 0] = tops;
   return tops.size === 1 && top > 0 ? top : null;
+}
+
+/**
+ * Whether formulas beside a list tell of all of it, as a table of its totals does: they read it over several rows, and none
+ * reads its own row of the list.
+ */
+export function tellOfList(formulas: readonly FormulaAt[], list: Area, sheet: string): boolean {
+  const read = formulas.flatMap(formula =>
+    readOf(formula, list, sheet).map(({ top, bottom }) => ({ isTall: bottom > top, isOwn: top === formula.row })),
+  );
+  return read.some(({ isTall }) => isTall) && read.every(({ isTall, isOwn }) => isTall || !isOwn);
 }
 
 /** A title and headings may take so many rows over what a total counts. */

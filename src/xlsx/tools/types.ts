@@ -198,10 +198,18 @@ export type FileNote = {
   /** Its author's place in the part's list. */
   readonly authorId: number;
   readonly words: string;
-  /** The look of its words, as markup, where they have one look. */
-  readonly rPr: string | null;
+  /** Null where its words have more looks than can be kept as they change. */
+  readonly look: NoteLook | null;
   readonly start: number;
   readonly end: number;
+};
+
+/** How a note's words look: Excel begins each with its author's name in bold. */
+export type NoteLook = {
+  /** What stands first in a look of its own: its run as written, and its words. */
+  readonly head: { readonly run: string; readonly words: string } | null;
+  /** The look of all behind it, as markup; empty for none. */
+  readonly rPr: string;
 };
 
 /** One shape of the drawing in which a sheet's notes have their boxes. */

@@ -6,16 +6,27 @@
 import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { areaText, covers, EVERY_CELL, holds, isOneCell, meets, oneCell } from '../../../xlsx/read/areas.ts';
+import {
+  areaText,
+  blockAround,
+  covers,
+  EVERY_CELL,
+  holds,
+  isOneCell,
+  meets,
+  oneCell,
+} from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { tellOfList } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
   blockCells,
   editTextOf,
   firstFilledIn,
   formulasOf,
+  jumpFrom,
   regionOf,
   type SheetTable,
   siftsOf,
@@ -28,6 +39,7 @@ import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import {
   dataFrom,
   guessHeadings,
+  hasAmount,
   hasButtons,
   headsOf,
   isRecord,
@@ -201,9 +213,9 @@ const RECORDS_READ = 20;
 
 /**
  * What stands in the very rows of a list, an empty column away and under other headings: it may be the rest of the records.
- * Formulas alone work out their row anew wherever it goes.
+ * Formulas alone work out their row anew wherever it goes, and a table of the list's totals has no rows in common with it.
  */
-function apartFrom(session: SessionState, index: number, list: Area, col: number): Area | null {
+function apartFrom(session: SessionState, index: number, list: Area, whole: Area, col: number): Area | null {
   const { top, bottom } = list;
   if (col < 1 || col > MAX_COL || bottom < top + 2) return null;
   const { area, table } = listRound(session, index, { row: top, col });
@@ -212,7 +224,9 @@ function apartFrom(session: SessionState, index: number, list: Area, col: number
   if (heads.includes(null) || new Set(heads).size < heads.length) return null;
   const records = { ...area, top: top + 1, bottom: Math.min(bottom, top + RECORDS_READ) };
   const filled = [...blockCells(session.prep, index, records).values()].filter(cell => kindOf(cell) !== 'blank');
-  return filled.length > formulasOf(session.prep, index, records).length ? area : null;
+  const formulas = formulasOf(session.prep, index, records);
+  const sheet = session.prep.book.sheets[index]?.name ?? '';
+  return filled.length > formulas.length && !tellOfList(formulas, whole, sheet) ? area : null;
 }
 
 /** Whether remarks stand right of a list under sift buttons: one column of what was typed there, without a heading. */
@@ -229,11 +243,16 @@ function withApart(session: SessionState, index: number, { area, table }: ListBl
   if (hasButtons(session, index, area)) {
     return { area: hasRemarks(session, index, area) ? { ...area, right: area.right + 1 } : area, table };
   }
-  let { left, right } = area;
-  for (let one: Area | null = area; one; left = one?.left ?? left) one = apartFrom(session, index, one, one.left - 2);
-  for (let one: Area | null = area; one; right = one?.right ?? right)
-    one = apartFrom(session, index, one, one.right + 2);
-  return { area: { ...area, left, right }, table };
+  let whole = area;
+  for (const [side, away] of [
+    ['left', -2],
+    ['right', 2],
+  ] as const) {
+    for (let one: Area | null = area; one; one = apartFrom(session, index, one, whole, one[side] + away)) {
+      whole = blockAround(whole, one);
+    }
+  }
+  return { area: whole, table };
 }
 
 /** A chosen block without the title and the headings over the last line of these, which is at `top`. */
@@ -311,6 +330,14 @@ export function hasHeadings(session: SessionState, index: number, { area, table,
   return hasButtons(session, index, area) || guessHeadings(session, index, area);
 }
 
+/** The same for a tool that adds up what stands under the headings: a row with an amount, however it looks, is counted. */
+export const hasHeadsOverAmounts = (session: SessionState, index: number, block: ListBlock): boolean =>
+  hasHeadings(session, index, block) && !beginsWithAmount(session, index, block);
+
+/** Whether the first row has an amount, and nothing but its look could say that it is headings. */
+export const beginsWithAmount = (session: SessionState, index: number, { area, table }: ListBlock): boolean =>
+  table === null && !hasButtons(session, index, area) && hasAmount(session, index, area);
+
 // ---- What the windows are told ----------------------------------------------------------------------------------------------------
 
 const MOST_COLUMNS = 200;
@@ -366,7 +393,25 @@ export function infoOf(session: SessionState, index: number, block: ListBlock): 
   };
 }
 
+/**
+ * The last row that a block is filled down to which holds something under it already: where the column beside it ends, and
+ * never over the totals of their list. Null where nothing stands beside.
+ */
+function fillsTo(session: SessionState, index: number, range: string): number | null {
+  const area = parseRange(range);
+  if (area === null || keyAt(session, index) === null) return null;
+  const { bottom, left, right } = area;
+  const isFilled = (row: number, col: number): boolean =>
+    col >= 1 && firstFilledIn(session.prep, index, oneCell(row, col)) !== null;
+  const beside = [left - 1, right + 1].find(col => isFilled(bottom, col) && isFilled(bottom + 1, col));
+  const end = beside === undefined ? null : jumpFrom(session.prep, index, bottom, beside, 'down');
+  const list = listBlock(session, index, oneCell(bottom, left)).area;
+  const last = Math.min(end?.row ?? bottom, list.bottom);
+  return last > bottom ? last : null;
+}
+
 export const blockMembers = (session: SessionState) => ({
+  fillsTo: (index: number, range: string) => fillsTo(session, index, range),
   blockInfo: (index: number, range: string) => blockInfo(session, index, range),
   rowsInfo: (index: number, range: string, answered?: Alone) => rowsInfo(session, index, range, answered),
 });

@@ -56,11 +56,15 @@ function allCapitals(cells: readonly Cell[]): boolean {
   return texts.length > 0 && texts.every(text => text === text.toUpperCase() && text !== text.toLowerCase());
 }
 
+const FIRST_YEAR = 1900;
+const LAST_YEAR = 2100;
+
 /** Whether the numbers of a row are years that follow each other, or count on from column to column as days do. */
 function areCounted(cells: readonly Cell[]): boolean {
   const numbers = cells.flatMap(cell => (kindOf(cell) === 'n' ? Number(cell?.value.v) : []));
   const steps = numbers.slice(1).map((number, at) => number - numbers[at]!);
-  const areYears = numbers.every(number => number >= 1900 && number <= 2100) && steps.every(by => Math.abs(by) === 1);
+  const areYears =
+    numbers.every(number => number >= FIRST_YEAR && number <= LAST_YEAR) && steps.every(by => Math.abs(by) === 1);
   return steps.length > 0 && (areYears || (steps.length > 1 && steps.every(by => by === 1)));
 }
 
@@ -109,6 +113,17 @@ export function headsOf(session: SessionState, index: number, area: Area): reado
 export function isRecord(session: SessionState, index: number, area: Area): boolean {
   const [cells = []] = linesOf(session, index, { ...area, bottom: area.top });
   return !areWords(cells) && !areCounted(cells);
+}
+
+/**
+ * Whether a list's first row has an amount among its cells, so that a tool which adds up would leave it out as headings.
+ * Years, and days that count on from column to column, are headings.
+ */
+export function hasAmount(session: SessionState, index: number, area: Area): boolean {
+  const [cells = []] = linesOf(session, index, { ...area, bottom: area.top });
+  const isYear = (value: number): boolean => Number.isInteger(value) && value >= FIRST_YEAR && value <= LAST_YEAR;
+  const isAmount = (cell: Cell): boolean => kindOf(cell) === 'n' && !isYear(Number(cell?.value.v));
+  return cells.some(isAmount) && !areCounted(cells);
 }
 
 // ---- Titles and further rows ------------------------------------------------------------------------------------------------------

@@ -80,7 +80,7 @@ function note(
     if (had.words === words && had.shown === shown) return refused('That is the note it has already.');
     if (had.rich && had.words !== words) {
       return refused(
-        `${ref}'s note has words in more than one look (a bold name, say). Changing its words is not built yet: show it, hide it or take it away.`,
+        `${ref}'s note has words in more looks than its first and one other. Changing its words is not built yet: show it, hide it or take it away.`,
       );
     }
     rail.setNote(key, row, col, { words, author: had.author, shown, box: null });

@@ -143,10 +143,13 @@ test('what cannot be put in order refuses a sort', t => {
   assert.equal(why(session.sort(0, 'A1:C5', by(9))), 'What to sort by must be inside the block.');
   assert.equal(why(session.sort(0, 'A1:C1', by(1))), 'There is nothing under the headings to sort.');
   const large = madeSession(t, { Names: { A1: 'Ann', GR2002: 'Zoe' } });
-  const size = 'That is 400,200 cells. This app sorts up to 400,000 at a time.';
-  assert.equal(why(large.sort(0, 'A1:GR2002', by(1))), size);
-  assert.equal(why(large.fill(0, 'A1:GR2002', 'down')), size.replace('sorts', 'fills'));
-  assert.equal(why(large.clearLooks(0, 'A1:GR2001')), size.replace('sorts', 'clears'));
+  const size = 'That is 400,200 cells. This app fills up to 400,000 at a time.';
+  assert.equal(why(large.fill(0, 'A1:GR2002', 'down')), size);
+  assert.equal(why(large.clearLooks(0, 'A1:GR2001')), size.replace('fills', 'clears'));
+  assert.equal(
+    why(large.sort(0, 'A1:GR5002', by(1))),
+    'That is 1,000,200 cells. This app sorts up to 1,000,000 at a time.',
+  );
   assert.equal(why(session.quickSort(0, 'A1:C1', 'A1', false)), 'There is only one row here: nothing to put in order.');
 });
 
@@ -275,6 +278,51 @@ test('a total under a list stays there, whichever way the list is chosen', t => 
   for (const left of ['=B4+B5-B6', '=SUM(B4:B5)-B6']) {
     const one = madeSession(t, { List: { ...bill, B7: [left, 1] } });
     assert.partialDeepStrictEqual(one.quickSort(0, 'A3', 'A3', false), { sorted: 'A1:B3' });
+  }
+});
+
+test('the total under a list of one record stays under it', t => {
+  for (const total of ['=SUM(B2:B2)', '=SUM(B2)', '=SUBTOTAL(9,B2)']) {
+    const cells = { A1: 'Name', A2: 'Zoe', A3: 'All', B1: 'Sum', B2: 3, B3: [total, 3] } as const;
+    for (const range of ['A2', 'A1:B3']) {
+      const session = madeSession(t, { List: cells });
+      session.quickSort(0, range, 'A2', false);
+      assert.equal(column(session, 'A', [1, 2, 3]), 'Name,Zoe,All', `${total} ${range}`);
+    }
+    const bare = madeSession(t, { List: { A1: 'Zoe', A2: 'All', B1: 3, B2: [total.replaceAll('B2', 'B1'), 3] } });
+    bare.quickSort(0, 'A1', 'A1', false);
+    assert.equal(column(bare, 'A', [1, 2]), 'Zoe,All', total);
+  }
+});
+
+test('a table of totals beside a list stays where it stands, however many rows it has', t => {
+  const list = { A1: 'Town', A2: 'West', A3: 'East', A4: 'West', A5: 'Ayr', B1: 'Sum', B2: 1, B3: 2, B4: 4, B5: 8 };
+  for (const [tool, far] of [
+    ['groups', 'D'],
+    ['figures', 'D'],
+  ] as const) {
+    for (const rows of [5, 6, 7]) {
+      const more = Object.fromEntries(
+        [6, 7].flatMap(row =>
+          row > rows
+            ? []
+            : [
+                [`A${row}`, 'Ayr'],
+                [`B${row}`, row],
+              ],
+        ),
+      );
+      const session = madeSession(t, { List: { ...list, ...more } });
+      assert.equal(why(session.books(0, 'A2', tool, {})), null);
+      const table = () => column(session, far, [1, 2, 3, 4, 5, 6, 7]);
+      const before = table();
+      assert.partialDeepStrictEqual(
+        session.quickSort(0, 'A2', 'A2', false),
+        { sorted: `A1:B${rows}` },
+        `${tool} ${rows}`,
+      );
+      assert.equal(table(), before);
+    }
   }
 });
 

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { why } from '../../../../test/refusals.ts';
-import { madeSession } from '../../../../test/session.ts';
+import { madeSession, shown } from '../../../../test/session.ts';
 import type { SubtotalOptions } from '../../../bridge/types.ts';
 import type { Session } from '../index.ts';
 
@@ -63,6 +63,20 @@ test('Undo and Redo go all the way through totals put in, typed under, replaced 
     assert.equal(written(session), text);
   }
   wayBack();
+});
+
+test('a record is no headings, whichever rows are chosen and however it looks', t => {
+  const session = madeSession(t, { List: LIST });
+  const info = session.listInfo(0, 'A2:B5');
+  assert.partialDeepStrictEqual(info, { ok: true, block: 'A1:B5', top: 1, why: null });
+  const bare = madeSession(t, { List: { A1: 'East', A2: 'West', B1: 1, B2: 4 } });
+  const says = 'Row 1 has an amount, so it is a record, and no headings stand over it. Put a row in above it first.';
+  assert.partialDeepStrictEqual(bare.listInfo(0, 'A1'), { why: says });
+  assert.equal(why(bare.subtotals(0, 'A1:B2', TOTALS)), says);
+  assert.equal(why(bare.shiftLines(0, 'row', 1, 1, true)), null);
+  assert.partialDeepStrictEqual(bare.listInfo(0, 'A2'), { block: 'A1:B3', why: null });
+  assert.partialDeepStrictEqual(bare.subtotals(0, 'A1:B3', TOTALS), { groups: 2 });
+  assert.equal(shown(bare, 'B6'), '5');
 });
 
 test('what cannot be grouped is told by its row, before anything changes', t => {

@@ -13,24 +13,39 @@ import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
-import { type BlockCell, blockCells } from '../../sheets/index.ts';
+import { type BlockCell, blockCells, tableAt } from '../../sheets/index.ts';
 import { beforeUndo } from '../history.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithRoom } from '../widening.ts';
-import { infoOf, totalledBlock, usedBlock } from './blocks.ts';
+import { beginsWithAmount, infoOf, totalledBlock, usedBlock } from './blocks.ts';
 
 // ---- The list -----------------------------------------------------------------------------------------------------------------
+
+/** The list with the row over it for its headings, where its own first row is a record. */
+function underHeadings(session: SessionState, index: number, chosen: Area): ReturnType<typeof totalledBlock> {
+  const block = totalledBlock(session, index, chosen);
+  const { area } = block;
+  return area.top > 1 && beginsWithAmount(session, index, block)
+    ? { ...block, area: { ...area, top: area.top - 1 } }
+    : block;
+}
+
+/** Why a list on the sheet's first row cannot be totalled, or null. */
+const noHeadings = (session: SessionState, index: number, area: Area): string | null =>
+  area.top === 1 && beginsWithAmount(session, index, { area, table: tableAt(session.prep, index, 1, area.left) })
+    ? 'Row 1 has an amount, so it is a record, and no headings stand over it. Put a row in above it first.'
+    : null;
 
 function listInfo(session: SessionState, index: number, range: string): ListInfo | Refusal {
   const chosen = parseRange(range);
   if (chosen === null) return NOT_A_BLOCK;
   const key = keyAt(session, index);
   if (key === null) return NO_SHEET;
-  const info = infoOf(session, index, totalledBlock(session, index, chosen));
+  const info = infoOf(session, index, underHeadings(session, index, chosen));
   const rail = railOf(session);
   const { below } = rail.summariesOf(rail.sheetInfo(key)?.part ?? '');
-  const why = rail.totalsProblem(key, info) ?? countedTwice(session, key, info);
+  const why = rail.totalsProblem(key, info) ?? noHeadings(session, index, info) ?? countedTwice(session, key, info);
   return { ...info, totals: rail.totalRows(key, info).size > 0, below, why };
 }
 
@@ -97,7 +112,7 @@ function subtotals(session: SessionState, index: number, range: string, options:
     pageBreaks: pageBreaks === true,
     keys: inside ? groupKeys(session, index, area, by) : new Map(),
   };
-  const twice = countedTwice(session, block.key, area);
+  const twice = noHeadings(session, index, area) ?? countedTwice(session, block.key, area);
   if (twice) return refused(twice);
   const put = () => railOf(session).subtotals(block.key, area, asked);
   const answer = put();

@@ -6,7 +6,7 @@ import { aside, forgetPresses, qor } from '../bridge.ts';
 import { showTitle } from '../changes.ts';
 import { applied, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
-import { readyForCommand, tell, tellInTurn } from '../followers.ts';
+import { readyForCommand, readyToLeave, tell, tellInTurn } from '../followers.ts';
 import { note, noteAbove, refuse } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
 import { state } from '../state.ts';
@@ -192,7 +192,7 @@ const opens = (ask: (data: ActionData) => Promise<OpenAnswer>) => async (data: A
 
 /** Before the workbook on screen gives way; false when what was typed is refused and stays. */
 async function leaving(): Promise<boolean> {
-  if (!(await readyForCommand())) return false;
+  if (!(await readyForCommand()) || !(await readyToLeave())) return false;
   await tellInTurn('bookLeaving', () => true);
   return true;
 }

@@ -7,16 +7,15 @@
  */
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, cellRef, cellsIn, inArea, sameArea } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, inArea, meets, sameArea } from '../areas.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { blockDiffers } from '../looks/format.ts';
 import { checkFormat } from '../looks/formatchecks.ts';
-import { withMerges } from '../looks/joins.ts';
 import { givesLook } from '../looks/styled.ts';
 import { recalculation, typedArrays } from '../recalc.ts';
-import { keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
+import { inOrder, keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
 import type {
   EntryValue,
   FormatAttribute,
@@ -145,11 +144,10 @@ export class Gathered<Mark> {
     return null;
   }
 
-  /** For a block of cells; whole rows and columns are formatted by themselves. */
-  look(sheet: SheetKey, block: Area, given: GivenLook, mark: Mark): GatheredProblem<Mark> | null {
+  /** For these very cells, joined or not; whole rows and columns are formatted by themselves. */
+  look(sheet: SheetKey, area: Area, given: GivenLook, mark: Mark): GatheredProblem<Mark> | null {
     const rail = this.#rail;
     const part = sheetInfo(rail, sheet)?.part ?? '';
-    const area = part === '' ? block : withMerges(rail, part, block);
     const why = checkFormat(rail, sheet, area, given.attr);
     if (why !== null) return { why, mark };
     const look = { ...given, id: nextId(rail), sheet, part, area, given: this.#given };
@@ -240,7 +238,9 @@ function isRead(rail: RailState, on: SheetKey, values: readonly Value<unknown>[]
     area.bottom = Math.max(area.bottom, row);
     area.right = Math.max(area.right, col);
   }
-  return readsIndex(rail).isRead(on, area);
+  // Who names a table reads the rows that it took in, too.
+  const grown = inOrder(rail, 'table').some(entry => entry.sheet === on && meets(entry.area, area));
+  return grown || readsIndex(rail).isRead(on, area);
 }
 
 function putAndWorked(rail: RailState, values: readonly Value<unknown>[]): Recalculation {

@@ -12,6 +12,7 @@ import { linksFeature, linksMembers } from './links.ts';
 import { locksFeature, locksMembers } from './locks.ts';
 import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
+import { olderSummariesFeature, olderSummariesMembers } from './oldersummaries.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
 import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
@@ -21,6 +22,7 @@ import { siftsFeature } from './siftswritten.ts';
 import { sortMembers } from './sort.ts';
 import { subtotalsMembers } from './subtotals.ts';
 import { summariesFeature, summariesMembers } from './summaries.ts';
+import { tableRowsFeature, tableRowsMembers } from './tablerows.ts';
 import { thingsMembers } from './things.ts';
 import { threadsFeature, threadsMembers } from './threads.ts';
 import { ticksFeature, ticksMembers } from './ticks.ts';
@@ -35,6 +37,7 @@ export const features: readonly RailFeature[] = [
   locksFeature,
   entryRulesFeature,
   ruleCopiesFeature,
+  tableRowsFeature,
   siftsFeature,
   outlineFeature,
   namesFeature,
@@ -47,6 +50,7 @@ export const features: readonly RailFeature[] = [
   ticksFeature,
   scenariosFeature,
   summariesFeature,
+  olderSummariesFeature,
   whatIfFeature,
 ];
 
@@ -58,6 +62,7 @@ export const featureMembers = (rail: RailState) => ({
   ...locksMembers(rail),
   ...siftsMembers(rail),
   ...sortMembers(rail),
+  ...tableRowsMembers(rail),
   ...entryRulesMembers(rail),
   ...ruleCopiesMembers(rail),
   ...outlineMembers(rail),
@@ -74,5 +79,6 @@ export const featureMembers = (rail: RailState) => ({
   ...ticksMembers(rail),
   ...scenariosMembers(rail),
   ...summariesMembers(rail),
+  ...olderSummariesMembers(rail),
   ...whatIfMembers(rail),
 });

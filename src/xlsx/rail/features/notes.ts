@@ -4,7 +4,7 @@
  */
 import { byPlace } from '../../read/areas.ts';
 import { withLineFeeds } from '../../read/tags.ts';
-import { authorsIn, lookOfRun, notesIn, shapesIn } from '../../tools/notes.ts';
+import { authorsIn, lookOfNote, notesIn, shapesIn } from '../../tools/notes.ts';
 import { commentsPart, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
@@ -36,7 +36,7 @@ export type NoteNow = {
   readonly author: string;
   /** Its box shows all the time. */
   readonly shown: boolean;
-  /** Its words have more than one look, so they cannot be changed here. */
+  /** Its words have looks that would be lost as they change, so they cannot be changed here. */
   readonly rich: boolean;
   /** Changed, or put on, here. */
   readonly made: boolean;
@@ -57,7 +57,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
       note && shows ? [cellRef(note.row, note.col)] : [],
     ),
   );
-  const all = notesIn(text).map(({ ref, row, col, authorId, words, rPr }): NoteNow => {
+  const all = notesIn(text).map(({ ref, row, col, authorId, words, look }): NoteNow => {
     const author = authors[authorId] ?? '';
     return {
       ref,
@@ -66,7 +66,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
       words: withLineFeeds(words),
       author,
       shown: shown.has(ref),
-      rich: rPr === null,
+      rich: look === null,
       made: false,
     };
   });
@@ -113,7 +113,7 @@ function entryNote(entry: NoteEntry, isRich: boolean): NoteNow | null {
   const known = entryNotes.get(entry);
   if (known) return known;
   const { words, author, shown, box, text } = now;
-  const rich = text === undefined ? isRich && !box : lookOfRun(text, 0, text.length) === null;
+  const rich = text === undefined ? isRich && !box : lookOfNote(text, 0, text.length) === null;
   const made = { ref, row, col, words, author, shown, rich, made: true };
   entryNotes.set(entry, made);
   return made;

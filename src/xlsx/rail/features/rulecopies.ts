@@ -122,7 +122,7 @@ const turned = ({ top, left, bottom, right }: Area): Area => ({ top: left, left:
 const turnedFrom = (copy: CellsCopied): CellsCopied => ({ ...copy, from: turned(copy.from) });
 
 /** Has the rules of copied cells go along, as members of the change that an id leads. A locked sheet keeps its own. */
-function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied, group: number): void {
+export function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied, group: number): void {
   const [part, from] = [sheet, copied.from].map(key => sheetInfo(rail, key)?.part);
   if (!part || !from || copied.copies.length === 0 || rail.ask.lockStops(rail, sheet, 'rules', null)) return;
   const source = <Rule>(now: (rail: RailState, part: string) => readonly Rule[]) =>

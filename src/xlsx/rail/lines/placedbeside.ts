@@ -43,6 +43,7 @@ import type {
   Placed,
   RailEntry,
   SiftEntry,
+  TableEntry,
   ViewEntry,
 } from '../types.ts';
 import {
@@ -162,6 +163,22 @@ export const sift: Placed<SiftEntry> = {
     return gone === undefined ? null : filteredGone(quoted(lines), gone);
   },
   copied: (entry, copy) => ({ ...onCopy(entry, copy), target: entry.target && copy.partOf(entry.target) }),
+};
+
+/** Lines put in and taken out move it as they do the table itself. */
+export const table: Placed<TableEntry> = {
+  areas: entry => [entry.area],
+  moved: (entry, { here, change }) => {
+    if (!here) return entry;
+    const [area, opened] = [entry.area, entry.opened].map(one => areaOrNext(one, change)) as [Area, Area];
+    if (sameArea(area, entry.area) && sameArea(opened, entry.opened)) return entry;
+    return { ...entry, area, opened, ref: refAfter(entry.ref, entry.area, area) };
+  },
+  refuses: (entry, lines) =>
+    lines.here && !lines.change.insert && moveArea(entry.opened, lines.change) === null
+      ? `${quoted(lines)} has a table that took in rows since it was opened, and all the others would go. Save and open the workbook again, then delete them.`
+      : null,
+  copied: (entry, copy) => ({ ...onCopy(entry, copy), target: copy.partOf(entry.target) }),
 };
 
 function siftAfter(entry: SiftEntry, change: LineChange): SiftEntry {

@@ -104,22 +104,22 @@ export type Formatted = {
 
 // ---- One property -----------------------------------------------------------------------------------------------------------
 
-const format = (
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-  attribute: string,
-  to: FormatValue,
-): Formatted | Refusal => formatWith(rail, sheet, block, attribute, to);
+type FormatOptions = {
+  /** The leader that it belongs to. */
+  readonly group?: number;
+  /** The code of its number format. */
+  readonly code?: string;
+  /** These very cells, as a macro names them: a block that a person chooses takes in joined cells whole. */
+  readonly isExact?: boolean;
+};
 
-/** The same with the leader it belongs to, or the code of its number format. */
 export function formatWith(
   rail: RailState,
   sheet: SheetKey,
   block: Area,
   attribute: string,
   to: FormatValue,
-  extra: { readonly group?: number; readonly code?: string } = {},
+  { isExact = false, ...extra }: FormatOptions = {},
 ): Formatted | Refusal {
   if (!validFormat(rail, attribute, to)) {
     throw new Error(`rail: no such format: ${attribute} ${JSON.stringify(to)}`);
@@ -141,7 +141,7 @@ export function formatWith(
   if (kind && words) return refuse(notOnWhole(words));
 
   const part = sheetInfo(rail, sheet)?.part as string;
-  const grown = withMerges(rail, part, chosen);
+  const grown = isExact ? chosen : withMerges(rail, part, chosen);
   const now = wholeKind(grown);
   // Joined cells may run over whole columns.
   if (now && words) return refuse(notOnWhole(words));
@@ -375,8 +375,13 @@ function formatMany(
 }
 
 export const formatMembers = (rail: RailState) => ({
-  format: (sheet: SheetKey, block: Area, attribute: string, to: FormatValue) =>
-    format(rail, sheet, block, attribute, to),
+  format: (
+    sheet: SheetKey,
+    block: Area,
+    attribute: string,
+    to: FormatValue,
+    options?: Pick<FormatOptions, 'isExact'>,
+  ) => formatWith(rail, sheet, block, attribute, to, options),
   formatMany: (sheet: SheetKey, block: Area, changes: Parameters<typeof formatMany>[3]) =>
     formatMany(rail, sheet, block, changes),
 });

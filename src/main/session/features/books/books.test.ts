@@ -334,6 +334,58 @@ test('schedules stand at the chosen cell and follow the figures above them', con
   holds(even, 'C6=Never: each costs as much as it sells for C7= B12= E12=', 'no margin');
 });
 
+test('a schedule goes on being right, or says that it is too short', context => {
+  const loan = opened(context, {});
+  assert.ok(loan.books(0, 'B2', 'loan', { borrowed: '1200', rate: '0', years: '1' }).ok);
+  loan.type(0, 'C4', '2');
+  holds(loan, 'B6=This ends too early: 600.00 is still owed. Make it anew for more years. F19=600', 'a longer loan');
+  const worth = opened(context, {});
+  assert.ok(worth.books(0, 'A1', 'depreciation', { cost: '900', life: '2', left: '100' }).ok);
+  worth.type(0, 'B2', '4');
+  holds(
+    worth,
+    'A4=This ends too early: 400.00 is still to be written off. Make it anew for more years.',
+    'a longer life',
+  );
+
+  const flows = opened(context, list('A', [['Flow'], [100], [110], [121]]));
+  assert.ok(flows.books(0, 'A1:A4', 'dcf', { rate: '10', first: 'now' }).ok);
+  holds(flows, 'B4=2 D4=100 D5=300', 'dcf');
+  assert.ok(flows.shiftLines(0, 'row', 3, 1, true).ok);
+  holds(flows, 'B2=0 B4=2 B5=3 D6=281.8181818', 'a period without a flow');
+  flows.type(0, 'A3', '110');
+  holds(flows, 'D6=Copy the formulas into each row', 'a flow without its worth');
+  assert.ok(flows.fill(0, 'B2:D3', 'down').ok);
+  holds(flows, 'B3=1 D3=100 D6=381.8181818', 'filled down');
+});
+
+test('a joined name stands for all its rows, and records without a group are counted', context => {
+  const cells = {
+    A1: 'Town',
+    B1: 'Paid',
+    A2: 'East',
+    A5: 'West',
+    A8: 12,
+    B2: 1,
+    B3: 2,
+    B4: 4,
+    B5: 8,
+    B6: 16,
+    B7: 32,
+    B8: 64,
+  };
+  const session = opened(context, cells);
+  for (const ref of ['A2:A4', 'A5:A6']) assert.ok(session.join(0, ref).ok);
+  assert.ok(session.books(0, 'A1:B8', 'groups', {}).ok);
+  holds(
+    session,
+    'D2=East E2=7 F2=3 D3=West E3=24 F3=2 D4=12 E4=64 F4=1 D5=No group E5=32 F5=1 D6=All E6=127 F6=7',
+    'joined',
+  );
+  session.type(0, 'A2', 'West');
+  holds(session, 'E2=0 F2=0 E3=31 F3=5 E5=32 E6=127', 'another name');
+});
+
 test('a figure is found for a formula, past what-if tables and by hand, or a sentence says why not', context => {
   const cells = {
     K21: 25,

@@ -101,12 +101,16 @@ export const dcf: Tool = job => {
   }
   const start = textIn(job, 'first') === 'later' ? 1 : 0;
   for (const row of rowsWith(job, col, counts)) {
-    draft.put(row, period, String(start + row - first));
+    // Counted, so that a row put in moves those after it.
+    draft.put(row, period, `=ROWS(${fixed(first, col)}:${cellRef(row, col)})${start === 0 ? '-1' : ''}`);
     draft.put(row, factor, `=1/(1+${fixed(share, worth)})^${cellRef(row, period)}`);
     draft.put(row, worth, `=${cellRef(row, col)}*${cellRef(row, factor)}`, { row, col });
   }
   draft.put(total, period, 'Net present value');
-  draft.put(total, worth, `=SUM(${areaText(dataIn(job, worth, worth))})`, { row: last, col });
+  // A flow in a row put in since is worth nothing until it has its formulas.
+  const worths = areaText(dataIn(job, worth, worth));
+  const isWhole = `${totalOf(job, dataIn(job, col, col), 'COUNT').slice(1)}=COUNT(${worths})`;
+  draft.put(total, worth, `=IF(${isWhole},SUM(${worths}),"Copy the formulas into each row")`, { row: last, col });
   draft.put(share, period, 'Rate a period');
   draft.put(share, worth, `${written(rate)}%`);
   const data = areaText(dataIn(job, col, col));

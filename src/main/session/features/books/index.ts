@@ -12,7 +12,7 @@ import { blockCells } from '../../../sheets/index.ts';
 import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
 import { doneWithLabels } from '../../widening.ts';
-import { hasHeadings, lockedFor, readBlock } from '../blocks.ts';
+import { hasHeadsOverAmounts, lockedFor, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
 import { columnsOf, isAmount, isDate, isWords, type Job, rowsWith, type Tool } from './job.ts';
@@ -102,7 +102,7 @@ function books(
   const block = AT_CELL.has(name) ? { area: here, table: null } : readBlock(session, index, chosen);
   const { area } = block;
   if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
-  const headings = hasHeadings(session, index, block);
+  const headings = hasHeadsOverAmounts(session, index, block);
   const whole: Job = {
     session,
     index,

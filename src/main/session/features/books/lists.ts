@@ -1,7 +1,7 @@
 /** Tools for lists: one held against another, looked up in it, totalled by its groups, tidied, its repeats marked. */
 
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
-import { areaText, fixedText, meets } from '../../../../xlsx/read/areas.ts';
+import { areaText, fixedText, holds, meets } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { cellRef, colName, colNumber, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
@@ -11,6 +11,7 @@ import {
   besideProblem,
   cellIn,
   columnsOf,
+  counts,
   Draft,
   dataIn,
   figureIn,
@@ -29,6 +30,7 @@ import {
   taken,
   takenForOthers,
   textIn,
+  totalOf,
   type Written,
   withoutDates,
 } from './job.ts';
@@ -237,6 +239,18 @@ export const lookup: Tool = job => {
 
 const MOST_GROUPS = 2000;
 
+/** Each formula names every joined group, since any of them may be given another name. */
+const MOST_JOINED = 100;
+
+/** The rows under the first of each group whose name is joined over several: they hold no name of their own. */
+function joinedUnder({ session, index, area, first }: Job, by: number): readonly Area[] {
+  const joins = session.prep.reader.sheet(index)?.merges ?? [];
+  return joins.flatMap(({ top, left, bottom }) => {
+    const under = { top: top + 1, left: by, bottom: Math.min(bottom, area.bottom), right: by };
+    return left === by && top >= first && under.top <= under.bottom ? under : [];
+  });
+}
+
 export const groups: Tool = job => {
   const { area } = job;
   const columns = columnsOf(job).map(col => ({
@@ -252,15 +266,23 @@ export const groups: Tool = job => {
   }
   /** The row in which each group first stands, and the first in which it has an amount. */
   const found = new Map<string, { readonly from: number; amount: number | null }>();
-  for (const row of rowsWith(job, by, isWords)) {
+  for (const row of rowsWith(job, by, isEntry)) {
     const name = nameIn(job, row, by).toLowerCase();
     const group = found.get(name) ?? { from: row, amount: null };
     if (isAmount(cellIn(job, row, summed))) group.amount ??= row;
     found.set(name, group);
   }
   if (found.size > MOST_GROUPS) return refused('That is more than 2,000 groups. Choose fewer.');
+  const joined = joinedUnder(job, by);
+  if (joined.length > MOST_JOINED) {
+    return refused('More than 100 groups here have their name in joined cells. Choose fewer rows.');
+  }
+  const isNamed = (row: number): boolean =>
+    !['blank', undefined].includes(cellIn(job, row, by)?.value.kind) || joined.some(one => holds(one, row, by));
+  const hasOthers = rowsWith(job, summed, counts).some(row => !isNamed(row));
   const left = area.right + 2;
-  const table: Area = { top: area.top, left, bottom: area.top + found.size + 1, right: left + 2 };
+  const bottom = area.top + found.size + (hasOthers ? 2 : 1);
+  const table: Area = { top: area.top, left, bottom, right: left + 2 };
   const full = besideProblem(job, table, `${colName(left)} to ${colName(left + 2)}, beside the list,`);
   if (full) return full;
 
@@ -268,29 +290,46 @@ export const groups: Tool = job => {
   const heading = { row: area.top, col: by };
   const money = likeLast(job, summed);
   for (const [at, name] of ['Group', 'Total', 'How many'].entries()) draft.put(area.top, left + at, name, heading);
-  const pieces = withoutDates(job, dataIn(job, summed, summed));
-  const all = fixedText(dataIn(job, by, by));
+  const data = dataIn(job, by, by);
+  const all = fixedText(data);
+  const amountsOf = (rows: Area): Area => ({ ...rows, left: summed, right: summed });
+  /** What the amounts of some rows come to, where a test of their names holds. */
+  const sumOf = (rows: Area, test: (names: string, amounts: string) => string): string =>
+    withoutDates(job, amountsOf(rows))
+      .map(piece => test(fixedText({ ...piece, left: by, right: by }), fixedText(piece)))
+      .join('+') || '0';
+  const unnamed = (rows: Area): string => sumOf(rows, (names, amounts) => `SUMIF(${names},"",${amounts})`);
   const mistaken = takenForOthers(job, by);
   for (const [at, { from, amount }] of [...found.values()].entries()) {
     const row = area.top + 1 + at;
     const name = cellRef(row, left);
     const sought = soughtIn(job, from, by, name);
     const isExact = mistaken.has(from);
-    const sums = pieces.map(piece => {
-      const [names, amounts] = [fixedText({ ...piece, left: by, right: by }), fixedText(piece)];
-      return isExact ? `SUMPRODUCT(--(${names}=${name}),${amounts})` : `SUMIF(${names},${sought},${amounts})`;
-    });
+    const sum = sumOf(data, (names, amounts) =>
+      isExact ? `SUMPRODUCT(--(${names}=${name}),${amounts})` : `SUMIF(${names},${sought},${amounts})`,
+    );
+    const count = isExact ? `SUMPRODUCT(--(${all}=${name}))` : `COUNTIF(${all},${sought})`;
+    const withJoined = (own: string, more: (rows: Area) => string): string =>
+      [own, ...joined.map(rows => `IF(${fixed(rows.top - 1, by)}=${name},${more(rows)},0)`)].join('+');
+    const { value, date } = cellIn(job, from, by)!;
     // Always words: "1-3" is no date here.
-    draft.put(row, left, `'${nameIn(job, from, by)}`, { row: from, col: by });
-    draft.put(row, left + 1, `=${sums.join('+')}`, amount === null ? money : { row: amount, col: summed });
-    draft.put(row, left + 2, isExact ? `=SUMPRODUCT(--(${all}=${name}))` : `=COUNTIF(${all},${sought})`);
+    if (value.kind === 's') draft.put(row, left, `'${value.v}`, { row: from, col: by });
+    else draft.put(row, left, nameIn(job, from, by), date ? { row: from, col: by } : undefined);
+    draft.put(row, left + 1, `=${withJoined(sum, unnamed)}`, amount === null ? money : { row: amount, col: summed });
+    draft.put(row, left + 2, `=${withJoined(count, rows => `COUNTIF(${fixedText(rows)},"")`)}`);
   }
-  const { bottom } = table;
-  const sum = (col: number): string =>
-    `=SUM(${areaText({ top: area.top + 1, left: col, bottom: bottom - 1, right: col })})`;
+  if (hasOthers) {
+    const count = (rows: Area): string => `COUNTIFS(${fixedText(rows)},"",${fixedText(amountsOf(rows))},"<>")`;
+    const lessJoined = (one: (rows: Area) => string): string =>
+      `=${one(data)}${joined.length > 0 ? `-SUM(${joined.map(one).join()})` : ''}`;
+    draft.put(bottom - 1, left, 'No group', heading);
+    draft.put(bottom - 1, left + 1, lessJoined(unnamed), money);
+    draft.put(bottom - 1, left + 2, lessJoined(count));
+  }
+  const counted = { top: area.top + 1, left: left + 2, bottom: bottom - 1, right: left + 2 };
   draft.put(bottom, left, 'All', heading);
-  draft.put(bottom, left + 1, sum(left + 1), money);
-  draft.put(bottom, left + 2, sum(left + 2));
+  draft.put(bottom, left + 1, totalOf(job, amountsOf(data)), money);
+  draft.put(bottom, left + 2, `=SUM(${areaText(counted)})`);
   return { ok: true, draft, words: `Totals by group, beside ${areaText(dataIn(job))}` };
 };
 

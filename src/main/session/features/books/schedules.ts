@@ -51,6 +51,10 @@ function writeHere(job: Job, rows: Rows, words: string, isWhole: boolean): Writt
   return { ok: true, draft, words: `${words} at ${cellRef(top, left)}` };
 }
 
+/** Says so where the figures above a schedule were changed to more years than it has. */
+const endsEarly = (test: string, left: string, still: string): string =>
+  `=IF(${test},"This ends too early: "&FIXED(${left},2)&" is still ${still}. Make it anew for more years.","")`;
+
 /** Years from 1 to 50. */
 const isYears = (figure: number): boolean => Number.isInteger(figure) && figure >= 1 && figure <= 50;
 
@@ -94,6 +98,8 @@ export const depreciation: Tool = job => {
     ];
   });
   const rows = [...given, [], ['Year', 'Worth at the start', 'Depreciation', 'Worth at the end'], ...years];
+  const lost = `${cellRef(from + life - 1, col + 3)}-${LEFT}`;
+  rows[given.length] = [endsEarly(`${LIFE}>${life}`, lost, 'to be written off')];
   const how = reducing ? `reducing balance at ${written(rate)}%` : 'straight line';
   const isWhole = !reducing && [cost, left, (cost - left) / life].every(Number.isInteger);
   return writeHere(job, rows, `Depreciation, ${how} over ${life} ${life === 1 ? 'year' : 'years'},`, isWhole);
@@ -136,6 +142,8 @@ export const loan: Tool = job => {
     ['Month', 'Owed at the start', 'Interest', 'Paid off', 'Owed at the end'],
     ...months,
   ];
+  const owed = cellRef(top + 5 + months.length, col + 4);
+  rows[4] = [endsEarly(`${owed}>0`, owed, 'owed')];
   const isWhole = rate === 0 && Number.isInteger(borrowed) && Number.isInteger(borrowed / (years * 12));
   return writeHere(job, rows, `A loan's months, ${years * 12} of them,`, isWhole);
 };

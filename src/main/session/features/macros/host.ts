@@ -36,7 +36,7 @@ import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/looks/numfmt.
 import { sameValue } from '../../../../xlsx/rail/samevalue.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { looksAll } from '../../../../xlsx/rail/undo.ts';
-import { areaText, EVERY_CELL, oneCell } from '../../../../xlsx/read/areas.ts';
+import { areaText, covers, EVERY_CELL, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
 import { firstFrom } from '../../../../xlsx/read/ordered.ts';
 import type { Area, CellPlace, FileColour } from '../../../../xlsx/read/types.ts';
 import { cellsAt } from '../../../sheets/cells.ts';
@@ -73,7 +73,7 @@ const ONE_SETTLED = 500;
 const ONE_WIDTH = 8;
 /** A formula read and put in. */
 const ONE_FORMULA = 16;
-/** Joined areas that a block grows over with one piece of work. */
+/** Joined areas that a block meets, with one piece of work. */
 const JOINS_AT_ONCE = 2;
 /** Emptied cells gone through with one piece of work. */
 const EMPTIED_AT_ONCE = 2;
@@ -186,16 +186,19 @@ export class SessionHost implements MacroHost {
     return made;
   }
 
-  joined(sheet: number, area: Area): Area {
-    return this.#grown(this.#on(sheet).part, area);
-  }
-
   /** Joined cells can draw in others, one after another, over the whole sheet. */
-  #grown(part: string, area: Area): Area {
-    const rail = this.#rail.state;
-    const whole = withMerges(rail, part, area);
+  joined(sheet: number, area: Area): Area {
+    const { part } = this.#on(sheet);
+    const whole = withMerges(this.#rail.state, part, area);
     if (!sameArea(whole, area)) this.#spend(areasOver(this.#rail.mergesOf(part), whole).length / JOINS_AT_ONCE);
     return whole;
+  }
+
+  /** A joined area that lies in a block with some of its cells alone. */
+  #cutJoin(part: string, area: Area): Area | null {
+    const met = areasOver(this.#rail.mergesOf(part), area);
+    this.#spend(met.length / JOINS_AT_ONCE);
+    return met.find(one => !covers(area, one)) ?? null;
   }
 
   // ---- Changing ---------------------------------------------------------------------------------------------------------
@@ -231,18 +234,18 @@ export class SessionHost implements MacroHost {
 
   format(sheet: number, area: Area, change: HostFormat, place: MacroPlace): void {
     const on = this.#on(sheet, place);
-    const { key, part } = on;
+    const { key } = on;
     const look = this.#lookOf(change, place);
     // Whole columns are formatted as columns, whatever a filter shows of them.
     if (wholeKind(area) !== 'cols') this.#shown(on, area, place);
     if (wholeKind(area) === null) {
-      this.#spend(cellsIn(this.#grown(part, area)));
+      this.#spend(cellsIn(area));
       this.#stands(this.#worked(() => this.#gathered.look(key, area, look, place)));
       return;
     }
     const { rows } = this.#session.prep.reader.sheet(sheet) ?? { rows: [] };
     this.#spend((++this.#laid * rows.length) / ROWS_AT_ONCE);
-    this.#alone(place, () => this.#rail.format(key, area, look.attr, look.to));
+    this.#alone(place, () => this.#rail.format(key, area, look.attr, look.to, { isExact: true }));
   }
 
   #lookOf({ property, value }: HostFormat, place: MacroPlace): GivenLook {
@@ -279,8 +282,11 @@ export class SessionHost implements MacroHost {
     if (this.#rail.linksNow(key).some(link => link.area !== null && meets(link.area, area))) {
       throw new HostRefusal('A macro emptying cells that have a link is not run by this app yet.', place);
     }
-    const whole = this.#grown(part, area);
-    if (cellsIn(whole) === 1) {
+    const cut = this.#cutJoin(part, area);
+    if (cut !== null) {
+      throw new HostRefusal(`${areaText(cut)} is a merged area, and Excel does not empty a part of one.`, place);
+    }
+    if (isOneCell(area)) {
       this.write(sheet, area.top, area.left, EMPTY, 'value', place);
       return;
     }
@@ -290,7 +296,7 @@ export class SessionHost implements MacroHost {
       if (answer.ok && answer.changed) this.#spend(++this.#laid + this.#emptied / EMPTIED_AT_ONCE);
       return answer;
     });
-    this.#jumpsOn(sheet)?.emptied(whole);
+    this.#jumpsOn(sheet)?.emptied(area);
   }
 
   width(sheet: number, from: number, to: number, chars: number, place: MacroPlace): void {

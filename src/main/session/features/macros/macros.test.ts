@@ -6,6 +6,7 @@ import { HEAVY_MACROS, runHeavy } from '../../../../../test/heavymacros.ts';
 import { macroBook, macroSession, moduleOf } from '../../../../../test/macrobook.ts';
 import { randomFrom } from '../../../../../test/mixes.ts';
 import { folderFor, remade, sessionOver, shown } from '../../../../../test/session.ts';
+import { blockCells } from '../../../sheets/index.ts';
 import type { Session } from '../../index.ts';
 import type { JournalLine } from '../../types.ts';
 
@@ -61,6 +62,49 @@ test('a macro that reads what is worked out together is told that it reads it, n
     ran(session),
     /: E2 is part of a what-if data table.+\. A macro reading it is not run by this app yet\./,
   );
+});
+
+/** Under a title joined over A1:E1: each code, and what of the row below keeps its value, is bold, or has two decimals. */
+const UNDER_TITLE: readonly (readonly [code: string, shows: string, bold: string])[] = [
+  ['Range("C2:C3").ClearContents', '1 2 . 4 5', '.....'],
+  ['Columns("C").NumberFormat = "0.00"', '1 2 3.00 4 5', '.....'],
+  ['Columns("C").Font.Bold = True', '1 2 3 4 5', '..b..'],
+  ['Range("C1:C3").Font.Bold = True', '1 2 3 4 5', '..b..'],
+  // What is chosen takes joined cells in whole.
+  ['Range("C1:C3").Select\nSelection.Font.Bold = True', '1 2 3 4 5', 'bbbbb'],
+  ['Range("C1:C3").Select\nSelection.ClearContents', '. . . . .', '.....'],
+];
+
+test('the cells that a macro names are those it changes, whatever is joined over them', t => {
+  const row = (r: number): string =>
+    `<row r="${r}">${[...'ABCDE'].map((c, at) => `<c r="${c}${r}"><v>${at + 1}</v></c>`).join('')}</row>`;
+  const sheet = `<worksheet><sheetData><row r="1"><c r="A1" t="str"><v>Title</v></c></row>${row(2)}${row(3)}</sheetData><mergeCells count="1"><mergeCell ref="A1:E1"/></mergeCells></worksheet>`;
+  for (const [code, shows, bold] of UNDER_TITLE) {
+    const session = macroSession(t, `Sub Go()\n${code}\nEnd Sub`, { Sheet1: sheet });
+    assert.match(ran(session), /^Go 0/, code);
+    const refs = [...'ABCDE'].map(column => `${column}2`);
+    assert.equal(
+      texts(session, ...refs)
+        .map(text => text || '.')
+        .join(' '),
+      shows,
+      code,
+    );
+    const cells = blockCells(session.prep, 0, { top: 2, left: 1, bottom: 2, right: 5 });
+    assert.equal(
+      refs.map((_, at) => (cells.get(`2:${at + 1}`)?.look.startsWith('[true') ? 'b' : '.')).join(''),
+      bold,
+      code,
+    );
+    assert.equal(session.save().saved, true, code);
+  }
+  for (const named of ['Range("C1:C3")', 'Columns("C")', 'Range("A1")']) {
+    const session = macroSession(t, `Sub Go()\nRange("B2").Value = 9\n${named}.ClearContents\nEnd Sub`, {
+      Sheet1: sheet,
+    });
+    assert.match(ran(session), /^At line 3 of Module1: A1:E1 is a merged area, and Excel does not empty a part of one/);
+    assert.deepEqual([texts(session, 'A1', 'B2', 'C2'), session.changes()], [['Title', '2', '3'], []]);
+  }
 });
 
 test('all columns are given a width at once', t => {
