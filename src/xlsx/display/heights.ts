@@ -80,6 +80,9 @@ export function measured(): { readonly fonts: readonly string[]; readonly sizes:
   return { fonts, sizes: sizes.sort((a, b) => a - b) };
 }
 
+/** No row is higher, in points; what needs more is cut off. */
+const HIGHEST = 409.5;
+
 const largest = (pixels: readonly number[]): number => pixels.reduce((most, one) => Math.max(most, one), 0);
 
 export function rowHeight(
@@ -89,7 +92,8 @@ export function rowHeight(
   const rise = largest(rises) + (top ? 1 : 0);
   const fall = largest(falls) + (bottom ? 1 : 0);
   const lines = (top ? 1 : 0) + (bottom ? 1 : 0);
-  const pixels = tall.reduce((most, one) => Math.max(most, one + lines), rise + fall);
+  const needed = tall.reduce((most, one) => Math.max(most, one + lines), rise + fall);
+  const pixels = Math.min(needed, Math.floor((HIGHEST * dpi) / 72));
   // A twentieth of the fall's pixels, whatever the screen.
   const dy = (fall * 5) / 100;
   const written = TABLE?.descents.get(String(fall));

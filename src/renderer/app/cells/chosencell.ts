@@ -153,13 +153,16 @@ export function thingChosen(): void {
   else if (selection) speak(selection, detail);
 }
 
+function showExtra(words: string): void {
+  $('cellbar-extra').textContent = words;
+  $('cellbar-extra').title = words;
+}
+
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
   nameChosen(chosen);
-  const extra = extraWords(chosen);
-  $('cellbar-extra').textContent = extra;
-  $('cellbar-extra').title = extra;
+  showExtra(extraWords(chosen));
   $('open-link').hidden = chosen.link === null;
 
   const moved = !standing || state.selection?.ref !== chosen.ref;
@@ -199,6 +202,7 @@ function ask(chosen: GridSelection, still: () => boolean): void {
     const typing = state.editing !== null;
     state.detail = detail;
     showFormat(detail);
+    if (detail?.left) showExtra([detail.left, extraWords(chosen)].filter(Boolean).join(' · '));
     if (!typing) {
       showHeld(detail);
       showPickArrow(detail);

@@ -1,6 +1,7 @@
 /** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
 
 import { areaText } from '../../../../xlsx/read/areas.ts';
+import { highest } from '../../../../xlsx/read/lists.ts';
 import { cellRef } from '../../../../xlsx/read/view.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
@@ -31,7 +32,7 @@ const TWO_PLACES = 4;
  */
 function writeHere(job: Job, rows: Rows, words: string, isWhole: boolean): Written | Refusal {
   const { top, left } = job.area;
-  const width = Math.max(...rows.map(({ length }) => length));
+  const width = highest(rows.map(({ length }) => length));
   const block = { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
   if (!liesOnSheet(block)) {
     return refused('That would go past the edge of the sheet. Choose a cell further up or to the left.');
