@@ -138,6 +138,7 @@ function stateOf(options: SessionOptions): SessionState {
     givenDay: options.today ?? null,
     newDay: null,
     isBehind: false,
+    fitted: [],
     calling: null,
     today: options.today ?? today(),
     lock: lock && { password: lock.password },

@@ -82,6 +82,9 @@ export function measured(): { readonly fonts: readonly string[]; readonly sizes:
 
 const largest = (pixels: readonly number[]): number => pixels.reduce((most, one) => Math.max(most, one), 0);
 
+/** In points: no row is fitted higher, however much it holds. */
+const HIGHEST = 409.5;
+
 export function rowHeight(
   { rises, falls, top, bottom, tall }: RowMetrics,
   { dpi = TABLE?.dpi ?? 144 }: { readonly dpi?: number } = {},
@@ -93,5 +96,5 @@ export function rowHeight(
   // A twentieth of the fall's pixels, whatever the screen.
   const dy = (fall * 5) / 100;
   const written = TABLE?.descents.get(String(fall));
-  return { ht: (pixels * 72) / dpi, dy, dyText: written ?? String(dy), top, bottom };
+  return { ht: Math.min(HIGHEST, (pixels * 72) / dpi), dy, dyText: written ?? String(dy), top, bottom };
 }
