@@ -44,7 +44,7 @@ const options = Object.fromEntries(NAMES.map(name => [name, (...args) => {
   told.push([name, ...args]);
   return true;
 }]));
-options.ask = Object.fromEntries(['jump', 'region', 'lastCell'].map(name => [name, (...args) => ask(name, args)]));
+options.ask = Object.fromEntries(['jump', 'region', 'lastCell', 'fillsTo'].map(name => [name, (...args) => ask(name, args)]));
 globalThis.grid = QOR_GRID.create(document.getElementById('grid'), options);
 globalThis.showSheet = async (...args) => {
   const { view, looks } = await ask('sheet', [devicePixelRatio, ...args]);

@@ -519,7 +519,10 @@ const MIX_STEPS: readonly MixStep[] = [
       const onto = random.pick(worksheets(rail));
       const { row, col } = somewhere(rail, onto, random);
       const rows = copiedRows(rail, key, block, { row, col }, random.below(4));
-      return rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const put = rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const copies = put?.ok ? [{ from: block, to: put.area }] : [];
+      if (put?.ok) rail.copyRules(onto.key, { from: key, copies, swapped: random.below(6) === 0 }, put.entry.id);
+      return put;
     }),
   },
   {
@@ -627,6 +630,20 @@ const MIX_STEPS: readonly MixStep[] = [
       const keys = [{ at, descending: random.below(2) === 0 }];
       return rail.sort(key, area, { keys, across, header: area !== block });
     }),
+  },
+  {
+    name: 'rows under tables',
+    weight: 4,
+    make: (rail, random) => {
+      const growing = worksheets(rail).flatMap(({ key, part }) =>
+        (part === null ? [] : rail.tablesOn(part)).flatMap(table => (table.totals > 0 ? [] : { key, table })),
+      );
+      if (growing.length === 0) return null;
+      const { key, table } = random.pick(growing);
+      const { left, right, bottom } = table.area;
+      const typed = rail.type(key, bottom + 1, left + random.below(right - left + 1), String(random.below(99)));
+      return typed.ok ? rail.takeRows(key, table.part, bottom + 1 + random.below(2)) : typed;
+    },
   },
   {
     name: 'entry rules',

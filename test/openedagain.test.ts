@@ -12,7 +12,9 @@ import type { Session } from '../src/main/session/index.ts';
 import { type PreparedView, sheetRows } from '../src/main/sheets/index.ts';
 import { newWorkbook } from '../src/xlsx/files/blank.ts';
 import { KINDS as ENTRIES } from '../src/xlsx/rail/kinds.ts';
-import { folderFor, sessionOver } from './session.ts';
+import type { MadeSheet } from './book.ts';
+import { bytesOf, folderFor, sessionOver } from './session.ts';
+import { tableOn, tableSheet } from './tables.ts';
 
 const options = { userName: 'Ada' };
 
@@ -74,9 +76,20 @@ function makeAll(session: Session): void {
   );
 }
 
-/** The kinds of entry that leave nothing which a later change could meet, or would refuse them all. */
+/** The kinds of entry that leave nothing which a later change could meet, or would refuse them all, and one tried below. */
 const NOT_MADE = [
-  ...['back', 'clear', 'unmerge', 'sheet-order', 'sheet-name', 'sheet-delete', 'sheet-state', 'together', 'vba'],
+  ...[
+    'back',
+    'clear',
+    'unmerge',
+    'table',
+    'sheet-order',
+    'sheet-name',
+    'sheet-delete',
+    'sheet-state',
+    'together',
+    'vba',
+  ],
   ...['details', 'calcmode', 'day', 'scenarios-shown', 'lock', 'book-lock'],
 ];
 
@@ -145,12 +158,36 @@ test('a workbook with one of each feature takes every change after it was saved 
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
   const again = sessionOver(join(folder, 'Again.xlsx'), file, options);
+  takesTheSame(made, again, PLACES);
+});
+
+test('so does one whose table took in rows', t => {
+  const folder = folderFor(t);
+  const column = (id: number, name: string, more = '') =>
+    `<tableColumn id="${id}" name="${name}">${more}</tableColumn>`;
+  const formula = '<calculatedColumnFormula>T[[#This Row],[Sum]]*2</calculatedColumnFormula>';
+  const table = `<table xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" id="1" name="T" displayName="T" ref="A1:C3" totalsRowShown="0"><autoFilter ref="A1:C3"/><tableColumns count="3">${column(1, 'Who')}${column(2, 'Sum')}${column(3, 'Double', formula)}</tableColumns></table>`;
+  const double = ['=T[[#This Row],[Sum]]*2', 4] as const;
+  const cells: MadeSheet = {
+    ...{ A1: 'Who', A2: 'Bob', A3: 'Ada', B1: 'Sum', B2: 2, B3: 2, C1: 'Double', C2: double, C3: double },
+    E1: ['=SUM(T[Double])', 8],
+  };
+  const made = sessionOver(join(folder, 'Made.xlsx'), bytesOf({ Sheet1: tableSheet(cells) }, tableOn(table)), options);
+  for (const [ref, text] of Object.entries({ A4: 'Cy', B4: '3', A5: 'Di' })) assert.ok(made.type(0, ref, text).ok);
+  assert.ok(made.save().saved);
+  const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(made.path), options);
+  const places = [1, 2, 4, 5, 6, 9].map(row => ({ sheet: 0, row, col: 2 }));
+  takesTheSame(made, again, [...places, { sheet: 0, row: 4, col: 3 }, { sheet: 0, row: 1, col: 5 }]);
+});
+
+/** Every kind of change at some places, made in a workbook as it was changed and as it was saved and opened again. */
+function takesTheSame(made: Session, again: Session, places: readonly Place[]): void {
   assert.deepEqual(cellsOf(again.prep), cellsOf(made.prep));
   const stood = new Set(made.changes().map(({ id }) => id));
   const names = made.prep.book.sheets.map(({ name }) => name);
   let taken = 0;
   for (const { what, make } of KINDS) {
-    for (const place of PLACES) {
+    for (const place of places) {
       const [before, after] = [make(made, place), make(again, place)];
       const where = `${what} at ${JSON.stringify(place)}`;
       if (before?.ok) {
@@ -163,6 +200,6 @@ test('a workbook with one of each feature takes every change after it was saved 
       assert.ok(again.changes().length === 0 || again.undoAll().ok, where);
     }
   }
-  assert.ok(taken > 200, `${taken} changes were taken`);
+  assert.ok(taken > 15 * places.length, `${taken} changes were taken`);
   assert.deepEqual(again.rail!.parts().size, 0);
-});
+}

@@ -71,7 +71,9 @@ class WhoWroteWhat {
       if (this.#cells.has(thing.split(' ')[0]!) && !things.has(thing))
         things.set(thing, { since: entry.need.numFmtBy, is: entry.need.numFmtId });
     }
-    const joins = made.flatMap(entry => {
+    // In their order: cells that move by less than they are wide are joined again where they were separated.
+    const inOrder = made.toSorted((a, b) => a.id - b.id);
+    const joins = inOrder.flatMap(entry => {
       if (entry.kind !== 'merge' && entry.kind !== 'unmerge') return [];
       return { sheet: entry.sheet, area: entry.area, areas: entry.kind === 'merge' ? entry.areas : [] };
     });

@@ -359,7 +359,14 @@ export const OPERATIONS = {
     index,
     text,
   ),
-  drag: asks<[...OnSheet, from: string, to: string, copy: boolean], Changed>('drag', id, index, text, text, yesNo),
+  drag: asks<[...OnSheet, from: string, to: string, copy: boolean], Changed<{ said: string | null }>>(
+    'drag',
+    id,
+    index,
+    text,
+    text,
+    yesNo,
+  ),
   autofill: asks<[...OnSheet, from: string, to: string], Changed>('autofill', id, index, text, text),
   jump: asks<[...OnSheet, row: number, col: number, dir: Direction], Place | null>(
     'jump',
@@ -370,6 +377,7 @@ export const OPERATIONS = {
     text,
   ),
   region: asks<[...OnSheet, row: number, col: number], Area | null>('region', id, index, wholeOr0, wholeOr0),
+  fillsTo: asks<OnBlock, number | null>('fills-to', id, index, text),
   lastCell: asks<OnSheet, Place | null>('last-cell', id, index),
   totals: asks<OnBlock, Totals | null>('totals', id, index, text),
   width: asks<[...OnSheet, from: number, to: number, chars: number], Changed<{ widths: boolean }>>(

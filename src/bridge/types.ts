@@ -250,6 +250,8 @@ export type ChangeAnswer = {
   readonly recording: string | null;
   /** Why the recording stopped at this change. */
   readonly recordingStopped: string | null;
+  /** What the change left as it was and a person would not see. */
+  readonly noted: string | null;
 };
 
 /** A question about a change was answered Cancel: nothing changed, nothing is said. */

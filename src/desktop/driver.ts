@@ -108,7 +108,7 @@ export function makeDriver(
   /** A person sees what came of a press before the next, unless the page takes too long. */
   const taken = async () => {
     const began = performance.now();
-    const most = began - leftWaiting < 200 ? 0 : 200;
+    const most = began - leftWaiting < 300 ? 0 : 1500;
     while (await guest.command('isWaiting').catch(() => false)) {
       if (performance.now() - began >= most) {
         leftWaiting = performance.now();

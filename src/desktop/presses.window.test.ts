@@ -35,7 +35,11 @@ async function click(id: string, clicks = 1): Promise<void> {
   await window.driver.mouse({ kind: 'down', x, y, clicks });
   await window.driver.mouse({ kind: 'up', x, y, clicks });
 }
-const settled = () => pause(150);
+/** What waited has been pressed, or is held back again. */
+async function settled(): Promise<void> {
+  const goesOn = `document.documentElement.matches('[data-waiting]:not([data-busy])')`;
+  for (let looks = 0; looks < 500 && (looks < 5 || (await run(goesOn))); looks++) await pause(10);
+}
 
 before(async () => {
   mkdirSync(join(folder, 'page'));

@@ -28,9 +28,9 @@ test('text from the clipboard is read back as it is written', () => {
 test('a copied block arrives as a table with its looks', () => {
   const html = htmlOf([
     [
-      { text: 'a & b', typed: null, look: { bold: true, color: '#FF0000' } },
-      { text: '<i>\r\n"', typed: null, look: { right: true } },
-      { text: 'x', typed: null, look: {} },
+      { text: 'a & b', typed: null, formula: false, look: { bold: true, color: '#FF0000' } },
+      { text: '<i>\r\n"', typed: null, formula: false, look: { right: true } },
+      { text: 'x', typed: null, formula: false, look: {} },
     ],
   ]);
   assert.equal(

@@ -9,6 +9,7 @@ export type CopyCell = {
   /** What holds the same value when it is typed; null where the shown text does. */
   readonly typed: string | null;
   /** Cells that look alike share one. */
+  readonly formula: boolean;
   readonly look: CopyLook;
 };
 

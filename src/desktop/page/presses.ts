@@ -5,6 +5,7 @@
 // The page and this ground see one document, and speak through it:
 //
 //   data-busy on the root    the page waits for an answer
+//   data-waiting             presses wait
 //   pressesforgotten         the page lets go of what waits: something before it was refused
 //   waitgivenup              the person lets go of it, with Escape
 //   data-forgotten           how many presses that were
@@ -143,6 +144,11 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
   };
 
   const next = () => {
+    giveNext();
+    document.documentElement.toggleAttribute('data-waiting', waiting.length > 0 || out !== null);
+    shade();
+  };
+  const giveNext = () => {
     while (out === null && waiting.length > 0 && !isAsked) {
       const [first] = waiting;
       const goesOn = isHeld && /^(move|up)$/.test(first!.type);
@@ -162,7 +168,6 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
         tell({ kind: 'again', presses: presses.map(placed), turn: turns });
       }
     }
-    shade();
   };
 
   const forget = () => {

@@ -51,10 +51,15 @@ export function clipboardHandlers(shell: Shell) {
       onBlocks(id, index, [range], (book, i, [block = '']) => book.fill(i, block, dir === 'right' ? 'right' : 'down')),
     autofill: (id, index, from, to) =>
       onBlocks(id, index, [from, to], (book, i, [block = '', out = '']) => book.autofill(i, block, out)),
-    drag: (id, index, from, to, copy) =>
-      onBlocks(id, index, [from, to], (book, i, [block = '', onto = '']) =>
-        book.drag(i, block, onto, { copy: copy === true }),
-      ),
+    drag: (id, index, from, to, copy) => {
+      let said: string | null = null;
+      const answer = onBlocks(id, index, [from, to], (book, i, [block = '', onto = '']) => {
+        const result = book.drag(i, block, onto, { copy: copy === true });
+        if (result.ok) said = result.said ?? null;
+        return result;
+      });
+      return { ...answer, said };
+    },
     copyLook: (id, fromIndex, from, index, range) => {
       const source = numberIn(fromIndex);
       return onBlocks(id, index, [from, range], (book, i, [block = '', onto = '']) =>

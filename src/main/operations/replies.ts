@@ -64,5 +64,6 @@ export function afterChange(session: Session, result: Result): ChangeAnswer {
     calc: session.calcMode(),
     recording: session.recording?.name ?? null,
     recordingStopped: made?.recordingStopped ?? null,
+    noted: made?.noted ?? null,
   };
 }

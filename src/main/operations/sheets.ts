@@ -168,6 +168,10 @@ export function sheetHandlers(shell: Shell) {
       const [r, c] = [numberIn(row), numberIn(col)];
       return on === null || !isPlace(r, c) ? null : on.book.region(on.i, r, c);
     },
+    fillsTo: (id, index, range) => {
+      const [on, block] = [at(id, index), blockIn(range)];
+      return on === null || block === null ? null : on.book.fillsTo(on.i, block);
+    },
     lastCell: (id, index) => {
       const on = at(id, index);
       return on === null ? null : on.book.lastCell(on.i);

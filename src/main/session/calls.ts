@@ -21,7 +21,7 @@ type Answering = {
 type Stepping = 'undo' | 'undoAll' | 'redo';
 
 /** The members that put a change on the list. The end of a recording does so through another of them. */
-type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;
+export type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;
 
 export type CallName = ChangeName | Stepping | 'workOutNow' | 'copy' | 'endCopy' | 'viewPlace';
 

@@ -165,6 +165,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       return { ...at(entry.area), what: outlineWords(entry), placed: true };
     case 'sift':
       return { ...at(entry.area), what: siftWords(entry), placed: true };
+    case 'table':
+      return { ...at(entry.area), what: 'Taken into the table' };
     case 'rules':
       return { ...at(entry.area), what: entry.made ? 'Entry rule made' : 'Entry rules taken away' };
     case 'subtotals': {

@@ -13,6 +13,7 @@ import { parseRange } from '../../xlsx/read/sheet.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
+import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
@@ -23,15 +24,19 @@ import {
   besidesInTheWay,
   copiedCells,
   heightOf,
+  isCovered,
+  joinedInside,
   linesWord,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { leftBehind, moveWithCells } from './features/thingsalong.ts';
+import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
+import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -62,13 +67,14 @@ function copy(
     return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
   }
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
-  const joined = joinsProblem(session, index, area);
+  // Of what is joined across whole rows or columns, each has its own cells.
+  const joined = whole === null ? joinsProblem(session, index, area) : null;
   if (joined) return refused(joined);
   const cells = heightOf(area) * widthOf(area);
   if (cells > MAX_COPY_CELLS) {
     return refused(`That is ${counted(cells)} cells. This app copies up to ${counted(MAX_COPY_CELLS)} at a time.`);
   }
-  const pieces = piecesOf(session, key, area);
+  const pieces = piecesRead(session, key, area);
   if (pieces.length > 1 && (cut || whole !== null)) {
     return refused(
       cut
@@ -79,9 +85,11 @@ function copy(
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
   const exact = rows.some(row => row.some(cell => cell.typed !== null));
-  handedOut = exact
-    ? { text: withLineFeeds(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
-    : null;
+  handedOut = {
+    text: withLineFeeds(text),
+    typed: exact ? textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) : null,
+    formulas: rows.reduce((sum, row) => sum + row.filter(({ formula }) => formula).length, 0),
+  };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
@@ -103,7 +111,7 @@ const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats',
 export type PasteAnswer = SessionAnswer<{
   readonly pasted: string;
   readonly recalculated: number;
-  /** How a figure went in that another program wrote with a comma for decimals; null for none. */
+  /** How many rows out of sight it wrote over, how a figure went in that another program wrote, what stayed behind; or null. */
   readonly said?: string | null;
 }>;
 
@@ -150,8 +158,12 @@ export function moveBlock(
   const answer =
     from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
   if (!answer.ok) return refused(answer.why);
-  const placed = joined ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
+  const { entry } = answer;
+  const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
+  const placed = joined || along ? { relayout: true } : {};
+  const said = from === key ? null : leftBehind(session, from, area);
+  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed };
+  return withTable(session, key, answer.area, done(session, pasted));
 }
 
 function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
@@ -168,7 +180,9 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const { pieces } = copied;
   // One row put into many goes where rows show; more rows at once go in one under the other, as in Excel.
   const isRow = whole === null && !pieces && heightOf(copied.area) === 1;
-  const shown = isRow ? piecesOf(session, key, made.area) : [made.area];
+  const inSight = piecesOf(session, key, made.area);
+  if (inSight.length === 0) return noneShows(made.area);
+  const shown = isRow ? inSight : [made.area];
   // Whole lines are copied as far as either sheet is used.
   const block = whole === null ? copied.area : asUsed(session, copied.area, whole, copied.key, key);
   const from = { key: copied.key, area: block, ...(pieces ? { cameFrom: fromPieces(pieces, chosen) } : {}) };
@@ -195,8 +209,27 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   if (!answer.ok) return refused(answer.why);
   const { area, recalculated } = answer;
   for (const { put } of carried) put(answer.entry.id);
+  if (way === 'all' || way === 'formats' || way === 'transposed') {
+    const copies = pieces
+      ? piecesPutIn(pieces, made.area)
+      : shown.map(within => ({ from: block, to: made.area, within }));
+    const how = { swapped: way === 'transposed', looks: way === 'formats' };
+    rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
+  }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
-  return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
+  const said = isRow ? null : hiddenSaid(inSight, made.area);
+  const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy: true });
+  return way === 'formats' ? ending : withTable(session, key, area, ending);
+}
+
+/** Pieces of a block, each where it went in under the one before. */
+function piecesPutIn(pieces: readonly Area[], { top: first, left }: Area): readonly CellsCopied[] {
+  let top = first;
+  return pieces.map(from => {
+    const to = { top, left, bottom: top + heightOf(from) - 1, right: left + widthOf(from) - 1 };
+    top = to.bottom + 1;
+    return { from, to };
+  });
 }
 
 /**
@@ -225,7 +258,20 @@ export const carriedProblem = (
  * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or
  * with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and one of this.
  */
-let handedOut: { readonly text: string; readonly typed: string } | null = null;
+let handedOut: { readonly text: string; readonly typed: string | null; readonly formulas: number } | null = null;
+
+/** What is left behind of cells that were copied in this program and go in as text; null for nothing. */
+function onlyFigures({ copyEnded }: SessionState, text: string): string | null {
+  if (handedOut?.text !== text) return null;
+  if (copyEnded && withLineFeeds(copyEnded.text) === text) {
+    const ended = copyEnded.by === 'change' ? 'something was changed since they were copied' : 'the copy was ended';
+    return `Only the figures were pasted, without formulas and looks: ${ended}.`;
+  }
+  const { formulas } = handedOut;
+  if (formulas === 0) return null;
+  const came = formulas === 1 ? 'formula came as a figure' : 'formulas came as figures';
+  return `${counted(formulas)} ${came}: only in their own workbook are formulas pasted.`;
+}
 
 function pasteText(
   session: SessionState,
@@ -236,7 +282,8 @@ function pasteText(
 ): PasteAnswer {
   if (given === '') return refused('There is nothing on the clipboard to paste.');
   // Made again later, the paste must not depend on what was copied since.
-  const text = fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? handedOut.typed : '')) || given;
+  const text =
+    fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? (handedOut.typed ?? '') : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     const { copyEnded } = session;
     if (copyEnded && withLineFeeds(copyEnded.text) === withLineFeeds(given)) {
@@ -255,19 +302,27 @@ function pasteText(
   const early = rail.pasteProblem(key, top, left, height, width);
   if (early) return refused(early);
   const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
+  const pieces = piecesOf(session, key, target.area);
+  if (pieces.length === 0) return noneShows(target.area);
+  const joined = joinedInside(rail, key, target.area);
   const cells = Array.from({ length: height }, (_, down) =>
-    Array.from({ length: width }, (__, across): PasteItem => {
+    Array.from({ length: width }, (__, across): PasteItem | null => {
       const [row, col] = way === 'transposed' ? [across, down] : [down, across];
-      return { input: rows[row]?.[col] ?? '' };
+      const input = rows[row]?.[col] ?? '';
+      // Joined cells come with empty ones for those that they cover, which are left alone where the same are joined.
+      return input === '' && isCovered(joined, { row: top + down, col: left + across }) ? null : { input };
     }),
   );
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const isOurs = handedOut?.text === withLineFeeds(given);
-  const said = isOurs ? null : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const figures = isOurs
+    ? onlyFigures(session, withLineFeeds(given))
+    : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
+  const said = [hiddenSaid(pieces, target.area), figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
-  return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
+  return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
 }
 
 /** A figure of more letters is none. */
@@ -275,12 +330,13 @@ const LONGEST_FIGURE = 30;
 
 /** The first figure written as this computer's own are, and how it is written here. */
 function figureSaid(
-  cells: readonly (readonly PasteItem[])[],
+  cells: readonly (readonly (PasteItem | null)[])[],
   { row: top, col: left }: CellPlace,
   ownComma: boolean,
 ): string | null {
   for (const [down, row] of cells.entries()) {
-    for (const [across, { input = '' }] of row.entries()) {
+    for (const [across, item] of row.entries()) {
+      const input = item?.input ?? '';
       const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
       if (says !== null) return `${cellRef(top + down, left + across)} came as ${input.trim()}. ${says}`;
     }

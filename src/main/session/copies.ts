@@ -3,7 +3,8 @@
  * makes is asked before any is built.
  */
 import type { PasteWay } from '../../bridge/types.ts';
-import { areaRef, covers, meets, wholeKind } from '../../xlsx/rail/areas.ts';
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
+import { areaRef, covers, meets, sameArea, wholeKind } from '../../xlsx/rail/areas.ts';
 import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
@@ -114,7 +115,7 @@ export function copiedCells(
   const area = sized(target.top, target.left, rows, cols);
 
   const joined = joinedInside(rail, key, from);
-  if (way !== 'all' && joined[0]) {
+  if (way === 'transposed' && joined[0]) {
     return refused(
       `${areaRef(joined[0])} is a merged area. Pasting part of merged cells is not built yet: paste all of them.`,
     );
@@ -123,6 +124,15 @@ export function copiedCells(
   if (!Array.isArray(lines)) return lines as Refused;
   const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
   if (!Array.isArray(cells)) return cells as Refused;
+  if (way === 'values' || way === 'formulas') {
+    return {
+      ok: true,
+      cells: joined.length === 0 ? cells : uncovered(rail, cells, { from, joined }, targetKey, area),
+      merges: [],
+      lines,
+      area,
+    };
+  }
   const merges: Area[] = [];
   for (let top = area.top; top <= area.bottom; top += height) {
     for (let left = area.left; left <= area.right; left += width) {
@@ -131,7 +141,46 @@ export function copiedCells(
       }
     }
   }
-  return { ok: true, cells, merges, lines, area };
+  if (way !== 'formats' || merges.length === 0) return { ok: true, cells, merges, lines, area };
+  const made = newlyJoined(rail, targetKey, merges);
+  return typeof made === 'string' ? refused(made) : { ok: true, cells, merges: made, lines, area };
+}
+
+/** Joined cells hold what their first one does. The others empty the cells they go to, where those are not joined themselves. */
+function uncovered(
+  rail: Rail,
+  cells: readonly (readonly PasteItem[])[],
+  { from, joined }: { readonly from: Area; readonly joined: readonly Area[] },
+  targetKey: SheetKey,
+  area: Area,
+): readonly (readonly PasteItem[])[] {
+  const there = joinedOn(rail, targetKey);
+  return cells.map((items, down) =>
+    items.map((item, across) => {
+      const source = { row: from.top + (down % heightOf(from)), col: from.left + (across % widthOf(from)) };
+      const to = { row: area.top + down, col: area.left + across };
+      return isCovered(joined, source) && isCovered(there, to) ? {} : item;
+    }),
+  );
+}
+
+/** The areas that looks join where they go, or why one cannot be joined there: what it would cover is not lost in silence. */
+function newlyJoined(rail: Rail, key: SheetKey, merges: readonly Area[]): readonly Area[] | string {
+  const there = joinedOn(rail, key);
+  const made = merges.filter(one => !there.some(other => sameArea(one, other)));
+  for (const one of made) {
+    const other = there.find(area => meets(area, one));
+    if (other) return `${areaRef(other)} is a merged area, joined otherwise than what was copied. Separate it first.`;
+    for (let { top: row } = one; row <= one.bottom; row++) {
+      for (let { left: col } = one; col <= one.right; col++) {
+        const isFirst = row === one.top && col === one.left;
+        if (!isFirst && rail.contentAt(key, row, col).shown.kind !== 'blank') {
+          return `${cellRef(row, col)} holds something, which the look of joined cells would cover. Empty it first.`;
+        }
+      }
+    }
+  }
+  return made;
 }
 
 /** Rows that a filter left showing go in one under the other, as in Excel with what their formulas show. */
@@ -167,9 +216,18 @@ function copiedPieces(
   return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
 }
 
-function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
+const joinedOn = (rail: Rail, key: SheetKey): readonly Area[] => {
   const part = rail.sheetInfo(key)?.part ?? null;
-  return part === null ? [] : rail.mergesOf(part).filter(one => covers(area, one));
+  return part === null ? [] : rail.mergesOf(part);
+};
+
+export const joinedInside = (rail: Rail, key: SheetKey, area: Area): readonly Area[] =>
+  joinedOn(rail, key).filter(one => covers(area, one));
+
+/** Whether one of these joined areas covers a cell, and shows another. */
+export function isCovered(joined: readonly Area[], { row, col }: CellPlace): boolean {
+  const area = areaAt(joined, row, col);
+  return area !== undefined && (area.top !== row || area.left !== col);
 }
 
 const NOTHING: ReturnType<Rail['contentAt']> = {

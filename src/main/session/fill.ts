@@ -2,6 +2,7 @@
  * Filling down and right, the fill handle, a block dragged by its edge, and looks copied and cleared. They read the cells
  * themselves and leave the clipboard alone; like every change they end the copy that stands.
  */
+
 import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -12,12 +13,15 @@ import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
+import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { shownAnswer } from './byhand.ts';
 import { carriedProblem, moveBlock, type PasteAnswer } from './clipboard.ts';
 import {
   asUsed,
   copiedCells,
   heightOf,
+  isCovered,
+  joinedInside,
   linesWord,
   notesInTheWay,
   ownLook,
@@ -28,7 +32,7 @@ import {
 } from './copies.ts';
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
-import { onlyShown, outOfSight, piecesOf } from './shownrows.ts';
+import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -50,27 +54,32 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   if (!block.ok) return block;
   const { key, area } = block;
   const right = dir === 'right';
-  const one = right ? area.left === area.right : area.top === area.bottom;
-  if (one && (right ? area.left : area.top) === 1) {
+  const rail = railOf(session);
+  const pieces = piecesOf(session, key, area);
+  if (pieces.length === 0) return noneShows(area);
+  const deep = pieces.length > 1 ? 1 : firstDeep(rail, key, area, right);
+  const one = deep === (right ? widthOf(area) : heightOf(area));
+  if (one && (right ? area.left : area.top) <= deep) {
     return refused(
       right ? 'There is no column to the left to fill right from.' : 'There is no row above to fill down from.',
     );
   }
-  const rail = railOf(session);
-  const pieces = piecesOf(session, key, area);
-  const first = (right ? area.left : (pieces[0] as Area).top) - (one ? 1 : 0);
-  const target = right ? { ...area, left: first + 1 } : { ...area, top: first + 1 };
+  const first = (right ? area.left : (pieces[0] as Area).top) - (one ? deep : 0);
+  const target = right ? { ...area, left: first + deep } : { ...area, top: first + deep };
   const early = rail.pasteProblem(key, target.top, target.left, heightOf(target), widthOf(target), 'fills');
   if (early) return refused(early);
-  const cameFrom = (row: number, col: number): CellPlace => (right ? { row, col: first } : { row: first, col });
+  const cameFrom = (row: number, col: number): CellPlace =>
+    right ? { row, col: first + ((col - target.left) % deep) } : { row: first + ((row - target.top) % deep), col };
   const cells: (readonly PasteItem[])[] = Array.from({ length: heightOf(target) }, () => []);
   const merges: Area[] = [];
   const links: LinksCopied[] = [];
+  const copies: CellsCopied[] = [];
   // Rows that a sift keeps out of sight stay as they are.
   for (const { top, bottom } of pieces) {
     const piece = { ...target, top: Math.max(top, target.top), bottom };
     if (piece.top > bottom) continue;
-    const source = right ? { ...piece, left: first, right: first } : { ...piece, top: first, bottom: first };
+    const last = first + deep - 1;
+    const source = right ? { ...piece, left: first, right: last } : { ...piece, top: first, bottom: last };
     const made = copiedCells(session, rail, { key, area: source, whole: null }, piece, 'all', key);
     if (!made.ok) return refused(made.why);
     const besides = fillProblem(session, key, source, piece);
@@ -80,6 +89,7 @@ function fill(session: SessionState, index: number, range: string, dir: string):
     for (const [at, row] of made.cells.entries()) cells[piece.top - target.top + at] = row;
     for (const one of made.merges) merges.push(one);
     links.push(linked);
+    copies.push({ from: source, to: piece });
   }
   if (links.length === 0) return refused('Only one of these rows shows, and there is none below it to fill.');
   const how = right ? 'fill-right' : 'fill-down';
@@ -87,8 +97,17 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   const answer = rail.paste(key, target.top, target.left, cells, { how, merges, today: session.today, extra });
   if (!answer.ok) return refused(answer.why);
   for (const { put } of links) put(answer.entry.id);
+  rail.copyRules(key, { from: key, copies }, answer.entry.id);
   const placed = links.some(({ any }) => any) ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, ...placed });
+}
+
+/** How many rows, or columns, the first one of a block is joined over, where all of the block can be filled by those. */
+function firstDeep(rail: Rail, key: SheetKey, area: Area, right: boolean): number {
+  const [size, whole] = right ? [widthOf, widthOf(area)] : [heightOf, heightOf(area)];
+  const first = joinedInside(rail, key, area).filter(one => (right ? one.left === area.left : one.top === area.top));
+  const deep = first.reduce((most, one) => Math.max(most, size(one)), 1);
+  return whole % deep === 0 ? deep : 1;
 }
 
 // ---- The fill handle ------------------------------------------------------------------------------------------------------------
@@ -157,18 +176,27 @@ function autofill(session: SessionState, index: number, range: string, out: stri
   const answer = rail.paste(key, area.top, area.left, cells.rows, { how: 'fill', merges, today: session.today });
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
+  const repeated = dragged.back ? wholeTimes(from, dragged) : area;
+  rail.copyRules(key, { from: key, copies: [{ from, to: repeated, within: area }] }, answer.entry.id);
   const placed = merges.length > 0 || links.any ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, filled: true, ...placed });
 }
 
-/** The joined areas of the start again, each time it is repeated as a whole. */
+/** Cells filled upwards or to the left, with as many before them as it takes to have the start there whole every time. */
+function wholeTimes(from: Area, { upright, area }: Dragged): Area {
+  const before = (count: number, size: number): number => (size - (count % size)) % size;
+  return upright
+    ? { ...area, top: area.top - before(heightOf(area), heightOf(from)) }
+    : { ...area, left: area.left - before(widthOf(area), widthOf(from)) };
+}
+
+/** The joined areas of the start again, each time it is repeated, as far as they go in whole. */
 function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, area }: Dragged): readonly Area[] {
-  const part = rail.sheetInfo(key)?.part ?? null;
-  const joined = part === null ? [] : rail.mergesOf(part).filter(one => covers(from, one));
+  const joined = joinedInside(rail, key, from);
   if (joined.length === 0) return [];
   const size = upright ? heightOf(from) : widthOf(from);
-  const times = Math.floor((upright ? heightOf(area) : widthOf(area)) / size);
-  return Array.from({ length: times }, (_, at) => (back ? -1 : 1) * size * (at + 1)).flatMap(by => {
+  const times = Math.ceil((upright ? heightOf(area) : widthOf(area)) / size);
+  const made = Array.from({ length: times }, (_, at) => (back ? -1 : 1) * size * (at + 1)).flatMap(by => {
     const [down, across] = upright ? [by, 0] : [0, by];
     return joined.map(({ top, left, bottom, right }) => ({
       top: top + down,
@@ -177,6 +205,7 @@ function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, are
       right: right + across,
     }));
   });
+  return made.filter(one => covers(area, one));
 }
 
 type SeriesCells = {
@@ -194,6 +223,9 @@ function seriesCells(
 ): SeriesCells | Refusal {
   const lines: (readonly Start[])[] = [];
   const goesAlong = rail.spilledWithin(key, from);
+  const joined = joinedInside(rail, key, from);
+  /** Cells that joined ones cover hold nothing, and are no starts. */
+  const isOpen = (cell: CellPlace): boolean => !isCovered(joined, cell);
   const [deep, wide] = upright ? [heightOf(from), widthOf(from)] : [widthOf(from), heightOf(from)];
   for (let across = 0; across < wide; across++) {
     const starts: Start[] = [];
@@ -208,8 +240,13 @@ function seriesCells(
     }
     lines.push(starts);
   }
+  const starting = lines.map(starts => starts.filter(isOpen)).filter(({ length }) => length > 0);
   const lone: Lone =
-    deep > 1 || wide < 2 ? 'copy' : formsSeries(lines.map(([start]) => (start as Start).value)) ? 'same' : 'step';
+    starting.length < 2 || starting.some(({ length }) => length > 1)
+      ? 'copy'
+      : formsSeries(starting.map(([start]) => (start as Start).value))
+        ? 'same'
+        : 'step';
 
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
@@ -221,12 +258,16 @@ function seriesCells(
         ? { row: area.top + along, col: area.left + across }
         : { row: area.top + across, col: area.left + along };
     };
-    for (const [i, { value, from: start }] of extendLine(starts, count, at, {
+    const open = Array.from({ length: count }, (_, i) => i).filter(i => isOpen(starts[i % deep] as Start));
+    const next = extendLine(starts.filter(isOpen), open.length, i => at(open[i] ?? 0), {
       lone,
       date1904: session.book.date1904,
-    }).entries()) {
+    });
+    const values = new Map(open.map((i, place) => [i, next[place]?.value]));
+    for (let i = 0; i < count; i++) {
       const { row, col } = at(i);
-      const source = starts[start] as Start;
+      const source = starts[i % deep] as Start;
+      const value = values.get(i) ?? BLANK;
       (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };
       (sources[row - area.top] as CellPlace[])[col - area.left] = source;
       if (value.kind === 'f' && session.handNote) {
@@ -239,7 +280,7 @@ function seriesCells(
 }
 
 const BLANK = { kind: 'blank', v: null } as const;
-const NEITHER = { date: false, time: false };
+const NEITHER = { date: false, time: false, months: false };
 
 // ---- A block dragged by its edge --------------------------------------------------------------------------------------------------
 
@@ -260,6 +301,8 @@ function drag(
   if (!copy) return moveBlock(session, block, key, top, left);
   const rail = railOf(session);
   const target = { top, left, bottom: top + heightOf(area) - 1, right: left + widthOf(area) - 1 };
+  const pieces = piecesOf(session, key, target);
+  if (pieces.length === 0) return noneShows(target);
   const made = copiedCells(session, rail, { key, area, whole: null }, target, 'all', key);
   if (!made.ok) return refused(made.why);
   const besides = carriedProblem(session, block, { key, area: target }, 'Copying cells');
@@ -273,8 +316,10 @@ function drag(
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
   notes.put(answer.entry.id);
+  rail.copyRules(key, { from: key, copies: [{ from: area, to: target }] }, answer.entry.id);
   const placed = merges.length > 0 || links.any || notes.any ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
+  const said = hiddenSaid(pieces, target);
+  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed });
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------------------
@@ -304,9 +349,15 @@ function copyLook(
   const used = whole === null ? source : asUsed(session, source, whole, sourceKey);
   const made = copiedCells(session, rail, { key: sourceKey, area: used, whole }, area, 'formats', key);
   if (!made.ok) return refused(made.why);
-  const looks = onlyShown(made.cells, made.area, piecesOf(session, key, made.area));
-  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats' });
-  return answer.ok ? done(session, { pasted: areaText(answer.area) }) : refused(answer.why);
+  const pieces = piecesOf(session, key, made.area);
+  if (pieces.length === 0) return noneShows(made.area);
+  const looks = onlyShown(made.cells, made.area, pieces);
+  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges: made.merges });
+  if (!answer.ok) return refused(answer.why);
+  const copies = pieces.map(within => ({ from: used, to: made.area, within }));
+  rail.copyRules(key, { from: sourceKey, copies, looks: true }, answer.entry.id);
+  const placed = made.merges.length > 0 ? { relayout: true } : {};
+  return done(session, { pasted: areaText(answer.area), ...placed });
 }
 
 function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {
@@ -326,6 +377,7 @@ function clearLooks(session: SessionState, index: number, range: string): Sessio
   const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(row);
   const shown = whole === null ? piecesOf(session, key, area) : [area];
+  if (shown.length === 0) return noneShows(area);
   const answer = rail.paste(key, area.top, area.left, onlyShown(cells, area, shown), { how: 'clear-looks' });
   return answer.ok ? done(session, {}) : refused(answer.why);
 }

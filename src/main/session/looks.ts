@@ -17,7 +17,7 @@ import { siftsOf } from '../sheets/sifts.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { heldBySize } from './features/things.ts';
-import { changeShown, outOfSight, piecesOf, type Stood } from './shownrows.ts';
+import { changeShown, noneShows, outOfSight, piecesOf, type Stood } from './shownrows.ts';
 import {
   blockOn,
   cellAt,
@@ -230,6 +230,7 @@ export function lookMembers(session: SessionState) {
       if (key === null) return NO_SHEET;
       const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
       const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
+      if (!insert && axis === 'row' && pieces.length === 0) return noneShows(rows);
       // A list whose heading goes would be headed by a row that nobody sees.
       if (
         pieces.length > 0 &&

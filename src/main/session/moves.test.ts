@@ -99,3 +99,57 @@ test('cells are cut out of a table and pasted into it; its headings stay', t => 
   assert.match(heading.ok ? 'moved' : heading.why, /^A1:B3 is a table\. Moving its headings or totals/);
   assert.ok(session.save().saved);
 });
+
+test('a move goes back only while its figures stand where it put them, and nothing stands where they came from', t => {
+  type Step = (session: Session) => { readonly ok: boolean };
+  const dragged =
+    (from: string, to: string): Step =>
+    session =>
+      session.drag(0, from, to);
+  const typed =
+    (ref: string, text: string): Step =>
+    session =>
+      session.type(0, ref, text);
+  const emptied: Step = session => session.clear(0, 'A1:A2');
+  const onto =
+    (sheet: number, from: string, to: string): Step =>
+    session =>
+      cut(session, from, sheet, to);
+  const cases: readonly (readonly [steps: readonly Step[], says: string | null])[] = [
+    [[dragged('A1', 'A5'), dragged('A5', 'B7')], 'A1 was moved to A5, and A5 was changed since. Take that back first.'],
+    [[dragged('A1', 'B1'), typed('A1', '7')], 'A1 was moved to B1, and A1 was changed since. Take that back first.'],
+    [
+      [dragged('A1', 'B1'), typed('A2', '7'), emptied],
+      'A1 was moved to B1, and A1 was changed since. Take that back first.',
+    ],
+    [[dragged('A1', 'B1'), typed('B1', '7')], 'A1 was moved to B1, and B1 was changed since. Take that back first.'],
+    [[dragged('A1', 'B1'), typed('A2', '7'), typed('B2', '7')], null],
+    [
+      [onto(1, 'E1', 'A5'), typed('E1', '7')],
+      'One!E1 was moved to Two!A5, and E1 was changed since. Take that back first.',
+    ],
+    // A sheet added here gives back what was moved onto it.
+    [
+      [session => session.addSheet(1), onto(2, 'E1', 'A5'), typed('E1', '7')],
+      'One!E1 was moved to Sheet1!A5, and E1 was changed since. Take that back first.',
+    ],
+    [
+      [dragged('A1', 'B5'), session => session.shiftLines(0, 'row', 1, 1, false)],
+      'Cells were moved to B4, and rows or columns there were deleted since. Take that back first.',
+    ],
+  ];
+  for (const [steps, says] of cases) {
+    const session = madeSession(t, { One: { A1: 100, D1: ['SUM(A1:B9)', 100], E1: 50 }, Two: {} });
+    for (const step of steps) {
+      const answer = step(session);
+      assert.ok(answer.ok, JSON.stringify(answer));
+    }
+    const before = shown(session, 'D1');
+    const change = session.changes().at(-1)!;
+    const answer = session.undo(change.id);
+    assert.equal(answer.ok ? null : answer.why, says);
+    if (says !== null) assert.equal(shown(session, 'D1'), before);
+    while (session.changes().length > 0) assert.ok(session.undo(session.changes()[0]!.id).ok);
+    assert.deepEqual([shown(session, 'A1'), shown(session, 'D1'), session.rail?.parts().size], ['100', '100', 0]);
+  }
+});

@@ -21,7 +21,7 @@ import {
   traceOf,
   warningsIn,
 } from '../sheets/index.ts';
-import { piecesOf } from './shownrows.ts';
+import { piecesRead } from './shownrows.ts';
 import { copying, endCopy, keyAt } from './steps.ts';
 import type { SessionState } from './types.ts';
 
@@ -97,7 +97,7 @@ export function queryMembers(session: SessionState) {
       const area = parseRange(range);
       const key = keyAt(session, index);
       if (area === null || key === null || !stands(index)) return null;
-      return yield* totalsOf(session.prep, index, area, piecesOf(session, key, area));
+      return yield* totalsOf(session.prep, index, area, piecesRead(session, key, area));
     },
     editText: (index: number, ref: string) => editTextOf(session.prep, index, ref),
     trace: (index: number, ref: string, which: 'reads' | 'readBy') => traceOf(session.prep, index, ref, which),

@@ -103,7 +103,7 @@ test('one row put into many, as cells, looks or a formula, goes where rows show'
   const filled = (row: number) =>
     session.rail?.showsAll(0, { top: row, left: 1, bottom: row, right: 1 }, 'fill', 'FFFF00');
   assert.deepEqual([2, 3, 4, 5, 6, 7].filter(filled), [2, 4, 7]);
-  session.format(0, 'A3', 'fill', 'FFFF00');
+  session.rail?.format(0, { top: 3, left: 1, bottom: 3, right: 1 }, 'fill', 'FFFF00');
   assert.equal(why(session.clearLooks(0, 'A2:A7')), null);
   assert.deepEqual([2, 3, 4, 5, 6, 7].filter(filled), [3]);
   assert.equal(session.save().saved, true);
@@ -195,4 +195,49 @@ test('a list that shows in very many pieces is coloured and emptied as one chang
   for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
   while (session.changes()[0]) session.undo(session.changes()[0]!.id);
   assert.equal(session.rail?.parts().size, 0);
+});
+
+test('a paste over rows out of sight says how many it changed, and a block of which none shows is left alone', t => {
+  const session = listOf(t);
+  for (const [ref, text] of [
+    ['D1', '10'],
+    ['D2', '20'],
+    ['E2', '30'],
+  ] as const)
+    session.type(1, ref, text);
+  const copy = session.copy(1, 'D1:D2');
+  assert.ok(copy.ok);
+  const pasted = session.paste(0, 'B2:B3', { text: copy.text });
+  assert.partialDeepStrictEqual(pasted, {
+    ok: true,
+    said: '1 hidden row was changed too: a sift keeps it out of sight.',
+  });
+  assert.partialDeepStrictEqual(session.paste(0, 'B4', { text: '1\r\n2\r\n3\r\n4' }), {
+    ok: true,
+    said: '2 hidden rows were changed too: a sift keeps them out of sight.',
+  });
+  assert.deepEqual(column(session), ['Sum', '10', '20', '1', '2', '3', '4']);
+  const row = session.copy(1, 'D1');
+  assert.ok(row.ok);
+  assert.partialDeepStrictEqual(session.paste(0, 'B2:B7', { text: row.text }), { ok: true, said: null });
+
+  const before = session.changes().length;
+  const none =
+    /^A sift keeps all of (?:B5:B6|B5|rows 5 to 6) out of sight, so nothing was changed\. Clear the sift first\.$/;
+  const again = session.copy(1, 'D1:E2');
+  assert.ok(again.ok);
+  for (const answer of [
+    session.clear(0, 'B5:B6'),
+    session.fill(0, 'B5:B6', 'down'),
+    session.format(0, 'B5:B6', 'bold', true),
+    session.clearLooks(0, 'B5:B6'),
+    session.paste(0, 'B5', { text: row.text }),
+    session.paste(0, 'B5', { text: 'x' }),
+    session.shiftLines(0, 'row', 5, 2, false),
+    session.ticks(0, 'B5:B6'),
+  ]) {
+    assert.match(why(answer) ?? 'changed', none);
+  }
+  assert.equal(session.changes().length, before);
+  assert.deepEqual(column(session).slice(4, 6), ['2', '3']);
 });

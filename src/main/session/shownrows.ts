@@ -3,6 +3,7 @@
  * Excel: they alone are copied, emptied and formatted. What cannot be done to them alone is refused, so that nothing a
  * person does not see is written over.
  */
+import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { wholeKind } from '../../xlsx/rail/areas.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
@@ -14,13 +15,34 @@ import type { SessionState, SheetKey } from './types.ts';
 const MOST_APART = 40;
 const MOST_PIECES = 300;
 
-/** The pieces of a block that show; the block itself where no sift keeps back any of its rows. */
+/** The pieces of a block that show, none where no row does; the block itself where no sift keeps back any of its rows. */
 export function piecesOf(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
   const rows = session.prep.reader.sheet(positionOf(session, key))?.rows ?? [];
   const near = rows.slice(firstRowFrom(rows, area.top), firstRowFrom(rows, area.bottom + 1));
   const hides = near.some(({ hidden }) => hidden);
-  const pieces = hides ? railOf(session).shownPieces(key, area) : [area];
+  return hides ? railOf(session).shownPieces(key, area) : [area];
+}
+
+/** The same of a block that is only read: one out of sight is read whole. */
+export function piecesRead(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
+  const pieces = piecesOf(session, key, area);
   return pieces.length === 0 ? [area] : pieces;
+}
+
+const blockWords = (area: Area): string =>
+  wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaText(area);
+
+/** The answer to a change of cells of which nobody sees one. */
+export const noneShows = (area: Area): Refused =>
+  refused(`A sift keeps all of ${blockWords(area)} out of sight, so nothing was changed. Clear the sift first.`);
+
+/** Says that rows out of sight were written over as well, as Excel does it without a word; null where none were. */
+export function hiddenSaid(pieces: readonly Area[], { top, bottom }: Area): string | null {
+  const rows = bottom - top + 1 - pieces.reduce((sum, piece) => sum + piece.bottom - piece.top + 1, 0);
+  if (rows === 0) return null;
+  return rows === 1
+    ? '1 hidden row was changed too: a sift keeps it out of sight.'
+    : `${counted(rows)} hidden rows were changed too: a sift keeps them out of sight.`;
 }
 
 /** The rows of something put into a block, without those that no piece shows: their cells stay as they are. */
@@ -57,6 +79,7 @@ export function changeShown<Answer extends { readonly ok: true } | Refused>(
   together: (pieces: readonly Area[]) => Answer | null = () => null,
 ): readonly Stood<Answer>[] | Refused {
   const pieces = piecesOf(session, key, area);
+  if (pieces.length === 0) return noneShows(area);
   const atOnce = pieces.length > MOST_APART ? together(pieces) : null;
   if (atOnce !== null) return atOnce.ok ? [atOnce as Stood<Answer>] : refused(atOnce.why);
   const answers: Stood<Answer>[] = [];
@@ -79,6 +102,5 @@ export function outOfSight(session: SessionState, key: SheetKey, area: Area, doi
   const pieces = piecesOf(session, key, area);
   const [first] = pieces;
   if (pieces.length === 1 && first?.top === area.top && first.bottom === area.bottom) return null;
-  const block = wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaText(area);
-  return `A sift keeps some of ${block} out of sight, and ${doing} too. Choose rows that follow one another without a gap in their numbers.`;
+  return `A sift keeps ${pieces.length === 0 ? 'all' : 'some'} of ${blockWords(area)} out of sight, and ${doing} too. Choose rows that follow one another without a gap in their numbers.`;
 }

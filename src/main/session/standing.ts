@@ -121,6 +121,8 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
     case 'subtotals':
     case 'summary':
       return [entry.ref, entry.id];
+    case 'table':
+      return [entry.target, entry.area];
     case 'paste':
       return entry.sortState ? [entry.ref, entry.id] : null;
     case 'view': {

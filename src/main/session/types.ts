@@ -68,6 +68,8 @@ export type Made = {
   readonly byHand?: ByHand;
   /** A sentence: this change stopped the recording of a macro. */
   readonly recordingStopped?: string;
+  /** A sentence on what the change left as it was, for the foot of the window. */
+  readonly noted?: string;
   /** The tab to show. */
   readonly show?: number;
   /** The sheet is to be laid out again. */

@@ -10,7 +10,8 @@ import type { CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
 import { heightOf, widthOf } from './copies.ts';
-import { onlyShown, piecesOf } from './shownrows.ts';
+import { withTable } from './growth.ts';
+import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
 import { blockOn, cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -57,7 +58,7 @@ function type(
   if (answer.ok) {
     const area = oneCell(row, col);
     const extra = fits || rail.isFitted(part, row) ? { relayout: true } : {};
-    return doneWithRoom(session, key, area, answer.entry, put, extra);
+    return withTable(session, key, area, doneWithRoom(session, key, area, answer.entry, put, extra));
   }
   const { why, ask, title, caret } = answer;
   return ask === undefined ? { ok: false, why, caret } : { ok: false, why, ask, ...(title ? { title } : {}) };
@@ -90,10 +91,13 @@ function typeIntoAll(
   const cells = Array.from({ length: heightOf(area) }, (_, down) =>
     Array.from({ length: widthOf(area) }, (_, across) => itemAt(area.top + down, area.left + across)),
   );
-  const shown = onlyShown(cells, area, piecesOf(session, key, area));
+  const pieces = piecesOf(session, key, area);
+  if (pieces.length === 0) return noneShows(area);
+  const shown = onlyShown(cells, area, pieces);
   const put = () => rail.paste(key, area.top, area.left, shown, { how: 'typed', today: session.today });
   const answer = put();
-  return answer.ok ? doneWithRoom(session, key, area, answer.entry, put, { relayout: true }) : refused(answer.why);
+  if (!answer.ok) return refused(answer.why);
+  return withTable(session, key, area, doneWithRoom(session, key, area, answer.entry, put, { relayout: true }));
 }
 
 /** Why a cell cannot be typed into, or null; `opening` as the editor opens on it. */

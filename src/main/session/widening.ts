@@ -1,7 +1,7 @@
 /** Columns that nobody sized take the width that the dates and long numbers in them need, as in Excel. */
 import type { Area } from '../../xlsx/read/types.ts';
 import { cutTexts, widerFor } from '../sheets/index.ts';
-import { done, positionOf, railOf } from './steps.ts';
+import { done, type Ending, positionOf, railOf } from './steps.ts';
 import type { Made, SessionState, SheetKey } from './types.ts';
 
 /** Columns with the device pixels that they need. */
@@ -23,8 +23,13 @@ function widthsFor(
 }
 
 /** The ending once the widths stand too. What the first look at the change found new is new to the page as well. */
-function doneAgain<Extra extends object>(session: SessionState, first: Made, extra: Extra): Made & Extra {
-  const again = done(session, { ...extra, relayout: true });
+export function doneAgain<Extra extends object>(
+  session: SessionState,
+  first: Made,
+  extra: Extra,
+  ending: Ending = {},
+): Made & Extra {
+  const again = done(session, { ...extra, relayout: true }, ending);
   return {
     ...again,
     stylesChanged: first.stylesChanged || again.stylesChanged,

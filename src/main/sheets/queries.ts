@@ -282,7 +282,7 @@ function showsDay({ reader }: PreparedView, style: number): boolean {
 /** The most cells one copy hands to other programs. */
 export const MAX_COPY_CELLS = 400_000;
 
-const EMPTY: CopyCell = { text: '', typed: null, look: {} };
+const EMPTY: CopyCell = { text: '', typed: null, formula: false, look: {} };
 
 /** A block row by row as other programs take it from the clipboard. */
 export function copyBlock(prep: PreparedView, index: number, area: Area): readonly (readonly CopyCell[])[] {
@@ -298,7 +298,12 @@ export function copyBlock(prep: PreparedView, index: number, area: Area): readon
     const look = known.get(cell.s) ?? copyLook(lookOf(prep, cell), shown?.kind === 'number');
     known.set(cell.s, look);
     const typed = shown === null ? null : typedFor(prep, cell, shown);
-    (grid[cell.row - top] as CopyCell[])[cell.col - left] = { text: shown?.text ?? '', typed, look };
+    (grid[cell.row - top] as CopyCell[])[cell.col - left] = {
+      text: shown?.text ?? '',
+      typed,
+      formula: cell.f !== null,
+      look,
+    };
   }
   return grid;
 }

@@ -2,6 +2,7 @@
 import type { ChangeRecord } from '../../bridge/types.ts';
 import { renderChanges, showCalc } from './changes.ts';
 import { tell } from './followers.ts';
+import { note } from './note.ts';
 import { gridNow } from './sheetgrid.ts';
 import { relayout, sheetsChanged } from './sheets/sheets.ts';
 import { state } from './state.ts';
@@ -20,6 +21,7 @@ const geometryMark = (): string =>
 export function applyChange(answer: ChangeMade | null | undefined): void {
   if (!answer) return;
   const { book } = state;
+  if (answer.noted) note(answer.noted);
   if (answer.calc) showCalc(answer.calc);
   tell('answered', answer);
 

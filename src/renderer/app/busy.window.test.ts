@@ -91,7 +91,7 @@ async function started() {
   /** Nothing is on its way any more, and nothing comes of what was. */
   const settled = () =>
     hands.run(`(async () => {
-      const now = () => document.documentElement.matches('[data-busy]') || __calvora.acting ? {} : outcome();
+      const now = () => document.documentElement.matches('[data-busy], [data-waiting]') || __calvora.acting ? {} : outcome();
       for (let [still, was] = [0, null]; still < 4; ) {
         await new Promise(resolve => setTimeout(resolve, ${PAUSE}));
         const is = now();

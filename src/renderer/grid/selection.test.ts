@@ -27,6 +27,11 @@ test('a block takes in every merged area it touches, and those that touches', ()
   selecting.select(2, 2);
   selecting.select(3, 3, { extend: true });
   assert.deepEqual(selecting.range(), area(2, 2, 8, 6));
+  // A title is joined over several columns, and none of them is chosen with another.
+  selecting.select(2, 3);
+  selecting.chooseWhole('cols', 3);
+  const { left, right } = selecting.range();
+  assert.deepEqual([left, right], [3, 3]);
 });
 
 test('the page is told what is chosen', () => {
@@ -215,6 +220,7 @@ test('Ctrl+A takes the data first, then every cell; jumps land where the sheet s
       region: async () => answers.region,
       jump: async () => answers.jump,
       lastCell: () => Promise.reject(new Error('gone')),
+      fillsTo: async () => null,
     },
   });
   selecting.select(2, 2);
@@ -244,6 +250,7 @@ test('a column filled down beside a list stops short of what it holds already', 
       region: async (row, col) => (col < 9 ? area(1, 1, 8, 7) : area(row, col, row, col)),
       jump: async (_row, col) => ({ row: next.get(col) ?? MAX_ROW, col }),
       lastCell: async () => null,
+      fillsTo: async () => 6,
     },
   });
   const down = (left: number, right: number) => {
@@ -255,5 +262,5 @@ test('a column filled down beside a list stops short of what it holds already', 
   assert.deepEqual(await down(5, 6), area(2, 5, 7, 6), 'F8 holds the total');
   assert.equal(await down(9, 9), null, 'there is no list beside');
   state.rows.set(3, [[7, 0, '4', 'number', null, -1, '', false]]);
-  assert.equal(await down(7, 7), null, 'G3 holds something');
+  assert.deepEqual(await down(7, 7), area(2, 7, 6, 7), 'G3 holds something, and is filled anew');
 });

@@ -80,19 +80,18 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
   const { geometry, screen, options, schedule, layoutPanes } = tools;
   const { X, Y } = geometry;
 
+  /** Whole rows and columns are those chosen, whatever is joined across them: a title over seven columns is none of them. */
   function range(): Area {
     const { anchor, far, whole } = state;
     const allRows = whole === 'cols' || whole === 'all';
     const allCols = whole === 'rows' || whole === 'all';
-    return grownOver(
-      {
-        top: allRows ? 1 : Math.min(anchor.row, far.row),
-        left: allCols ? 1 : Math.min(anchor.col, far.col),
-        bottom: allRows ? MAX_ROW : Math.max(anchor.row, far.row),
-        right: allCols ? MAX_COL : Math.max(anchor.col, far.col),
-      },
-      state.merges,
-    );
+    const block = {
+      top: allRows ? 1 : Math.min(anchor.row, far.row),
+      left: allCols ? 1 : Math.min(anchor.col, far.col),
+      bottom: allRows ? MAX_ROW : Math.max(anchor.row, far.row),
+      right: allCols ? MAX_COL : Math.max(anchor.col, far.col),
+    };
+    return whole === null ? grownOver(block, state.merges) : block;
   }
 
   /** The active cell's merged area, or the cell itself. */
@@ -354,7 +353,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
 
   /**
    * The chosen block made as long as the data that it stands beside, or as far as the next cell under it that holds
-   * something, such as a total; null where that is no further down.
+   * something, such as a total; null where that is no further down. What stands right under it is filled anew.
    */
   async function downBeside(): Promise<Area | null> {
     const { ask } = options;
@@ -363,7 +362,11 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     const isTaken = state.rows
       .get(bottom + 1)
       ?.some(([col, , , kind]) => col >= left && col <= right && kind !== 'blank');
-    if (!ask || isTaken || state.whole !== null) return null;
+    if (!ask || state.whole !== null) return null;
+    if (isTaken) {
+      const to = (await answerOf(ask.fillsTo(block)))?.answer;
+      return to ? { ...block, bottom: to } : null;
+    }
     const data = (await answerOf(ask.region(bottom, left)))?.answer;
     if (!data || data.bottom <= bottom) return null;
     const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);

@@ -123,6 +123,8 @@ export type GridQuestions = {
   readonly jump: (row: number, col: number, dir: Direction) => Promise<Place | null>;
   readonly region: (row: number, col: number) => Promise<Area | null>;
   readonly lastCell: () => Promise<Place | null>;
+  /** The last row that a block is filled down to, over what stands under it. */
+  readonly fillsTo: (block: Area) => Promise<number | null>;
 };
 
 /** All optional: the grid offers no gesture that nobody answers. */

@@ -4,7 +4,7 @@
  * for elsewhere. What is typed here leaves the boxes as it is read, and nothing on the page keeps it.
  */
 import type { LocksView } from '../../bridge/types.ts';
-import { qor } from '../app/bridge.ts';
+import { aside, drawnBetween, qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
@@ -176,7 +176,7 @@ async function refreshLocks(): Promise<void> {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
   const still = shownNow('sheet');
-  const locks = await qor.locksOf(book.bookId, sheet);
+  const locks = await aside.locksOf(book.bookId, sheet);
   if (!still() || !locks.ok) return;
   for (const [id, which] of [['rb-lock-sheet', 'sheet'] as const, ['rb-lock-book', 'book'] as const]) {
     const [says, tip] = BUTTONS[which][locks[which].on ? 'on' : 'off'];
@@ -201,5 +201,5 @@ export const lockerFeature: Feature = {
     'locker-keep': keepLock,
     'locker-close': locker.close,
   },
-  follows: { sheetShown: refreshLocks, changed: () => void refreshLocks() },
+  follows: { sheetShown: refreshLocks, changed: drawnBetween(refreshLocks) },
 };

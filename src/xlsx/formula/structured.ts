@@ -65,6 +65,15 @@ function columnOf(table: TableRecord<SheetKey>, name: string): number {
   return places.get(name.toLowerCase()) ?? -1;
 }
 
+/** Whether a table has every column that a reference names: a text that names cells may be of any day. */
+export const hasColumns = (table: TableRecord<SheetKey>, spec: string): boolean =>
+  specItems(spec)?.every(
+    item =>
+      item.column === undefined ||
+      columnOf(table, item.column) >= 0 ||
+      (item.written !== undefined && columnOf(table, item.written) >= 0),
+  ) ?? false;
+
 type Run = readonly [first: number, last: number];
 
 /**

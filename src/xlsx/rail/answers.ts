@@ -52,6 +52,7 @@ export const ANSWERS: Questions = {
 
   namesNow,
   namesChanged,
+  tablesGrown: () => ({ texts: NOTHING, readers: [] }),
   summaryOn,
   whatIfMadeAt,
   lockOfPart,

@@ -4,7 +4,7 @@
  */
 import { roundsAsShown } from '../calc/calcmode.ts';
 import type { SheetCell } from '../calc/types.ts';
-import { areaAt } from '../formula/areaindex.ts';
+import { areaAt, areasOver } from '../formula/areaindex.ts';
 import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/types.ts';
 import { findTag, flagAttr } from '../read/tags.ts';
@@ -12,7 +12,7 @@ import type { Area, CellPlace, CellRecord } from '../read/types.ts';
 import { areaOfTable } from '../things/summary.ts';
 import { isStrict } from '../write/namespaces.ts';
 import { editable } from '../write/place.ts';
-import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell } from './areas.ts';
+import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell, sameArea } from './areas.ts';
 import { asInFile, cellsSaying, textStays } from './formularuns.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
@@ -25,6 +25,8 @@ import { sheetRef } from './words.ts';
 export type CellQuestion = {
   /** Ask whether a joined area covers the cell; with 'block', for a change of many cells, which nobody types into. */
   readonly merged?: boolean | 'block';
+  /** Areas joined in what is put in: cells joined alike take each other's content. */
+  readonly alike?: readonly Area[];
   /** Typing asks the rule on what the cell accepts; `cellProblem` does not. */
   readonly rules?: boolean;
   /** Ask whether every formula the cell reaches can be worked out again. */
@@ -123,7 +125,8 @@ export function cellProblem(
   if (found.problem) return found.problem;
   if (asked.merged) {
     const joined = areaAt(rail.ask.mergesNow(rail, part), row, col);
-    if (joined && (joined.top !== row || joined.left !== col)) {
+    const isFirst = joined?.top === row && joined.left === col;
+    if (joined && !isFirst && !areasOver(asked.alike ?? [], joined).some(one => sameArea(one, joined))) {
       const anchor = cellRef(joined.top, joined.left);
       const instead = asked.merged === 'block' ? 'Separate the joined cells first.' : `Type into ${anchor} instead.`;
       return `${ref} is covered by the merged cell ${anchor}. ${instead}`;

@@ -98,7 +98,8 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
     return only(stored, holds, 'Copying or moving that is not built yet.');
   }
   const shown = answerIn(answersNow(rail), sheet, row, col) ?? stored;
-  if (cell.f === null) return { value: stored, shown };
+  // An answer of a what-if table has no formula of its own, and follows its figures.
+  if (cell.f === null) return { value: shown, shown };
   return formulaOf(rail, sheet, part, cell, shown);
 }
 

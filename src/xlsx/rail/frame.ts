@@ -86,6 +86,13 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     renamed = moved(readers).map(one => one.now);
     found.push(...moved(changed));
   }
+  if (stands(rail, 'table')) {
+    const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));
+    calcTexts = new Map([...calcTexts, ...grown.texts]);
+    const readers = asMoved(grown.readers, shifted?.steps ?? []);
+    renamed = [...renamed, ...readers.map(one => one.now)];
+    found.push(...readers);
+  }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
   if (inOrder(rail, 'shift').length > 1) readingByTexts(rail).delete(AS_OPENED);
@@ -467,7 +474,9 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     savedOn: savedOn(rail.book.pkg),
     translate: translateFormula,
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
-    sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
+    // What the file stores was worked out under its own sifts: a column may have gone since that one of them went by.
+    sifts: sheet =>
+      onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
   };
 }

@@ -77,18 +77,22 @@ export function orderMoved(rail: RailState): boolean {
   return all.filter(key => order.includes(key)).some((key, at) => key !== order[at]);
 }
 
-/** The order now: as the sheets were moved, with those that came or came back since put beside their neighbours. */
+/**
+ * The order now: as the sheets were moved, with those that came or came back since put beside their neighbours. A neighbour
+ * that was deleted keeps its place for them.
+ */
 export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
   const natural = naturalOrder(rail);
   const moved = entryAt(rail, 'sheet-order', 'so');
   if (!moved) return natural;
-  const order = moved.order.filter(key => natural.includes(key));
-  for (const [at, key] of natural.entries()) {
+  const all = everyOrder(rail);
+  const order = moved.order.filter(key => all.includes(key));
+  for (const [at, key] of all.entries()) {
     if (order.includes(key)) continue;
-    const neighbour = natural.slice(0, at).findLast(one => order.includes(one));
+    const neighbour = all.slice(0, at).findLast(one => order.includes(one));
     order.splice(neighbour === undefined ? 0 : order.indexOf(neighbour) + 1, 0, key);
   }
-  return order;
+  return order.filter(key => natural.includes(key));
 });
 
 export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>

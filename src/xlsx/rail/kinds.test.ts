@@ -52,6 +52,12 @@ const sift = on('sift', {
   rowsHidden: new Map([[4, true]]),
   named: area(2, 2, 9, 4),
 });
+const table = on('table', {
+  target: 'xl/tables/table1.xml',
+  area: area(2, 2, 9, 4),
+  opened: area(2, 2, 7, 4),
+  ref: 'B2:D9',
+});
 const whatif = on('whatif', {
   area: area(3, 2, 5, 4),
   body: area(4, 3, 5, 4),
@@ -202,6 +208,8 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
     },
   ],
   [sift, gone(rows(3, 1)), { area: area(2, 2, 8, 4), rowsHidden: new Map([[3, true]]) }],
+  [table, gone(rows(3, 1)), { area: area(2, 2, 8, 4), opened: area(2, 2, 6, 4), ref: 'B2:D8' }],
+  [table, rows(10, 1), {}],
   [link, gone(rows(1, 1)), { area: area(2, 2, 2, 2), ref: 'B2', now: { location: 'A!B3' } }],
   [link, gone(rows(3, 1)), null],
   [note, cols(1, 2), { col: 4, ref: 'D3', now: box(4, 6) }],
@@ -284,6 +292,11 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     'The array formula in B3 covers B3:B4, and this change would cut through it. Excel refuses to change part of an array.',
   ],
   [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the sift on "A". Turn its sift buttons off first.'],
+  [
+    table,
+    gone(rows(2, 6)),
+    '"A" has a table that took in rows since it was opened, and all the others would go. Save and open the workbook again, then delete them.',
+  ],
   [sift, gone(cols(4, 1)), 'Column D is sifted on "A". Clear the sift first.'],
   [
     { ...rules, rules: [{ ...rule, formula1: 'B2>1' }] },

@@ -111,6 +111,7 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   cols: fixed<'cols'>({ ...byId('k'), ...cells.cols }),
   outline: fixed<'outline'>({ ...byId('o'), feeds: ['values', 'rest'], ...cells.outline }),
   sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'], ...beside.sift }),
+  table: fixed<'table'>({ key: e => `tb:${e.target}`, feeds: EVERYTHING, ...beside.table }),
   rules: fixed<'rules'>({ key: e => `ru:${e.part}`, ...beside.rules }),
   subtotals: fixed<'subtotals'>({ ...byId('st'), undo: 'own', ...beside.subtotals }),
   shift: fixed<'shift'>({ ...byId('sh'), undo: 'own', feeds: EVERYTHING, ...cells.shift }),

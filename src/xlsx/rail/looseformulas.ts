@@ -6,6 +6,7 @@ import { partText } from '../read/parts.ts';
 import { attr, decodeText, findTags, findTagsAmong, prefixedAttr } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
+import { formulasOfItem } from '../tools/ruleitems.ts';
 import { innerOf } from '../write/elements.ts';
 import { formulaElements } from '../write/formulaelements.ts';
 import { writtenName } from '../write/sheetnames.ts';
@@ -90,6 +91,9 @@ function controlLinks(pkg: PackageView, part: string): LooseFormula[] {
 
 type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly text: string };
 
+const ENTRY_RULES = /^formula[12]$/;
+const RULES = /^formula[12]?$/;
+
 /** Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. */
 export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
   return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
@@ -98,9 +102,11 @@ export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
     const made = entryAt(rail, 'rules', `ru:${part}`);
     const inFile = [...formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))]
       // The rules made here stand in place of the file's.
-      .filter(({ tag }) => !made || !/^formula[12]$/.test(tag.local))
+      .filter(({ tag }) => !made || !(made.colours ? RULES : ENTRY_RULES).test(tag.local))
       .map(formula => formula.text);
     const here = made?.rules.flatMap(rule => [rule.formula1 ?? '', rule.formula2 ?? '']) ?? [];
-    return [...inFile, ...here].filter(formula => formula !== '').map(formula => ({ sheet: key, name, text: formula }));
+    return [...inFile, ...here, ...(made?.colours?.flatMap(formulasOfItem) ?? [])]
+      .filter(formula => formula !== '')
+      .map(formula => ({ sheet: key, name, text: formula }));
   });
 }

@@ -6,10 +6,11 @@ import type { Calculator, SheetCell } from '../calc/types.ts';
 import { parseFormula } from '../formula/references.ts';
 import { partText } from '../read/parts.ts';
 import { attr, findTagsAmong } from '../read/tags.ts';
+import { namesIn } from '../tools/names.ts';
 import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
-import { formulasTyped } from './state.ts';
+import { formulasTyped, original } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 
 /** Names by their small letters: a formula may write them in any. */
@@ -59,6 +60,49 @@ export function nameCallers(rail: RailState, names: LowerNames): readonly SheetC
   const callers = callersOf(rail);
   // A formula that cannot be read may reach any.
   return [...names, '*'].flatMap(name => callers.get(name) ?? []);
+}
+
+/** The formulas of a calculator that read more of a table than their own row of it, by the table's name in small letters. */
+const tableReadersKnown = new WeakMap<Calculator, Callers>();
+
+const readsOwnRow = (spec: string): boolean => /#this row/i.test(spec);
+
+/** The tables that a formula reads more of than its own row, in small letters. */
+const tablesIn = (text: string): readonly string[] =>
+  text.includes('[')
+    ? parseFormula(text).tables.flatMap(({ table, spec }) => (readsOwnRow(spec) ? [] : (table?.toLowerCase() ?? [])))
+    : [];
+
+function readersOfTables(rail: RailState): Callers {
+  const calc = calculator(rail);
+  const known = tableReadersKnown.get(calc);
+  if (known) return known;
+  const readers = new Map<string, SheetCell[]>();
+  const add = (table: string, cells: readonly SheetCell[]): void =>
+    void readers.set(table, [...(readers.get(table) ?? []), ...cells]);
+  const sheets: readonly SheetKey[] = [
+    ...rail.book.sheets.map(({ index }) => index),
+    ...addedEntries(rail).map(({ sheet }) => sheet),
+  ];
+  for (const sheet of sheets) {
+    for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
+      const { row, col } = formula;
+      for (const table of new Set(tablesIn((formula.master ?? formula).text))) add(table, [{ sheet, row, col }]);
+    }
+  }
+  // Those as opened: who reads a name that changed is worked out again anyway.
+  for (const { name, text } of namesIn(original(rail, rail.book.workbookPart).text)) {
+    for (const table of new Set(tablesIn(text))) add(table, nameCallers(rail, new Set([name.toLowerCase()])));
+  }
+  tableReadersKnown.set(calc, readers);
+  return readers;
+}
+
+/** The file's formulas whose answers more rows of a table can change, where they stood as opened. */
+export function tableReaders(rail: RailState, table: string): readonly SheetCell[] {
+  const called = table.toLowerCase();
+  // Without brackets a table is named as a defined name is.
+  return [...(readersOfTables(rail).get(called) ?? []), ...(callersOf(rail).get(called) ?? [])];
 }
 
 // ---- Everything else ------------------------------------------------------------------------------------------------------

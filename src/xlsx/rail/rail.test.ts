@@ -310,7 +310,7 @@ test('where a change holds the whole state of a sheet, the one before comes back
   const made = [1, 2, 3].map(colId => {
     const columns = [{ colId, xml: '', kind: 'none' }] as const;
     put(state, { ...sift, id: nextId(state), columns, rowsHidden: new Map(), named: null });
-    put(state, { ...common, id: nextId(state), kind: 'rules', rules: [], made: colId === 1 });
+    put(state, { ...common, id: nextId(state), kind: 'rules', rules: [], colours: null, made: colId === 1 });
     return rail.list();
   });
   assert.deepEqual(

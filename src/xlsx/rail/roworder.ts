@@ -28,13 +28,14 @@ const lies = (
     .areas(entry)
     .some(block => meets(block, area));
 
-/** Whether lines of the block were deleted since: they were those of other records before it was put in order. */
-const lostLines = (rail: RailState, { id }: PasteEntry): boolean =>
+/** Whether lines of the block were deleted since, or of the one it was moved from: they were those of other records then. */
+export const lostLines = (rail: RailState, { id }: PasteEntry): boolean =>
   inOrder(rail, 'shift').some(({ moved }) => {
     const note = moved.get(id);
-    if (note?.was.kind !== 'paste' || note.now.kind !== 'paste') return false;
-    return cellsIn(note.now.area) < cellsIn(note.was.area);
+    return note?.was.kind === 'paste' && note.now.kind === 'paste' && sizeOf(note.now) < sizeOf(note.was);
   });
+
+const sizeOf = ({ area, from }: PasteEntry): number => cellsIn(area) + (typeof from === 'object' ? cellsIn(from) : 0);
 
 /** The block with the columns beside it: what stands there says something of the same rows. */
 const withBeside = ({ part, area }: PasteEntry): Pick<PasteEntry, 'part' | 'area'> => ({

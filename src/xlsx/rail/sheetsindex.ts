@@ -6,13 +6,14 @@
 import { FACTS } from '../formula/functions/index.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaRecord, FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
+import type { FormulaRecord, FormulaScan, SheetChange } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { parseRef, scanSheet } from '../read/sheet.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
 import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
+import { formulasOfItem } from '../tools/ruleitems.ts';
 import { closeOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
 import { isFigure } from '../write/refshift.ts';
@@ -208,14 +209,15 @@ export function showsNaming(rail: RailState, name: string, formulas: readonly Bo
 export const typedNaming = (rail: RailState, name: string, except: string | null): ValueEntry | null =>
   formulasTyped(rail).find(({ value, part }) => part !== except && namesSheet(value.text, name)) ?? null;
 
-/** The name of a sheet on which an entry rule made here reads a sheet by its name. */
+/** The name of a sheet on which a rule made here reads a sheet by its name. */
 export function ruleNaming(rail: RailState, name: string, except: string | null): string | null {
   const entry = inOrder(rail, 'rules').find(
-    ({ part, rules }) =>
+    ({ part, rules, colours }) =>
       part !== except &&
-      rules.some(({ formula1, formula2 }) =>
-        [formula1, formula2].some(text => text !== null && namesSheet(text, name)),
-      ),
+      [
+        ...rules.flatMap(({ formula1, formula2 }) => [formula1, formula2]),
+        ...(colours ?? []).flatMap(formulasOfItem),
+      ].some(text => text !== null && namesSheet(text, name)),
   );
   return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
 }
@@ -372,7 +374,7 @@ export function readerProblem(rail: RailState, change: SheetChange): string | nu
 export function runChanged(rail: RailState, order: readonly SheetKey[], going: SheetKey | null = null): string | null {
   const { sheets } = rail.book;
   if (order.length === sheets.length && order.every((key, at) => key === at)) return null;
-  const changed = ({ from, to }: SheetSpan): boolean => {
+  const changed = ({ from, to }: Run): boolean => {
     const ends = [from, to].map(name => sheets.findIndex(sheet => sameName(sheet.name, name)));
     if (ends.includes(-1)) return false;
     const [low, high] = [Math.min(...ends), Math.max(...ends)];
@@ -381,24 +383,41 @@ export function runChanged(rail: RailState, order: readonly SheetKey[], going: S
     const now = order.slice(Math.min(...places), Math.max(...places) + 1);
     return now.length !== high - low + 1 || now.some(key => typeof key !== 'number' || key < low || key > high);
   };
+  for (const { formula, run } of runsRead(rail)) {
+    const { where } = formula;
+    const on = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
+    if ((going === null || on !== going) && changed(run)) return runSaid(rail, formula, run);
+  }
+  return null;
+}
+
+/** The first formula on a sheet that adds up a run of sheets which begins or ends with that very sheet, in words. */
+export function ownRun(rail: RailState, key: SheetKey, written: string): string | null {
+  for (const { formula, run } of runsRead(rail)) {
+    const { where } = formula;
+    const isOwn = where.kind === 'sheet' && where.sheet === key;
+    if (isOwn && [run.from, run.to].some(name => sameName(name, written))) return runSaid(rail, formula, run);
+  }
+  return null;
+}
+
+type Run = { readonly from: string; readonly to: string };
+
+const runSaid = (rail: RailState, formula: BookFormula, { from, to }: Run): string =>
+  `${whereOf(rail, formula)} adds up the run of sheets ${from}:${to}`;
+
+/** Every formula that adds up a run of sheets, with that run. */
+function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; readonly run: Run }> {
   // A formula typed here may add up a run as well, and a name that was given another note.
   const typed = formulasTyped(rail).map(
     ({ sheet, ref, value }) => new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text),
   );
   const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
   for (const formula of [...allFormulas(rail), ...here]) {
-    const { where, text } = formula;
+    const { text } = formula;
     if (!text.includes('!') || !text.includes(':') || !(here.has(formula) || standsNow(rail, formula))) continue;
-    if (
-      going !== null &&
-      (where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null) === going
-    ) {
-      continue;
-    }
     for (const { sheet, external } of formula.parsed.prefixes) {
-      if (external || !sheet?.to || !changed(sheet)) continue;
-      return `${whereOf(rail, formula)} adds up the run of sheets ${sheet.from}:${sheet.to}`;
+      if (!external && sheet?.to) yield { formula, run: { from: sheet.from, to: sheet.to } };
     }
   }
-  return null;
 }

@@ -315,7 +315,9 @@ export type PasteHow =
   | 'ticks'
   | 'join'
   | 'join-centre'
-  | 'join-across';
+  | 'join-across'
+  // Rows typed under a table that it took in.
+  | 'table-rows';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
@@ -383,9 +385,21 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly named: Area | null;
 };
 
+/** A table that took in rows under it. */
+export type TableEntry = OnSheet<'table'> & {
+  /** The table's part. */
+  readonly target: string;
+  /** All of it now, headings included. */
+  readonly area: Area;
+  /** What of it the file has: rows that hold all of that do not go. */
+  readonly opened: Area;
+};
+
 type RulesEntry = OnSheet<'rules'> & {
   /** The sheet's whole list of rules now. */
   readonly rules: readonly EntryRule[];
+  /** Its rules for colours, each as its own markup, where copied cells changed what they lie on; null: as in the file. */
+  readonly colours: readonly string[] | null;
   readonly area: Area;
   readonly made: boolean;
 };
@@ -623,6 +637,7 @@ export type RailEntry =
   | OutlineEntry
   | SiftEntry
   | RulesEntry
+  | TableEntry
   | SubtotalsEntry
   | ShiftEntry
   | SheetOrderEntry
@@ -1002,6 +1017,14 @@ export type Questions = {
     rail: RailState,
     text: string,
   ): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] };
+  /**
+   * The tables that took rows in, as formulas are to read them, and the formula cells of the file that read more of one than
+   * their own row, where they stood as opened.
+   */
+  tablesGrown(
+    rail: RailState,
+    textOf: (part: string) => string | null,
+  ): { readonly texts: ReadonlyMap<string, string>; readonly readers: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,
@@ -1116,6 +1139,11 @@ export type RailFeature = {
   readonly undo?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => void };
   /** Why an entry cannot be taken back now, in one sentence; null when it can. Asked before anything changes. */
   readonly undoProblem?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => string | null };
+  /**
+   * Puts right what its entries keep as a whole, once the change of an id was taken back from under them. Most keep nothing
+   * of what lies under them.
+   */
+  readonly takenBack?: (rail: RailState, id: number) => void;
   /** The kinds of entries that it writes into sheets: the replay writes each sheet on which one stands. */
   readonly writes?: readonly RailKind[];
   /** What it writes in a step of the replay. Features write in the order in which the rail lists them. */

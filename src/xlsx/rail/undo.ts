@@ -2,7 +2,8 @@
  * Undo is subtraction: a change is taken back by dropping its entry, and the parts are replayed without it. Changes go back
  * in any order, and what is left is what the others make of the opened file, made in their order: an entry keeps what it
  * lies on (`under`), and what it made useless (`gone`). Only rows and columns keep Excel's order, and what cells moved or
- * joined since have passed by waits for those (`outofturn.ts`), as does what stands in rows sorted since (`roworder.ts`).
+ * joined since have passed by waits for those (`outofturn.ts`), as does what stands in rows sorted since (`roworder.ts`) and
+ * what was moved on (`movedsince.ts`).
  *
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
  * leader's id as `group`.
@@ -16,6 +17,7 @@ import { addedEntries, isAdded, orderMoved, orderNow, sheetInfo, sheetsNow } fro
 import { backKey, factsOf, keyOfEntry, slotOf } from './kinds.ts';
 import { showsNeed } from './looks/looks.ts';
 import { columnNeeds, needAt, rowNeeds } from './looks/styled.ts';
+import { movedProblem } from './movedsince.ts';
 import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import { rowOrderProblem } from './roworder.ts';
@@ -109,6 +111,7 @@ function takeBack(rail: RailState, entry: RailEntry): void {
       takeBackOwn(rail, entry);
       break;
   }
+  for (const feature of rail.features) feature.takenBack?.(rail, entry.id);
   settleOrder(rail);
 }
 
@@ -183,12 +186,15 @@ function takeBackAdded(rail: RailState, entry: SheetAddEntry): void {
 }
 
 function takeAwayAdded(rail: RailState, entry: SheetAddEntry): void {
+  const order = orderNow(rail).filter(key => key !== entry.sheet);
   removeSheetAdded(rail, entry.part);
   for (const one of namesMadeOn(rail, entry.sheet)) drop(rail, keyOfEntry(one));
   // A sheet put after it stays where it is.
   for (const one of inOrder(rail, 'sheet-add')) {
     if (one.after === entry.sheet) put(rail, { ...one, after: entry.after });
   }
+  const moved = entryAt(rail, 'sheet-order', 'so');
+  if (moved) put(rail, { ...moved, order });
 }
 
 /** The names made here that count on one sheet alone, and go with it. */
@@ -240,7 +246,7 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
     const own = asked === entry || ['sheet-add', 'note', 'thread'].includes(one.kind) ? ownProblem(rail, asked) : null;
     if (own) return own;
   }
-  const order = rowOrderProblem(rail, group);
+  const order = rowOrderProblem(rail, group) ?? movedProblem(rail, group);
   if (order) return order;
   const day = dayWith(rail, entry);
   const feeds = new Set([...group, ...(day ? [day] : [])].flatMap(feedsOf));

@@ -45,7 +45,7 @@ export class ValueGround extends MapView<EntryKey, ValueEntry> {
 export const otherValues = <E>(entries: ReadonlyMap<EntryKey, E>): ReadonlyMap<EntryKey, E> =>
   entries instanceof ValueGround ? (entries.others as ReadonlyMap<EntryKey, E>) : entries;
 
-const NO_VALUES = new PlainValues();
+export const NO_VALUES = new PlainValues();
 
 export const plainValues = (entries: ReadonlyMap<EntryKey, unknown>): PlainValues =>
   entries instanceof ValueGround ? entries.plain : NO_VALUES;
@@ -68,6 +68,23 @@ export function valuesOn(values: Values, part: string): ValuesOn {
       yield* here;
     },
   };
+}
+
+/** A ground with plain values in the place of what it holds under their keys. */
+export function groundWith(ground: Values, fresh: PlainValues): ValueGround {
+  const isFresh = (key: EntryKey): boolean => typeof key === 'number' && fresh.keyAt(fresh.placeFrom(key)) === key;
+  const others = new Map([...otherValues(ground)].filter(([key]) => !isFresh(key)));
+  const before = plainValues(ground);
+  const plain = new PlainValues();
+  let next = 0;
+  for (let place = 0; place < before.length; place++) {
+    const key = before.keyAt(place);
+    while (next < fresh.length && fresh.keyAt(next) < key) plain.addFrom(fresh, next++);
+    // One in its place goes in with the next.
+    if (next === fresh.length || fresh.keyAt(next) !== key) plain.addFrom(before, place);
+  }
+  while (next < fresh.length) plain.addFrom(fresh, next++);
+  return new ValueGround(plain.close(), others);
 }
 
 /** A ground with what changed since. */

@@ -11,7 +11,8 @@ import { notesReadBack } from './features/notes.ts';
 import { paperReadBack } from './features/paper.ts';
 import { scenariosReadBack } from './features/scenarios.ts';
 import { siftedTablesReadBack, siftNamesReadBack, siftsReadBack } from './features/sifts.ts';
-import { summariesReadBack } from './features/summaries.ts';
+import { refreshedReadBack, summariesReadBack } from './features/summaries.ts';
+import { tableRowsReadBack } from './features/tablerows.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { ticksReadBack } from './features/ticks.ts';
@@ -51,6 +52,8 @@ export const READ_BACKS: readonly ReadBack[] = [
   cellsReadBack,
   ticksReadBack,
   summariesReadBack,
+  tableRowsReadBack,
+  refreshedReadBack,
   arraysReadBack,
   richReadBack,
   chainReadBack,

@@ -10,6 +10,7 @@ import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
 import {
   chainProblems,
+  columnPlaces,
   commentPlaces,
   cornerPlaces,
   linkProblems,
@@ -23,8 +24,6 @@ import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
 import { differences, gone, type Place, refPlaces } from './shiftread.ts';
 import { CHART_FORMULAS, CHART_TYPE, endOf, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 import type { LinesCheck, ReadBack } from './types.ts';
-
-const TABLE_FORMULAS = ['calculatedColumnFormula', 'totalsRowFormula'];
 
 /** A part of a changed sheet's own: what kind of relationship names it, and the sheet. */
 type Owned = { readonly type: string; readonly sheet: string };
@@ -127,9 +126,19 @@ class BookLines {
     }
     if (type === TABLE_TYPE) {
       const more = owned === undefined ? 'where its formulas read' : 'where it is';
-      const own = owned === undefined ? [] : tablePlaces(part, text, this.#moves.linesOf(owned.sheet));
+      const lines = owned === undefined ? null : this.#moves.linesOf(owned.sheet);
+      const columns = columnPlaces(
+        text,
+        lines,
+        this.#moves.readsOf(owned?.sheet ?? null),
+        `${part}: a formula does not read what it did`,
+      );
       return {
-        places: [...own, ...formulas(TABLE_FORMULAS)],
+        places: [
+          ...(lines === null ? [] : tablePlaces(part, text, lines)),
+          ...columns,
+          ...formulas(['totalsRowFormula']),
+        ],
         changed: `${part} changed in more than ${more}`,
       };
     }

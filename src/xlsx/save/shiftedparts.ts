@@ -3,7 +3,7 @@
  * chain in which the workbook's formulas are worked out.
  */
 import { attr, decodeText, findTags, findTagsAmong, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
-import { inPlace, movedFormula } from './shiftformula.ts';
+import { formulaPlaces, inPlace, movedFormula } from './shiftformula.ts';
 import type { Reads, SheetLines } from './shiftmoves.ts';
 import {
   areaIn,
@@ -17,7 +17,7 @@ import {
   valuePlace,
   writtenOnce,
 } from './shiftread.ts';
-import { cellRef, chainEntries, cutOut, elementsOf, endOf, type Found, refParts } from './text.ts';
+import { cellRef, chainEntries, cutOut, elementsOf, endOf, type Found, formulaTexts, refParts } from './text.ts';
 
 // ---- Links ------------------------------------------------------------------------------------------------------------------
 
@@ -146,6 +146,32 @@ export function tablePlaces(part: string, text: string, lines: SheetLines): read
     return valuePlace(text, filter, 'ref', (now, was) => saysAreas(now, was, wanted), says);
   });
   return [...refPlaces(text, TABLE_BLOCKS, lines, says), ...filters];
+}
+
+/**
+ * The formulas of a table's columns, each written for the first row under the headings. Where that is another row now, it is
+ * held to what the last of the rows that are left reads by it.
+ */
+export function columnPlaces(text: string, lines: SheetLines | null, reads: Reads, says: string): readonly Place[] {
+  const [table] = findTags(text, 'table');
+  const whole = areaIn(attr(table ?? null, 'ref'));
+  const [heads, totals] = [
+    numberAttr(table ?? null, 'headerRowCount') ?? 1,
+    numberAttr(table ?? null, 'totalsRowCount') ?? 0,
+  ];
+  if (whole === null || lines === null || lines.still)
+    return formulaPlaces(text, ['calculatedColumnFormula'], reads, says);
+  const first = whole.top + heads;
+  const firstNow = (lines.area(whole)?.top ?? whole.top) + heads;
+  let last = lines.rows.line(first) === firstNow ? first : whole.bottom - totals;
+  while (last > first && lines.rows.line(last) === 0) last--;
+  const [was, now] = [last - first, lines.rows.line(last) - firstNow];
+  return formulaTexts(text, ['calculatedColumnFormula']).map(({ start, end, text: formula }) => ({
+    start,
+    end,
+    right: made => movedFormula({ text: formula, down: was, across: 0 }, { text: made, down: now, across: 0 }, reads),
+    says,
+  }));
 }
 
 // ---- PivotTables ------------------------------------------------------------------------------------------------------------

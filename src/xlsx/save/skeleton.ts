@@ -10,6 +10,7 @@ import {
   attributeSpan,
   cellsEnd,
   childrenIn,
+  elementsOf,
   endOf,
   type Found,
   formulaTexts,
@@ -33,6 +34,8 @@ export const NO_CUTS: SkeletonCuts = {
   viewed: false,
   papered: false,
 };
+
+const COLOURS = /^<(?:[\w.-]+:)?conditionalFormatting[\s>/]/;
 
 /** A stretch cut out, and the mark it leaves; '' for none. */
 type Cut = { readonly start: number; readonly end: number; readonly mark: string };
@@ -71,16 +74,26 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
     for (const name of ['outlineLevelRow', 'outlineLevelCol']) cut(attributeSpan(text, format, name));
 
   const aside = new Set<string>(cuts.papered ? PAPER_ELEMENTS : []);
-  if (cuts.ruled) aside.add('dataValidations');
+  if (cuts.ruled) for (const name of ['dataValidations', 'conditionalFormatting']) aside.add(name);
   if (cuts.sifted?.sift) aside.add('autoFilter');
   if (cuts.sifted?.sort) aside.add('sortState');
   let merged = false;
   const gone: Found[] = [];
   for (const element of childrenIn(text, tableEnd, text.length)) {
+    if (cuts.ruled && element.tag.local === 'extLst') {
+      for (const rules of extendedRules(text, element)) {
+        cut(rules);
+        gone.push(rules);
+      }
+      continue;
+    }
     const merges: boolean = element.tag.local === 'mergeCells' && !merged;
     merged ||= merges;
     if (!merges && !aside.has(element.tag.local)) continue;
     cut(element);
+    // Of rules for colours there may be more or fewer, and as many gaps between them.
+    const before = gone.at(-1);
+    if (before && COLOURS.test(element.text) && COLOURS.test(before.text)) cut([before.end, element.start]);
     gone.push(element);
   }
   const formulas: string[] = [];
@@ -98,6 +111,18 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
     at = end;
   }
   return { text: rest + text.slice(at), formulas };
+}
+
+/** The extensions that hold rules; the whole list where it holds nothing else. */
+function extendedRules(
+  text: string,
+  { tag, start, end, text: own }: Found & { readonly tag: TagRecord },
+): readonly Found[] {
+  const extensions = elementsOf(text, 'ext', tag.end, end);
+  const rules = extensions.filter(one =>
+    /<(?:[\w.-]+:)?(?:conditionalFormattings|dataValidations)[\s>/]/.test(one.text),
+  );
+  return rules.length === extensions.length ? [{ start, end, text: own }] : rules;
 }
 
 /** A sheet's list of views where that holds but the one: it comes with a sheet's first view. */

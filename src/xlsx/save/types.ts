@@ -153,7 +153,7 @@ export type AllClaims = {
 export type SkeletonCuts = {
   /** The mark of the selected tab. */
   readonly selected: boolean;
-  /** Its entry rules. */
+  /** Its entry rules and its rules for colours. */
   readonly ruled: boolean;
   /** Which of its sift, sort note and mark of being sifted a sift or a sort wrote; null for none. */
   readonly sifted: SiftCuts | null;

@@ -13,8 +13,9 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { attrText, contentText, topLevelFrom } from '../write/sheetxml.ts';
-import { sqrefOf } from '../write/shiftrules.ts';
+import { itemOver, sqrefOf } from '../write/shiftrules.ts';
 import type { CellValue } from '../write/types.ts';
+import { without } from './rulecells.ts';
 import type { AlertStyle, CellRule, EntryRule, ListItems, RuleOperator, RuleType } from './types.ts';
 
 export const TYPES: readonly RuleType[] = ['none', 'whole', 'decimal', 'list', 'date', 'time', 'textLength', 'custom'];
@@ -335,30 +336,23 @@ export function rulesXml(rules: readonly EntryRule[], prefix = '', head: string 
 
 // ---- Cells taken out of rules ---------------------------------------------------------------------------------------------
 
-/** What is left of a block without another, in the pieces and the order that Excel leaves. */
-function without(a: Area, b: Area): readonly Area[] {
-  const top = Math.max(a.top, b.top);
-  const bottom = Math.min(a.bottom, b.bottom);
-  if (top > bottom || b.left > a.right || a.left > b.right) return [a];
-  const pieces: Area[] = [
-    { ...a, bottom: top - 1 },
-    { top, bottom, left: a.left, right: b.left - 1 },
-    { top, bottom, left: b.right + 1, right: a.right },
-    { ...a, top: bottom + 1 },
-  ];
-  return pieces.filter(piece => piece.top <= piece.bottom && piece.left <= piece.right);
-}
-
 /** The rules with a block's cells taken out of each. One kept in the extension stays as it is. */
 export function rulesWithout(rules: readonly EntryRule[], block: Area): readonly EntryRule[] {
   return rules.flatMap(rule => {
     if (rule.ext) return [rule];
     const areas = rule.areas.flatMap(area => without(area, block));
     if (areas.length === rule.areas.length && areas.every((area, at) => area === rule.areas[at])) return [rule];
-    const [first] = areas;
-    const anchor = rule.areas[0];
-    return first && anchor ? [anchoredAt({ ...rule, areas, unchanged: false }, anchor, first)] : [];
+    return ruleOver(rule, areas) ?? [];
   });
+}
+
+/** A rule over other cells; null for none. */
+export function ruleOver(rule: EntryRule, areas: readonly Area[]): EntryRule | null {
+  const [anchor, first] = [rule.areas[0], areas[0]];
+  if (!first || !anchor) return null;
+  const now = anchoredAt({ ...rule, areas, unchanged: false }, anchor, first);
+  // One kept in the extension is written as it stood there.
+  return rule.ext && rule.xml !== undefined ? { ...now, xml: itemOver(rule.xml, areas) } : now;
 }
 
 /** A rule's formulas are read from its first cell: where that goes elsewhere, they go with it. */

@@ -3,7 +3,14 @@ import { test } from 'node:test';
 import { dateOrTime, extendLine, type FillStart, type FillValue, formsSeries, type Lone } from './fill.ts';
 
 type Start =
-  string | number | boolean | null | { readonly f: string } | { readonly date: number } | { readonly time: number };
+  | string
+  | number
+  | boolean
+  | null
+  | { readonly f: string }
+  | { readonly date: number }
+  | { readonly months: number }
+  | { readonly time: number };
 
 const filling = (start: Start): FillValue => {
   if (start === null) return { kind: 'blank', v: null };
@@ -11,6 +18,7 @@ const filling = (start: Start): FillValue => {
   if (typeof start === 'number') return { kind: 'n', v: start };
   if (typeof start === 'boolean') return { kind: 'b', v: start };
   if ('f' in start) return { kind: 'f', text: start.f };
+  if ('months' in start) return { kind: 'n', v: start.months };
   return { kind: 'n', v: 'date' in start ? start.date : start.time };
 };
 
@@ -18,7 +26,15 @@ const filling = (start: Start): FillValue => {
 function filled(starts: readonly Start[], count: number, lone: Lone = 'copy', way: 1 | -1 = 1): unknown[] {
   const cells = starts.map((start, i): FillStart => {
     const shows = (kind: string): boolean => typeof start === 'object' && start !== null && kind in start;
-    return { value: filling(start), date: shows('date'), time: shows('time'), row: 10 + way * (i + 1), col: 2 };
+    const months = shows('months');
+    return {
+      value: filling(start),
+      date: months || shows('date'),
+      time: shows('time'),
+      months,
+      row: 10 + way * (i + 1),
+      col: 2,
+    };
   });
   const at = (i: number) => ({ row: 10 + way * (starts.length + 1 + i), col: 2 });
   return extendLine(cells, count, at, { lone }).map(({ value }) => (value.kind === 'f' ? `=${value.text}` : value.v));
@@ -46,8 +62,19 @@ test('a block dragged by its corner goes on as Excel takes it on', () => {
       [{ date: 46_053 }, { date: 46_112 }],
       [46_173, 46_234, 46_295],
     ],
-    // 31 January and 28 February are on no same day.
-    [[{ date: 46_053 }, { date: 46_081 }], [46_109]],
+    // 31 January and 28 February, each the last of its month; quarters; and 30 January and 28 February, on no same day.
+    [
+      [{ date: 46_053 }, { date: 46_081 }],
+      [46_112, 46_142, 46_173],
+    ],
+    [
+      [{ date: 46_112 }, { date: 46_203 }],
+      [46_295, 46_387],
+    ],
+    [[{ date: 46_052 }, { date: 46_081 }], [46_110]],
+    // January 2026, and the last of it.
+    [[{ months: 46_023 }], [46_054, 46_082]],
+    [[{ months: 46_053 }], [46_081, 46_112]],
     [['Jan'], ['Feb', 'Mar']],
     [['JANUARY'], ['FEBRUARY']],
     [
@@ -128,13 +155,15 @@ test('a number format shows a date, a time, both or neither', () => {
   const codes = {
     'm/d/yy h:mm': 'date time',
     mmm: 'date',
+    'mmm-yy': 'date months',
+    'd-mmm-yy': 'date',
     '[Red]h:mm': 'time',
     'mm:ss': 'time',
     '0 "days"': '',
     '0;d': '',
   };
   for (const [code, expected] of Object.entries(codes)) {
-    const { date, time } = dateOrTime(code);
-    assert.equal([date && 'date', time && 'time'].filter(Boolean).join(' '), expected, code);
+    const { date, time, months } = dateOrTime(code);
+    assert.equal([date && 'date', time && 'time', months && 'months'].filter(Boolean).join(' '), expected, code);
   }
 });

@@ -15,6 +15,8 @@ export type FillStart = CellPlace & {
   /** What the cell's number format shows. */
   readonly date: boolean;
   readonly time: boolean;
+  /** Of a date its month and year alone. */
+  readonly months?: boolean;
 };
 
 type FilledCell = {
@@ -97,17 +99,18 @@ function numberSeries(
   way: 1 | -1,
   since: number,
 ): Series {
-  const [{ date, time }] = starts as [FillStart];
+  const [{ date, time, months: byMonths }] = starts as [FillStart];
   const [first] = numbers as [number];
+  const monthly =
+    (step: number): Series =>
+    i => ({ kind: 'n', v: monthsOn(numbers, since, step * (i + 1)) });
   if (numbers.length === 1) {
+    if (byMonths) return monthly(way);
     const step = date ? 1 : time ? 1 / 24 : lone === 'step' ? 1 : 0;
     return i => kept(first + way * step * (i + 1));
   }
   const months = starts.every(start => start.date) ? monthStep(numbers.map(day => day + since)) : null;
-  if (months !== null) {
-    const last = numbers.at(-1) as number;
-    return i => ({ kind: 'n', v: addMonths(last + since, months * (i + 1)) - since });
-  }
+  if (months !== null) return monthly(months);
   const { a, b } = line(numbers);
   return i => kept(a + b * (numbers.length + i));
 }
@@ -126,14 +129,23 @@ function line(ys: readonly number[]): { readonly a: number; readonly b: number }
   return { a: mean - b * middle, b };
 }
 
-/** The months between whole dates on one day of the month that stand evenly apart; null for any others. */
+/**
+ * The months between whole dates that stand evenly apart, on one day of the month or each on its last; null for any others.
+ */
 function monthStep(serials: readonly number[]): number | null {
   if (!serials.every(Number.isInteger)) return null;
   const dates = serials.map(dateOf);
   const months = dates.map(({ y, m }) => y * 12 + m);
   const step = (months[1] as number) - (months[0] as number);
   const even = months.every((month, at) => at === 0 || month - (months[at - 1] as number) === step);
-  return step !== 0 && even && dates.every(({ d }) => d === dates[0]?.d) ? step : null;
+  return step !== 0 && even && (dates.every(({ d }) => d === dates[0]?.d) || dates.every(isMonthsEnd)) ? step : null;
+}
+
+/** The last of some dates so many months on: the last day of its month, where each of them is that. */
+function monthsOn(serials: readonly number[], since: number, months: number): number {
+  const last = (serials.at(-1) as number) + since;
+  const isEnd = serials.every(serial => isMonthsEnd(dateOf(serial + since)));
+  return addMonths(last, months, isEnd) - since;
 }
 
 const DAY = 86_400_000;
@@ -159,13 +171,18 @@ function serialOf({ y, m, d }: DateParts): number {
   return days >= NO_SUCH_DAY ? days + 1 : days;
 }
 
-/** The same day some months later, or the month's last day where it is shorter. */
-function addMonths(serial: number, months: number): number {
+const lastDayOf = ({ y, m }: Pick<DateParts, 'y' | 'm'>): number =>
+  y === 1900 && m === 2 ? 29 : new Date(Date.UTC(y, m, 0)).getUTCDate();
+
+const isMonthsEnd = (date: DateParts): boolean => date.d === lastDayOf(date);
+
+/** The same day some months later, or the month's last day where it is shorter, or that is wanted. */
+function addMonths(serial: number, months: number, isEnd: boolean): number {
   const { y, m, d } = dateOf(serial);
   const month = y * 12 + (m - 1) + months;
   const [year, of] = [Math.floor(month / 12), (((month % 12) + 12) % 12) + 1];
-  const last = year === 1900 && of === 2 ? 29 : new Date(Date.UTC(year, of, 0)).getUTCDate();
-  return serialOf({ y: year, m: of, d: Math.min(d, last) }) + (serial - Math.floor(serial));
+  const last = lastDayOf({ y: year, m: of });
+  return serialOf({ y: year, m: of, d: isEnd ? last : Math.min(d, last) }) + (serial - Math.floor(serial));
 }
 
 // ---- Text -----------------------------------------------------------------------------------------------------------------------
@@ -335,9 +352,10 @@ export function formsSeries(values: readonly FillValue[]): boolean {
 }
 
 /** What a number format shows, by its code. */
-export function dateOrTime(code: string): { readonly date: boolean; readonly time: boolean } {
+export function dateOrTime(code: string): Required<Pick<FillStart, 'date' | 'time' | 'months'>> {
   const bare = code.replace(/"[^"]*"|\\[\s\S]|\[[^\]]*\]/g, '');
   const [first = ''] = bare.split(';');
   const time = /[hs]/i.test(first);
-  return { date: /[dy]/i.test(first) || (/m/i.test(first) && !time), time };
+  const months = /m/i.test(first) && /y/i.test(first) && !/d/i.test(first) && !time;
+  return { date: /[dy]/i.test(first) || (/m/i.test(first) && !time), time, months };
 }

@@ -219,17 +219,17 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
   });
   // Its headings are in row 2, its rows in 3 to 7, its totals in 8.
   const filled = '<tableColumn><calculatedColumnFormula>1</calculatedColumnFormula></tableColumn>';
-  for (const [change, plain, worked = plain] of [
-    [rows(3, 1), /^The table "T" is in the way \(A2:B8\)\. Inserting rows right under its/, /Excel would fill in/],
-    [rows(4, 2), null, /Excel would fill in its formulas/],
-    [rows(8, 1), null, /Excel would fill in its formulas/],
+  for (const [change, says] of [
+    [rows(3, 1), null],
+    [rows(4, 2), null],
+    [rows(8, 1), null],
     [rows(3, 4, false), null],
     [rows(3, 5, false), /Deleting its headings, its totals or all of its rows/],
     [rows(2, 1, false), /Deleting its headings/],
     [rows(7, 2, false), /Deleting its headings/],
     [cols(2, 1), /Inserting or deleting columns through a table/],
   ] as const) {
-    cases.push([table(''), change, plain], [table(filled), change, worked]);
+    cases.push([table(''), change, says], [table(filled), change, says]);
   }
   for (const [parts, change, sentence, text] of cases) {
     const formulas = text === undefined ? [] : [formula(text)];

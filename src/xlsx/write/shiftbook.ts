@@ -15,11 +15,11 @@ import type { Splice } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { contentTypesOf, partsBehind, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
-import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
+import { type AxisMoves, BookMoves, type MovesRead, type SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
 import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
 import { typesWith, withRelationships } from './packagelists.ts';
-import { axisEnd, linesOf } from './refshift.ts';
+import { axisEnd, linesOf, translateFormula } from './refshift.ts';
 import { movedAnchors } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import type { ShiftBook } from './shiftgate.ts';
@@ -36,12 +36,13 @@ import {
 } from './shiftparts.ts';
 import { movedPivotTable, movedSource, PIVOT_CACHE_TYPE } from './shiftpivots.ts';
 import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
-import type { LineChange, ShiftTarget } from './types.ts';
+import type { FormulaRewrite, LineChange, ShiftTarget } from './types.ts';
 
 export { changeWords, naming, shiftProblem } from './shiftgate.ts';
 
 const NAMES: ReadonlySet<string> = new Set(['definedName']);
-const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
+const COLUMN_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula']);
+const TOTALS: ReadonlySet<string> = new Set(['totalsRowFormula']);
 
 /** The workbook as it was opened, with the sheets copied since, and how its sheets' parts are moved. */
 type MovingBook = {
@@ -136,10 +137,38 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     const on = tables.get(part) ?? null;
     const blocks = on === null ? text : movedTable(text, area => moves.of(on).area(area));
     if (blocks === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
-    put(part, text, elements(blocks, TABLE_FORMULAS, on));
+    const columns = columnFormulasMoved(blocks, text, on === null ? null : moves.of(on), moves.readBy(on));
+    put(part, text, elements(columns, TOTALS, on));
   }
   if (moves.reachesOthers) moveChain(book, moves, put, texts);
   return { texts, sheets: moved };
+}
+
+/**
+ * A table's text with the formulas of its columns as they read now. Each is said as the first row under the headings has it.
+ * Where that is another row now, it is moved as the last of those that are left has it. `was` is the table as it stood.
+ */
+function columnFormulasMoved(text: string, was: string, own: SheetMoves | null, reads: MovesRead): string {
+  const [first, last] = dataRows(was);
+  const firstNow = own ? dataRows(text)[0] : first;
+  let anchor = own && own.rows.line(first) !== firstNow ? last : first;
+  while (own && anchor > first && own.rows.line(anchor) === 0) anchor--;
+  const now = own ? own.rows.line(anchor) : anchor;
+  const moved = (formula: string): FormulaRewrite => {
+    const there = translateFormula(formula, anchor - first, 0).text;
+    const after = movedFormula(there, reads);
+    const back = translateFormula(after.text, firstNow - now, 0).text;
+    return { ...after, text: back, changed: back !== formula };
+  };
+  return shiftElements(text, COLUMN_FORMULAS, moved).text;
+}
+
+/** The first and the last row of a table between its headings and its totals. */
+function dataRows(text: string): readonly [first: number, last: number] {
+  const table = findTag(text, 'table');
+  const { top, bottom } = parseRange(table?.attrs.get('ref') ?? '') ?? { top: 1, bottom: 1 };
+  const count = (name: string, absent: number): number => Number(table?.attrs.get(name) ?? absent);
+  return [top + count('headerRowCount', 1), bottom - count('totalsRowCount', 0)];
 }
 
 /** Insertions or deletions on one sheet, each as those before it left it, carried through a workbook as it is given. */

@@ -420,21 +420,14 @@ const sharedAreFew: Step = ({ cells, S }) => {
 };
 
 /** Why a table does not simply grow or shrink with lines through it, or null. */
-function throughTable(text: string, table: TagRecord, { top, bottom }: Area, change: LineChange): string | null {
+function throughTable(table: TagRecord, { top, bottom }: Area, change: LineChange): string | null {
   const { axis, at, count, insert } = change;
   if (axis === 'col') return 'Inserting or deleting columns through a table is not built yet.';
   const first = top + Number(table.attrs.get('headerRowCount') ?? 1);
   const last = bottom - Number(table.attrs.get('totalsRowCount') ?? 0);
-  if (!insert) {
-    return at >= first && lastLine(change) <= last && count <= last - first
-      ? null
-      : 'Deleting its headings, its totals or all of its rows is not built yet.';
-  }
-  if (findTag(text, 'calculatedColumnFormula', table.end)) {
-    return 'Excel would fill in its formulas in new rows, which is not built yet.';
-  }
-  // They would look like the headings above them.
-  return at > first ? null : 'Inserting rows right under its headings is not built yet: insert them further down.';
+  return insert || (at >= first && lastLine(change) <= last && count <= last - first)
+    ? null
+    : 'Deleting its headings, its totals or all of its rows is not built yet.';
 }
 
 const tablesStay: Step = ({ book, parts, change, S }) => {
@@ -443,7 +436,7 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
     const table = findTag(text, 'table');
     const area = parseRange(table?.attrs.get('ref') ?? '');
     if (!table || !area || !(change.insert ? cutsThrough(area, change) : overlaps(area, change))) continue;
-    const why = throughTable(text, table, area, change);
+    const why = throughTable(table, area, change);
     if (why === null) continue;
     const name = table.attrs.get('displayName') ?? table.attrs.get('name') ?? '';
     return `The table "${name}" is in the way (${areaText(area)}). ${why}`;

@@ -12,7 +12,15 @@ import { decodeText, eachTagAmong, findTag, findTags, findTagsAmong, numberIn } 
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
 import { anchoredText, formulaElements } from './formulaelements.ts';
-import { anchoredHolds, growArea, isFigure, moveArea, type OnSheet, shiftFormula } from './refshift.ts';
+import {
+  anchoredHolds,
+  growArea,
+  isFigure,
+  moveArea,
+  type OnSheet,
+  shiftFormula,
+  translateFormula,
+} from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { applySplices, attrValueSpan, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
@@ -172,6 +180,22 @@ export function movedItem(text: string, change: LineChange, onSheet: OnSheet, he
     return splices && applySplices(text, splices, 'rule');
   }
   return withFormulas(text, formula => shiftFormula(formula, change, onSheet).text);
+}
+
+/** One rule or dropdown as its own markup, over other cells: its formulas are written as the first of those reads them. */
+export function itemOver(text: string, areas: readonly Area[]): string {
+  const [tag] = findTagsAmong(text, ITEMS);
+  const item = tag ? anchoredItem(text, tag) : null;
+  if (item === null) return text;
+  const { row, col } = readerOf(item.what, areasOf(item.sqref.text));
+  const to = readerOf(item.what, areas);
+  const now = (formula: string): string =>
+    isFigure(formula) ? formula : translateFormula(formula, to.row - row, to.col - col).text;
+  const splices = [
+    spliceOf(text, item.sqref, sqrefOf(areas)),
+    ...item.formulas.map(formula => spliceOf(text, formula, now(formula.text))),
+  ];
+  return applySplices(text, splices, 'rule');
 }
 
 /** One rule's or dropdown's markup with its formulas replaced. */

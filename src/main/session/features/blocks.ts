@@ -26,6 +26,7 @@ import {
   editTextOf,
   firstFilledIn,
   formulasOf,
+  jumpFrom,
   regionOf,
   type SheetTable,
   siftsOf,
@@ -392,7 +393,25 @@ export function infoOf(session: SessionState, index: number, block: ListBlock): 
   };
 }
 
+/**
+ * The last row that a block is filled down to which holds something under it already: where the column beside it ends, and
+ * never over the totals of their list. Null where nothing stands beside.
+ */
+function fillsTo(session: SessionState, index: number, range: string): number | null {
+  const area = parseRange(range);
+  if (area === null || keyAt(session, index) === null) return null;
+  const { bottom, left, right } = area;
+  const isFilled = (row: number, col: number): boolean =>
+    col >= 1 && firstFilledIn(session.prep, index, oneCell(row, col)) !== null;
+  const beside = [left - 1, right + 1].find(col => isFilled(bottom, col) && isFilled(bottom + 1, col));
+  const end = beside === undefined ? null : jumpFrom(session.prep, index, bottom, beside, 'down');
+  const list = listBlock(session, index, oneCell(bottom, left)).area;
+  const last = Math.min(end?.row ?? bottom, list.bottom);
+  return last > bottom ? last : null;
+}
+
 export const blockMembers = (session: SessionState) => ({
+  fillsTo: (index: number, range: string) => fillsTo(session, index, range),
   blockInfo: (index: number, range: string) => blockInfo(session, index, range),
   rowsInfo: (index: number, range: string, answered?: Alone) => rowsInfo(session, index, range, answered),
 });

@@ -1,9 +1,12 @@
 /** Links, notes, conversations and pictures in lists whose rows change places: each stays with its record. */
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { why } from '../../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { pngBytes } from '../../../../test/things.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import { shapeXml, VML_END, vmlHead } from '../../../xlsx/tools/noteboxes.ts';
 import type { Session } from '../index.ts';
@@ -99,4 +102,80 @@ test('a conversation goes with its record, saved and opened again', t => {
   assert.equal(session.quickSort(0, 'A2', 'A2', true).ok, true);
   assert.deepEqual(talks(), ['A2 Late again']);
   assert.equal(session.save().saved, true);
+});
+
+test('a note and a conversation in one list go with their records however often it is sorted', t => {
+  const made = sessionOver(
+    join(folderFor(t), 'Both.xlsx'),
+    bytesOf({ List: sheetXml(LIST).replace('<worksheet>', ROOT) }),
+    { userName: 'Ada' },
+  );
+  assert.equal(why(made.note(0, 'A2', { words: 'Owes', shown: false })), null);
+  assert.equal(why(made.comment(0, 'A3', 'Late again')), null);
+  assert.equal(made.save().saved, true);
+  const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path), { userName: 'Ada' });
+  for (const session of [made, again]) {
+    const stand = () => [...notes(session), ...session.rail!.threadsNow(0).map(({ ref }) => [ref])].map(([ref]) => ref);
+    for (const [descending, where] of [
+      [false, ['A5', 'A2']],
+      [true, ['A2', 'A4']],
+      [false, ['A5', 'A2']],
+    ] as const) {
+      assert.equal(why(session.quickSort(0, 'A2', 'A2', descending)), null);
+      assert.deepEqual(stand(), where);
+      assert.equal(session.save().saved, true);
+    }
+  }
+});
+
+const PNG = { name: 'photo.png', data: Buffer.from(pngBytes()).toString('base64') };
+
+/** A list with a photo on each record, as it was made and as it was saved and opened again. */
+function photos(t: TestContext): readonly Session[] {
+  const made = madeSession(t, { List: sheetXml(LIST).replace('<worksheet>', ROOT) });
+  assert.equal(made.rows(0, 'A2:A5', { height: 60 }).ok, true);
+  for (const row of [2, 3, 4, 5]) assert.equal(made.picture(0, `B${row}`, PNG).ok, true);
+  assert.equal(made.save().saved, true);
+  return [made, sessionOver(join(folderFor(t), 'Photos.xlsx'), readFileSync(made.path))];
+}
+
+/** The rows in which the photos begin, first to last as they were put on. */
+const photoRows = (session: Session) => session.rail!.thingsNow(0).map(({ anchor }) => anchor!.from.row + 1);
+
+test('photos stay with their records in a list that is sorted while it is sifted', t => {
+  for (const session of photos(t)) {
+    session.siftButtons(0, 'A1:B5');
+    const all = { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: 'Al' }] } as const;
+    assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', all), { ok: true, hidden: 2 });
+    assert.partialDeepStrictEqual(sorted(session), { ok: true });
+    assert.deepEqual(photoRows(session), [4, 3, 2, 5]);
+    assert.equal(session.siftClear(0, 'A1').ok, true);
+    assert.deepEqual(
+      [2, 3, 4, 5].map(row => shown(session, `A${row}`)),
+      ['Bo', 'Al', 'Cy', 'Al'],
+    );
+    assert.deepEqual(photoRows(session), [4, 3, 2, 5]);
+    assert.equal(session.save().saved, true);
+  }
+});
+
+test('photos go along with cells that are cut or dragged, and come back with them', t => {
+  for (const session of photos(t)) {
+    const dragged = session.drag(0, 'A3:C4', 'E9');
+    assert.partialDeepStrictEqual(dragged, { ok: true, relayout: true });
+    assert.deepEqual(photoRows(session), [2, 9, 10, 5]);
+    assert.deepEqual(
+      session.rail!.thingsNow(0).map(({ anchor }) => anchor!.from.col),
+      [1, 5, 5, 1],
+    );
+    assert.equal(session.save().saved, true);
+    assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+    assert.deepEqual(photoRows(session), [2, 3, 4, 5]);
+    session.addSheet(0);
+    const cut = session.copy(0, 'A3:C4', { cut: true });
+    assert.partialDeepStrictEqual(session.paste(1, 'A1', { text: cut.ok ? cut.text : '' }), {
+      ok: true,
+      said: 'Picture 4 and 1 more stay on their sheet: only cells go to another.',
+    });
+  }
 });

@@ -11,7 +11,7 @@ import { blockCells } from '../../sheets/index.ts';
 import { blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween } from './blocks.ts';
-import { moveWithRows } from './things.ts';
+import { moveWithRows } from './thingsalong.ts';
 
 type Removed = { readonly removed: number; readonly left: number; readonly said: string };
 

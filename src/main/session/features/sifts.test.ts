@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { why } from '../../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { tableOn, tableSheet } from '../../../../test/tables.ts';
 import type { Session } from '../index.ts';
 
 const LIST: MadeSheet = {
@@ -172,18 +173,7 @@ test("a file's sift keeps what nobody changed, and one that cannot be worked out
 const TABLE =
   '<table id="1" name="T" displayName="T" ref="A1:B7" totalsRowCount="1"><autoFilter ref="A1:B6"/><tableColumns count="2"><tableColumn id="1" name="Land"/><tableColumn id="2" name="Sum"/></tableColumns></table>';
 
-const withTable = (t: TestContext): Session =>
-  madeSession(
-    t,
-    { List: sheetXml(LIST, '<tableParts count="1"><tablePart id="rId1"/></tableParts>') },
-    {
-      parts: {
-        'xl/tables/table1.xml': TABLE,
-        'xl/worksheets/_rels/sheet1.xml.rels':
-          '<Relationships><Relationship Id="rId1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/table" Target="../tables/table1.xml"/></Relationships>',
-      },
-    },
-  );
+const withTable = (t: TestContext): Session => madeSession(t, { List: tableSheet(LIST) }, tableOn(TABLE));
 
 test('a day or an amount to compare with is typed as in a cell, kept as its number and shown as typed', t => {
   const session = madeSession(t, { List: {} });
@@ -212,6 +202,23 @@ test('a day or an amount to compare with is typed as in a cell, kept as its numb
   }
 });
 
+test('the column that a list was sifted by can go once the sift is cleared, with a subtotal over the list', t => {
+  const made = madeSession(t, { List: { ...LIST, D1: ['=SUBTOTAL(9,B2:C7)', 63] } });
+  made.siftButtons(0, 'A1:B7');
+  made.siftColumn(0, 'A1', picked(['France']));
+  assert.equal(made.save().saved, true);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  for (const session of [made, again]) {
+    assert.equal(shown(session, 'D1'), '37');
+    session.siftClear(0, 'A1');
+    assert.equal(why(session.shiftLines(0, 'col', 1, 1, false)), null);
+    assert.equal(shown(session, 'C1'), '63');
+    assert.equal(why(session.type(0, 'A2', '2')), null);
+    assert.equal(shown(session, 'C1'), '64');
+    assert.equal(session.save().saved, true);
+  }
+});
+
 test("a table's totals are never sifted away, and its sift is written in the table", t => {
   const session = withTable(t);
   assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['Spain'])), { ok: true, hidden: 4 });
@@ -224,6 +231,25 @@ test("a table's totals are never sifted away, and its sift is written in the tab
   assert.partialDeepStrictEqual(session.siftButtons(0, 'B2:B3'), { ok: true, buttons: true });
   assert.deepEqual(session.siftsOn(0)[0]?.area.bottom, 6);
   assert.equal(session.save().saved, true);
+});
+
+test('a copy of a sheet whose table was sifted and sorted is sifted like it, and the sheet stays so', t => {
+  const session = withTable(t);
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['France'])), { ok: true, hidden: 3 });
+  assert.equal(why(session.quickSort(0, 'B2', 'B2', true)), null);
+  assert.partialDeepStrictEqual(session.copySheet(0), { ok: true });
+  const sifted = () => [0, 1].map(sheet => [hiddenOf(session, sheet), session.siftsOn(sheet)[0]?.sifted]);
+  assert.deepEqual(sifted(), [
+    [[3, 5, 6], [0]],
+    [[3, 5, 6], [0]],
+  ]);
+  assert.partialDeepStrictEqual(session.save(), { saved: true });
+  const again = sessionOver(session.path, readFileSync(session.path));
+  for (const sheet of [0, 1]) {
+    assert.deepEqual(again.siftsOn(sheet)[0]?.sifted, [0]);
+    assert.equal(why(again.siftClear(sheet, 'A1')), null);
+    assert.deepEqual(hiddenOf(again, sheet), []);
+  }
 });
 
 test('a colour sift goes by the colour that shows, and gives it a format of its own', t => {

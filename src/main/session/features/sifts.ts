@@ -9,7 +9,7 @@ import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import type { SiftState } from '../../../xlsx/rail/features/siftedrows.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { areaText, holds } from '../../../xlsx/read/areas.ts';
+import { areaText, holds, oneCell } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { OPERATORS } from '../../../xlsx/tools/sift.ts';
 import { hiddenRows, isEmpty, type SiftCell, settle } from '../../../xlsx/tools/sifting.ts';
@@ -71,6 +71,12 @@ function worked(session: SessionState, index: number, area: Area, columns: reado
 
 // ---- Where a sift lies --------------------------------------------------------------------------------------------------------
 
+/** A sheet's own sift reaches down over the records written right under it since, as in Excel; what totals them is none. */
+function withNewRows(session: SessionState, index: number, area: Area): Area {
+  const list = listBlock(session, index, oneCell(area.top, area.left)).area;
+  return { ...area, bottom: Math.max(area.bottom, list.bottom) };
+}
+
 type SiftAt = { readonly target: string | null; readonly now: SiftState | null; readonly area: Area };
 
 /** The sift that a cell lies in: its table's, whatever that is, else the sheet's own where it is on. */
@@ -106,7 +112,8 @@ function applySift(
   { target, now }: SiftAt,
   columns: readonly SiftColumn[],
 ): SiftAnswer {
-  const area = now?.area as Area;
+  const own = now?.area as Area;
+  const area = target === null ? withNewRows(session, index, own) : own;
   let found: Worked | Refusal;
   try {
     found = worked(session, index, area, columns);
@@ -335,7 +342,8 @@ function siftMenu(session: SessionState, index: number, ref: string): SiftMenuVi
   if (keyAt(session, index) === null) return NO_SHEET;
   const found = shownSift(session, index, place);
   if (found === null) return NO_BUTTON;
-  const { area, target, columns } = found;
+  const { target, columns } = found;
+  const area = target === null ? withNewRows(session, index, found.area) : found.area;
   const colId = place.col - area.left;
   const cells = columnCells(session, index, area, colId, true);
   const rows = Array.from({ length: area.bottom - area.top }, (_, at) => cells.get(area.top + 1 + at));

@@ -143,10 +143,13 @@ test('what cannot be put in order refuses a sort', t => {
   assert.equal(why(session.sort(0, 'A1:C5', by(9))), 'What to sort by must be inside the block.');
   assert.equal(why(session.sort(0, 'A1:C1', by(1))), 'There is nothing under the headings to sort.');
   const large = madeSession(t, { Names: { A1: 'Ann', GR2002: 'Zoe' } });
-  const size = 'That is 400,200 cells. This app sorts up to 400,000 at a time.';
-  assert.equal(why(large.sort(0, 'A1:GR2002', by(1))), size);
-  assert.equal(why(large.fill(0, 'A1:GR2002', 'down')), size.replace('sorts', 'fills'));
-  assert.equal(why(large.clearLooks(0, 'A1:GR2001')), size.replace('sorts', 'clears'));
+  const size = 'That is 400,200 cells. This app fills up to 400,000 at a time.';
+  assert.equal(why(large.fill(0, 'A1:GR2002', 'down')), size);
+  assert.equal(why(large.clearLooks(0, 'A1:GR2001')), size.replace('fills', 'clears'));
+  assert.equal(
+    why(large.sort(0, 'A1:GR5002', by(1))),
+    'That is 1,000,200 cells. This app sorts up to 1,000,000 at a time.',
+  );
   assert.equal(why(session.quickSort(0, 'A1:C1', 'A1', false)), 'There is only one row here: nothing to put in order.');
 });
 

@@ -9,7 +9,7 @@ import { textsIn } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween, usedBlock } from './blocks.ts';
-import { moveWithRows } from './things.ts';
+import { moveWithRows } from './thingsalong.ts';
 
 type Answered = Alone & {
   /** The answer to the question whether numbers kept as text count as numbers. */

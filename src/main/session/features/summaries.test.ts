@@ -333,3 +333,30 @@ test('a sheet that was deleted does not come back without the table that made it
   for (const { id } of session.changes().toReversed()) session.undo(id);
   assert.deepEqual([session.changes().length, session.sheetCount(), session.rail?.parts().size], [0, 1, 0]);
 });
+
+test('a table older than its list says so, and has Excel refresh it as it opens the workbook', t => {
+  const made = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
+  assert.ok(made.makeSummary(0, 'B2', SUM).ok);
+  assert.ok(made.save().saved);
+  const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path), options);
+  const cache = ({ prep }: Session) => partText(prep.book.pkg, 'xl/pivotCache/pivotCacheDefinition1.xml');
+  for (const session of [made, again]) {
+    const list = session.sheetList().length - 1;
+    const opened = cache(session);
+    assert.doesNotMatch(opened, /refreshOnLoad/);
+    assert.equal(session.quickSort(list, 'D3', 'D3', false).ok, true);
+    const older =
+      'The summary table on "Sheet2" is older than its list now. Excel refreshes it as it opens the saved workbook.';
+    session.undo(session.changes()[0]!.id);
+    assert.partialDeepStrictEqual(session.type(list, 'F9', '7'), { ok: true });
+    assert.doesNotMatch(cache(session), /refreshOnLoad/);
+    const changed = session.type(list, 'D3', '7');
+    assert.equal(changed.ok && changed.noted, older);
+    const more = session.type(list, 'D4', '8');
+    assert.equal(more.ok && more.noted, undefined, 'said once');
+    assert.match(cache(session), /<pivotCacheDefinition[^>]* refreshOnLoad="1"/);
+    assert.partialDeepStrictEqual(session.save(), { saved: true });
+    for (let left = 2; left > 0; left--) session.undo(session.changes()[0]!.id);
+    assert.equal(cache(session), opened);
+  }
+});

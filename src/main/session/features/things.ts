@@ -8,8 +8,8 @@ import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
 import type { HeldBySize } from '../../../xlsx/rail/lines/lines.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { lineStarts } from '../../../xlsx/read/starts.ts';
-import type { Area } from '../../../xlsx/read/types.ts';
+import { rowPx } from '../../../xlsx/read/geometry.ts';
+import { lineStarts, withRowHeights } from '../../../xlsx/read/starts.ts';
 import { titleWords } from '../../../xlsx/things/charttitle.ts';
 import { SHAPES } from '../../../xlsx/things/drawingwritten.ts';
 import { type Edges, EMU_PER_PT, edgesOf, markerAt, placeOf, placeOfCorner } from '../../../xlsx/things/edges.ts';
@@ -38,8 +38,11 @@ const NO_PLACE = refused('That is not a place on the sheet.');
 // ---- Where things go ------------------------------------------------------------------------------------------------
 
 /** A sheet's lines as the grid draws them now; null where it cannot be laid out. */
-type DrawnLines = {
+export type DrawnLines = {
   readonly edges: Edges;
+  /** The same as though every row showed, as high as it then is. */
+  readonly opened: Edges;
+  readonly hides: (row: number) => boolean;
   /** A thing's own size from a corner on, with the rows that the screen draws higher than the file says. */
   readonly sized: (from: Corner, size: { readonly cx: number; readonly cy: number }) => ThingAnchor;
 };
@@ -50,7 +53,13 @@ export function linesNow(session: SessionState, key: SheetKey): DrawnLines | nul
   const layout = linesOn(prep, index, options.dpr ?? 1);
   const sheet = prep.reader.sheet(index);
   if (layout === null || sheet === null) return null;
-  const edges = edgesOf(lineStarts(layout));
+  const starts = lineStarts(layout);
+  const edges = edgesOf(starts);
+  const hidden = new Set(layout.rows.flatMap(([row, , isHidden]) => (isHidden ? row : [])));
+  const heights = Array.from(hidden, row => {
+    const own = sheet.rows[sheet.rowIndex.get(row) ?? -1]?.height ?? null;
+    return [row, rowPx(own) ?? layout.defaultRowPx] as const;
+  });
   const fitted = (first: number, last: number): RowHeights =>
     layout.rows.flatMap(([row, px, hidden]) => {
       if (hidden || row < first || row > last) return [];
@@ -59,6 +68,8 @@ export function linesNow(session: SessionState, key: SheetKey): DrawnLines | nul
     });
   return {
     edges,
+    opened: heights.length === 0 ? edges : edgesOf(withRowHeights(starts, heights)),
+    hides: row => hidden.has(row),
     sized: (from, size) => {
       const { to } = placeOf({ from, size }, edges);
       const tall = fitted(from.row + 1, to.row + 1);
@@ -68,7 +79,11 @@ export function linesNow(session: SessionState, key: SheetKey): DrawnLines | nul
 }
 
 /** The two corners of a box of a size, the first of them given. */
-function spanFrom(from: Corner, { cx, cy }: { readonly cx: number; readonly cy: number }, edges: Edges): ThingAnchor {
+export function spanFrom(
+  from: Corner,
+  { cx, cy }: { readonly cx: number; readonly cy: number },
+  edges: Edges,
+): ThingAnchor {
   const { x, y } = placeOfCorner(from, edges);
   return { from, to: markerAt(x + cx, y + cy, edges) };
 }
@@ -230,46 +245,6 @@ export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | '
     id,
     anchor: lines.sized(anchor.from, placeOf(anchor, lines.edges).ext),
   }));
-}
-
-/**
- * Things that belong to a row of a block go where that `moved`, or with it where it is no more, as members of the change that
- * `group` leads. Whether any did. A row has those that lie in it for the most part: nobody places a picture to the pixel.
- */
-export function moveWithRows(
-  session: SessionState,
-  key: SheetKey,
-  { left, right }: Area,
-  moved: ReadonlyMap<number, number | null>,
-  group: number,
-): boolean {
-  const rail = railOf(session);
-  let went = false;
-  const things = rail.thingsNow(key);
-  const lines = things.length > 0 && moved.size > 0 ? linesNow(session, key) : null;
-  for (const thing of lines ? things : []) {
-    const { id, anchor, editAs } = thing;
-    if (anchor === null || editAs === 'absolute' || rail.moveProblem(thing) !== null) continue;
-    const { edges, sized } = lines!;
-    const { off, ext } = placeOf(anchor, edges);
-    const middle = markerAt(off.x + ext.cx / 2, off.y + ext.cy / 2, edges);
-    const row = middle.row + 1;
-    const to = (moved.has(row) ? moved.get(row) : row) ?? null;
-    const inRow = Math.min(off.y + ext.cy, edges.row(row + 1)) - Math.max(off.y, edges.row(row));
-    const isInBlock = middle.col + 1 >= left && middle.col + 1 <= right;
-    if (to === row || inRow <= ext.cy / 2 || !isInBlock) continue;
-    if (to === null) {
-      if (rail.removeProblem(key, thing) !== null) continue;
-      rail.setThing(key, id, null, group);
-      went = true;
-      continue;
-    }
-    const from = markerAt(off.x, Math.max(0, off.y + edges.row(to) - edges.row(row)), edges);
-    const at = 'size' in anchor ? sized(from, anchor.size) : spanFrom(from, ext, edges);
-    rail.setThing(key, id, { ...(rail.thingNow(key, id) ?? rail.fileThingNow(key, id)), anchor: at }, group);
-    went = true;
-  }
-  return went;
 }
 
 const thingWords = (session: SessionState, index: number, id: number, given: string) =>

@@ -1,5 +1,5 @@
 /** Tick boxes put on the chosen cells: of a filtered list, on the rows that show. */
-import { piecesOf, scattered } from '../shownrows.ts';
+import { noneShows, piecesOf, scattered } from '../shownrows.ts';
 import { blockOn, ended, railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState } from '../types.ts';
 
@@ -9,6 +9,7 @@ export const tickMembers = (session: SessionState) => ({
     if (!block.ok) return block;
     const { key, area } = block;
     const pieces = piecesOf(session, key, area);
+    if (pieces.length === 0) return noneShows(area);
     const apart = scattered(pieces, area);
     return apart === null
       ? ended(session, railOf(session).ticks(key, area, pieces), { relayout: true })

@@ -176,3 +176,19 @@ test('what is no table is refused in a sentence that says what to choose', conte
   );
   assert.equal(session.changes().length, 0);
 });
+
+test('answers of a table are copied, filled and dragged as they show, here and once opened again', context => {
+  const made = madeSession(context, { Plan: CELLS });
+  assert.equal(why(made.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' })), 'done');
+  assert.ok(made.save().saved);
+  const again = sessionOver(`${made.path}.again.xlsx`, readFileSync(made.path));
+  for (const session of [made, again]) {
+    session.type(0, 'D3', '5');
+    const copied = session.copy(0, 'F2:F3');
+    assert.ok(copied.ok && session.paste(0, 'N1', { text: copied.text }).ok);
+    assert.equal(why(session.drag(0, 'E3:F3', 'N4', { copy: true })), 'done');
+    assert.equal(why(session.autofill(0, 'F2:F3', 'F2:F5')), 'done');
+    assert.equal(why(session.fill(0, 'F3:G3', 'right')), 'done');
+    assert.equal(showing(session, 'N1 N2 N4 O4 F4 F5 G3'), '4000 1000 500 1000 -2000 -5000 1000');
+  }
+});

@@ -85,14 +85,17 @@ function listenToClipboard(): void {
 
 // --- Dragged and filled --------------------------------------------------------------------------------------------
 
-async function dragged(to: Area, ask: (book: number, sheet: number) => ReturnType<typeof qor.drag>): Promise<void> {
+async function dragged(
+  to: Area,
+  ask: (book: number, sheet: number) => ReturnType<typeof qor.drag | typeof qor.autofill>,
+): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null || !formattable()) return;
   const still = shownNow('cells');
   // Its end may be far down: the person stays where the work is.
-  if ((await applied(() => ask(book.bookId, sheet))) && still()) {
-    gridOf().chooseBlock(to, { row: to.top, col: to.left });
-  }
+  const made = await applied(() => ask(book.bookId, sheet));
+  if (made && still()) gridOf().chooseBlock(to, { row: to.top, col: to.left });
+  if (made && 'said' in made && typeof made.said === 'string') note(made.said);
 }
 
 const dragCells = ({ from, to, copy }: MoveRequest): Promise<void> =>

@@ -4,7 +4,7 @@
  */
 import type { Axis, OutlineChange } from '../../../bridge/types.ts';
 import { act } from '../actions.ts';
-import { qor } from '../bridge.ts';
+import { aside, drawnBetween, qor } from '../bridge.ts';
 import { applied, change, chosenForChange } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { refuse } from '../note.ts';
@@ -17,7 +17,7 @@ async function refreshOutline(): Promise<void> {
   const grid = gridNow();
   if (book === null || sheet === null || sheetView === null || grid === null) return;
   const still = shownNow('sheet');
-  const outline = await qor.outlineOf(book.bookId, sheet);
+  const outline = await aside.outlineOf(book.bookId, sheet);
   if (still()) grid.setOutline(outline ?? null);
 }
 
@@ -83,7 +83,7 @@ export const outlineFeature: Feature = {
     'outline-open': data => pressed({ axis: axisOf(data), how: 'open', at: Number(data['at']) }),
     'outline-level': data => pressed({ axis: axisOf(data), how: 'levels', level: Number(data['level']) }),
   },
-  follows: { sheetShown: refreshOutline, changed: () => void refreshOutline() },
+  follows: { sheetShown: refreshOutline, changed: drawnBetween(refreshOutline) },
   grid: {
     onOutline: request => {
       const action = { levels: 'outline-level', close: 'outline-close', open: 'outline-open' } as const;

@@ -6,6 +6,7 @@ import type { GridQuestions } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
 import { state } from '../state.ts';
 import type { ShownBook } from '../types.ts';
+import { blockRefOf } from '../words.ts';
 
 async function asked<Answer>(
   ask: (book: ShownBook['bookId'], sheet: number) => Promise<Answer>,
@@ -17,6 +18,7 @@ async function asked<Answer>(
 
 export const JUMPS: GridQuestions = {
   jump: (row, col, dir) => asked((book, sheet) => qor.jump(book, sheet, row, col, dir)),
+  fillsTo: block => asked((book, sheet) => qor.fillsTo(book, sheet, blockRefOf(block))),
   region: (row, col) => asked((book, sheet) => qor.region(book, sheet, row, col)),
   lastCell: () => asked((book, sheet) => qor.lastCell(book, sheet)),
 };

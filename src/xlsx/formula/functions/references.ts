@@ -2,7 +2,8 @@
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { hold, listBytes } from '../budget.ts';
 import { parse } from '../parser.ts';
-import type { FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
+import { hasColumns } from '../structured.ts';
+import type { FormulaNode, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
 import { array, isError, isRef, MISSING, REF, refValue, Unsupported, VALUE } from '../values.ts';
 import { type LiftedValue, lifted, oneArea, whole } from './common.ts';
 import { turned } from './lists.ts';
@@ -191,6 +192,8 @@ const offset: WorksheetFunction = (args, h) => {
   return refValue([{ sheet: area.sheet, top, left, bottom, right }]);
 };
 
+const NAMES_CELLS: ReadonlySet<FormulaNode['t']> = new Set(['ref', 'name', 'range', 'struct']);
+
 const indirect: WorksheetFunction = (args, h) => {
   const text = h.text(args[0]!);
   if (isError(text)) return text;
@@ -199,7 +202,11 @@ const indirect: WorksheetFunction = (args, h) => {
   if (isError(a1)) return a1;
   if (!a1) throw new Unsupported('INDIRECT with an R1C1 reference, not built yet');
   const parsed = parse(text.replace(/^ +| +$/g, ''));
-  if (!parsed.ok || !(parsed.ast.t === 'ref' || parsed.ast.t === 'name' || parsed.ast.t === 'range')) return REF;
+  if (!parsed.ok || !NAMES_CELLS.has(parsed.ast.t)) return REF;
+  if (parsed.ast.t === 'struct') {
+    const table = parsed.ast.table === null ? null : h.ctx.model.table(parsed.ast.table);
+    if (table === null || !hasColumns(table, parsed.ast.spec)) return REF;
+  }
   // "A1" is A1 in every cell a rule is drawn at: the text has no place it was written for.
   const value = h.evWith(parsed.ast, { ...h.ctx, dr: 0, dc: 0 });
   return isRef(value) ? value : REF;

@@ -5,11 +5,12 @@ import { attr, decodeText, findTag, findTags, findTagsAmong } from '../../read/t
 import type { Area, CellPlace, PackageView } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { areasNamed } from '../../tools/links.ts';
+import { areasOfItem } from '../../tools/ruleitems.ts';
 import type { TablePlace } from '../../tools/types.ts';
 import { innerOf } from '../../write/elements.ts';
 import { afterCells, areasOf } from '../../write/shiftaround.ts';
 import { areaRef, covers, meets, oneCell } from '../areas.ts';
-import { rulesNow } from '../features/entryrules.ts';
+import { coloursNow, rulesNow } from '../features/entryrules.ts';
 import { paperNow } from '../features/paper.ts';
 import { siftNow, tablesOn } from '../features/siftedrows.ts';
 import { threadsNow } from '../features/threads.ts';
@@ -32,14 +33,15 @@ function drawnOver(rail: RailState, part: string): Beside[] {
   const add = (sqref: string): void => {
     for (const area of areasOf(sqref)) found.push({ area, has });
   };
+  for (const item of coloursNow(rail, part)) {
+    for (const area of areasOfItem(item)) found.push({ area, has: COLOURS });
+  }
   for (const tag of findTagsAmong(text, DRAWN, from)) {
     if (tag.local === 'sqref') {
       if (has !== '' && !tag.empty) add(decodeText(innerOf(text, tag)));
       continue;
     }
-    has = tag.local === 'conditionalFormatting' ? COLOURS : tag.local === 'sparkline' ? SPARKLINE : '';
-    const sqref = attr(tag, 'sqref');
-    if (has !== '' && sqref !== null) add(sqref);
+    has = tag.local === 'sparkline' ? SPARKLINE : '';
   }
   return found;
 }

@@ -4,9 +4,10 @@
  */
 import { TOO_MUCH } from '../../calc/state.ts';
 import type { SheetCell } from '../../calc/types.ts';
+import { areaAt } from '../../formula/areaindex.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
-import { cellRef, meets, oneCell } from '../areas.ts';
+import { cellRef, covers, meets, oneCell } from '../areas.ts';
 import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -29,13 +30,17 @@ export class CellChecks {
   /** Something reads cells of the block, so each cell's formulas must be able to follow. */
   readonly #read: boolean;
   readonly #reaching: SheetCell[] = [];
+  /** Joined cells that the block holds whole: they take a look like any others. */
+  readonly #joined: readonly Area[];
 
   /** For the cells of one block of a sheet of cells. */
   constructor(rail: RailState, sheet: SheetKey, area: Area, asked: CellQuestion = {}) {
     this.#rail = rail;
     this.#sheet = sheet;
     const part = sheetInfo(rail, sheet)?.part ?? null;
-    const merged = part !== null && rail.ask.mergesNow(rail, part).some(one => meets(one, area));
+    const joined = part === null ? [] : rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
+    this.#joined = joined.filter(one => covers(area, one));
+    const merged = joined.length > 0;
     this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
     this.#read = typeof sheet !== 'number' || readsIndex(rail).isRead(sheet, area);
   }
@@ -60,7 +65,8 @@ export class CellChecks {
 
   /** Why a cell cannot be given another look alone: no answer hangs on that, unless a formula asks for looks. */
   look(row: number, col: number): Refusal | null {
-    const asked = { ...this.#asked, lockedCell: false, content: false };
+    const isWhole = this.#joined.length > 0 && areaAt(this.#joined, row, col) !== undefined;
+    const asked = { ...this.#asked, ...(isWhole ? { merged: false } : {}), lockedCell: false, content: false };
     const cell = oneCell(row, col);
     const problem =
       cellProblem(this.#rail, this.#sheet, row, col, asked) ??

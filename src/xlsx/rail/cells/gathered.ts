@@ -7,7 +7,7 @@
  */
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
-import { areaRef, cellRef, cellsIn, inArea, sameArea } from '../areas.ts';
+import { areaRef, cellRef, cellsIn, inArea, meets, sameArea } from '../areas.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -15,7 +15,7 @@ import { blockDiffers } from '../looks/format.ts';
 import { checkFormat } from '../looks/formatchecks.ts';
 import { givesLook } from '../looks/styled.ts';
 import { recalculation, typedArrays } from '../recalc.ts';
-import { keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
+import { inOrder, keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
 import type {
   EntryValue,
   FormatAttribute,
@@ -238,7 +238,9 @@ function isRead(rail: RailState, on: SheetKey, values: readonly Value<unknown>[]
     area.bottom = Math.max(area.bottom, row);
     area.right = Math.max(area.right, col);
   }
-  return readsIndex(rail).isRead(on, area);
+  // Who names a table reads the rows that it took in, too.
+  const grown = inOrder(rail, 'table').some(entry => entry.sheet === on && meets(entry.area, area));
+  return grown || readsIndex(rail).isRead(on, area);
 }
 
 function putAndWorked(rail: RailState, values: readonly Value<unknown>[]): Recalculation {

@@ -83,8 +83,12 @@ function unreadNote(
   return tag ? attr(tag, 'ref') : null;
 }
 
-const madeAt = (rail: RailState, sheet: SheetKey, ref: string): NoteEntry | ThreadEntry | null =>
-  entryAt(rail, 'note', `nt:${sheet}:${ref}`) ?? entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
+/** A note or a conversation put on a cell here, before one that left it. */
+function madeAt(rail: RailState, sheet: SheetKey, ref: string): NoteEntry | ThreadEntry | null {
+  const note = entryAt(rail, 'note', `nt:${sheet}:${ref}`);
+  const thread = entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
+  return note?.now ? note : thread?.now ? thread : (note ?? thread);
+}
 
 function boxAt(rail: RailState, sheet: SheetKey, { row, col }: CellPlace): NoteBox | null {
   return (

@@ -1,6 +1,7 @@
 /**
  * A sheet's entry rules: one made over a block, or every rule taken from its cells. One entry holds all the rules of a sheet
- * as they now stand. What the cells hold already is not held to a new rule.
+ * as they now stand, those for colours among them, which copied cells take along (`rulecopies.ts`). What the cells hold
+ * already is not held to a new rule.
  */
 import { fileFormula } from '../../calc/typedformula.ts';
 import { parse, walk } from '../../formula/parser.ts';
@@ -8,8 +9,10 @@ import type { FormulaNode } from '../../formula/types.ts';
 import { findTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { NUMERIC, OPERATORS, rulesOf, rulesWithout, rulesXml, STYLES, TYPES } from '../../tools/entryrules.ts';
+import { colourItems, withColours, withLaterItems } from '../../tools/ruleitems.ts';
 import type { EntryRule } from '../../tools/types.ts';
 import { elementText, withElement } from '../../write/sheetxml.ts';
+import { afterCells } from '../../write/shiftaround.ts';
 import { withColon } from '../../write/splice.ts';
 import { areaRef, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
@@ -17,7 +20,7 @@ import { formulaContext } from '../cells/typing.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, keptFor, nextId, put, refuse } from '../state.ts';
-import type { RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
+import type { EntryOf, RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
   rulesOf(base(rail, part), scanOf(rail, part).data.end, true),
@@ -26,6 +29,57 @@ const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptF
 /** A sheet's rules as they stand. */
 export const rulesNow = (rail: RailState, part: string): readonly EntryRule[] =>
   entryAt(rail, 'rules', `ru:${part}`)?.rules ?? fileRules(rail, part);
+
+const fileColours: (rail: RailState, part: string) => readonly string[] = keptFor(['frame', 'sheets'], (rail, part) => {
+  const text = base(rail, part);
+  return colourItems(text, afterCells(text, scanOf(rail, part).rows.at(-1)?.end));
+});
+
+/** The same of its rules for colours, each as its own markup. */
+export const coloursNow = (rail: RailState, part: string): readonly string[] =>
+  entryAt(rail, 'rules', `ru:${part}`)?.colours ?? fileColours(rail, part);
+
+/** Both as they were before any change: in the file, with the rows and columns that stand. */
+export const rulesOpened = (
+  rail: RailState,
+  part: string,
+): { readonly rules: readonly EntryRule[]; readonly colours: readonly string[] } => ({
+  rules: fileRules(rail, part),
+  colours: fileColours(rail, part),
+});
+
+/** Puts a sheet's rules in as they are from now on. What is not given stays. */
+export function putRules(
+  rail: RailState,
+  sheet: SheetKey,
+  area: Area,
+  {
+    rules,
+    colours,
+    ...more
+  }: {
+    readonly rules?: readonly EntryRule[];
+    readonly colours?: readonly string[];
+    /** Rules were made, and not taken away. */
+    readonly made: boolean;
+    readonly group?: number;
+  },
+): EntryOf<'rules'> {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const entry: EntryOf<'rules'> = {
+    id: nextId(rail),
+    kind: 'rules',
+    sheet,
+    part,
+    ref: areaRef(area),
+    area,
+    rules: rules ?? rulesNow(rail, part),
+    colours: colours ?? entryAt(rail, 'rules', `ru:${part}`)?.colours ?? null,
+    ...more,
+  };
+  put(rail, entry);
+  return entry;
+}
 
 export const rulesChanged = (rail: RailState, part: string): boolean => entryAt(rail, 'rules', `ru:${part}`) !== null;
 
@@ -130,10 +184,7 @@ function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWant
   const left = rulesWithout(now, area);
   const rules = wanted ? [...left, made(area, wanted)] : left;
   if (rules.length === now.length && rules.every((rule, at) => rule === now[at])) return { ok: true, entry: null };
-  const ref = areaRef(area);
-  const entry = { id: nextId(rail), kind: 'rules', sheet, part, ref, rules, area, made: wanted !== null } as const;
-  put(rail, entry);
-  return { ok: true, entry };
+  return { ok: true, entry: putRules(rail, sheet, area, { rules, made: wanted !== null }) };
 }
 
 // ---- Written ------------------------------------------------------------------------------------------------------------------
@@ -146,6 +197,9 @@ function writeRules(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const head = own && tag && own.slice(tag.start, tag.end);
   const made = (prefix: string): string => rulesXml(entry.rules, withColon(prefix), head) ?? '';
   sheet.around = withElement(sheet.around, 'dataValidations', made('') === '' ? null : made);
+  const later = entry.rules.flatMap(({ ext, xml }) => (ext && xml !== undefined ? xml : []));
+  sheet.around = withLaterItems(sheet.around, 'dataValidation', later);
+  if (entry.colours !== null) sheet.around = withColours(sheet.around, entry.colours);
 }
 
 export const entryRulesFeature: RailFeature = {

@@ -47,3 +47,38 @@ test('a rule with TODAY is held to today', () => {
   assert.equal(said(typeInto(rail, 'B1', '3/14/2026')), 'done');
   assert.equal(said(typeInto(rail, 'B2', '3/13/2026')), 'B2 only takes dates 46095 or more.');
 });
+
+test('a list is read from a table by its name, and one that names no cells takes anything', () => {
+  const list = (at: string, source: string): string =>
+    `<dataValidation type="list" showErrorMessage="1" sqref="${at}"><formula1>${source}</formula1></dataValidation>`;
+  const rail = madeRail(
+    { Data: { A1: 'Fruit', A2: 'Apple', A3: 'Pear', H1: 1 } },
+    {
+      after: {
+        Data: `${rules(list('D1', 'INDIRECT("T[Fruit]")'), list('D2', 'INDIRECT(B1)'), list('D3', '#REF!'), list('D4', 'INDIRECT("T[Nothing]")'))}<tableParts count="1"><tablePart r:id="rId1"/></tableParts>`,
+      },
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels':
+          '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/table" Target="../tables/table1.xml"/></Relationships>',
+        'xl/tables/table1.xml':
+          '<table id="1" name="T" displayName="T" ref="A1:A3"><tableColumns count="1"><tableColumn id="1" name="Fruit"/></tableColumns></table>',
+      },
+    },
+  );
+  assert.equal(said(typeInto(rail, 'D1', 'Pear')), 'done');
+  assert.equal(said(typeInto(rail, 'D1', 'Leek')), 'D1 takes only an entry from its list: Apple, Pear.');
+  for (const ref of ['D2', 'D3', 'D4']) assert.equal(said(typeInto(rail, ref, 'Leek')), 'done', ref);
+});
+
+test('a bound in an empty cell is none where blanks are allowed', () => {
+  const whole = (at: string, more: string): string =>
+    `<dataValidation type="whole" showErrorMessage="1"${more} sqref="${at}"><formula1>1</formula1><formula2>$B$1</formula2></dataValidation>`;
+  const rail = madeRail(
+    { Data: { A1: 1 } },
+    { after: { Data: rules(whole('D1', ' allowBlank="1"'), whole('D2', '')) } },
+  );
+  assert.equal(said(typeInto(rail, 'D1', '5')), 'done');
+  assert.equal(said(typeInto(rail, 'D2', '5')), 'D2 only takes whole numbers between 1 and 0.');
+  typeInto(rail, 'B1', '3');
+  assert.equal(said(typeInto(rail, 'D1', '6')), 'D1 only takes whole numbers between 1 and 3.');
+});

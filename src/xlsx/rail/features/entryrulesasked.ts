@@ -121,6 +121,21 @@ function ruleBounds(
   return { b1, b2 };
 }
 
+/** Whether a bound is a cell that is empty: a rule that allows blanks then takes anything, as in Excel. */
+function readsBlank(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): boolean {
+  const { type, operator, allowBlank, anchor, formula1, formula2 } = rule;
+  if (!allowBlank || !NUMERIC.has(type)) return false;
+  const bounds = operator === 'between' || operator === 'notBetween' ? [formula1, formula2] : [formula1];
+  const texts = bounds.filter(text => text !== null && text !== '' && plainNumber(text) === null) as string[];
+  if (texts.length === 0) return false;
+  return overStanding(rail, calc =>
+    texts.some(text => {
+      const items = itemsNamed(calc, sheet, text, { row, col, anchor });
+      return items !== null && 'cells' in items && items.cells.length === 0;
+    }),
+  );
+}
+
 // ---- A rule in words ------------------------------------------------------------------------------------------------------------
 
 const TAKEN: { readonly [T in RuleType]?: string } = {
@@ -171,6 +186,7 @@ export function ruleProblem(
   const ref = cellRef(row, col);
   const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
   if (value === null) return null;
+  if (value.kind !== 'blank' && readsBlank(rail, sheet, row, col, rule)) return null;
   let bounds: Bounds | null = null;
   let custom: number | boolean | string | null = null;
   try {
@@ -244,7 +260,8 @@ export function listProblem(
     return rule.allowBlank ? null : alerted(ref, rule, sentence, keep);
   }
   const list = listItems(rail, sheet, row, col, rule);
-  if (!list) return `${ref} takes an entry from its list, and this app could not read the list.`;
+  // Excel leaves out a rule in error.
+  if (!list) return null;
   const said = entry.kind === 'f' ? String(value.v) : input;
   if (inList(value, said, list)) return null;
   // A column of a table may say the same many times over.

@@ -12,14 +12,17 @@ import { linksFeature, linksMembers } from './links.ts';
 import { locksFeature, locksMembers } from './locks.ts';
 import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
+import { olderSummariesFeature, olderSummariesMembers } from './oldersummaries.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
+import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
 import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
 import { sortMembers } from './sort.ts';
 import { subtotalsMembers } from './subtotals.ts';
 import { summariesFeature, summariesMembers } from './summaries.ts';
+import { tableRowsFeature, tableRowsMembers } from './tablerows.ts';
 import { thingsMembers } from './things.ts';
 import { threadsFeature, threadsMembers } from './threads.ts';
 import { ticksFeature, ticksMembers } from './ticks.ts';
@@ -33,6 +36,8 @@ export const features: readonly RailFeature[] = [
   paperFeature,
   locksFeature,
   entryRulesFeature,
+  ruleCopiesFeature,
+  tableRowsFeature,
   siftsFeature,
   outlineFeature,
   namesFeature,
@@ -45,6 +50,7 @@ export const features: readonly RailFeature[] = [
   ticksFeature,
   scenariosFeature,
   summariesFeature,
+  olderSummariesFeature,
   whatIfFeature,
 ];
 
@@ -56,7 +62,9 @@ export const featureMembers = (rail: RailState) => ({
   ...locksMembers(rail),
   ...siftsMembers(rail),
   ...sortMembers(rail),
+  ...tableRowsMembers(rail),
   ...entryRulesMembers(rail),
+  ...ruleCopiesMembers(rail),
   ...outlineMembers(rail),
   ...subtotalsMembers(rail),
   ...namesMembers(rail),
@@ -71,5 +79,6 @@ export const featureMembers = (rail: RailState) => ({
   ...ticksMembers(rail),
   ...scenariosMembers(rail),
   ...summariesMembers(rail),
+  ...olderSummariesMembers(rail),
   ...whatIfMembers(rail),
 });

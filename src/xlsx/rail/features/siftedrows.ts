@@ -11,7 +11,7 @@ import { topLevelFrom } from '../../write/sheetxml.ts';
 import { base, scanOf } from '../frame.ts';
 import { addedEntries, partOfSheet } from '../identity.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
-import { entryAt, inOrder, kept, keptFor, stands } from '../state.ts';
+import { entryAt, inOrder, kept, keptFor, original, stands } from '../state.ts';
 import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 
 // ---- Tables and sifts -------------------------------------------------------------------------------------------------------
@@ -56,7 +56,10 @@ export function siftNow(rail: RailState, part: string, target: string | null): S
   }
   const file = siftIn(name => base(rail, name), part, target, scanOf(rail, part));
   if (!file?.area) return null;
-  const { area, head, sortState } = file;
+  // A table that took in rows has them under its buttons too.
+  const grown = target === null ? null : entryAt(rail, 'table', `tb:${target}`);
+  const area = grown ? { ...file.area, bottom: grown.area.bottom } : file.area;
+  const { head, sortState } = file;
   const columns = file.columns.map(column => ({ ...column, unchanged: true }));
   return { area, columns, head, sortState, off: false, target, entry: null };
 }
@@ -122,7 +125,7 @@ const hiddenOtherwise: (rail: RailState, part: string) => ReadonlySet<number> = 
   (rail, part) => {
     const now = rail.ask.rowsNow(rail, part);
     const scan = scanOf(rail, part);
-    const textOf = (name: string): string => base(rail, name);
+    const textOf = (name: string): string => original(rail, name).text;
     const [isSifted, wasSifted] = [true, false].map(one => siftedBlocks(rail, part, one, textOf).length > 0);
     const rows = new Set<number>();
     const look = (row: number, was: boolean, is: boolean): void => {

@@ -96,14 +96,14 @@ function noteOf(
 
 // ---- Sorting --------------------------------------------------------------------------------------------------------------------
 
-/** What a cell holds and how it looks. */
-type Held = { readonly look: StyleNeed; readonly content: CellContent };
+/** What the cells of a line hold and how they look. */
+type Held = { readonly looks: readonly StyleNeed[]; readonly contents: readonly CellContent[] };
 type Movable = { readonly value: EntryValue; readonly shown: CellValue };
 
 /** Why a cell cannot go elsewhere. It never leaves this file. */
 class Stays extends Error {}
 
-function movable({ content }: Held): Movable {
+function movable(content: CellContent): Movable {
   if (content.why !== undefined) throw new Stays(content.why);
   return content;
 }
@@ -168,9 +168,9 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
       { locale: rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904 },
     );
   try {
-    const values = held.map(cells =>
+    const values = held.map(({ contents }) =>
       keys.map(({ at }) => {
-        const { shown } = movable(cells[at - first]!);
+        const { shown } = movable(contents[at - first]!);
         return textAsNumbers ? asNumber(shown, read) : shown;
       }),
     );
@@ -184,7 +184,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     const moved = new Map(order.flatMap((from, to) => (from === to ? [] : [[lines[from]!, lines[to]!]])));
     carry(rail, sheet, { block: data, across, to: moved }, pasted.entry.id);
     if (across) return { ...pasted, moved: new Map(), reading: null };
-    const reading = (held[0] ?? []).findIndex((_, at) => readsOthers(held, data.left + at, at, lines, moved));
+    const reading = (held[0]?.contents ?? []).findIndex((_, at) => readsOthers(held, data.left + at, at, lines, moved));
     return { ...pasted, moved, reading: reading < 0 ? null : data.left + reading };
   } catch (fault) {
     if (fault instanceof Stays) return refuse(fault.message);
@@ -205,7 +205,7 @@ function pivotProblem(rail: RailState, sheet: SheetKey, block: Area): string | n
 
 /** Whether any formula of a column that went elsewhere reads more than its own row and cells that stay. */
 function readsOthers(
-  held: readonly (readonly Held[])[],
+  held: readonly Held[],
   col: number,
   at: number,
   lines: readonly number[],
@@ -213,7 +213,7 @@ function readsOthers(
 ): boolean {
   let last: { readonly row: number; readonly text: string } | null = null;
   for (const [line, row] of lines.entries()) {
-    const { content } = held[line]![at]!;
+    const content = held[line]!.contents[at]!;
     if (!moved.has(row) || content.why !== undefined || content.value.kind !== 'f') continue;
     const { text } = content.value;
     if (last && saysTheSame(text, { row, col }, last.text, { row: last.row, col })) continue;
@@ -242,15 +242,16 @@ function readLines(
   sheet: SheetKey,
   lines: readonly number[],
   { across, first, last }: { readonly across: boolean; readonly first: number; readonly last: number },
-): readonly (readonly Held[])[] {
-  const held: Held[][] = [];
+): readonly Held[] {
+  const held: Held[] = [];
   for (const line of lines) {
-    const cells: Held[] = [];
+    const [looks, contents]: [StyleNeed[], CellContent[]] = [[], []];
     for (let cross = first; cross <= last; cross++) {
       const [row, col] = across ? [cross, line] : [line, cross];
-      cells.push({ content: contentAt(rail, sheet, row, col), look: lookOf(rail, sheet, row, col) });
+      contents.push(contentAt(rail, sheet, row, col));
+      looks.push(lookOf(rail, sheet, row, col));
     }
-    held.push(cells);
+    held.push({ looks, contents });
   }
   return held;
 }
@@ -261,7 +262,7 @@ function placedCells(
   across: boolean,
   lines: readonly number[],
   order: readonly number[],
-  held: readonly (readonly Held[])[],
+  held: readonly Held[],
   hidden: (row: number, col: number) => boolean,
 ): (PasteItem | null)[][] {
   const width = data.right - data.left + 1;
@@ -270,10 +271,11 @@ function placedCells(
     const from = order[at]!;
     if (from === at) continue;
     const by = target - lines[from]!;
-    for (const [cross, source] of held[from]!.entries()) {
-      const { look } = source;
+    const [own, others] = [held[from]!, held[at]!];
+    for (const [cross, source] of own.contents.entries()) {
+      const look = own.looks[cross]!;
       const { value: was } = movable(source);
-      const { look: lookThere, content: there } = held[at]![cross]!;
+      const [lookThere, there] = [others.looks[cross]!, others.contents[cross]!];
       const value: EntryValue =
         was.kind === 'f' ? { ...was, text: translateFormula(was.text, across ? 0 : by, across ? by : 0).text } : was;
       if (look === lookThere && there.why === undefined && sameContent(there.value, value)) continue;

@@ -184,6 +184,10 @@ const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
   });
 });
 
+/** The cache's part of a table made here. */
+export const cacheOf = (rail: RailState, made: SummaryEntry): string | null =>
+  summaryParts(rail).find(({ entry }) => entry === made)?.cache ?? null;
+
 type Texts = { readonly corner: CellPlace; readonly records: ChangedPart; readonly table: ChangedPart };
 
 /** A list may be long, and its records never change, wherever it goes: they are written once, the table where it stands. */

@@ -15,6 +15,7 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf } from '../features/siftswritten.ts';
+import { fillInserted } from '../features/tablerows.ts';
 import { chartsGone, fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
@@ -59,7 +60,7 @@ import type {
 } from '../types.ts';
 import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
-import { aboveTotalsProblem } from './abovetotals.ts';
+import { putTitles, titlesLeft } from './joinedtitles.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import {
   entryBefore,
@@ -74,6 +75,7 @@ import {
 import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
 import { isReached, Reaches, reachOf } from './reaches.ts';
+import { atEdgeProblem } from './tableedges.ts';
 
 /** "So row 5 is left as it is." */
 function leftAs([change, ...more]: readonly LineChange[]): string {
@@ -107,6 +109,8 @@ function shiftLines(
   );
   const problem = shiftCheck(rail, key, changes, { held });
   if (problem) return refuse(problem);
+  const titles = titlesLeft(rail, key, inTurn(changes));
+  if (typeof titles === 'string') return refuse(titles);
   const before = keep(rail);
   const entry = shiftApply(rail, key, changes);
   for (const { id, anchor } of held) {
@@ -114,6 +118,8 @@ function shiftLines(
   }
   let worked: Recalculation | null = null;
   try {
+    const unfilled = fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles);
+    if (unfilled !== null) return refuse(unfilled);
     worked = recalculation(rail);
   } finally {
     // Also after a fault: nothing could be shown or saved with the change standing.
@@ -196,7 +202,7 @@ export function shiftCheck(
       return fixed ? thingInWay(`"${name}"`, fixed.name, place) : null;
     }) ??
     standingProblem(rail, key, places) ??
-    first(places, place => aboveTotalsProblem(rail, key, place)) ??
+    first(places, place => atEdgeProblem(rail, key, place)) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );
 }

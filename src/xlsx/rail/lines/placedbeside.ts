@@ -17,7 +17,7 @@ import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
 import { followed, movedSqref } from '../../write/shiftaround.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
 import { pivotInWay } from '../../write/shiftpivots.ts';
-import { movedItem, withFormulas } from '../../write/shiftrules.ts';
+import { anchoredProblem, movedItem, withFormulas } from '../../write/shiftrules.ts';
 import {
   chartLoses,
   filteredGone,
@@ -43,6 +43,7 @@ import type {
   Placed,
   RailEntry,
   SiftEntry,
+  TableEntry,
   ViewEntry,
 } from '../types.ts';
 import {
@@ -76,11 +77,20 @@ const cornerOf = ({ top, left }: Area): CellPlace => ({ row: top, col: left });
 export const rules: Placed<EntryOf<'rules'>> = {
   areas: entry => entry.rules.flatMap(rule => rule.areas),
   moved: (entry, lines) => {
-    const now = entry.rules.flatMap(rule => ruleAfter(rule, lines) ?? []);
-    const area = lines.here ? areaOrNext(entry.area, lines.change) : entry.area;
-    const stays = now.length === entry.rules.length && now.every((rule, at) => rule === entry.rules[at]);
-    if (stays && area === entry.area) return entry;
-    return { ...entry, rules: now, area, ref: refAfter(entry.ref, entry.area, area) };
+    const { change, here, onSheet } = lines;
+    const now = same(
+      entry.rules,
+      entry.rules.flatMap(rule => ruleAfter(rule, lines) ?? []),
+    );
+    const colours =
+      entry.colours &&
+      same(
+        entry.colours,
+        entry.colours.flatMap(item => movedItem(item, change, onSheet, here) ?? []),
+      );
+    const area = here ? areaOrNext(entry.area, change) : entry.area;
+    if (now === entry.rules && colours === entry.colours && area === entry.area) return entry;
+    return { ...entry, rules: now, colours, area, ref: refAfter(entry.ref, entry.area, area) };
   },
   refuses: (entry, { change, here, onSheet, nameOf }) => {
     for (const { areas, formula1, formula2 } of entry.rules) {
@@ -90,6 +100,10 @@ export const rules: Placed<EntryOf<'rules'>> = {
       if (first && !(holds(formula1) && holds(formula2))) {
         return ruleParts('dropdown', `${nameOf(entry.sheet)}!${areaRef(first)}`);
       }
+    }
+    for (const item of entry.colours ?? []) {
+      const parted = anchoredProblem(item, change, onSheet, here);
+      if (parted) return ruleParts(parted.what, `${nameOf(entry.sheet)}!${parted.sqref}`);
     }
     return null;
   },
@@ -103,9 +117,14 @@ export const rules: Placed<EntryOf<'rules'>> = {
         formula2: read(rule.formula2),
         ...(rule.xml === undefined ? {} : { xml: withFormulas(rule.xml, copy.formulaOf) }),
       })),
+      colours: entry.colours?.map(item => withFormulas(item, copy.formulaOf)) ?? null,
     };
   },
 };
+
+/** The very list where every one of its items is as before. */
+const same = <T>(before: readonly T[], now: readonly T[]): readonly T[] =>
+  now.length === before.length && now.every((one, at) => one === before[at]) ? before : now;
 
 /** The very rule where nothing of it changes; null when none of its cells is left. */
 function ruleAfter(rule: EntryRule, lines: LinesMoved): EntryRule | null {
@@ -144,6 +163,22 @@ export const sift: Placed<SiftEntry> = {
     return gone === undefined ? null : filteredGone(quoted(lines), gone);
   },
   copied: (entry, copy) => ({ ...onCopy(entry, copy), target: entry.target && copy.partOf(entry.target) }),
+};
+
+/** Lines put in and taken out move it as they do the table itself. */
+export const table: Placed<TableEntry> = {
+  areas: entry => [entry.area],
+  moved: (entry, { here, change }) => {
+    if (!here) return entry;
+    const [area, opened] = [entry.area, entry.opened].map(one => areaOrNext(one, change)) as [Area, Area];
+    if (sameArea(area, entry.area) && sameArea(opened, entry.opened)) return entry;
+    return { ...entry, area, opened, ref: refAfter(entry.ref, entry.area, area) };
+  },
+  refuses: (entry, lines) =>
+    lines.here && !lines.change.insert && moveArea(entry.opened, lines.change) === null
+      ? `${quoted(lines)} has a table that took in rows since it was opened, and all the others would go. Save and open the workbook again, then delete them.`
+      : null,
+  copied: (entry, copy) => ({ ...onCopy(entry, copy), target: copy.partOf(entry.target) }),
 };
 
 function siftAfter(entry: SiftEntry, change: LineChange): SiftEntry {

@@ -296,8 +296,15 @@ export const paste: Placed<PasteEntry> = {
   },
   refuses: refusesNothing,
   // Its members go onto a copy by themselves; what a sort leaves written has none.
-  copied: (entry, copy) => (entry.sortState ? onCopy(entry, copy) : null),
+  copied: (entry, copy) => {
+    const { sortState } = entry;
+    return sortState ? { ...onCopy(entry, copy), sortState: noteOnCopy(sortState, copy) } : null;
+  },
 };
+
+/** A table's sort is noted in the copy's own table. */
+const noteOnCopy = (note: SortNote, { partOf }: SheetCopied): SortNote =>
+  note.where === 'sheet' || note.where === 'sift' ? note : { ...note, where: partOf(note.where) };
 
 /** A move of cells knows where they came from, for as long as that is there. */
 function pasteFrom(entry: PasteEntry, { sheet, change }: LinesMoved): PasteEntry {

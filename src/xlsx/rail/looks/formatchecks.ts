@@ -111,7 +111,8 @@ export function stylesProblem(rail: RailState): string | null {
 
 /** The tables and PivotTables where rows and columns put them. */
 export const objectsNow = kept(['frame', 'sheets'], rail => {
-  const { sheets, pkg } = frame(rail).view;
+  const { view, calcView } = frame(rail);
+  const { sheets, pkg } = calcView ?? view;
   const added = addedEntries(rail).map(({ sheet, part }) => ({ index: sheet, part }));
   const { tables, pivots } = objectsOf<SheetKey>({ pkg, sheets: [...sheets, ...added] });
   const made = standing(rail, 'summary').map(entry => ({

@@ -40,8 +40,12 @@ export const mergesNow: (rail: RailState, part: string) => readonly Area[] = kep
   },
 );
 
-/** A block grown over the joined areas it meets, again and again, as Excel's selection grows. */
+/**
+ * A block grown over the joined areas it meets, again and again, as Excel's selection grows. Whole rows and columns do not: a
+ * title over seven columns is no reason to change all of them.
+ */
 export function withMerges(rail: RailState, part: string, block: Area): Area {
+  if (wholeKind(block)) return block;
   const areas = rail.ask.mergesNow(rail, part);
   let grown = block;
   // What is grown over meets no other area than those of the cells just taken in.

@@ -28,7 +28,7 @@ import { openedSheetOf } from '../frame.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
 import { damageProblem } from '../replay/damaged.ts';
-import { readerProblem, runChanged } from '../sheetsindex.ts';
+import { ownRun, readerProblem, runChanged } from '../sheetsindex.ts';
 import { keep, nextId, original, put, putBack, putValues, refuse, standing } from '../state.ts';
 import type { CopiedSheet, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
 import { besideUnwritten, copyBeside, type FreshIds, freshIds, twinTables, uncopiedOn } from './besidecopying.ts';
@@ -57,6 +57,10 @@ export function copySheet(
   const run = runChanged(rail, orderWith(rail, nextKey(rail), after));
   if (run) {
     return refuse(`${run}, and a copy there would join it — its answer would change. Put the copy elsewhere.`);
+  }
+  const own = ownRun(rail, key, targetOf(rail, key).name);
+  if (own) {
+    return refuse(`${own}, and which sheets a copy of it would add up is not known here. Copy the sheet in Excel.`);
   }
   const name = copyName(rail, info.name);
   if (name.length > 31) {

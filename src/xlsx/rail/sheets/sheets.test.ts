@@ -509,3 +509,36 @@ spreadTest('sheets of real workbooks go with what is on them, and come back with
   }
   assert.ok(gone > 0);
 });
+
+test('every tab stays where it is when the one goes that a new sheet was put after', () => {
+  const opened = () => railOf(Object.fromEntries(['A', 'B', 'C', 'D'].map(name => [name, sheet()])));
+  const rail = opened();
+  assert.ok(rail.moveSheet(0, 3).ok);
+  assert.ok(rail.addSheet(0).ok);
+  assert.deepEqual(names(rail), ['B', 'C', 'D', 'A', 'Sheet1']);
+  const deleted = rail.deleteSheet(0);
+  assert.deepEqual(names(rail), ['B', 'C', 'D', 'Sheet1']);
+  assert.ok(rail.addSheet('n1').ok);
+  assert.deepEqual(names(rail), ['B', 'C', 'D', 'Sheet1', 'Sheet2']);
+  rail.undo(idOf(deleted));
+  assert.deepEqual(names(rail), ['B', 'C', 'D', 'A', 'Sheet1', 'Sheet2']);
+
+  // The same where the adding of that one is taken back.
+  const other = opened();
+  const added = other.addSheet(0);
+  assert.ok(other.moveSheet('n1', 4).ok);
+  assert.ok(other.addSheet('n1').ok);
+  assert.deepEqual(names(other), ['A', 'B', 'C', 'D', 'Sheet1', 'Sheet2']);
+  assert.equal(other.undoOrWhy(idOf(added)), null);
+  assert.deepEqual(names(other), ['A', 'B', 'C', 'D', 'Sheet2']);
+});
+
+test('a sheet that ends the run its own formula adds up is not copied: what a copy would add up is not known', () => {
+  const rail = madeRail({ Jan: { B2: 1 }, Feb: { B2: 2 }, Mar: { B2: 3, C2: ['SUM(Jan:Mar!B2)', 6] } });
+  assert.match(
+    String(why(rail.copySheet(2, 2))),
+    /^Mar!C2 adds up the run of sheets Jan:Mar, and which sheets a copy of it would add up is not known/,
+  );
+  assert.ok(rail.copySheet(0, 2).ok);
+  assert.ok(rail.type(1, 2, 2, '5').ok);
+});

@@ -1,11 +1,11 @@
-/** A sheet's entry rules, read back. */
-import { rulesChanged, rulesNow } from '../../rail/features/entryrules.ts';
+/** A sheet's entry rules, and its rules for colours, read back. */
+import { coloursNow, rulesChanged, rulesNow } from '../../rail/features/entryrules.ts';
 import type { RailState } from '../../rail/types.ts';
 import { NUMERIC, rulesOf } from '../../tools/entryrules.ts';
 import type { EntryRule } from '../../tools/types.ts';
 import type { RenameMap } from '../../write/types.ts';
 import { renamedFormula } from '../cells.ts';
-import { refOfArea } from '../text.ts';
+import { cutOut, elementsOf, formulaTexts, refOfArea, SHEET_FORMULAS } from '../text.ts';
 import type { ReadBack } from '../types.ts';
 
 /** What a rule says of its cells, but for its formulas. */
@@ -25,9 +25,17 @@ const boundsOf = ({ type, operator, formula1, formula2 }: EntryRule): readonly s
   (NUMERIC.has(type) && /between/i.test(operator) && formula2) || '',
 ];
 
+/** Rules in the order that a sheet has them: those that Excel keeps in the extension come last. */
+const extensionLast = <Rule>(rules: readonly Rule[], isLater: (rule: Rule) => boolean): readonly Rule[] => [
+  ...rules.filter(rule => !isLater(rule)),
+  ...rules.filter(isLater),
+];
+
 function* ruleProblems(rail: RailState, part: string, now: string, map: RenameMap): Generator<string> {
-  const wanted = rulesNow(rail, part).filter(rule => !rule.ext && (rule.areas.length > 0 || rule.unchanged));
-  const got = rulesOf(now).filter(rule => !rule.ext);
+  const wanted = extensionLast(rulesNow(rail, part), ({ ext }) => ext).filter(
+    rule => rule.ext || rule.areas.length > 0 || rule.unchanged,
+  );
+  const got = rulesOf(now);
   if (got.length !== wanted.length) {
     yield `it has ${got.length} entry rules, and should have ${wanted.length}`;
     return;
@@ -41,13 +49,39 @@ function* ruleProblems(rail: RailState, part: string, now: string, map: RenameMa
   }
 }
 
+/** A rule's markup, and its formulas. */
+function colourSays(item: string): { readonly text: string; readonly formulas: readonly string[] } {
+  const formulas = formulaTexts(item, SHEET_FORMULAS);
+  return {
+    text: cutOut(
+      item,
+      formulas.map(({ start, end }) => [start, end]),
+    ),
+    formulas: formulas.map(({ text }) => text),
+  };
+}
+
+function* colourProblems(rail: RailState, part: string, now: string, map: RenameMap): Generator<string> {
+  const isLater = (item: string): boolean => !/^[^>]*\ssqref\s*=/.test(item);
+  const wanted = extensionLast(coloursNow(rail, part), isLater).map(colourSays);
+  const got = elementsOf(now, 'conditionalFormatting').map(({ text }) => colourSays(text));
+  const same = (one: ReturnType<typeof colourSays>, meant: ReturnType<typeof colourSays> | undefined): boolean =>
+    one.text === meant?.text && one.formulas.every((formula, at) => renamedFormula(meant.formulas[at]!, formula, map));
+  if (got.length !== wanted.length || !got.every((one, at) => same(one, wanted[at]))) {
+    yield 'its rules for colours are not the ones that stand';
+  }
+}
+
 export const entryRulesReadBack: ReadBack = {
   kinds: ['rules'],
   sheet: ({ rail, map }, { name }, part) =>
     rulesChanged(rail, part)
       ? {
           cuts: { ruled: true },
-          problems: (_was, now) => [...ruleProblems(rail, part, now, map)].map(phrase => `${name}: ${phrase}`),
+          problems: (_was, now) =>
+            [...ruleProblems(rail, part, now, map), ...colourProblems(rail, part, now, map)].map(
+              phrase => `${name}: ${phrase}`,
+            ),
         }
       : null,
 };

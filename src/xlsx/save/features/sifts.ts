@@ -1,5 +1,5 @@
 import { noteInSift, siftNames, siftOf, siftPlan, sortNoteOf } from '../../rail/features/siftswritten.ts';
-import { stands } from '../../rail/state.ts';
+import { standing, stands } from '../../rail/state.ts';
 import type { RailState } from '../../rail/types.ts';
 import { bothCorners } from '../../read/areas.ts';
 import { attr, decodeText, findTag, findTags } from '../../read/tags.ts';
@@ -172,9 +172,17 @@ const lessSifted =
     );
   };
 
-/** The tables that a sift or a sort writes, with their sheets that still stand. */
-const tablesWritten = ({ rail, gone }: BookCheck): readonly (readonly [part: string, sheet: string])[] =>
-  [...siftPlan(rail).tables].filter(([part]) => !gone.has(part));
+/** The tables that a sift or a sort stands on, with the sheets of these that still stand. */
+function tablesWritten({ rail, gone }: BookCheck): readonly (readonly [part: string, sheet: string])[] {
+  const sifted = standing(rail, 'sift').map(({ part, target }) => [target, part] as const);
+  const sorted = standing(rail, 'paste').map(({ part, sortState }) => [sortState?.where ?? null, part] as const);
+  const tables = new Map<string, readonly [part: string, sheet: string]>();
+  for (const [table, sheet] of [...sifted, ...sorted]) {
+    const isTable = table !== null && table !== 'sheet' && table !== 'sift';
+    if (isTable && !gone.has(table)) tables.set(`${table}|${sheet}`, [table, sheet]);
+  }
+  return [...tables.values()];
+}
 
 function* tableProblems(check: BookCheck, part: string, sheet: string): Generator<string> {
   const { rail, after } = check;

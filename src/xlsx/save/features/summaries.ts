@@ -2,12 +2,13 @@
  * Summary tables read back: each on its sheet as it was laid out, its cache of the very list it was made of, and the caches
  * of the workbook's own PivotTables as they were.
  */
+import { refreshedCaches } from '../../rail/features/oldersummaries.ts';
 import { pivotCachesOfFile } from '../../rail/features/summaries.ts';
 import { standing, standsOn } from '../../rail/state.ts';
 import type { SummaryEntry } from '../../rail/types.ts';
 import { cellsOf, scanSheet } from '../../read/sheet.ts';
 import { textIn } from '../../read/strings.ts';
-import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
+import { attr, findTag, findTags, flagAttr, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import { readRels, relatedPart, relsFor, resolveTarget } from '../../read/workbook.ts';
 import { areaOfTable } from '../../things/summary.ts';
 import { mentions } from '../claims.ts';
@@ -174,3 +175,24 @@ export const summariesReadBack: ReadBack = {
     ];
   },
 };
+
+// ---- Lists that changed -----------------------------------------------------------------------------------------------------
+
+/** The file's own caches that Excel is asked to refresh differ in that alone. */
+export const refreshedReadBack: ReadBack = {
+  kinds: [],
+  claims: ({ rail, opened, gone }) => {
+    const parts = refreshedCaches(rail).filter(part => opened.has(part) && !gone.has(part));
+    const strips = new Map(parts.map(part => [part, withoutRefresh] as const));
+    return parts.length === 0 ? null : { words: 'that it is to be refreshed', strips };
+  },
+  book: ({ rail, after }) =>
+    refreshedCaches(rail).flatMap(part =>
+      after.has(part) && !flagAttr(findTag(after.text(part), 'pivotCacheDefinition'), 'refreshOnLoad')
+        ? [`${part} is older than its list, and does not say that it is to be refreshed`]
+        : [],
+    ),
+};
+
+const withoutRefresh = (text: string): string =>
+  text.replace(/(<(?:\w+:)?pivotCacheDefinition\b[^>]*?) refreshOnLoad="[^"]*"/, '$1');

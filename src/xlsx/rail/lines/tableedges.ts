@@ -1,6 +1,7 @@
 /**
- * Rows put in right above a table's totals belong to the table, and what names the table's column reads them. Of what reads
- * the same cells by their addresses only Excel knows whether it takes the new rows in, so it refuses them.
+ * Rows put in right above a table's totals, or right under its headings, belong to the table, and what names the table's column
+ * reads them. Of what reads the same cells by their addresses only Excel knows whether it takes the new rows in, so it refuses
+ * them.
  */
 import { parseFormula } from '../../formula/references.ts';
 import type { FormulaScan } from '../../formula/types.ts';
@@ -18,34 +19,38 @@ import { formulasTyped, inOrder } from '../state.ts';
 import type { LineChange, RailState, SheetKey } from '../types.ts';
 import { sheetRef } from '../words.ts';
 
-/** The table that rows put in at a place are the last of; null for none. */
-const tableAbove = (rail: RailState, part: string, { axis, at, insert }: LineChange): TablePlace | null =>
-  (axis === 'row' && insert && tablesOn(rail, part).find(one => one.totals > 0 && lessTotals(one).bottom + 1 === at)) ||
-  null;
-
-/** Why rows cannot be put in right above a table's totals, or null. */
-export function aboveTotalsProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
-  const table = tableAbove(rail, targetOf(rail, key).part, change);
-  if (table === null) return null;
+/** A table's rows between its headings and its totals. */
+const bodyOf = (table: TablePlace): Area => {
   const body = lessTotals(table);
-  const reader = readerOf(rail, key, { ...body, top: body.top + (table.header ? 1 : 0) });
-  return (
-    reader &&
-    `The table "${table.name}" is in the way (${areaText(table.area)}). ${startUpper(reader)} reads its rows by their cells, and rows right above its totals would be left out. Insert them further up.`
-  );
+  return { ...body, top: body.top + (table.header ? 1 : 0) };
+};
+
+/** Why rows cannot be put in at the end of a table's rows, or at their head, or null. */
+export function atEdgeProblem(rail: RailState, key: SheetKey, { axis, at, insert }: LineChange): string | null {
+  if (axis !== 'row' || !insert) return null;
+  for (const table of tablesOn(rail, targetOf(rail, key).part)) {
+    const body = bodyOf(table);
+    const isLast = table.totals > 0 && body.bottom + 1 === at;
+    const isFirst = table.header && body.top === at && body.bottom > body.top;
+    const reader = isLast || isFirst ? readerOf(rail, key, body, isLast) : null;
+    if (reader === null) continue;
+    const [where, instead] = isLast ? ['right above its totals', 'up'] : ['right under its headings', 'down'];
+    return `The table "${table.name}" is in the way (${areaText(table.area)}). ${startUpper(reader)} reads its rows by their cells, and rows ${where} would be left out. Insert them further ${instead}.`;
+  }
+  return null;
 }
 
-/** What names all rows of a table by their cells, in words. */
-function readerOf(rail: RailState, key: SheetKey, body: Area): string | null {
+/** What names all rows of a table by their cells and ends with them, or begins, in words. */
+function readerOf(rail: RailState, key: SheetKey, body: Area, ends: boolean): string | null {
   const here = ownOrNaming(targetOf(rail, key).name);
   /** `by`: how far a formula stands from the cell whose text it shares. */
   const names = ({ refs }: FormulaScan, on: SheetKey | null, by: CellPlace = { row: 0, col: 0 }): boolean =>
     refs.some(({ kind, sheet, external, abs, top, left, bottom, right }) => {
       if (kind !== 'area' || external || !here(sheet) || (sheet === null && on !== key)) return false;
       const [down, across] = [(fixed: boolean) => (fixed ? 0 : by.row), (fixed: boolean) => (fixed ? 0 : by.col)];
+      const [first, last] = [top + down(abs.top), bottom + down(abs.bottom)];
       return (
-        bottom + down(abs.bottom) === body.bottom &&
-        top + down(abs.top) <= body.top &&
+        (ends ? last === body.bottom && first <= body.top : first === body.top && last >= body.bottom) &&
         left + across(abs.left) <= body.right &&
         right + across(abs.right) >= body.left
       );

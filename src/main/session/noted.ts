@@ -1,0 +1,81 @@
+/** What a change leaves as it was, and a person would otherwise find out too late: one sentence for the foot of the window. */
+import { parseFormula } from '../../xlsx/formula/references.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import { areaText, holds } from '../../xlsx/read/areas.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import { cellRef } from '../../xlsx/read/view.ts';
+import type { ChangeName } from './calls.ts';
+import { keyAt, railOf } from './steps.ts';
+import type { Made, Refusal, SessionState, SheetKey } from './types.ts';
+
+/** Another order of the same records comes to the same totals. */
+const ORDERS: ReadonlySet<ChangeName> = new Set<ChangeName>(['sort', 'quickSort']);
+
+export function withNote<Answer extends Made | Refusal>(
+  session: SessionState,
+  name: ChangeName,
+  given: readonly unknown[],
+  change: () => Answer,
+): Answer {
+  const before = new Set(session.rail?.olderSummaries().map(({ of }) => of));
+  const answer = change();
+  if (!answer.ok || answer.noted !== undefined || ORDERS.has(name)) return answer;
+  const noted = uncounted(session, name, given) ?? olderSaid(session, before);
+  return noted === null ? answer : { ...answer, noted };
+}
+
+/** Where among its arguments a change names the cells that it writes into. */
+const WRITES: ReadonlyMap<ChangeName, number> = new Map<ChangeName, number>([
+  ['type', 1],
+  ['paste', 1],
+  ['fill', 1],
+  ['autofill', 2],
+]);
+
+/** A total stands no further under the last record than this. */
+const MOST_UNDER = 12;
+
+/** Said of a total right under new figures that adds up only the ones above them; null where there is none. */
+function uncounted(session: SessionState, name: ChangeName, given: readonly unknown[]): string | null {
+  const at = WRITES.get(name);
+  const key = at === undefined ? null : keyAt(session, given[0]);
+  const area = parseRange(String(given[at ?? 0]).toUpperCase());
+  if (key === null || area === null || area.right - area.left > MOST_UNDER) return null;
+  const rail = railOf(session);
+  for (let col = area.left; col <= area.right; col++) {
+    const held = rail.contentAt(key, area.bottom, col);
+    if (held.shown.kind !== 'n') continue;
+    const total = totalUnder(rail, key, area.bottom, col);
+    if (total) return `The total in ${total.ref} does not count ${cellRef(area.bottom, col)}: it reads ${total.reads}.`;
+  }
+  return null;
+}
+
+/** The next filled cell under one, where it is a formula that reads the cells over that and ends before it. */
+function totalUnder(rail: Rail, key: SheetKey, row: number, col: number): { ref: string; reads: string } | null {
+  for (let under = row + 1; under <= row + MOST_UNDER; under++) {
+    const held = rail.contentAt(key, under, col);
+    if (held.why === undefined && held.value.kind === 'blank') continue;
+    if (held.why !== undefined || held.value.kind !== 'f') return null;
+    const { refs } = parseFormula(held.value.text);
+    const reads = refs.find(
+      ({ sheet, kind, top, bottom, left, right }) =>
+        sheet === null && kind === 'area' && left <= col && right >= col && top < bottom && bottom < row,
+    );
+    const counts = refs.some(one => one.sheet === null && holds(one, row, col));
+    const isNear = reads !== undefined && reads.bottom >= row - MOST_UNDER;
+    return isNear && !counts ? { ref: cellRef(under, col), reads: areaText(reads) } : null;
+  }
+  return null;
+}
+
+/** Said once, as a table begins to be older than its list. */
+function olderSaid(session: SessionState, before: ReadonlySet<unknown>): string | null {
+  const [first, ...others] = session.rail?.olderSummaries().filter(({ of }) => !before.has(of)) ?? [];
+  if (!first) return null;
+  const refreshed = 'Excel refreshes it as it opens the saved workbook.';
+  const on = session.prep.book.sheets.find(({ key }) => key === first.sheet)?.name;
+  return others.length === 0 && on !== undefined
+    ? `The summary table on "${on}" is older than its list now. ${refreshed}`
+    : `Summary tables are older than this list now. ${refreshed.replace('it', 'them')}`;
+}

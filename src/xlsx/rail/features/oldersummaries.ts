@@ -1,0 +1,143 @@
+/**
+ * Summary tables whose list changed after they were last worked out. Excel alone works them out: what a save writes asks it to
+ * as it opens the workbook, for tables made here as for those that the file came with.
+ */
+import { parseRange } from '../../read/sheet.ts';
+import { attr, findTag, flagAttr, prefixedAttr } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { readRels } from '../../read/workbook.ts';
+import { tagWithAttr } from '../../write/splice.ts';
+import { inArea } from '../areas.ts';
+import { originalValue } from '../cells/typing.ts';
+import { contentAt } from '../contents.ts';
+import { baseOf, cellOf, openedView } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { objectsNow } from '../looks/formatchecks.ts';
+import { recalculated } from '../recalc.ts';
+import { hasNow, madeOf, putText, textNow } from '../replay/replayparts.ts';
+import { inOrder, kept, original, standing } from '../state.ts';
+import type { CellValue, RailFeature, RailState, SheetKey, SummaryEntry } from '../types.ts';
+import { cacheOf, pivotCachesOfFile } from './summaries.ts';
+
+type Source = {
+  /** The table's cache in the file; the entry of a table made here. */
+  readonly of: string | SummaryEntry;
+  readonly sheet: SheetKey;
+  readonly area: Area;
+  /** What a cell of the list held when the table was worked out. */
+  readonly held: (row: number, col: number) => CellValue['v'];
+  /** Whether the list has more or fewer records now. */
+  readonly resized: boolean;
+};
+
+function sourceMade(entry: SummaryEntry): Source | null {
+  const { sheet, ref, fields } = entry.list;
+  const area = parseRange(ref);
+  if (area === null) return null;
+  const { top, left, bottom, right } = area;
+  const held = (row: number, col: number): CellValue['v'] => {
+    const field = fields[col - left];
+    return (row === top ? field?.name : field?.values[row - top - 1]) ?? null;
+  };
+  const resized = fields.length !== right - left + 1 || fields[0]?.values.length !== bottom - top;
+  return { of: entry, sheet, area, held, resized };
+}
+
+/** The list of a PivotTable of the file: cells that it names, or a table. Other workbooks' lists do not change here. */
+function sourceOfFile(rail: RailState, part: string | null): Source | null {
+  const text = part === null ? null : baseOf(rail, part);
+  const source = text ? findTag(text, 'worksheetSource') : null;
+  if (part === null || source === null || prefixedAttr(source, 'id') !== null) return null;
+  const named = (attr(source, 'name') ?? '').toLowerCase();
+  const table = named ? objectsNow(rail).tables.find(one => one.displayName.toLowerCase() === named) : undefined;
+  const on = (attr(source, 'sheet') ?? '').toLowerCase();
+  const sheet = table?.sheet ?? rail.book.sheets.find(({ name }) => name.toLowerCase() === on)?.index;
+  const area = table?.area ?? parseRange(attr(source, 'ref'));
+  const sheetPart = sheet === undefined ? null : sheetInfo(rail, sheet)?.part;
+  if (sheet === undefined || area === null || !sheetPart) return null;
+  const held = (row: number, col: number): CellValue['v'] => {
+    const { cell } = cellOf(rail, sheetPart, row, col);
+    return cell ? originalValue(rail, sheetPart, cell).v : null;
+  };
+  const opened = table
+    ? attr(findTag(original(rail, table.part).text, 'table'), 'ref')
+    : attr(findTag(original(rail, part).text, 'worksheetSource'), 'ref');
+  const was = parseRange(opened);
+  return { of: part, sheet, area, held, resized: was !== null && was.bottom - was.top !== area.bottom - area.top };
+}
+
+function hasChanged(rail: RailState, { sheet, area, held, resized }: Source): boolean {
+  if (resized) return true;
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) return false;
+  const differs = (row: number, col: number): boolean =>
+    inArea({ row, col }, area) && (contentAt(rail, sheet, row, col).shown.v ?? null) !== held(row, col);
+  for (const { part: on, row, col } of inOrder(rail, 'value')) if (on === part && differs(row, col)) return true;
+  for (const { part: on, row, col } of rail.ask.clearedNow(rail).values()) {
+    if (on === part && differs(row, col)) return true;
+  }
+  return recalculated(rail).some(one => one.part === part && differs(one.row, one.col));
+}
+
+/** The parts of the file's caches, and the entries of tables made here, whose lists hold something else now. */
+const olderSummaries = kept<ReadonlySet<string | SummaryEntry>>(['values', 'frame', 'sheets', 'rest'], rail => {
+  if (rail.entries.size === 0) return NONE;
+  const sources = [
+    ...pivotCachesOfFile(rail).flatMap(({ part }) => sourceOfFile(rail, part) ?? []),
+    ...standing(rail, 'summary').flatMap(entry => sourceMade(entry) ?? []),
+  ];
+  return new Set(sources.flatMap(source => (hasChanged(rail, source) ? source.of : [])));
+});
+
+const NONE: ReadonlySet<string | SummaryEntry> = new Set();
+
+/** The caches that a save asks Excel to refresh, by their parts. */
+export const refreshedCaches = (rail: RailState): readonly string[] =>
+  [...olderSummaries(rail)].flatMap(one => {
+    const part = typeof one === 'string' ? one : cacheOf(rail, one);
+    return part !== null && (typeof one !== 'string' || original(rail, part).roundTrips) ? part : [];
+  });
+
+const REFRESHES = 'refreshOnLoad';
+
+function refreshing(text: string): string {
+  const tag = findTag(text, 'pivotCacheDefinition');
+  if (tag === null || flagAttr(tag, REFRESHES)) return text;
+  const own = tagWithAttr(text.slice(tag.start, tag.end), REFRESHES, '1', []);
+  return text.slice(0, tag.start) + own + text.slice(tag.end);
+}
+
+export const olderSummariesFeature: RailFeature = {
+  steps: {
+    summaries: (rail, replay) => {
+      for (const part of refreshedCaches(rail)) {
+        if (!hasNow(rail, replay, part)) continue;
+        const before = textNow(rail, replay, part);
+        putText(
+          rail,
+          replay,
+          part,
+          madeOf(rail, part, before, REFRESHES, () => refreshing(before)),
+        );
+      }
+    },
+  },
+};
+
+export const olderSummariesMembers = (rail: RailState) => ({
+  /** What tells the tables that are older than their lists apart, and the sheet of one of them. */
+  olderSummaries: () =>
+    [...olderSummaries(rail)].map(one => {
+      return { of: typeof one === 'string' ? one : one.id, sheet: sheetOfTable(rail, one) };
+    }),
+});
+
+/** The sheet that a cache's first table stands on. */
+function sheetOfTable(rail: RailState, of: string | SummaryEntry): SheetKey | null {
+  if (typeof of !== 'string') return of.sheet;
+  const { pkg } = openedView(rail);
+  const on = objectsNow(rail).pivots.find(
+    one => 'part' in one && [...readRels(pkg, one.part).values()].some(({ target }) => target === of),
+  );
+  return on?.sheet ?? null;
+}

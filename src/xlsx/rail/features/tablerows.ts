@@ -1,0 +1,239 @@
+/**
+ * Tables that take in rows, as in Excel: those typed or pasted right under them, and those put in among theirs. New rows get
+ * the formulas that a column has for all of them, and look like the records beside them.
+ */
+import type { Today } from '../../numbers/types.ts';
+import { attr, findTag } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { columnFormulas, withTableArea } from '../../tools/tablerows.ts';
+import type { TablePlace } from '../../tools/types.ts';
+import { translateFormula } from '../../write/refshift.ts';
+import { areaRef, oneCell } from '../areas.ts';
+import { CellChecks } from '../cells/cellchecks.ts';
+import { allOrNothing, Members, type Pasted, saysNothing, sheetOfCellsProblem } from '../cells/paste.ts';
+import { contentAt, lookOf } from '../contents.ts';
+import { base } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { keyOfNeed } from '../looks/looks.ts';
+import { tableReaders } from '../namereaders.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
+import { entryAt, nextId, original, put, refuse, standing } from '../state.ts';
+import type {
+  EntryValue,
+  PasteEntry,
+  RailFeature,
+  RailState,
+  Refusal,
+  SheetKey,
+  ShiftEntry,
+  StyleNeed,
+  TableEntry,
+} from '../types.ts';
+import { newestFirst } from '../words.ts';
+import { copyRules } from './rulecopies.ts';
+import { tablesOn } from './siftedrows.ts';
+import { siftOf } from './siftswritten.ts';
+
+// ---- The table as formulas read it --------------------------------------------------------------------------------------------
+
+function tablesGrown(
+  rail: RailState,
+  textOf: (part: string) => string | null,
+): ReturnType<RailState['ask']['tablesGrown']> {
+  const texts = new Map<string, string>();
+  const readers = standing(rail, 'table').flatMap(({ target, area }) => {
+    const text = textOf(target);
+    if (text === null) return [];
+    texts.set(target, withTableArea(text, area));
+    const tag = findTag(text, 'table');
+    return tableReaders(rail, attr(tag, 'displayName') ?? attr(tag, 'name') ?? '');
+  });
+  return { texts, readers };
+}
+
+// ---- What new rows hold -------------------------------------------------------------------------------------------------------
+
+/** What a column of a table has in each of its rows; null for nothing. `row` is one of them. */
+function columnValue(rail: RailState, { part, area, header }: TablePlace, row: number, col: number): EntryValue | null {
+  const own = columnFormulas(base(rail, part)).find(({ at }) => at === col - area.left);
+  if (!own) return null;
+  const text = translateFormula(own.text, row - area.top - (header ? 1 : 0), 0).text;
+  return own.array ? { kind: 'f', text, block: oneCell(row, col) } : { kind: 'f', text, plain: true };
+}
+
+/** The look that a new cell has beside a record's. What was typed keeps the number format that it brought. */
+function lookBeside(own: StyleNeed, beside: StyleNeed): StyleNeed | null {
+  const { numFmtId, ...rest } = own;
+  if (own.base !== 0 || !saysNothing(rest)) return null;
+  return numFmtId === null || (beside.numFmtId ?? 0) !== 0 || beside.base !== 0 ? beside : { ...beside, numFmtId };
+}
+
+type NewRows = {
+  readonly top: number;
+  readonly bottom: number;
+  /** The record that they look like. */
+  readonly like: number;
+  /** They hold nothing yet, and have the looks of whatever stands above them. */
+  readonly empty: boolean;
+};
+
+/**
+ * Gathers what the new rows of a table are given besides what they hold, as members of a change: formulas where they hold
+ * nothing, and the looks of a record. Answers why one cannot be, or null.
+ */
+function fillRows(
+  rail: RailState,
+  sheet: SheetKey,
+  members: Members,
+  table: TablePlace,
+  rows: NewRows,
+  today: Today | null,
+): string | null {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const { left, right } = table.area;
+  const checks = new CellChecks(rail, sheet, { left, right, top: rows.top, bottom: rows.bottom });
+  for (let row = rows.top; row <= rows.bottom; row++) {
+    for (let col = left; col <= right; col++) {
+      const held = contentAt(rail, sheet, row, col);
+      const [own, beside] = [row, rows.like].map(one => lookOf(rail, sheet, one, col)) as [StyleNeed, StyleNeed];
+      const same = keyOfNeed(own) === keyOfNeed(beside);
+      const look = same ? null : rows.empty ? beside : lookBeside(own, beside);
+      const isEmpty = held.why === undefined && held.value.kind === 'blank';
+      const value = isEmpty ? columnValue(rail, table, row, col) : null;
+      if (value === null) {
+        if (look) members.look(sheet, part, row, col, look);
+        continue;
+      }
+      const made = checks.entry(row, col, { copied: value, today });
+      if (!made.ok) return made.why;
+      members.value(made, look);
+    }
+  }
+  return checks.reached();
+}
+
+/**
+ * Fills the rows that a change of lines just put in among a table's, as members of that change. Answers why they cannot be
+ * filled, or null.
+ */
+export function fillInserted(
+  rail: RailState,
+  sheet: SheetKey,
+  { id, part, axis, insert, places, at, count }: ShiftEntry,
+) {
+  if (axis !== 'row' || !insert) return null;
+  const members = new Members(rail, id);
+
+  const first: (readonly [table: Area, rows: NewRows])[] = [];
+  let before = 0;
+  for (const place of (places ?? [{ at, count }]).toSorted((a, b) => a.at - b.at)) {
+    const [top, bottom] = [place.at + before, place.at + before + place.count - 1];
+    before += place.count;
+    const table = tablesOn(rail, part).find(one => top > one.area.top && bottom < one.area.bottom);
+    if (!table) continue;
+    const isFirst = top === table.area.top + (table.header ? 1 : 0);
+    const rows = { top, bottom, like: isFirst ? bottom + 1 : top - 1, empty: isFirst };
+    const why = fillRows(rail, sheet, members, table, rows, null);
+    if (why !== null) return why;
+    if (isFirst) first.push([table.area, rows]);
+  }
+  members.put();
+  // Elsewhere the rules of the rows around them grow.
+  for (const [area, rows] of first) goOnRules(rail, sheet, area, rows, id);
+  return null;
+}
+
+// ---- Rows under a table ---------------------------------------------------------------------------------------------------------
+
+/** Has a table take in the rows under it down to one. What they hold was put there before, and stays when this is taken back. */
+function takeRows(
+  rail: RailState,
+  sheet: SheetKey,
+  target: string,
+  bottom: number,
+  { today = null }: { readonly today?: Today | null } = {},
+): Pasted | Refusal {
+  const problem = sheetOfCellsProblem(rail, sheet, 'its tables take in no rows');
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const table = tablesOn(rail, part).find(one => one.part === target);
+  if (!table || table.totals > 0 || bottom <= table.area.bottom) return refuse('That table takes in no rows there.');
+  if (!original(rail, target).roundTrips) {
+    return refuse('It is stored in a way this app cannot write back exactly as it was.');
+  }
+  const locked = rail.ask.lockStops(rail, sheet, 'insert-rows', null);
+  if (locked) return refuse(locked);
+  const area = { ...table.area, bottom };
+  const rows = { ...area, top: table.area.bottom + 1 };
+  const group = nextId(rail);
+  const members = new Members(rail, group);
+  const newRows = { ...rows, like: table.area.bottom, empty: false };
+  const why = fillRows(rail, sheet, members, { ...table, area }, newRows, today);
+  if (why) return refuse(why);
+  const common = { sheet, part, group, ref: areaRef(area) } as const;
+  const leader: PasteEntry = {
+    id: group,
+    kind: 'paste',
+    sheet,
+    part,
+    area: rows,
+    ref: areaRef(rows),
+    how: 'table-rows',
+  };
+  return allOrNothing(
+    rail,
+    leader,
+    () => {
+      const opened = entryAt(rail, 'table', `tb:${target}`)?.opened ?? table.area;
+      put(rail, { ...common, id: nextId(rail), kind: 'table', target, area, opened });
+      const sift = siftOf(rail, part, target);
+      if (sift) put(rail, { ...sift, ...common, under: undefined, id: nextId(rail), area });
+      members.put();
+      goOnRules(rail, sheet, area, newRows, group);
+    },
+    { heights: true, left: 'So the table ends above.' },
+  );
+}
+
+/** The rules of a record, those for colours among them, go on in new rows. */
+function goOnRules(
+  rail: RailState,
+  sheet: SheetKey,
+  { left, right }: Area,
+  { top, bottom, like }: NewRows,
+  group: number,
+) {
+  const copies = [{ from: { left, right, top: like, bottom: like }, to: { left, right, top, bottom } }];
+  copyRules(rail, sheet, { from: sheet, copies }, group);
+}
+
+/** A table that took in more since would have a gap. */
+function rowsBackProblem(rail: RailState, { id, how, sheet }: PasteEntry): string | null {
+  if (how !== 'table-rows') return null;
+  const own = (entry: TableEntry | null): boolean => entry?.group === id;
+  const covered = standing(rail, 'table').some(top => !own(top) && liesOver(top, own));
+  return covered ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
+}
+
+function liesOver({ under }: TableEntry, is: (entry: TableEntry) => boolean): boolean {
+  for (let one = under; one; one = one.under) if (one.kind === 'table' && is(one)) return true;
+  return false;
+}
+
+export const tableRowsFeature: RailFeature = {
+  answers: { tablesGrown },
+  undoProblem: { paste: rowsBackProblem },
+  steps: {
+    tables: (rail, replay) => {
+      for (const { target, part, area } of standing(rail, 'table')) {
+        if (replay.gone.has(target) || replay.gone.has(part)) continue;
+        putText(rail, replay, target, withTableArea(textNow(rail, replay, target), area));
+      }
+    },
+  },
+};
+
+export const tableRowsMembers = (rail: RailState) => ({
+  takeRows: (sheet: SheetKey, target: string, bottom: number, options?: { readonly today?: Today | null }) =>
+    takeRows(rail, sheet, target, bottom, options),
+});

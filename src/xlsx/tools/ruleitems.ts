@@ -1,0 +1,88 @@
+/**
+ * Rules as their own markup, where a sheet keeps them: those for colours among the elements after its cells, and what Excel
+ * keeps of both sorts in the extension list.
+ */
+import { attr, findTag, findTags, findTagsAmong, numberAttr } from '../read/tags.ts';
+import type { Area, Splice } from '../read/types.ts';
+import { closeOf, endOf } from '../write/elements.ts';
+import { topLevel, withElement } from '../write/sheetxml.ts';
+import { anchoredItem, areasOf } from '../write/shiftrules.ts';
+import { applySplices, tagWithAttr } from '../write/splice.ts';
+
+type ItemName = 'conditionalFormatting' | 'dataValidation';
+
+/** The rules for colours that stand from a place after the cells on, the sheet's own before those of the extension. */
+export const colourItems = (text: string, from: number): readonly string[] =>
+  findTagsAmong(text, COLOURS, from).map(tag => text.slice(tag.start, endOf(text, tag)));
+
+const COLOURS: ReadonlySet<string> = new Set(['conditionalFormatting']);
+
+/** One that the extension keeps names its cells in an element. */
+export const isLater = (item: string): boolean => attr(findTag(item, 'conditionalFormatting'), 'sqref') === null;
+
+const heldBy = (item: string): ReturnType<typeof anchoredItem> => {
+  const tag = findTag(item, 'conditionalFormatting');
+  return tag && anchoredItem(item, tag);
+};
+
+/** The cells that a rule for colours lies on. */
+export const areasOfItem = (item: string): readonly Area[] => areasOf(heldBy(item)?.sqref.text ?? '');
+
+export const formulasOfItem = (item: string): readonly string[] => heldBy(item)?.formulas.map(({ text }) => text) ?? [];
+
+const PRIORITY = /(<[\w:]*cfRule\b[^>]*?\spriority=)(["'])\d+\2/g;
+
+/** What it says, wherever it stands among the others. */
+export const sansPriority = (item: string): string => item.replace(PRIORITY, '$1$2$2');
+
+/** The same for a sheet that has others, which come first. The extension's finer settings stay with the sheet it is from. */
+export function newItem(item: string, others: readonly string[]): string {
+  let last = 0;
+  for (const other of others) {
+    for (const rule of findTags(other, 'cfRule')) last = Math.max(last, numberAttr(rule, 'priority') ?? 0);
+  }
+  const own = findTags(item, 'extLst').map(tag => ({ at: tag.start, end: endOf(item, tag), insert: '' }));
+  return applySplices(item, own, 'rule').replace(PRIORITY, (_, before, quote) => `${before}${quote}${++last}${quote}`);
+}
+
+/** The sheet with these rules for colours in place of its own. */
+export function withColours(around: string, items: readonly string[]): string {
+  const own = topLevel(around).filter(({ local }) => local === 'conditionalFormatting');
+  const [first, second, last] = [own[0], own[1], own.at(-1)];
+  // They stand apart as they did.
+  const gap = first && second ? around.slice(first.end, second.start) : '';
+  const made = items.filter(item => !isLater(item)).join(gap);
+  const text =
+    first && last
+      ? applySplices(around, [{ at: first.start, end: last.end, insert: made }], 'rule')
+      : withElement(around, 'conditionalFormatting', made === '' ? null : made);
+  return withLaterItems(text, 'conditionalFormatting', items.filter(isLater));
+}
+
+/** The same of the rules that the extension keeps. Excel writes no empty list, so an extension left empty goes. */
+export function withLaterItems(around: string, local: ItemName, items: readonly string[]): string {
+  const lists = topLevel(around).find(one => one.local === 'extLst');
+  if (!lists) return around;
+  const extensions = findTags(around, 'ext', lists.tag.end, lists.end);
+  const splices: Splice[] = [];
+  let made = items.join('');
+  let gone = 0;
+  for (const ext of extensions) {
+    const end = endOf(around, ext);
+    const list = findTag(around, `${local}s`, ext.end, end);
+    const close = list && closeOf(around, list);
+    if (!list || !close) continue;
+    if (made === '') {
+      gone++;
+      splices.push({ at: ext.start, end, insert: '' });
+      continue;
+    }
+    const head = around.slice(list.start, list.end);
+    const counted = list.attrs.has('count') ? tagWithAttr(head, 'count', String(items.length), []) : head;
+    splices.push({ at: list.start, end: list.end, insert: counted }, { at: list.end, end: close.at, insert: made });
+    made = '';
+  }
+  if (gone > 0 && gone === extensions.length)
+    return applySplices(around, [{ at: lists.start, end: lists.end, insert: '' }], 'rule');
+  return applySplices(around, splices, 'rule');
+}
