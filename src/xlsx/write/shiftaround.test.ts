@@ -121,6 +121,8 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
       '<pane ySplit="3" topLeftCell="A10" state="frozen"/>',
     ],
     ['<selection activeCell="B5" sqref="B5:C5"/>', rows(5, 1, false), '<selection activeCell="B5" sqref="B5"/>'],
+    ['<selection sqref="A1:H1"/>', rows(1, 1), '<selection activeCell="A2" sqref="A2:H2"/>'],
+    ['<selection sqref="A1:H1"/>', rows(2, 1), '<selection sqref="A1:H1"/>'],
     ['<cols><col min="2" max="2" width="9"/></cols>', cols(2, 1, false), ''],
     ['<cols/>', cols(2, 1), ''],
     [

@@ -104,9 +104,15 @@ function topLeftSplices(text: string, tag: TagRecord, change: LineChange): reado
 
 function selectionSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
   const splices: Splice[] = [];
-  const active = followed(tag.attrs.get('activeCell') ?? '', change);
-  if (active !== null) splices.push(...attrSplice(text, tag, 'activeCell', active));
+  const own = tag.attrs.get('activeCell');
   const sqref = tag.attrs.get('sqref');
+  // Where a file does not say, it is A1.
+  const active = followed(own ?? 'A1', change);
+  if (own !== undefined && active !== null) splices.push(...attrSplice(text, tag, 'activeCell', active));
+  if (own === undefined && sqref !== undefined && active !== 'A1') {
+    const at = tag.start + 1 + tag.name.length;
+    splices.push({ at, end: at, insert: ` activeCell="${active}"` });
+  }
   if (sqref !== undefined) {
     splices.push(...attrSplice(text, tag, 'sqref', movedSqref(sqref, change) ?? active ?? 'A1'));
   }
