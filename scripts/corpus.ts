@@ -8,10 +8,11 @@
  * formulas of these, as of one workbook alone, are listed where they are not reproduced. `--function` lists those that call
  * one function, `--list` so many of everything (20). Ends with 1 when anything differed, broke or stopped.
  */
-import { existsSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { checkersIn } from './corpus/checked.ts';
 import { workAll } from './corpus/processes.ts';
 import { HEADINGS, lineOf, totals } from './corpus/table.ts';
 import type { BookReport } from './corpus/types.ts';
@@ -31,10 +32,7 @@ const { values, positionals } = parseArgs({
 const shared = process.env['CALVORA_SHARED'];
 const given = positionals[0] ?? (shared === undefined ? null : join(shared, 'corpus'));
 const found = given === null ? undefined : statSync(given, { throwIfNoEntry: false });
-const checkers = ['check-package', 'check-repair'].flatMap(name => {
-  const path = join(shared ?? '', 'ooxml', name);
-  return shared !== undefined && existsSync(path) ? [path] : [];
-});
+const checkers = shared === undefined ? [] : checkersIn(shared);
 
 const booksIn = (folder: string): readonly string[] =>
   readdirSync(folder)

@@ -70,3 +70,23 @@ for (const [what, [text, made]] of Object.entries(BOOKS)) {
     }
   });
 }
+
+test('lists far longer than a call takes arguments move with a row, and are saved', t => {
+  const X14 = 'xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"';
+  const XM = 'xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"';
+  const lines = times(
+    90_000,
+    at => `<x14:sparkline><xm:f>Sheet!A${at}</xm:f><xm:sqref>B${at}</xm:sqref></x14:sparkline>`,
+  );
+  const group = `<x14:sparklineGroup><x14:sparklines>${lines}</x14:sparklines></x14:sparklineGroup>`;
+  const joined = times(150_000, at => `<mergeCell ref="D${2 * at}:E${2 * at}"/>`);
+  const after =
+    `<mergeCells count="150000">${joined}</mergeCells><extLst><ext ${X14} uri="{05C60535-1F16-4fd2-B633-F4F36F0B64E0}">` +
+    `<x14:sparklineGroups ${XM}>${group}</x14:sparklineGroups></ext></extLst>`;
+  const path = join(folderFor(t), 'Long.xlsx');
+  const session = sessionOver(path, bytesOf({ Sheet: sheet(after) }));
+  const made = session.shiftLines(0, 'row', 3, 1, true);
+  assert.ok(made.ok, made.ok ? '' : made.why);
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+});

@@ -121,14 +121,15 @@ const NEAR = new Map([
 /** Cells of another workbook, or deleted ones: the chart is drawn from what the part stores. */
 const ELSEWHERE = /\[[1-9]\d*\]|#REF!/;
 
-/** References whose cells are not what the part stores of them. */
+/** References whose cells are not what the part stores of them. Other programs store nothing, and leave it to the cells. */
 function otherwiseStored(prep: PreparedView, text: string): readonly string[] {
   const model = readChart(drawable(text), prep.theme);
   if (!model.ok || model.pivot) return [];
   return sourcesOf(model).flatMap(({ ref, asked, stored }) => {
-    if (ELSEWHERE.test(ref)) return [];
+    if (ELSEWHERE.test(ref) || stored.length === 0) return [];
     const now = chartValues(prep, 0, ref, asked, { visibleOnly: model.visibleOnly, budget: { left: MOST_CELLS } });
-    if (now === null) return [`${ref} is not read`];
+    // What some programs write as a reference is the words of the series.
+    if (now === null) return ref === stored.join() ? [] : [`${ref} is not read`];
     // Excel stores a name of several cells as one.
     if (asked.as === 'words' && stored.length === 1 && now.join(' ') === stored[0]) return [];
     const at = Array.from({ length: Math.max(now.length, stored.length) }, (_, i) => i).find(

@@ -1,15 +1,17 @@
 /** One workbook through everything that a person's work on it asks for, from opening it to the very bytes it had. */
-import { spawnSync } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { openSession, type Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { EN_US } from '../../src/xlsx/numbers/numfmt.ts';
 import { calculator } from '../../src/xlsx/rail/frame.ts';
+import { openRail } from '../../src/xlsx/rail/index.ts';
 import { textOf } from '../../src/xlsx/read/parts.ts';
 import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
+import { answersOf } from './answers.ts';
 import { changeAll } from './changes.ts';
 import { chartsOf } from './charts.ts';
+import { newFaults } from './checked.ts';
 import { formulasOf } from './formulas.ts';
 import { knownDifferences } from './known.ts';
 import { SCALE, sentOf, sentOtherwise } from './screens.ts';
@@ -30,6 +32,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   const nothing = {
     name,
     formulas: null,
+    answers: null,
     charts: NO_CHARTS,
     changes: [],
     refusals: [],
@@ -48,7 +51,10 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   stage('work out');
   const { sheets, pkg, workbookPart } = session.book;
   const known = knownDifferences(original, textOf(pkg.read(workbookPart)));
-  const formulas = formulasOf(calculator(railOf(session).state), sheets, known, task.list);
+  // Held to the file's own answers, whoever worked them out.
+  const rail = session.answered === null ? railOf(session) : openRail(session.options.book, session.options);
+  const formulas = formulasOf(calculator(rail.state), sheets, known, task.list);
+  const answers = session.answered === null ? null : answersOf(session);
 
   stage('change');
   const { changes, refusals, faults: amiss } = changeAll(session);
@@ -60,7 +66,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
     if (saved.saved) {
       stage('check');
       checked = task.checkers.length > 0;
-      for (const checker of task.checkers) faults.push(...formatFaults(checker, filePath, task.path));
+      faults.push(...newFaults(task.checkers, filePath, task.path));
       stage('reopen');
       faults.push(...reopenFaults(session, filePath));
     } else faults.push(`is not saved: ${saved.says}`);
@@ -75,6 +81,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
     refused: null,
     sheets: sheets.length,
     formulas,
+    answers,
     charts,
     changes,
     refusals,
@@ -99,20 +106,6 @@ function opening(filePath: string): Session | string {
     dpr: SCALE,
     userName: 'Ada',
   });
-}
-
-/** What a checker finds in the saved file and not in the opened one; a copied sheet has the faults of its sheet. */
-function formatFaults(checker: string, saved: string, opened: string): readonly string[] {
-  const check = (path: string): readonly string[] => {
-    const { stdout } = spawnSync(checker, [path], { encoding: 'utf8', maxBuffer: 1 << 26 });
-    return stdout.split('\n').flatMap(line => (line.startsWith(`${path}: `) ? line.slice(path.length + 2) : []));
-  };
-  const faults = check(saved);
-  if (faults.length === 0) return [];
-  const unnumbered = (fault: string): string => fault.replace(/\d+/g, '');
-  const had = new Set(check(opened).map(unnumbered));
-  const own = faults.find(fault => !had.has(unnumbered(fault)));
-  return own === undefined ? [] : [`is not as Excel asks (${basename(checker)}): ${own}`];
 }
 
 /** The saved file, opened afresh, is sent to the page as the open one is. */

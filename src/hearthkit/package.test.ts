@@ -127,6 +127,10 @@ describe('a package', () => {
       { name: 'b.xml', bytes: bytesOf('2') },
     ]).map(byte => (byte === 'b'.charCodeAt(0) ? 'a'.charCodeAt(0) : byte));
     const blank = (name: string) => newArchive([{ name, bytes: new Uint8Array(9 * 1024 * 1024) }]);
+    // Packed as a picture is, and then said to be markup.
+    const bomb = new Uint8Array(
+      Buffer.from(Buffer.from(blank('a.bmp')).toString('latin1').replaceAll('a.bmp', 'a.xml'), 'latin1'),
+    );
     const cases: readonly [string, Uint8Array, string][] = [
       ['an old compound file', ole(), 'OLE_COMPOUND_FILE'],
       ['nothing', new Uint8Array(0), 'NOT_A_PACKAGE'],
@@ -139,10 +143,11 @@ describe('a package', () => {
       ['two entries of one name', doubled, 'DUPLICATE_ENTRY'],
       ['a wrong checksum', patched(bytes, central + 16, 1, 2, 3, 4), 'DAMAGED'],
       ['a wrong length', patched(bytes, central + 24, 9), 'DAMAGED'],
-      ['a small file that unpacks to a huge one', blank('a.xml'), 'TOO_LARGE'],
+      ['a small file that unpacks to a huge one', bomb, 'TOO_LARGE'],
     ];
     for (const [name, file, code] of cases) assert.equal(refusal(file), code, name);
     assert.ok(OpcPackage.open(blank('picture.bmp')).has('picture.bmp'));
+    assert.equal(refusal(blank('a.xml')), null, 'what is written here opens here');
   });
 
   test('names a caller who asks for what is not there', () => {

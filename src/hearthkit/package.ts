@@ -7,7 +7,7 @@
  * forms this cannot write, directories and headers that disagree, contents that do not match their length or checksum,
  * and sizes made to exhaust the machine. Each has its own sentence.
  */
-import { constants, crc32, deflateRawSync, inflateRawSync } from 'node:zlib';
+import { constants, crc32, deflateRawSync, inflateRawSync, type ZlibOptions } from 'node:zlib';
 
 /** Why a file was refused: `message` is a sentence that is shown unchanged. */
 export class OpcError extends Error {
@@ -66,8 +66,12 @@ const SUSPECT_RATIO = 300;
 const SUSPECT_FROM = 64 * MIB;
 const SUSPECT_MARKUP_FROM = 8 * MIB;
 const SUSPECT_TOTAL_FROM = 256 * MIB;
+/** From here on markup written new stays clear of that ratio: many such parts could make a large package. */
+const LOOSE_MARKUP_FROM = MIB;
 /** How much of what the opening check inflated is kept for whoever reads it next. */
 const KEEP_AT_MOST = 256 * MIB;
+
+const isMarkup = (name: string): boolean => /\.(?:xml|rels|vml)$/i.test(name);
 
 /** 1 January 1980, the time Excel gives every entry. */
 const NO_DATE = 0x0021;
@@ -409,7 +413,7 @@ function checkContents(
   let total = 0;
   for (const { name, size, packed, method } of entries) {
     total += size;
-    const suspect = /\.(?:xml|rels|vml)$/i.test(name) ? SUSPECT_MARKUP_FROM : SUSPECT_FROM;
+    const suspect = isMarkup(name) ? SUSPECT_MARKUP_FROM : SUSPECT_FROM;
     if (method === STORED ? size !== packed : size > packed * MOST_SHRUNK) refuse('DAMAGED');
     if (size > MAX_PART || total > MAX_TOTAL || (size > suspect && size > packed * SUSPECT_RATIO)) refuse('TOO_LARGE');
   }
@@ -487,7 +491,12 @@ function packedNew(entry: FreshEntry, quick: boolean): WrittenEntry {
   const name = new TextEncoder().encode(entry.name);
   // Markup shrinks to less than a quarter, which then comes in one chunk and is not joined from pieces.
   const chunkSize = Math.max(constants.Z_DEFAULT_CHUNK, entry.bytes.length >> 2);
-  const deflated = deflateRawSync(entry.bytes, { chunkSize, ...(quick && { level: constants.Z_BEST_SPEED }) });
+  const pack = (how: ZlibOptions): Uint8Array => deflateRawSync(entry.bytes, { chunkSize, ...how });
+  const tight = pack(quick ? { level: constants.Z_BEST_SPEED } : {});
+  const loose = isMarkup(entry.name) ? LOOSE_MARKUP_FROM : SUSPECT_FROM;
+  const suspect = entry.bytes.length > loose && entry.bytes.length > tight.length * SUSPECT_RATIO;
+  // Without looking for what comes again: no reader that is wary of such shrinking, this one among them, refuses it then.
+  const deflated = suspect ? pack({ strategy: constants.Z_HUFFMAN_ONLY }) : tight;
   const method = deflated.length < entry.bytes.length ? DEFLATED : STORED;
   const content = method === DEFLATED ? deflated : entry.bytes;
 

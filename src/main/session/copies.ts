@@ -2,6 +2,7 @@
  * A block of cells as it goes in elsewhere: what a paste, a fill and a copied drag hand the rail. How many cells that
  * makes is asked before any is built.
  */
+
 import type { PasteWay } from '../../bridge/types.ts';
 import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { areaRef, covers, meets, sameArea, wholeKind } from '../../xlsx/rail/areas.ts';
@@ -11,6 +12,7 @@ import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
+import { addAll } from '../../xlsx/read/lists.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef, colName } from '../../xlsx/read/view.ts';
 import { areasNamed } from '../../xlsx/tools/links.ts';
@@ -209,9 +211,8 @@ function copiedPieces(
     const at = sized(top + cells.length, left, heightOf(piece), width);
     const made = copiedCells(session, rail, to, at, way, targetKey);
     if (!made.ok) return made;
-    // One by one: a call takes only so many arguments.
-    for (const row of made.cells) cells.push(row);
-    merges.push(...made.merges);
+    addAll(cells, made.cells);
+    addAll(merges, made.merges);
   }
   return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
 }

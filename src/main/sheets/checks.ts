@@ -1,4 +1,5 @@
 /** What the page asks about formulas: the warnings of Excel's error checks, what reads what, and a formula stepped through. */
+
 import type { ErrorCheck, StepsAnswer, TraceAnswer } from '../../bridge/types.ts';
 import { type CheckedCell, type CheckKit, checksOf } from '../../xlsx/calc/errorchecks.ts';
 import { stepsOf, valueText } from '../../xlsx/calc/stepthrough.ts';
@@ -7,6 +8,7 @@ import type { TypedValue } from '../../xlsx/numbers/types.ts';
 import { interpret } from '../../xlsx/numbers/typing.ts';
 import { formulaHidden } from '../../xlsx/rail/features/locks.ts';
 import { EVERY_CELL, holds, oneCell } from '../../xlsx/read/areas.ts';
+import { addAll } from '../../xlsx/read/lists.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
@@ -42,7 +44,7 @@ function* everyWarning(prep: PreparedView, cells: SheetCells): Generator<void, r
   let checked = new CheckedRows(prep, cells);
   let rows = 0;
   const check = (): void => {
-    list.push(...checksOf(checked, kit));
+    addAll(list, checksOf(checked, kit));
     for (const [format, locked] of checked.locks) locks.set(format, locked);
     checked = new CheckedRows(prep, cells);
   };
@@ -112,7 +114,7 @@ export function warningsIn(prep: PreparedView, index: number, area: Area): reado
       const list = checksOf(checked, kit);
       rows.set(key, (row = { list, rows: checked.rows, copies: checked.copies, locks: checked.locks }));
     }
-    found.push(...row.list);
+    addAll(found, row.list);
   }
   return notIgnored(found, cells.ignored);
 }

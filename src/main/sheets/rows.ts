@@ -123,14 +123,14 @@ type WidthOf = (cell: CellRecord) => CellWidth | undefined;
 
 /**
  * The room of each cell: its column's, or that of every column of the merged area it begins. One whose text shrinks has room
- * for any.
+ * for any, and so has one whose text is turned: it does not run along the column's width.
  */
 function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry): WidthOf {
   // A screen has few widths and sizes.
   const known = new Map<string, CellWidth>();
   return ({ row, col, s }) => {
     const { font, align } = (looks[s] ?? looks[0])!;
-    if (align.shrink && !align.wrap && align.rotation === 0) return undefined;
+    if (align.rotation !== 0 || (align.shrink && !align.wrap)) return undefined;
     const merged = merges.size === 0 ? undefined : merges.get(`${row}:${col}`);
     let px = colPx(col);
     if (merged !== undefined) {

@@ -314,19 +314,23 @@ test('rows come as Excel shows them', () => {
   assert.equal(sheetRows(view, 0, 7, 6).length, 0);
 });
 
-test('a number set to shrink to fit is never shown as ####', () => {
+test('a number that shrinks to fit, or is turned, is never shown as ####', () => {
   const styles = ['', 'shrinkToFit="1"', 'shrinkToFit="1" wrapText="1"'].map(
     align => `<xf numFmtId="4"><alignment ${align}/></xf>`,
   );
   const cells = ['A', 'B', 'C'].map((col, s) => `<c r="${col}1" s="${s}"><v>1234567.891</v></c>`).join('');
-  const sheet = `<worksheet><cols><col min="1" max="4" width="5" customWidth="1"/></cols><sheetData><row r="1">${cells}<c r="D1" s="3"><v>-1</v></c></row></sheetData></worksheet>`;
-  const styleSheet = `<styleSheet><cellXfs>${styles.join('')}<xf numFmtId="14"><alignment shrinkToFit="1"/></xf></cellXfs></styleSheet>`;
+  const sheet = `<worksheet><cols><col min="1" max="5" width="5" customWidth="1"/></cols><sheetData><row r="1">${cells}<c r="D1" s="3"><v>-1</v></c><c r="E1" s="4"><v>45322</v></c></row></sheetData></worksheet>`;
+  const styleSheet = `<styleSheet><cellXfs>${styles.join('')}<xf numFmtId="14"><alignment shrinkToFit="1"/></xf><xf numFmtId="14"><alignment textRotation="60"/></xf></cellXfs></styleSheet>`;
   const book = openWorkbook(
     bookBytes({ sheets: { S: sheet }, parts: { 'xl/styles.xml': styleSheet }, relates: [['styles', 'styles.xml']] }),
   );
   assert.ok(book.ok);
   const shown = sheetRows(prepare(book), 0, 1, 1).flatMap(([, row]) => row.map(cell => cell[2] || cell[7]));
-  assert.deepEqual(shown, [true, '1,234,567.89', true, true], 'and a date before the first day is no number');
+  assert.deepEqual(
+    shown,
+    [true, '1,234,567.89', true, true, '1/31/2024'],
+    'and a date before the first day is no number',
+  );
 });
 
 test('a sheet shown with its formulas keeps hidden ones from sight', () => {

@@ -111,14 +111,17 @@ function pick(name: string | null): void {
   cases.redraw();
 }
 
-/** A note that was left as it was gets Excel's line of who changed the case. */
+/** The longest note that a case can have. */
+const MOST_LETTERS = 255;
+
+/** A note that was left as it was gets Excel's line of who changed the case, while there is room for it. */
 function noteFor(held: Held): string {
   const { value } = noteBox();
   const picked = pickedIn(held);
   const line = signed('Modified', held.view);
-  return picked && line !== '' && value === picked.comment.replaceAll('\r\n', '\n')
-    ? `${picked.comment}\n${line}`
-    : value;
+  if (!picked || line === '' || value !== picked.comment.replaceAll('\r\n', '\n')) return value;
+  const signedNow = `${picked.comment}\n${line}`;
+  return signedNow.length > MOST_LETTERS ? picked.comment : signedNow;
 }
 
 async function keep(): Promise<void> {

@@ -2,7 +2,8 @@
 import { BLANK, err } from '../formula/values.ts';
 import { numberOf } from '../read/cellvalue.ts';
 import type { PlainCell } from '../read/plaintag.ts';
-import { textIn, unescapeX } from '../read/strings.ts';
+import { unescapeX } from '../read/spelling.ts';
+import { textIn } from '../read/strings.ts';
 import { decodeText } from '../read/tags.ts';
 import type { CellRecord, SharedText } from '../read/types.ts';
 import type { RichOf, StoredOptions, StoredValue, UnreadValue } from './types.ts';
@@ -96,6 +97,10 @@ function errorValue(cell: CellRecord, richOf: RichOf | undefined): StoredValue {
 function unread(what: UnreadValue['what'], text: string | null): UnreadValue {
   return { kind: 'unread', what, text: text ?? '' };
 }
+
+/** A formula's cell has no answer. */
+export const isNone = (stored: StoredValue): boolean =>
+  stored === BLANK || (typeof stored === 'object' && stored.kind === 'unread' && stored.what === 'resultless');
 
 /** The very same value: numbers as doubles, text letter for letter, an error by its code. */
 export function sameValue(a: StoredValue, b: StoredValue): boolean {

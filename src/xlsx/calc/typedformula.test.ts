@@ -210,6 +210,17 @@ test('what Excel would take out of the file again is refused, and what it just t
   ]);
 });
 
+test('what stands beside ":", beside a space or in "(a,b)" has to be cells', () => {
+  const slips = ['=SUM(D2:6)', '=(A1+A2) A3', '=2 A1', '=SUM(A1:"A3")', '=(1,2)', '=A1:LEN(A2)', '=SUM((A1,B1*2))'];
+  for (const typed of slips) {
+    const answer = fileFormula(typed, CONTEXT);
+    assert.ok(!answer.ok && answer.kind === 'unreadable', typed);
+    assert.match(answer.why, / — Excel would not take this formula\.$/);
+  }
+  const cells = ['=SUM(A1:INDEX(B:B,3))', '=A1:C3 B2:D4', '=SUM((A1,C1:C3))', '=SUM(TAX:IF(A1,B2,B3))', '=A1:#REF!'];
+  for (const typed of [...cells, '=SUM((A1:B2):C3)']) assert.ok(fileFormula(typed, CONTEXT).ok, typed);
+});
+
 test('every function whose name only a newer Excel knows has its prefix', () => {
   const older = new Set(['ERROR.TYPE', 'ISO.CEILING', 'NETWORKDAYS.INTL', 'WORKDAY.INTL', 'REGISTER.ID']);
   const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && fileName(name) === name && !older.has(name));

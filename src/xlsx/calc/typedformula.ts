@@ -7,7 +7,7 @@
  */
 import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
 import { FACTS } from '../formula/functions/index.ts';
-import { parse } from '../formula/parser.ts';
+import { parse, walk } from '../formula/parser.ts';
 import {
   areaAt,
   bracketAt,
@@ -29,6 +29,8 @@ import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
 import {
   joinsBefore,
+  NOT_JOINED,
+  NOT_TO_CELLS,
   namedAlone,
   noBrackets,
   noNames,
@@ -126,6 +128,8 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
       const why = isBeside ? SIDE_BY_SIDE : `This formula cannot be read: ${parsed.what}${where}.`;
       throw new Refused(why, 'unreadable', at);
     }
+    const slip = pairingSlip(parsed.ast);
+    if (slip !== null) throw new Refused(slip, 'unreadable');
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
@@ -133,6 +137,34 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     const why = wrongMarks(typed, context.sheets) ?? otherMarks(typed) ?? message;
     return { ok: false, why, kind, ...(at === undefined ? {} : { at }) };
   }
+}
+
+/** Excel's functions whose answer may be cells. A name that is called may come to some too. */
+const GIVES_CELLS: ReadonlySet<string> = new Set(
+  'ANCHORARRAY CHOOSE IF IFS INDEX INDIRECT LET OFFSET SINGLE SWITCH XLOOKUP'.split(' '),
+);
+
+/** Nothing else can stand beside ":", beside a space that means what two blocks share, or in "(A1,B5)". */
+function mayBeCells(node: FormulaNode): boolean {
+  switch (node.t) {
+    case 'fn':
+      return GIVES_CELLS.has(node.name) || !EXCEL_NAMES.has(node.name);
+    case 'err':
+      return node.v === '#REF!';
+    default:
+      return ['ref', 'name', 'struct', 'param', 'call', 'range', 'isect', 'union'].includes(node.t);
+  }
+}
+
+/** What is said of the first such place; Excel takes a formula with one out of the file. */
+function pairingSlip(tree: FormulaNode): string | null {
+  let slip: string | null = null;
+  walk(tree, node => {
+    if (node.t === 'union' && !node.items.every(mayBeCells)) slip ??= NOT_JOINED;
+    if ((node.t !== 'range' && node.t !== 'isect') || (mayBeCells(node.a) && mayBeCells(node.b))) return;
+    slip ??= node.t === 'range' ? NOT_TO_CELLS : SIDE_BY_SIDE;
+  });
+  return slip;
 }
 
 /** Many computers write decimals with a comma, and part arguments with semicolons: what is said of a formula typed so. */

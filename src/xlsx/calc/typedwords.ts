@@ -67,6 +67,12 @@ export const noSign = (word: string): string => `In the place of ${quoted(word)}
 export const SIDE_BY_SIDE =
   'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.';
 
+/** Of ":" beside something that is no cells. */
+export const NOT_TO_CELLS =
+  'On both sides of ":" there have to be cells, as in A1:B5 — Excel would not take this formula.';
+
+export const NOT_JOINED = 'Commas in brackets join cells alone, as in (A1,B5) — Excel would not take this formula.';
+
 type Sheets = readonly { readonly name: string }[];
 
 /** Of marks that Excel never takes, wherever they stand in a formula that is refused; null without any. */

@@ -80,10 +80,10 @@ export function measured(): { readonly fonts: readonly string[]; readonly sizes:
   return { fonts, sizes: sizes.sort((a, b) => a - b) };
 }
 
-const largest = (pixels: readonly number[]): number => pixels.reduce((most, one) => Math.max(most, one), 0);
-
-/** In points: no row is fitted higher, however much it holds. */
+/** No row is higher, in points; what needs more is cut off. */
 const HIGHEST = 409.5;
+
+const largest = (pixels: readonly number[]): number => pixels.reduce((most, one) => Math.max(most, one), 0);
 
 export function rowHeight(
   { rises, falls, top, bottom, tall }: RowMetrics,
@@ -92,9 +92,10 @@ export function rowHeight(
   const rise = largest(rises) + (top ? 1 : 0);
   const fall = largest(falls) + (bottom ? 1 : 0);
   const lines = (top ? 1 : 0) + (bottom ? 1 : 0);
-  const pixels = tall.reduce((most, one) => Math.max(most, one + lines), rise + fall);
+  const needed = tall.reduce((most, one) => Math.max(most, one + lines), rise + fall);
+  const pixels = Math.min(needed, Math.floor((HIGHEST * dpi) / 72));
   // A twentieth of the fall's pixels, whatever the screen.
   const dy = (fall * 5) / 100;
   const written = TABLE?.descents.get(String(fall));
-  return { ht: Math.min(HIGHEST, (pixels * 72) / dpi), dy, dyText: written ?? String(dy), top, bottom };
+  return { ht: (pixels * 72) / dpi, dy, dyText: written ?? String(dy), top, bottom };
 }

@@ -383,6 +383,9 @@ test('a row is as high as its texts and heavy lines', () => {
     [{ top: true, bottom: true, tall: [40] }, 21, '0.4'],
     [{ falls: [11] }, 16.5, '0.55000000000000004'],
     [{ falls: [43] }, 32.5, '2.15'],
+    // No row is higher.
+    [{ tall: [870] }, 409.5, '0.35'],
+    [{ tall: [870] }, 409.2, '0.35', 120],
     // As in every workbook that Excel saved on such a screen.
     [{ rises: [15], falls: [5] }, 15, '0.25', 96],
     [{ rises: [18], falls: [6] }, 14.4, '0.3', 120],

@@ -3,9 +3,11 @@
  * Summary tables stand here too, since they occupy cells. Everything is read afresh at every call; a table or name that
  * cannot be read is left out.
  */
+
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange } from '../read/sheet.ts';
+import { wordsAttr } from '../read/spelling.ts';
 import { attr, closeOf, decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
@@ -60,7 +62,7 @@ function tableOf<S extends SheetKey>(sheet: S, part: string, text: string): Tabl
     area,
     headerRows: count('headerRowCount', 1),
     totalsRows: count('totalsRowCount', 0),
-    columns: findTags(text, 'tableColumn').map(column => attr(column, 'name') ?? ''),
+    columns: findTags(text, 'tableColumn').map(column => wordsAttr(column, 'name') ?? ''),
   };
 }
 

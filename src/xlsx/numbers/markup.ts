@@ -1,9 +1,8 @@
-const UNWRITABLE = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/;
+/** What XML cannot carry, as the text of a pattern. */
+export const UNWRITABLE =
+  '[\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u001f\\ufffe\\uffff]|[\\ud800-\\udbff](?![\\udc00-\\udfff])|(?<![\\ud800-\\udbff])[\\udc00-\\udfff]';
 
-/** Whether a part's markup can hold a text as it is. Only a cell's own text has escapes for the other characters. */
-export const fitsMarkup = (text: string): boolean => !UNWRITABLE.test(text) && text.isWellFormed();
+const ANY = new RegExp(UNWRITABLE);
 
-const EACH_UNWRITABLE = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff\p{Cs}]/gu;
-
-/** A text without what markup cannot hold. An attribute has no way to spell it: one such character spoils the whole part. */
-export const writable = (text: string): string => text.replace(EACH_UNWRITABLE, '');
+/** Whether a part's markup can hold a text as it is. Only words have a spelling for the other characters. */
+export const fitsMarkup = (text: string): boolean => !ANY.test(text);

@@ -145,6 +145,17 @@ test('a format changes only where Excel changes it', () => {
   );
 });
 
+test('General is known by its word, whatever its number', () => {
+  check(
+    [
+      ['24/10/2026', ['n', 46319, 14]],
+      ['10%', ['n', 0.1, 9]],
+      ['1,234', ['n', 1234, 3]],
+    ],
+    { numFmtId: 164, code: 'General' },
+  );
+});
+
 test('a plain number means per cents in a cell that shows them, from 1 on', () => {
   const meant = (typed: string, code = '0.0%') => meantInPercent(typed, code, british.locale);
   assert.deepEqual(

@@ -15,7 +15,8 @@ import { type CorpusFile, corpusTest, packageChecker } from '../../../test/share
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { readWorkbook } from '../read/reader.ts';
 import { cellsOf, parseRef, scanSheet } from '../read/sheet.ts';
-import { textIn, unescapeX } from '../read/strings.ts';
+import { unescapeX } from '../read/spelling.ts';
+import { textIn } from '../read/strings.ts';
 import type {
   CellRecord,
   OpenedBook,

@@ -2,6 +2,7 @@
  * The formulas that stand in no cell, as the workbook now has them: those of names, charts, tables, PivotTables and controls,
  * and of rules and sparklines on the sheets. What they read is not followed, so they are left as they are.
  */
+import { addAll } from '../read/lists.ts';
 import { partText } from '../read/parts.ts';
 import { attr, decodeText, findTags, findTagsAmong, prefixedAttr } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
@@ -54,8 +55,8 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
       const where = chart ? 'chart' : 'table';
       const inside = formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS);
       for (const { text } of inside) held.push({ where, text });
-    } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
-    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
+    } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) addAll(held, pivotSource(pkg, part));
+    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) addAll(held, controlLinks(pkg, part));
   }
   for (const { sheet, now } of standing(rail, 'thing')) {
     const series = now && 'chart' in now && now.chart ? now.chart.layout.series : [];

@@ -7,6 +7,7 @@ import { FACTS } from '../formula/functions/index.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, FormulaScan, SheetChange } from '../formula/types.ts';
+import { addAll } from '../read/lists.ts';
 import { partText } from '../read/parts.ts';
 import { parseRef, scanSheet } from '../read/sheet.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
@@ -106,7 +107,11 @@ const fileFormulas = keptOfOpened<readonly BookFormula[]>([], rail => {
     found.push(new IndexedFormula({ kind: 'name', name, local: numberAttr(tag, 'localSheetId') }, text));
   }
   const typeOf = contentTypesOf(pkg);
-  for (const part of pkg.names()) found.push(...besideFormulas(part, typeOf(part), () => partText(pkg, part)));
+  for (const part of pkg.names())
+    addAll(
+      found,
+      besideFormulas(part, typeOf(part), () => partText(pkg, part)),
+    );
   return found;
 });
 

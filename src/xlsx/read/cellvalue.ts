@@ -1,7 +1,8 @@
 /** What a cell of a file holds, a formula's stored answer included. */
 import type { PlainCellValue } from '../numbers/types.ts';
 import { serialOf } from '../numbers/typing.ts';
-import { textIn, unescapeX } from './strings.ts';
+import { unescapeX } from './spelling.ts';
+import { textIn } from './strings.ts';
 import { numberIn } from './tags.ts';
 import type { CellRecord, ReadableBook, SharedStrings } from './types.ts';
 

@@ -4,6 +4,7 @@
  */
 import type { Today } from '../numbers/types.ts';
 import { partText } from './parts.ts';
+import { speltDetail, unescapeX } from './spelling.ts';
 import { findTags, localName } from './tags.ts';
 import type { BookDetails, DetailKey, PackageView } from './types.ts';
 
@@ -80,20 +81,13 @@ const MAX_LENGTH = 2000;
 
 /** Quotes stay as they are, control characters become escapes, and a line ends in CR LF. */
 export const encode = (value: string): string =>
-  value
-    .replace(/&/g, '&amp;')
-    .replace(/</g, '&lt;')
-    .replace(/>/g, '&gt;')
-    .replace(/[\0-\x08\x0b-\x1f]/g, char => `_x${char.charCodeAt(0).toString(16).padStart(4, '0')}_`)
-    .replace(/\n/g, '\r\n');
+  speltDetail(value).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/\n/g, '\r\n');
 
 const character = (written: string, code: number): string => (code <= 0x10ffff ? String.fromCodePoint(code) : written);
 
 /** The other way round; "&" is undone last, so that an escaped entity stays the text it stands for. */
 export const decode = (raw: string): string =>
-  raw
-    .replace(/\r\n?/g, '\n')
-    .replace(/_x([\da-fA-F]{4})_/g, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+  unescapeX(raw.replace(/\r\n?/g, '\n'))
     .replace(/&lt;/g, '<')
     .replace(/&gt;/g, '>')
     .replace(/&quot;/g, '"')

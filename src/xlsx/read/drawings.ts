@@ -9,10 +9,10 @@ import { plainCorner } from './corners.ts';
 import { partText } from './parts.ts';
 import { EMU_PER_PX, shapeFacts, straightLine } from './shapes.ts';
 import { parseRef } from './sheet.ts';
+import { decodeWords } from './spelling.ts';
 import { textIn } from './strings.ts';
 import {
   attr,
-  decodeText,
   findTag,
   findTags,
   findTagsAmong,
@@ -374,7 +374,7 @@ export function notesOf(pkg: PartSource, sheetEntry: string): SheetNote[] {
   const authors =
     list === null
       ? []
-      : items(text, 'author', list.start, list.end).map(({ start, end }) => decodeText(text.slice(start, end)));
+      : items(text, 'author', list.start, list.end).map(({ start, end }) => decodeWords(text.slice(start, end)));
   return items(text, 'comment').flatMap(({ tag, start, end }) => {
     const ref = attr(tag, 'ref') ?? '';
     const place = parseRef(ref);

@@ -6,6 +6,8 @@
  * of a point from the window's edge, headings included, so it depends on the zoom, the screen and how long the row
  * numbers on it are.
  */
+import { holds } from './areas.ts';
+import { parseRange, parseRef } from './sheet.ts';
 import type { CellPlace, LineSizes, Pane, PaneSetting, Selection, ViewFacts } from './types.ts';
 import { cellOf, cellRef, headings, placeRef, zoomed } from './view.ts';
 
@@ -23,7 +25,7 @@ type Corner = { readonly top: number; readonly left: number };
 const TWIPS_PER_INCH = 1440;
 const FIRST: CellPlace = { row: 1, col: 1 };
 
-const unlessA1 = (ref: string): string | null => (ref === 'A1' ? null : ref);
+export const unlessA1 = (ref: string): string | null => (ref === 'A1' ? null : ref);
 
 /** The part that scrolls both ways. */
 const mainPart = ({ rows, cols }: LineCounts): string =>
@@ -40,6 +42,16 @@ const selectionAt = (pane: string | null, cell: CellPlace, sqref = placeRef(cell
   activeCell: unlessA1(placeRef(cell)),
   sqref: unlessA1(sqref),
 });
+
+/** Which of the chosen blocks holds the active cell, from 0. */
+export function blockOf(activeCell: string | null, sqref: string | null): number {
+  const cell = parseRef(activeCell ?? 'A1');
+  const blocks = (sqref ?? 'A1').split(/\s+/).map(parseRange);
+  return Math.max(
+    0,
+    blocks.findIndex(area => area && cell && holds(area, cell.row, cell.col)),
+  );
+}
 
 const saysNothing = ({ activeCell, sqref }: Selection): boolean => activeCell === null && sqref === null;
 
@@ -380,6 +392,7 @@ export function panesXml(setting: PaneSetting | null, zoom: number, prefix: stri
     element('selection', [
       ['pane', part],
       ['activeCell', activeCell],
+      ['activeCellId', blockOf(activeCell, sqref) || null],
       ['sqref', sqref],
     ]),
   );

@@ -13,7 +13,8 @@ import { keptReading } from './readings.ts';
 import { fromPackage } from './rich.ts';
 import { SheetScans } from './scans.ts';
 import { cellsOf } from './sheet.ts';
-import { cutText, readSharedStrings, textIn, unescapeX } from './strings.ts';
+import { unescapeX } from './spelling.ts';
+import { cutText, readSharedStrings, textIn } from './strings.ts';
 import { formatCodeOf, readStyles } from './styles.ts';
 import { numberIn } from './tags.ts';
 import type {

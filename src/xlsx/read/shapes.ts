@@ -3,8 +3,9 @@
  * style's.
  */
 import { colourIn } from './colours.ts';
+import { decodeWords } from './spelling.ts';
 import { cutText } from './strings.ts';
-import { attr, decodeText, findTag, findTagsAmong, flagAttr, items, numberAttr, region, regionOf } from './tags.ts';
+import { attr, findTag, findTagsAmong, flagAttr, items, numberAttr, region, regionOf } from './tags.ts';
 import type { LineHead, Region, ShapeFacts, ShapeLine, ShapeRun, StraightLine, ThemeFacts } from './types.ts';
 
 /** EMU in one CSS pixel. */
@@ -115,7 +116,7 @@ const wordsIn = (text: string, body: Region): string =>
     .filter(({ tag }) => !tag.empty)
     .map(({ start, end }) =>
       items(text, 't', start, end)
-        .map(piece => decodeText(text.slice(piece.start, piece.end)))
+        .map(piece => decodeWords(text.slice(piece.start, piece.end)))
         .join(''),
     )
     .join('\n');
@@ -182,7 +183,7 @@ function linesIn(
           continue;
         }
         const words = items(text, 't', piece.start, piece.end).map(({ start, end }) => text.slice(start, end));
-        broken.at(-1)!.push({ text: cutText(decodeText(words.join(''))), ...lookIn(piece.start, piece.end, 'rPr') });
+        broken.at(-1)!.push({ text: cutText(decodeWords(words.join(''))), ...lookIn(piece.start, piece.end, 'rPr') });
       }
       return broken.map(runs => ({ algn, size: runs.length === 0 ? closing.size : null, runs }));
     });

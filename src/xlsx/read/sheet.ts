@@ -5,9 +5,11 @@
  * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
  * after the cells is searched by local name, apart from them.
  */
+
 import { firstHolding, firstNot } from './ordered.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaintag.ts';
 import { RowHeads, type RowSaid, rowsInTurn, saysSame, withHead } from './rows.ts';
+import { wordsAttr } from './spelling.ts';
 import {
   attr,
   closeOf,
@@ -253,8 +255,8 @@ function scanTail(text: string, from: number): Tail {
           ref: attr(tag, 'ref') ?? '',
           rid: prefixedAttr(tag, 'id'),
           location: attr(tag, 'location') || null,
-          display: attr(tag, 'display') || null,
-          tooltip: attr(tag, 'tooltip') || null,
+          display: wordsAttr(tag, 'display') || null,
+          tooltip: wordsAttr(tag, 'tooltip') || null,
         });
         break;
       case 'drawing':

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readSharedStrings, runsIn, textIn, unescapeX } from './strings.ts';
+import { unescapeX } from './spelling.ts';
+import { readSharedStrings, runsIn, textIn } from './strings.ts';
 
 test('each item gives the text that Excel shows', () => {
   const cases: readonly [string, string][] = [

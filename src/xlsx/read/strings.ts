@@ -3,14 +3,9 @@
  * only read; new text goes into cells as inline strings.
  */
 import { MAX_TEXT } from '../numbers/typing.ts';
-import { attr, closeOf, decodeText, findTag, isTrue, items, numberAttr, readTag, regionOf } from './tags.ts';
+import { decodeWords } from './spelling.ts';
+import { attr, closeOf, findTag, isTrue, items, numberAttr, readTag, regionOf } from './tags.ts';
 import type { FileColour, Region, RichRun, SharedRuns, SharedStrings, TagRecord } from './types.ts';
-
-/** Undoes the _xHHHH_ escapes, once from left to right. */
-export const unescapeX = (text: string): string =>
-  text.includes('_x')
-    ? text.replace(/_x([\da-fA-F]{4})_/g, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
-    : text;
 
 /** The most signs that one letter is written with. */
 const WIDEST = 16;
@@ -32,7 +27,7 @@ export function textIn(text: string, from: number, to: number, most = Number.POS
     if (!tag.empty && (tag.local === 't' || tag.local === 'rPh')) {
       const end = closeOf(text, tag.name, tag.end, to);
       const read = Math.min(end, tag.end + WIDEST * (most - joined.length));
-      if (tag.local === 't') joined += unescapeX(decodeText(text.slice(tag.end, read)));
+      if (tag.local === 't') joined += decodeWords(text.slice(tag.end, read));
       next = end;
     }
     at = text.indexOf('<', next);
@@ -139,7 +134,7 @@ export function readSharedStrings(text: string): SharedStrings {
   const itemAt = (at: number): string => {
     if (text.startsWith(plain, at)) {
       const end = text.indexOf('<', at + plain.length);
-      if (text.startsWith(plainClose, end)) return unescapeX(decodeText(text.slice(at + plain.length, end)));
+      if (text.startsWith(plainClose, end)) return decodeWords(text.slice(at + plain.length, end));
     }
     const tag = readTag(text, at) as TagRecord;
     return textIn(text, tag.end, stopOf(tag));

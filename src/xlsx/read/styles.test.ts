@@ -60,3 +60,18 @@ test('fonts, fills, borders and formats are read as the file means them', () => 
   assert.deepEqual(hyperlinkStyle(styles), { xfId: 1, fontId: 2 });
   assert.deepEqual(styles.indexed, ['FF000000']);
 });
+
+test('a font without a name or a size has those of the first', () => {
+  const { fonts } = readStyles(
+    '<styleSheet><fonts><font><sz val="11"/><name val="Calibri"/><family val="2"/><scheme val="minor"/></font>' +
+      '<font><b/></font><font><sz val="9"/><name val="Arial"/></font></fonts></styleSheet>',
+  );
+  assert.deepEqual(
+    fonts.map(({ name, size, family, scheme, bold }) => [name, size, family, scheme, bold]),
+    [
+      ['Calibri', 11, 2, 'minor', false],
+      ['Calibri', 11, 2, 'minor', true],
+      ['Arial', 9, null, null, false],
+    ],
+  );
+});

@@ -48,7 +48,7 @@ export function readStyles(text: string): StyleFacts {
   const palette = region(text, 'indexedColors');
   return {
     numFmts: formatCodes(text),
-    fonts: listed('fonts', 'font', readFont),
+    fonts: wholeFonts(listed('fonts', 'font', readFont)),
     fills: listed('fills', 'fill', readFill),
     borders: listed('borders', 'border', readBorder),
     xfs: xfs.length === 0 ? [DEFAULT_FORMAT] : xfs,
@@ -124,6 +124,18 @@ function readFont(text: string, element: Region): FontFacts {
     color: colourOf(child('color')),
   };
 }
+
+/** A font without a name or a size has the first one's: other programs make headings that only say to be bold. */
+const wholeFonts = ([first, ...others]: readonly FontFacts[]): readonly FontFacts[] =>
+  first === undefined
+    ? []
+    : [
+        first,
+        ...others.map(font => {
+          const { name, family, scheme } = font.name === null ? first : font;
+          return { ...font, name, family, scheme, size: font.size ?? first.size };
+        }),
+      ];
 
 const FILL_NAMES: ReadonlySet<string> = new Set(['patternFill', 'gradientFill', 'fgColor', 'bgColor']);
 

@@ -1,6 +1,6 @@
 /** Threaded comments and the people who wrote them, as their parts hold them. */
-import { unescapeX } from './strings.ts';
-import { attr, decodeText, findTags, flagAttr, items, region } from './tags.ts';
+import { decodeWords, wordsAttr } from './spelling.ts';
+import { attr, findTags, flagAttr, items, region } from './tags.ts';
 import type { Person, Region, Thread, ThreadComment } from './types.ts';
 import { cellOf } from './view.ts';
 
@@ -30,14 +30,14 @@ function commentOf(text: string, { tag, start, end }: Region): ThreadComment {
     id: attr(tag, 'id') ?? '',
     dT: attr(tag, 'dT') ?? '',
     personId: attr(tag, 'personId') ?? '',
-    words: words === null ? '' : unescapeX(decodeText(text.slice(words.start, words.end))).replace(/\r\n?/g, '\n'),
+    words: words === null ? '' : decodeWords(text.slice(words.start, words.end)).replace(/\r\n?/g, '\n'),
   };
 }
 
 export const personsIn = (text: string | null): Person[] =>
   findTags(text ?? '', 'person').map(tag => ({
-    displayName: attr(tag, 'displayName') ?? '',
+    displayName: wordsAttr(tag, 'displayName') ?? '',
     id: attr(tag, 'id') ?? '',
-    userId: attr(tag, 'userId') ?? '',
+    userId: wordsAttr(tag, 'userId') ?? '',
     providerId: attr(tag, 'providerId') || 'None',
   }));

@@ -236,6 +236,19 @@ export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
   return rels;
 }
 
+/**
+ * The names that a new part leaves alone, in small letters: every part's, and each that a relationship leads to although
+ * no part has it. Some programs leave such ones behind, and the new part would become theirs.
+ */
+export function namesTaken(pkg: PackageView): Set<string> {
+  const names = pkg.names();
+  const taken = new Set(names.map(name => name.toLowerCase()));
+  for (const name of names) {
+    for (const { target, external } of readRels(pkg, name).values()) if (!external) taken.add(target.toLowerCase());
+  }
+  return taken;
+}
+
 /** The parts that some sources relate to, and those that these do in turn; `not` one of these, nor what only it leads to. */
 export function partsBehind(
   pkg: PartSource,

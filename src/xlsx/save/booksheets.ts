@@ -195,7 +195,7 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
   }
   const active = numberAttr(got, 'activeTab') ?? 0;
   const summary = standing(rail, 'summary').at(-1);
-  const made = summary === undefined ? -1 : now.findIndex(({ part }) => part === summary.part);
+  const made = summary === undefined ? -1 : now.findIndex(sheet => sheet.part === summary.part && shows(sheet));
   if (made >= 0) {
     if (active !== made) problems.push("the sheet in front is not the summary table's, made last");
   } else {

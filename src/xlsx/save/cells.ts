@@ -4,7 +4,8 @@ import type { FormulaScan } from '../formula/types.ts';
 import type { AnswerValue, CellValue } from '../rail/types.ts';
 import { ERROR_TYPE, keyOf } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import { textIn, unescapeX } from '../read/strings.ts';
+import { unescapeX } from '../read/spelling.ts';
+import { textIn } from '../read/strings.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { CellRecord, PackageRichState, RowEntry } from '../read/types.ts';
 import { bareName } from '../write/sheetnames.ts';
@@ -176,8 +177,9 @@ export function resultOf(value: AnswerValue): (cell: Pick<CellReading, 't' | 'v'
         return cell.t === 'b' && cell.v === (value.v ? '1' : '0');
       case 'e':
         return cell.t === 'e' && cell.v === value.v && !ERROR_TYPE.has(value.v);
+      // Excel is left to work it out.
       default:
-        return false;
+        return cell.t === 'n' && cell.v === null;
     }
   };
 }

@@ -48,7 +48,7 @@ function bareOf(text: string, type: string | null): Bare {
   const spans = formulas.map(({ start, end }): Span => [start, end]);
   if (table !== null) spans.unshift([table.start, table.end]);
   const ids: string[] = [];
-  const rest = (head.replace(/\s(?:id|name|displayName)="[^"]*"/g, '') + cutOut(text, spans))
+  const rest = (head.replace(/\s(?:id|name|displayName)\s*=\s*(?:"[^"]*"|'[^']*')/g, '') + cutOut(text, spans))
     // The end of a series' number is the chart's own.
     .replace(/(uniqueId\s+val="\{[\dA-Fa-f]{8})-[^}"]*/g, '$1')
     .replace(GUID, (id: string, at: number, whole: string) => {

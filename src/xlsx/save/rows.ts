@@ -142,7 +142,7 @@ function* sizeProblems(state: RowState, now: Attrs): Generator<string> {
   const says = (name: string): boolean => isTrue(now.get(name) ?? null);
   const custom = state.custom
     ? says('customHeight') && numberIn(now.get('ht')) === state.height
-    : !now.has('customHeight');
+    : !says('customHeight');
   if (!custom) yield 'is not the height it was given';
   if (says('hidden') !== state.hidden) yield `is not ${state.hidden ? 'hidden' : 'shown'} as it should be`;
   const level = numberIn(now.get('outlineLevel')) ?? 0;

@@ -2,8 +2,10 @@
  * Each worksheet as the rail says it now stands, held against the bytes the save would write: its columns, joined areas,
  * cells and rows may differ only as the standing changes say, and every other byte only where a feature claims it.
  */
+
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
+import { addAll } from '../read/lists.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { findTag, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet, TabColour } from '../read/types.ts';
@@ -152,7 +154,7 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
     }
   }
 
-  for (const claim of claims) problems.push(...(claim.problems?.(was, now) ?? []));
+  for (const claim of claims) addAll(problems, claim.problems?.(was, now) ?? []);
   const renamed =
     before.formulas.length === after.formulas.length &&
     before.formulas.every((formula, at) => renamedFormula(formula, after.formulas[at]!, map));
@@ -161,8 +163,8 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
 
   const columns = columnsProblem(was, now, wants, looks);
   if (columns !== null) say(columns);
-  problems.push(...mergeProblems(name, was, now, wasScan, nowScan, wants));
-  problems.push(...cellProblems({ name, was, now, wasScan, nowScan, wants, map, rich, looks }));
+  addAll(problems, mergeProblems(name, was, now, wasScan, nowScan, wants));
+  addAll(problems, cellProblems({ name, was, now, wasScan, nowScan, wants, map, rich, looks }));
   return problems;
 }
 

@@ -15,7 +15,8 @@ const ZERO = 0x30;
 /** A sheet's text and where its rows lie in it. */
 export type ReadSheet = { readonly text: string; readonly scan: ScannedSheet };
 
-const endsName = (code: number): boolean => code === GT || code === SLASH || code === 0x20 || (code >= 9 && code <= 13);
+const isSpace = (code: number): boolean => code === 0x20 || (code >= 9 && code <= 13);
+const endsName = (code: number): boolean => code === GT || code === SLASH || isSpace(code);
 
 export class CellReader {
   readonly text: string;
@@ -39,7 +40,10 @@ export class CellReader {
   plain = false;
   /** Just past its start tag. */
   tagEnd = 0;
-  /** Its formula's element, and just past that one's start tag; all three `tagEnd` for a cell without a formula. */
+  /**
+   * Its formula's element, which white space may come before, and just past that one's start tag; all three `tagEnd` for a
+   * cell without a formula.
+   */
   fFrom = 0;
   fTag = 0;
   fTo = 0;
@@ -85,8 +89,11 @@ export class CellReader {
       this.end = this.tagEnd;
       return true;
     }
-    if (text.startsWith(this.#formula, this.tagEnd) && endsName(text.charCodeAt(this.tagEnd + this.#formula.length))) {
-      this.fTag = text.indexOf('>', this.tagEnd) + 1;
+    let first = this.tagEnd;
+    while (isSpace(text.charCodeAt(first))) first++;
+    if (text.startsWith(this.#formula, first) && endsName(text.charCodeAt(first + this.#formula.length))) {
+      this.fFrom = first;
+      this.fTag = text.indexOf('>', first) + 1;
       const empty = text.charCodeAt(this.fTag - 2) === SLASH;
       const close = empty ? -1 : text.indexOf(this.#formulaClose, this.fTag);
       this.fTo = close < 0 ? this.fTag : close + this.#formulaClose.length;

@@ -259,6 +259,7 @@ class CellCheck {
     const same =
       sameStretch(old, old.start, old.refFrom, got, got.start, got.refFrom) &&
       sameStretch(old, old.refTo, old.tagEnd, got, got.refTo, got.tagEnd) &&
+      sameStretch(old, old.tagEnd, old.fFrom, got, got.tagEnd, got.fFrom) &&
       sameStretch(old, old.fTo, old.end, got, got.fTo, got.end) &&
       (got.plain || got.ref.toUpperCase() === (old.ref && cellRef(rowNow, got.col)));
     if (!same) say(says.changed);

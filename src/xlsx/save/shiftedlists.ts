@@ -2,6 +2,7 @@
  * What stands on a sheet after its cells, once lines were inserted and deleted: joined areas, links, rules, dropdowns, the
  * filter, page breaks and the like. For each element the places where it may have changed, and what has to stand there.
  */
+import { addAll } from '../read/lists.ts';
 import { attr, findTags, findTagsAmong, isTrue, numberAttr, numberIn } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import { cellPlaces, selectionPlaces } from './shiftedviews.ts';
@@ -98,7 +99,7 @@ export function placesIn(context: ListContext, child: Child): Places {
         ...findTags(text, 'customSheetView', tag.end, child.end).flatMap(view =>
           cellPlaces(text, view, 'topLeftCell', lines, words),
         ),
-        ...findTags(text, 'selection', tag.end, child.end).flatMap(one => selectionPlaces(text, one, lines)),
+        ...findTags(text, 'selection', tag.end, child.end).flatMap(one => selectionPlaces(one, lines)),
       ];
     case 'scenarios':
       return casePlaces(context, child, words);
@@ -130,7 +131,7 @@ function listPlaces(
     if (own === null) places.push(gone({ start: item.start, end: endOf(text, item) }));
     else {
       left.push(item);
-      places.push(...own);
+      addAll(places, own);
     }
   }
   if (items.length > 0 && left.length === 0) return null;

@@ -3,6 +3,7 @@
  * Its cells are compared one by one, its columns by what each of them is, and every other element to the last character
  * but for the places that name cells.
  */
+import { addAll, highest } from '../read/lists.ts';
 import { colName, scanSheet } from '../read/sheet.ts';
 import { attr, findTag, findTags, isTrue, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
@@ -112,7 +113,7 @@ function elementsOf({ text, scan }: ReadSheet): { readonly children: readonly Ch
     const { start, end } = table;
     children.push({ start, end, text: text.slice(start, end), tag: table });
     if (!table.empty) cells.push([end, scan.data.end]);
-    children.push(...childrenIn(text, cellsEnd(text, table, scan), text.length));
+    addAll(children, childrenIn(text, cellsEnd(text, table, scan), text.length));
   }
   return { children, around: cutOut(text, [...children.map(({ start, end }): Span => [start, end]), ...cells]) };
 }
@@ -134,9 +135,9 @@ function elementProblems(old: ReadSheet, got: ReadSheet, placesOf: (child: Child
       if (!columns) problems.push(changed(child));
       continue;
     }
-    problems.push(...after.children.slice(at, to).map(changed));
+    addAll(problems, after.children.slice(at, to).map(changed));
     const spans: readonly Span[] = [child, other].map(({ start, end }): Span => [start, end]);
-    if (!columns) problems.push(...differences(old.text, got.text, places, changed(child), ...spans));
+    if (!columns) addAll(problems, differences(old.text, got.text, places, changed(child), ...spans));
     at = to + 1;
   }
   return [...problems, ...after.children.slice(at).map(changed)];
@@ -150,7 +151,7 @@ function headPlaces(text: string, { tag, end }: Child, lines: SheetLines): Place
   if (tag.local !== 'sheetViews') return [];
   return [
     ...findTags(text, 'pane', tag.end, end).flatMap(pane => panePlaces(text, pane, lines)),
-    ...findTags(text, 'selection', tag.end, end).flatMap(one => selectionPlaces(text, one, lines)),
+    ...findTags(text, 'selection', tag.end, end).flatMap(one => selectionPlaces(one, lines)),
   ];
 }
 
@@ -201,7 +202,7 @@ function columnProblems(was: ReadSheet, got: ReadSheet, { cols }: SheetLines): s
   }
 
   // The column of the file that each column now was, or was made beside.
-  const reach = Math.max(0, ...[...before.columns, ...after.columns].map(({ max }) => max));
+  const reach = highest([...before.columns, ...after.columns].map(({ max }) => max));
   const end = Math.min(reach + cols.made.size, MAX_COL);
   const from = new Int32Array(MAX_COL + 1);
   for (let col = 1; col <= end; col++) from[cols.line(col)] = col;

@@ -1,9 +1,9 @@
 /** The cells that a view of a sheet names, its own or a custom one, once lines were inserted and deleted. */
 import { parseRef } from '../read/sheet.ts';
-import { attr } from '../read/tags.ts';
+import { attr, numberAttr, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, TagRecord } from '../read/types.ts';
 import { areaAfter, cellFollowed, type SheetLines } from './shiftmoves.ts';
-import { areasIn, type Place, saysAreas, valuePlace } from './shiftread.ts';
+import { areasIn, type Place, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
 import { cellRef } from './text.ts';
 
 export const A1: Area = { top: 1, left: 1, bottom: 1, right: 1 };
@@ -21,18 +21,38 @@ export function cellPlaces(text: string, tag: TagRecord, name: string, lines: Sh
   return valuePlace(text, tag, name, (now, was) => now === (to === null ? was : cellRef(to.row, to.col)), says);
 }
 
-/** What is selected moves with its cells; once they are all gone, the active cell is. */
-export function selectionPlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
-  const says = 'its selection is not where the change puts it';
-  let active = parseRef(attr(tag, 'activeCell')) as CellPlace | null;
-  let areas: readonly Area[] = areasIn(attr(tag, 'sqref') ?? '');
+/**
+ * What is selected moves with its cells; once they are all gone, the active cell is. That stays in the block it was in, or
+ * comes to the first, at the cell nearest to where it went. Both are A1 where a selection does not say.
+ */
+export function selectionPlaces(tag: TagRecord, lines: SheetLines): Place[] {
+  const said = ['activeCell', 'activeCellId', 'sqref'];
+  let active: CellPlace | null = parseRef(attr(tag, 'activeCell') ?? 'A1');
+  if (active === null || !said.some(name => tag.attrs.has(name))) return [];
+  const sqref = attr(tag, 'sqref') ?? 'A1';
+  let areas: readonly Area[] = areasIn(sqref);
+  let own = areas[numberAttr(tag, 'activeCellId') ?? 0];
   for (const change of lines.changes) {
-    active = active && cellFollowed(active, change);
-    const left = areas.flatMap(area => areaAfter(area, change) ?? []);
-    areas = left.length > 0 ? left : [active ? cellArea(active) : A1];
+    const moved = areas.map(area => [area, areaAfter(area, change)] as const);
+    const { row, col } = cellFollowed(active, change);
+    const left = moved.flatMap(([, area]) => area ?? []);
+    areas = left.length > 0 ? left : [cellArea({ row, col })];
+    const { top, bottom, left: first, right } = (own = moved.find(([area]) => area === own)?.[1] ?? areas[0]!);
+    active = { row: Math.min(Math.max(row, top), bottom), col: Math.min(Math.max(col, first), right) };
   }
-  return [
-    ...cellPlaces(text, tag, 'activeCell', lines, says),
-    ...valuePlace(text, tag, 'sqref', (now, was) => saysAreas(now, was, areas), says),
-  ];
+  const { row, col } = active;
+  const right = (now: string): boolean => {
+    const written = `<${tag.name}${now}>`;
+    const is = readTag(written, 0);
+    return (
+      is !== null &&
+      writtenOnce(written, is) &&
+      sameAttrs(tag.attrs, is.attrs, said) &&
+      (attr(is, 'activeCell') ?? 'A1') === cellRef(row, col) &&
+      saysAreas(attr(is, 'sqref') ?? 'A1', sqref, areas) &&
+      (numberAttr(is, 'activeCellId') ?? 0) === areas.indexOf(own!)
+    );
+  };
+  const start = tag.start + tag.name.length + 1;
+  return [{ start, end: tag.end - 1, right, says: 'its selection is not where the change puts it' }];
 }

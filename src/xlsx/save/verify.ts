@@ -5,12 +5,14 @@
  * are held against the bytes that were opened and what the rail says stands. The order is that of what can still be
  * compared: row and column changes, the list of parts, every part's bytes, the workbook's own parts, formats, sheets.
  */
+
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
 import { REL } from '../read/arrays.ts';
+import { addAll } from '../read/lists.ts';
 import { encodePart, textOf } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { attr, findTag, numberAttr } from '../read/tags.ts';
@@ -86,12 +88,16 @@ function comparisonProblems(
   );
   if (problems.length > 0) return problems;
 
-  problems.push(...readBacks.flatMap(one => one.book?.(check) ?? []));
+  addAll(
+    problems,
+    readBacks.flatMap(one => one.book?.(check) ?? []),
+  );
   const { stylesPart } = rail;
   const styles = { was: check.before.text(stylesPart ?? ''), now: check.after.text(stylesPart ?? '') };
-  if (stylesPart !== null && changed.has(stylesPart)) problems.push(...styleProblems(check, styles, readBacks));
+  if (stylesPart !== null && changed.has(stylesPart)) addAll(problems, styleProblems(check, styles, readBacks));
   const looks = bothLooks(styles.was, styles.now, tickNumbers(check.after));
-  problems.push(...sheetProblems(check, readBacks, looks), ...takenAlong(check));
+  addAll(problems, sheetProblems(check, readBacks, looks));
+  addAll(problems, takenAlong(check));
   return problems;
 }
 
@@ -256,7 +262,7 @@ function frontOf(rail: RailState, now: readonly SheetInfo[], before: Side, after
       unselected = was.part;
     }
     const made = standing(rail, 'summary').at(-1)?.part;
-    if (made !== undefined && made !== was?.part) {
+    if (made !== undefined && made !== was?.part && now.some(one => one.part === made && one.state === 'visible')) {
       selected = made;
       unselected = was?.part ?? null;
     }
@@ -279,7 +285,10 @@ function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map
     changes.push(workbookPart, relsFor(workbookPart), TYPES, APP);
     if (map.size > 0) {
       const named = new Set<string | null>([CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE]);
-      changes.push(...before.names().filter(part => named.has(typeOf(part))));
+      addAll(
+        changes,
+        before.names().filter(part => named.has(typeOf(part))),
+      );
     }
   }
   return { goes, changes, makes: fresh };

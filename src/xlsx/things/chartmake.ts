@@ -6,7 +6,7 @@
 import { fixedText, oneCell } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { escapeAttr, escapeContent } from '../write/splice.ts';
+import { encodeFormula, escapeAttr, escapeText } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { richTitle } from './charttitle.ts';
 import { filled } from './filled.ts';
@@ -272,11 +272,11 @@ function seriesXml(texts: ReturnType<typeof textsOf>, one: MadeSeries, i: number
   });
 }
 
-const placeXml = (ref: string): string => `<c:f>${escapeContent(ref)}</c:f>`;
+const placeXml = (ref: string): string => `<c:f>${encodeFormula(ref)}</c:f>`;
 
 function wordsXml(ref: string, texts: readonly (string | null)[]): string {
   const points = texts.map((text, idx) =>
-    text === null ? '' : `<c:pt idx="${idx}"><c:v>${escapeContent(text)}</c:v></c:pt>`,
+    text === null ? '' : `<c:pt idx="${idx}"><c:v>${escapeText(text)}</c:v></c:pt>`,
   );
   return `<c:strRef>${placeXml(ref)}<c:strCache><c:ptCount val="${texts.length}"/>${points.join('')}</c:strCache></c:strRef>`;
 }
@@ -285,9 +285,9 @@ function valuesXml({ ref, code, points }: Omit<MadeSeries['values'], 'first'>): 
   const written = points.map((point, idx) => {
     if (point === null) return '';
     const own = point.code === code ? '' : ` formatCode="${escapeAttr(point.code)}"`;
-    return `<c:pt idx="${idx}"${own}><c:v>${escapeContent(point.v)}</c:v></c:pt>`;
+    return `<c:pt idx="${idx}"${own}><c:v>${escapeText(point.v)}</c:v></c:pt>`;
   });
-  return `<c:numRef>${placeXml(ref)}<c:numCache><c:formatCode>${escapeContent(code)}</c:formatCode><c:ptCount val="${points.length}"/>${written.join('')}</c:numCache></c:numRef>`;
+  return `<c:numRef>${placeXml(ref)}<c:numCache><c:formatCode>${escapeText(code)}</c:formatCode><c:ptCount val="${points.length}"/>${written.join('')}</c:numCache></c:numRef>`;
 }
 
 export const stylePart = (kind: string): string => textsOf(kind).style;

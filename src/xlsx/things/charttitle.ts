@@ -1,15 +1,16 @@
 /** A chart's own title: read, and given other words in the look that its words have. */
-import { attr, decodeText, findTag, findTagsAmong, items, region } from '../read/tags.ts';
+import { decodeWords } from '../read/spelling.ts';
+import { attr, findTag, findTagsAmong, items, region } from '../read/tags.ts';
 import type { Region, Splice } from '../read/types.ts';
 import { endOf } from '../write/elements.ts';
 import { prefixAt } from '../write/namespaces.ts';
-import { applySplices, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { A_NS } from './drawing.ts';
 import { filled } from './filled.ts';
 
 /** A title's words as a chart made here holds them. */
-export const richTitle = (words: string): string => filled(makes.rich, { words: escapeContent(words) });
+export const richTitle = (words: string): string => filled(makes.rich, { words: escapeText(words) });
 
 /** The chart's own title: those of its axes stand in its plot. */
 function titleIn(text: string): Region | null {
@@ -66,7 +67,7 @@ export function withTitle(text: string, words: string): string {
 }
 
 const reworded = ([first, ...others]: readonly Piece[], words: string): Splice[] => [
-  { at: first!.words.start, end: first!.words.end, insert: escapeContent(words) },
+  { at: first!.words.start, end: first!.words.end, insert: escapeText(words) },
   ...others.map(({ start, end }) => ({ at: start, end, insert: '' })),
 ];
 
@@ -79,7 +80,7 @@ function written(text: string, title: Region, words: string): Splice {
     ? prefixOf(findTag(text, 'p', look.start, look.end)?.name ?? '')
     : prefixAt([findTag(text, 'chartSpace')], A_NS);
   const a = withColon(known ?? 'a');
-  const run = `<${a}r><${a}rPr lang="${attr(end, 'lang') ?? 'en-US'}"/><${a}t>${escapeContent(words)}</${a}t></${a}r>`;
+  const run = `<${a}r><${a}rPr lang="${attr(end, 'lang') ?? 'en-US'}"/><${a}t>${escapeText(words)}</${a}t></${a}r>`;
   const line = `<${a}p><${a}pPr><${a}defRPr/></${a}pPr></${a}p>`;
   const plain = look ? text.slice(look.start, look.end) : `<${a}bodyPr/><${a}lstStyle/>${line}`;
   const open = end && look ? plain.slice(0, end.start - look.start) : plain.slice(0, plain.lastIndexOf(`</${a}p>`));
@@ -95,5 +96,5 @@ export function titleWords(text: string): string | null {
   const title = titleIn(text);
   const rich = title && region(text, 'rich', title.start, title.end);
   const pieces = rich && piecesIn(text, rich);
-  return pieces?.map(({ words }) => decodeText(text.slice(words.start, words.end))).join('') ?? null;
+  return pieces?.map(({ words }) => decodeWords(text.slice(words.start, words.end))).join('') ?? null;
 }

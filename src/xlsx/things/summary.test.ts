@@ -56,6 +56,14 @@ test('what a list may not hold is refused by the cell that holds it', () => {
     ],
     [
       [
+        ['A', 'x'.repeat(247)],
+        ['x', 1],
+      ],
+      /^The heading in B1 is longer than a summary table takes: 246 letters\./,
+      'B1',
+    ],
+    [
+      [
         ['Region', 'region'],
         ['x', 1],
       ],

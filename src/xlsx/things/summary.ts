@@ -47,6 +47,9 @@ const both = (kinds: readonly SummaryField['kind'][]): string => {
 
 const no = (why: string, cell?: string): FieldsRead => ({ ok: false, why, ...(cell === undefined ? {} : { cell }) });
 
+/** A field's name has 255 letters at most, with the "Count of " that may come before it. */
+const MOST_LETTERS = 246;
+
 /** The columns of a list, row by row with its headings first. `refOf` names a cell by its place in it, from 0. */
 export function fieldsOf(
   cells: readonly (readonly ListCell[])[],
@@ -64,6 +67,9 @@ export function fieldsOf(
       return no(`${at} has no heading. Each column of the list needs one.`, at);
     }
     const name = head.v;
+    if (name.length > MOST_LETTERS) {
+      return no(`The heading in ${at} is longer than a summary table takes: ${MOST_LETTERS} letters. Shorten it.`, at);
+    }
     if (known.has(name.toLowerCase())) {
       return no(`Two columns of the list are headed "${name}". Each heading needs to be its own.`, at);
     }

@@ -8,7 +8,7 @@ import type { CellPlace } from '../read/types.ts';
 import { closeOf } from '../write/elements.ts';
 import { relationshipId } from '../write/namespaces.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
-import { attrsMarkup, escapeAttr, escapeTextAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
+import { attrsMarkup, escapeAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
 import { pivotRecord } from '../write/summarysheet.ts';
 import { areaOfTable, itemKey } from './summary.ts';
 import type { SummaryField, SummaryRequest, SummaryTable } from './types.ts';
@@ -61,7 +61,7 @@ function sharedItems({ kind, values }: SummaryField, items: Items | undefined): 
   const wordless = kind === 'text' && filled.length === 0 ? ' containsNonDate="0" containsString="0"' : '';
   const long = filled.some(value => typeof value === 'string' && value.length > LONG) ? ' longText="1"' : '';
   if (items) {
-    const made = items.map(word => (word === null ? EMPTY : `<s v="${escapeTextAttr(word)}"/>`));
+    const made = items.map(word => (word === null ? EMPTY : `<s v="${escapeAttr(word)}"/>`));
     return `<sharedItems${wordless}${blank} count="${items.length}"${long}>${made.join('')}</sharedItems>`;
   }
   if (kind === 'text') return `<sharedItems${wordless}${blank}${long}/>`;
@@ -81,13 +81,13 @@ function sharedItems({ kind, values }: SummaryField, items: Items | undefined): 
 
 export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts): string {
   const made = fields.map((field, at) => {
-    return `<cacheField name="${escapeTextAttr(field.name)}" numFmtId="${field.format ?? 0}">${sharedItems(field, axes.get(at))}</cacheField>`;
+    return `<cacheField name="${escapeAttr(field.name)}" numFmtId="${field.format ?? 0}">${sharedItems(field, axes.get(at))}</cacheField>`;
   });
   return [
     `${HEAD}<pivotCacheDefinition ${MAIN} xmlns:r="${OFFICE_RELS}" ${REVISED} r:id="rId1"`,
     ` refreshedBy="${escapeAttr(user)}" refreshedDate="${date}" createdVersion="${VERSION}" refreshedVersion="${VERSION}"`,
     ` minRefreshableVersion="${OLDEST}" recordCount="${fields[0]?.values.length ?? 0}" xr:uid="${uid}">`,
-    `<cacheSource type="worksheet"><worksheetSource ref="${source.ref}" sheet="${escapeAttr(source.sheet)}"/></cacheSource>`,
+    `<cacheSource type="worksheet"><worksheetSource ref="${source.ref}"${attrsMarkup([['sheet', source.sheet]])}/></cacheSource>`,
     `<cacheFields count="${fields.length}">${made.join('')}</cacheFields>`,
     `<extLst><ext uri="{725AE2AE-9491-48be-B2B4-4EB974FC3084}" ${X14}><x14:pivotCacheDefinition/></ext></extLst>`,
     '</pivotCacheDefinition>',
@@ -105,7 +105,7 @@ export function recordsPart(fields: readonly SummaryField[], axes: Axes): string
       }
       const place = places.get(itemKey(value));
       if (place !== undefined) return `<x v="${place}"/>`;
-      return value === null ? EMPTY : `<s v="${escapeTextAttr(value)}"/>`;
+      return value === null ? EMPTY : `<s v="${escapeAttr(value)}"/>`;
     });
   });
   const count = fields[0]?.values.length ?? 0;
@@ -158,7 +158,7 @@ export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: 
     across.length > 0
       ? `<colFields count="1">${listOf(across)}</colFields><colItems count="${cols.length + 1}">${colItems.join('')}${GRAND}</colItems>`
       : '<colItems count="1"><i/></colItems>',
-    `<dataFields count="1"><dataField name="${escapeTextAttr(laid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"/></dataFields>`,
+    `<dataFields count="1"><dataField name="${escapeAttr(laid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"/></dataFields>`,
     '<pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1" showColHeaders="1" showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
     `<extLst><ext uri="{962EF5D1-5CA2-4c93-8EF4-DBF5C05439D2}" ${X14}><x14:pivotTableDefinition hideValuesRow="1" xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"/></ext>`,
     '<ext uri="{747A6164-185A-40DC-8AA5-F01512510D54}" xmlns:xpdl="http://schemas.microsoft.com/office/spreadsheetml/2016/pivotdefaultlayout"><xpdl:pivotTableDefinition16/></ext></extLst>',

@@ -4,16 +4,19 @@
  *
  * An attribute that a rule lacks has the file format's default: a rule that does not say it alerts takes anything.
  */
+
 import { p15 } from '../formula/coerce.ts';
 import { holds } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
+import { decodeWords, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, eachTagAmong, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
-import { attrText, contentText, topLevelFrom } from '../write/sheetxml.ts';
+import { topLevelFrom } from '../write/sheetxml.ts';
 import { itemOver, sqrefOf } from '../write/shiftrules.ts';
+import { escapeAttr, escapeText } from '../write/splice.ts';
 import type { CellValue } from '../write/types.ts';
 import { without } from './rulecells.ts';
 import type { AlertStyle, CellRule, EntryRule, ListItems, RuleOperator, RuleType } from './types.ts';
@@ -65,7 +68,7 @@ const typeOf = (tag: TagRecord): RuleType => listed(tag, 'type', TYPES, 'none');
 function ruleAt(text: string, tag: TagRecord, ext: boolean, unchanged: boolean): EntryRule {
   const close = closeOf(text, tag);
   const inner = text.slice(tag.end, close?.at);
-  const words = (name: string): string | null => attr(tag, name) || null;
+  const words = (name: string): string | null => wordsAttr(tag, name) || null;
   return {
     type: typeOf(tag),
     operator: listed(tag, 'operator', OPERATORS, 'between'),
@@ -101,13 +104,13 @@ function formulaIn(inner: string, local: string): string | null {
   const from = at + local.length + 1;
   const end = inner.indexOf('<', from);
   if (inner.startsWith(`<${local}>`, at - 1) && inner.startsWith(`</${local}>`, end) && !inner.includes('<!')) {
-    return decodeText(inner.slice(from, end));
+    return decodeWords(inner.slice(from, end));
   }
   const tag = findTag(inner, local);
   if (!tag || tag.empty) return null;
   const close = closeOf(inner, tag)?.at ?? inner.length;
   const wrapped = findTag(inner, 'f', tag.end, close);
-  return decodeText(wrapped ? innerOf(inner, wrapped) : inner.slice(tag.end, close));
+  return decodeWords(wrapped ? innerOf(inner, wrapped) : inner.slice(tag.end, close));
 }
 
 /** The blocks of an `sqref`. Whole columns and rows count as the cells they hold. */
@@ -312,9 +315,9 @@ function ruleXml(rule: EntryRule, prefix = ''): string {
     ['prompt', rule.prompt],
     ['sqref', sqrefOf(rule.areas)],
   ];
-  const written = attrs.map(([name, value]) => (value ? ` ${name}="${attrText(value)}"` : '')).join('');
+  const written = attrs.map(([name, value]) => (value ? ` ${name}="${escapeAttr(value)}"` : '')).join('');
   const child = (name: string, text: string | null): string =>
-    text ? `<${prefix}${name}>${contentText(text)}</${prefix}${name}>` : '';
+    text ? `<${prefix}${name}>${escapeText(text)}</${prefix}${name}>` : '';
   const children =
     child('formula1', formula1) + (numeric && TWO_BOUNDS.has(operator) ? child('formula2', formula2) : '');
   const tag = `<${prefix}dataValidation${written}`;

@@ -17,6 +17,7 @@ test('a link gives its first cell the words that Excel does, and keeps a friendl
     [{ address: web, words: 'Site' }, [web, null, null, 'Site']],
     [{ address: web, words: 'Site', cell: 'number' }, [web, null, 'Site', null]],
     [{ address: web, words: 'Site', single: false }, [web, null, 'Site', 'Site']],
+    [{ address: `${web}50%?a=%20{b}`, cell: 'text', words: 'Site' }, [`${web}50%25?a=%20%7Bb%7D`, null, null, 'Site']],
     [{ address: `${web}#x#y`, cell: 'text' }, [web, 'x#y', `${web} - x#y`, null]],
   ];
   for (const [given, expected] of cases) {

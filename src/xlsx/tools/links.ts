@@ -2,6 +2,7 @@
 
 import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
+import { speltAttr, wordsAttr } from '../read/spelling.ts';
 import { attr, findTag, findTags, prefixedAttr, readTag } from '../read/tags.ts';
 import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
@@ -34,6 +35,13 @@ type LinkSpec = Omit<LinkTarget, 'tooltip'> & {
   readonly words: string | null;
 };
 
+/** A percent sign that begins no spelt letter, and what no address may have as it is. */
+const UNUSUAL = /%(?![\da-f]{2})|[\0-\x20"<>\\^`{|}\x7f]/gi;
+
+/** An address as a relationship names it: with a letter in it that no address has, Excel refuses the file. */
+const addressed = (address: string): string =>
+  address.replace(UNUSUAL, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')}`);
+
 export function linkOf({ address, place, words, cell, single }: LinkWanted): LinkSpec {
   const [target = '', ...rest] = address.split('#');
   const within = place === '' ? rest.join('#') : place;
@@ -41,7 +49,7 @@ export function linkOf({ address, place, words, cell, single }: LinkWanted): Lin
   const friendly = words === '' ? whole : words;
   const given = words === '' ? (cell === 'empty' ? friendly : null) : cell === 'number' ? null : words;
   return {
-    target: place === '' ? target : null,
+    target: place === '' ? addressed(target) : null,
     location: within === '' ? null : within,
     display: place !== '' || !single || given !== friendly ? friendly : null,
     words: given,
@@ -58,8 +66,8 @@ export function linksIn(sheetText: string): readonly (SheetLink & { readonly tex
     ref: attr(tag, 'ref') ?? '',
     rid: prefixedAttr(tag, 'id'),
     location: attr(tag, 'location'),
-    tooltip: attr(tag, 'tooltip'),
-    display: attr(tag, 'display'),
+    tooltip: wordsAttr(tag, 'tooltip'),
+    display: wordsAttr(tag, 'display'),
     text: list.slice(tag.start, endOf(list, tag)),
   }));
 }
@@ -98,8 +106,8 @@ type Written = LinkTarget & { readonly ref: string; readonly rid: string | null 
 function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string, around: Around): string {
   const said = [
     ['location', location],
-    ['tooltip', tooltip],
-    ['display', display],
+    ['tooltip', tooltip && speltAttr(tooltip)],
+    ['display', display && speltAttr(display)],
   ] as const;
   const attributes: readonly Attribute[] = [
     ['ref', ref],

@@ -8,7 +8,7 @@ import { decodeText, findTag, findTags, numberAttr, numberIn } from '../read/tag
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
 import { writtenName } from '../write/sheetnames.ts';
-import { applySplices, attrValueSpan, escapeContent, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, attrValueSpan, encodeFormula, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { namesIn, shownName } from './names.ts';
 
@@ -116,7 +116,7 @@ export function withNamedRanges(text: string, names: readonly string[]): string 
       {
         at: titles.tag.end,
         end: titles.close,
-        insert: titlesNow.map(one => `<${title}>${escapeContent(one)}</${title}>`).join(''),
+        insert: titlesNow.map(one => `<${title}>${encodeFormula(one)}</${title}>`).join(''),
       },
     ],
     'document',

@@ -2,16 +2,18 @@
  * Defined names: which texts Excel takes as one and what one made here may stand for, when two are the same and in which
  * order Excel keeps them; read from the workbook part, and written into it.
  */
+
 import { type FormulaContext, fileFormula } from '../calc/typedformula.ts';
 import { parse } from '../formula/parser.ts';
 import { parseFormula, readsAsCell } from '../formula/references.ts';
 import { compare, equal } from '../formula/textorder.ts';
 import type { ScannedRef } from '../formula/types.ts';
 import { orNull } from '../formula/unsupported.ts';
+import { speltAttr, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
-import { attrsMarkup, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
+import { attrsMarkup, encodeFormula, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Attribute } from '../write/types.ts';
 import type { NameChange, NameElement, NamePlace } from './types.ts';
 
@@ -118,7 +120,7 @@ function namesRead(text: string): readonly NameElement[] {
     name: attr(tag, 'name') ?? '',
     scope: numberAttr(tag, 'localSheetId') ?? -1,
     text: decodeText(innerOf(text, tag)),
-    comment: attr(tag, 'comment'),
+    comment: wordsAttr(tag, 'comment'),
     hidden: flagAttr(tag, 'hidden'),
     start: tag.start,
     end: endOf(text, tag),
@@ -136,13 +138,13 @@ function nameXml(
   others: readonly Attribute[] = [],
 ): string {
   const attributes: Attribute[] = [['name', name]];
-  if (comment) attributes.push(['comment', comment]);
+  if (comment) attributes.push(['comment', speltAttr(comment)]);
   if (scope >= 0) attributes.push(['localSheetId', String(scope)]);
   if (hidden) attributes.push(['hidden', '1']);
   attributes.push(...others);
   if (/^\s|\s$/.test(text)) attributes.push(['xml:space', 'preserve']);
   const element = `${withColon(prefix)}definedName`;
-  return `<${element}${attrsMarkup(attributes)}>${escapeContent(text)}</${element}>`;
+  return `<${element}${attrsMarkup(attributes)}>${encodeFormula(text)}</${element}>`;
 }
 
 /** The workbook part's text with names changed, one after the other: renamed and taken away first, then made. */

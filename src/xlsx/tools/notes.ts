@@ -1,7 +1,8 @@
 /** A sheet's notes as two parts keep them: their words in one, their boxes in a drawing of the older kind. */
 import { parseRef } from '../read/sheet.ts';
+import { decodeWords } from '../read/spelling.ts';
 import { textIn } from '../read/strings.ts';
-import { attr, decodeText, findTag, findTags, numberAttr, withLineFeeds } from '../read/tags.ts';
+import { attr, findTag, findTags, numberAttr, withLineFeeds } from '../read/tags.ts';
 import type { NoteBoxPlace } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
 import type { FileNote, NoteLook, NoteShape } from './types.ts';
@@ -51,7 +52,7 @@ export function authorsIn(text: string): readonly string[] {
   const list = findTag(text, 'authors');
   if (!list || list.empty) return [];
   const close = closeOf(text, list)?.at ?? text.length;
-  return findTags(text, 'author', list.end, close).map(tag => decodeText(innerOf(text, tag)));
+  return findTags(text, 'author', list.end, close).map(tag => decodeWords(innerOf(text, tag)));
 }
 
 /** The shapes of a drawing of the older kind, in its order. */

@@ -4,7 +4,7 @@ import { findTag, withLineFeeds } from '../read/tags.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { withIgnorable } from '../write/namespaces.ts';
 import { NOTE_RPR, noteText } from '../write/place.ts';
-import { applySplices, attrsMarkup, escapeContent, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, attrsMarkup, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { authorsIn, lookOfNote, notesIn } from './notes.ts';
 import type { MadeNote, NewNote, NoteLook } from './types.ts';
@@ -19,7 +19,7 @@ export const NOTES_HEAD =
   'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" mc:Ignorable="xr" ' +
   'xmlns:xr="http://schemas.microsoft.com/office/spreadsheetml/2014/revision">';
 
-const authorXml = (name: string, pre = ''): string => `<${pre}author>${escapeContent(name)}</${pre}author>`;
+const authorXml = (name: string, pre = ''): string => `<${pre}author>${escapeText(name)}</${pre}author>`;
 
 const prefixed = (xml: string, pre: string): string => (pre === '' ? xml : xml.replace(/<(\/?)/g, `<$1${pre}`));
 

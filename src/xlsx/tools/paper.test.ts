@@ -85,6 +85,9 @@ test('a page is written as Excel writes it, the attributes of its printer left a
     change({ paperSize: 1, scale: 100, fitToHeight: 0, errors: 'NA', firstPageNumber: 1, draft: true }),
     `<pageSetup fitToHeight="0" orientation="portrait" draft="1" useFirstPageNumber="1" errors="NA" ${rest}`,
   );
+  const below = change({ firstPageNumber: -5 });
+  assert.match(below, / firstPageNumber="4294967291" /);
+  assert.equal(pageIn(below).firstPageNumber, -5);
   assert.equal(madePageXml(A4, 'x'), '<x:pageSetup paperSize="9" orientation="portrait"/>');
   assert.equal(madePageXml({ paperSize: 1, orientation: 'landscape' }, ''), '<pageSetup orientation="landscape"/>');
 });

@@ -6,11 +6,12 @@
  * A page that does not name its paper means Letter, whatever the computer's printer uses. So a sheet that had no page is
  * given one that names the printer's.
  */
-import { decodeText, findTag, flagAttr, isTrue, numberIn, readTag, withLineFeeds } from '../read/tags.ts';
+import { decodeWords } from '../read/spelling.ts';
+import { findTag, flagAttr, isTrue, numberIn, readTag, withLineFeeds } from '../read/tags.ts';
 import { fullFigures } from '../read/view.ts';
 import { innerOf } from '../write/elements.ts';
 import { tagWith, topLevelFrom } from '../write/sheetxml.ts';
-import { attrsMarkup, escapeContent, withColon } from '../write/splice.ts';
+import { attrsMarkup, escapeText, withColon } from '../write/splice.ts';
 import type { HeaderFooter, Margins, Orientation, PageSetting, PrintOptions } from './types.ts';
 
 // ---- Papers -----------------------------------------------------------------------------------------------------------
@@ -236,7 +237,7 @@ function headersIn(element: string): HeaderFooter {
   const tag = readTag(element, 0);
   const said = (local: string): string => {
     const own = tag === null || tag.empty ? null : findTag(element, local, tag.end);
-    return own === null ? '' : withLineFeeds(decodeText(innerOf(element, own)));
+    return own === null ? '' : withLineFeeds(decodeWords(innerOf(element, own)));
   };
   return {
     differentOddEven: flagAttr(tag, 'differentOddEven'),
@@ -264,6 +265,10 @@ function breaksIn(element: string): readonly FileBreak[] {
 const oneOf = <T extends string>(value: string | undefined, known: readonly T[], other: T): T =>
   known.find(one => one === value) ?? other;
 
+/** The file has no number below 0: the first page's is written as the 32 bits that it has. */
+const unsigned = (value: number): number => value >>> 0;
+const signed = (value: number): number => value | 0;
+
 /** The page as a person sets it. A sheet that names none stands on the printer's paper. */
 export function pageOf(setup: PageSetup | null, fitToPage: boolean, printer: PrinterPaper = LETTER): PageSetting {
   const number = (name: string, other: number): number => numberIn(setup?.get(name)) ?? other;
@@ -275,7 +280,7 @@ export function pageOf(setup: PageSetup | null, fitToPage: boolean, printer: Pri
     fitToPage,
     fitToWidth: number('fitToWidth', 1),
     fitToHeight: number('fitToHeight', 1),
-    firstPageNumber: on('useFirstPageNumber') ? number('firstPageNumber', 1) : null,
+    firstPageNumber: on('useFirstPageNumber') ? signed(number('firstPageNumber', 1)) : null,
     pageOrder: oneOf(setup?.get('pageOrder'), ['overThenDown'], 'downThenOver'),
     blackAndWhite: on('blackAndWhite'),
     draft: on('draft'),
@@ -338,7 +343,7 @@ export function pageSetupXml(setup: PageSetup | null, page: PageSetting, prefix:
   const changes: Changes = [
     ['paperSize', unless(page.paperSize, LETTER.paperSize)],
     ['scale', unless(page.scale, 100)],
-    ['firstPageNumber', first === null ? null : unless(first, 1)],
+    ['firstPageNumber', first === null ? null : unless(unsigned(first), 1)],
     ['fitToWidth', unless(page.fitToWidth, 1)],
     ['fitToHeight', unless(page.fitToHeight, 1)],
     ['pageOrder', unless(page.pageOrder, 'downThenOver')],
@@ -388,7 +393,7 @@ export function headerFooterXml(hf: HeaderFooter, prefix: string): string | null
   if (hf.differentFirst) flags.push(['differentFirst', '1']);
   if (!hf.scaleWithDoc) flags.push(['scaleWithDoc', '0']);
   if (!hf.alignWithMargins) flags.push(['alignWithMargins', '0']);
-  const written = (text: string): string => escapeContent(withLineFeeds(text)).replaceAll('\n', '\r\n');
+  const written = (text: string): string => escapeText(withLineFeeds(text)).replaceAll('\n', '\r\n');
   const texts = HF_TEXTS.map(local => (hf[local] === '' ? '' : `<${p}${local}>${written(hf[local])}</${p}${local}>`));
   const inner = texts.join('');
   const start = `<${p}headerFooter${attrsMarkup(flags)}`;

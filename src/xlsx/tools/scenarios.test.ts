@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { escapeX, readScenarios, scenariosXml, without, withScenarios } from './scenarios.ts';
+import { readScenarios, scenariosXml, without, withScenarios } from './scenarios.ts';
 import type { SavedCase, ScenarioSet } from './types.ts';
 
 const made = (name: string, more: Partial<SavedCase> = {}): SavedCase => ({
@@ -41,7 +41,6 @@ test('cases are written as Excel writes them and read back as they were', () => 
   assert.equal(withScenarios(sheet(''), null), sheet(''));
   assert.equal(readScenarios(sheet('')), null);
   assert.equal(scenariosXml({ ...set, list: [] }), null);
-  assert.equal(escapeX('plain _x text_'), 'plain _x text_');
   assert.match(
     withScenarios(sheet('', 'x:'), set),
     /<x:sheetData\/><x:scenarios .*<x:inputCells .*<\/x:scenarios><x:merge/,

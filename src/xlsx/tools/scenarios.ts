@@ -2,11 +2,11 @@
  * A sheet's saved cases: named sets of figures for some of its cells. They are read from the sheet's `scenarios` element
  * and written again as Excel writes it; attributes this app does not know go with the case or cell they stand on.
  */
-import { unescapeX } from '../read/strings.ts';
+import { wordsAttr } from '../read/spelling.ts';
 import { attr, findTag, findTags, flagAttr, items, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
-import { attrText, elementText, withElement } from '../write/sheetxml.ts';
-import { withColon } from '../write/splice.ts';
+import { elementText, withElement } from '../write/sheetxml.ts';
+import { attrsMarkup, escapeAttr, withColon } from '../write/splice.ts';
 import type { CaseCell, OtherAttributes, SavedCase, ScenarioSet } from './types.ts';
 
 // ---- Read -----------------------------------------------------------------------------------------------------------
@@ -19,11 +19,11 @@ export function readScenarios(sheet: string): ScenarioSet | null {
     current: numberAttr(tag, 'current') ?? 0,
     show: numberAttr(tag, 'show'),
     list: items(text, 'scenario', tag.end).map(({ tag: one, start, end }) => ({
-      name: wordsIn(one, 'name') ?? '',
+      name: wordsAttr(one, 'name') ?? '',
       locked: flagAttr(one, 'locked'),
       hidden: flagAttr(one, 'hidden'),
-      user: wordsIn(one, 'user'),
-      comment: wordsIn(one, 'comment'),
+      user: wordsAttr(one, 'user'),
+      comment: wordsAttr(one, 'comment'),
       cells: (start === end ? [] : findTags(text, 'inputCells', start, end)).map(cellIn),
       ...othersIn(one, ['name', 'locked', 'hidden', 'count', 'user', 'comment']),
     })),
@@ -33,14 +33,9 @@ export function readScenarios(sheet: string): ScenarioSet | null {
 
 const cellIn = (tag: TagRecord): CaseCell => ({
   ref: attr(tag, 'r') ?? '',
-  val: wordsIn(tag, 'val') ?? '',
+  val: wordsAttr(tag, 'val') ?? '',
   ...othersIn(tag, ['r', 'val']),
 });
-
-function wordsIn(tag: TagRecord, name: string): string | null {
-  const value = attr(tag, name);
-  return value === null ? null : unescapeX(value);
-}
 
 function othersIn(tag: TagRecord, known: readonly string[]): OtherAttributes {
   const others = [...tag.attrs].filter(([name]) => !known.includes(name));
@@ -61,33 +56,19 @@ export function scenariosXml(set: ScenarioSet | null, prefix = ''): string | nul
 function caseXml(one: SavedCase, p: string): string {
   const { name, locked, hidden, cells, user, comment } = one;
   const attributes = [
-    ` name="${escaped(name)}"`,
+    ` name="${escapeAttr(name)}"`,
     locked ? ' locked="1"' : '',
     hidden ? ' hidden="1"' : '',
     ` count="${cells.length}"`,
-    user === null ? '' : ` user="${escaped(user)}"`,
-    comment ? ` comment="${escaped(comment)}"` : '',
+    user === null ? '' : ` user="${escapeAttr(user)}"`,
+    comment ? ` comment="${escapeAttr(comment)}"` : '',
     otherText(one),
   ];
-  const inputs = cells.map(cell => `<${p}inputCells r="${cell.ref}" val="${escaped(cell.val)}"${otherText(cell)}/>`);
+  const inputs = cells.map(cell => `<${p}inputCells r="${cell.ref}" val="${escapeAttr(cell.val)}"${otherText(cell)}/>`);
   return `<${p}scenario${attributes.join('')}>${inputs.join('')}</${p}scenario>`;
 }
 
-const otherText = ({ others = [] }: OtherAttributes): string =>
-  others.map(([name, value]) => ` ${name}="${attrText(value)}"`).join('');
-
-const escaped = (text: string): string => attrText(escapeX(text));
-
-const CONTROLS = /[\u0000-\u001f]/g;
-/** An underscore that would read as the beginning of an escape, one that the escape after it would complete included. */
-const ESCAPE_LIKE = /_(?=x[\da-fA-F]{4}[_\u0000-\u001f])/g;
-
-/** As Excel escapes text here: like a cell's text, but in small letters. */
-export function escapeX(text: string): string {
-  return text
-    .replace(ESCAPE_LIKE, '_x005f_')
-    .replace(CONTROLS, char => `_x${char.charCodeAt(0).toString(16).padStart(4, '0')}_`);
-}
+const otherText = ({ others = [] }: OtherAttributes): string => attrsMarkup(others);
 
 /** The sheet's text with these cases, or without any for null. */
 export function withScenarios(sheet: string, set: ScenarioSet | null): string {

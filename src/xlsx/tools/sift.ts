@@ -1,4 +1,5 @@
 import { parseRange } from '../read/sheet.ts';
+import { wordsAttr } from '../read/spelling.ts';
 import { attr, findTag, findTags, flagAttr, isOn, numberAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { endOf, innerOf } from '../write/elements.ts';
@@ -76,7 +77,7 @@ function picked(inner: string, filters: TagRecord | null, extDates: boolean): Ke
   const listed = filters && !filters.empty ? findTags(inner, 'filter', filters.end, endOf(inner, filters)) : [];
   return {
     kind: 'values',
-    values: listed.map(filter => attr(filter, 'val') ?? ''),
+    values: listed.map(filter => wordsAttr(filter, 'val') ?? ''),
     blank: flagAttr(filters, 'blank'),
     dates,
     ...(extDates ? { extDates } : {}),
@@ -86,7 +87,7 @@ function picked(inner: string, filters: TagRecord | null, extDates: boolean): Ke
 function conditions(inner: string, custom: TagRecord): Kept {
   const read = findTags(inner, 'customFilter').map(one => ({
     op: (attr(one, 'operator') ?? 'equal') as SiftOperator,
-    val: attr(one, 'val') ?? '',
+    val: wordsAttr(one, 'val') ?? '',
   }));
   const known = read.length > 0 && read.length <= 2 && read.every(({ op }) => OPERATORS.includes(op));
   return known ? { kind: 'custom', and: flagAttr(custom, 'and'), conditions: read } : UNKNOWN;

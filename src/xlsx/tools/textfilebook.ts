@@ -13,7 +13,7 @@ import { scanSheet } from '../read/sheet.ts';
 import { colName } from '../read/view.ts';
 import { cellMarkup } from '../write/cell.ts';
 import { replaySheet } from '../write/sheet.ts';
-import { escapeAttr, escapeText } from '../write/splice.ts';
+import { attrsMarkup, escapeText } from '../write/splice.ts';
 import { replayStyles } from '../write/styles.ts';
 import type { StyleNeed } from '../write/types.ts';
 import type { TextKindKey, TextRefusal } from './textfile.ts';
@@ -412,7 +412,7 @@ function namedParts(parts: readonly TextPart[], name: string): readonly TextPart
     const { text } = part;
     if (part.name === 'xl/workbook.xml') {
       found = text.includes(SHEET);
-      return { ...part, text: text.replace(SHEET, () => `<sheet name="${escapeAttr(name)}" `) };
+      return { ...part, text: text.replace(SHEET, () => `<sheet${attrsMarkup([['name', name]])} `) };
     }
     if (part.name !== 'docProps/app.xml') return part;
     return { ...part, text: text.replace(TITLE, () => TITLE.replace('Sheet1', () => escapeText(name))) };

@@ -4,6 +4,7 @@
  *
  * A comment that did not change keeps its own markup, which may name a colleague or hold what only newer versions read.
  */
+import { speltAttr } from '../read/spelling.ts';
 import { attr, findTag, findTags, flagAttr, readTag, withLineFeeds } from '../read/tags.ts';
 import type { Person, Thread, ThreadComment } from '../read/types.ts';
 import { closeOf, endOf } from '../write/elements.ts';
@@ -107,9 +108,9 @@ export function placeholdersPart(threads: readonly Talk[]): string | null {
 
 const personXml = (pre: string, { displayName, id, userId, providerId }: Person): string =>
   `<${pre}person${attrsMarkup([
-    ['displayName', displayName],
+    ['displayName', speltAttr(displayName)],
     ['id', id],
-    ['userId', userId],
+    ['userId', speltAttr(userId)],
     ['providerId', providerId],
   ])}/>`;
 

@@ -36,6 +36,10 @@ test('every kind of value has its markup', () => {
     ],
     [{ kind: 'spilled', result: { kind: 's', v: 'x' } }, '<c r="B7" s="3" t="str"><v>x</v></c>'],
     [
+      { kind: 'spilled', result: { kind: 's', v: ' North ' } },
+      '<c r="B7" s="3" t="str"><v xml:space="preserve"> North </v></c>',
+    ],
+    [
       { kind: 'whatif', result: { kind: 'n', v: 2 }, table },
       '<c r="B7" s="3"><f t="dataTable" ref="D3:D3" dt2D="0" dtr="0" r1="B1"/><v>2</v></c>',
     ],

@@ -17,8 +17,7 @@ import type { Area, CellPlace, Splice } from '../read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
 import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
-import { applySplices, opened, tagWithAttr } from './splice.ts';
+import { applySplices, encodeFormula, opened, tagWithAttr } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
 /** A sheet's formulas, how its own cells moved, and how those did that the formulas read. */

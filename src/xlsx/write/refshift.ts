@@ -10,6 +10,7 @@ import { Recent } from '../formula/recent.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FixedEdges, FormulaScan, RefKind, ScannedRef, SheetSpan } from '../formula/types.ts';
 import { covers, meets } from '../read/areas.ts';
+import { reachOf } from '../read/lists.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -403,8 +404,7 @@ export function anchoredHolds(
   if (scan.bad) return false;
   const rows = change.axis === 'row';
   const base = rows ? anchor.row : anchor.col;
-  const low = Math.min(...members.map(area => linesOf(area, change)[0]));
-  const high = Math.max(...members.map(area => linesOf(area, change)[1]));
+  const [low, high] = reachOf(members.flatMap(area => linesOf(area, change)));
   const end = lastLine(change);
   const limit = axisEnd(change);
 

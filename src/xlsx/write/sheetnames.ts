@@ -9,7 +9,7 @@
 
 import { parseFormula } from '../formula/references.ts';
 import { decodeEntities } from '../read/tags.ts';
-import { applySplices, escapeContent } from './splice.ts';
+import { applySplices, encodeFormula } from './splice.ts';
 import type { PartRename, RenameMap, Splice } from './types.ts';
 
 /** Excel matches sheet names whatever their case. */
@@ -134,9 +134,4 @@ function formulaElements(locals: readonly string[]): RegExp {
 /** A formula as its element holds it, decoded. */
 export function decodeFormula(raw: string): string {
   return decodeEntities(raw);
-}
-
-/** A formula as its element holds it: quotes are written as they are, as Excel writes them. */
-export function encodeFormula(text: string): string {
-  return escapeContent(text);
 }

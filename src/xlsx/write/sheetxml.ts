@@ -11,16 +11,7 @@ import type { TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { relationshipId } from './namespaces.ts';
 import { cellsStart } from './place.ts';
-import {
-  attributeSpans,
-  attrsMarkup,
-  escapeAttr,
-  escapeContent,
-  opened,
-  prefixOf,
-  tagWithAttr,
-  withColon,
-} from './splice.ts';
+import { attributeSpans, attrsMarkup, opened, prefixOf, tagWithAttr, withColon } from './splice.ts';
 
 /** The elements after the cell table, in the order of the file format. */
 export const AFTER_DATA: readonly string[] = [
@@ -218,7 +209,7 @@ function withPropertyChild(
   placeIn: (sheetPr: TagRecord, close: number) => number,
 ): string {
   const { root, sheetPr } = propertiesOf(text);
-  const child = () => `<${withColon(prefixOf((sheetPr ?? root).name))}${local} ${name}="${attrText(value!)}"/>`;
+  const child = () => `<${withColon(prefixOf((sheetPr ?? root).name))}${local}${attrsMarkup([[name, value!]])}/>`;
   if (!sheetPr || sheetPr.empty) return value === null ? text : withFirstProperty(text, root, sheetPr, child());
   const close = closeOf(text, sheetPr)?.at ?? text.length;
   const own = findTag(text, local, sheetPr.end, close);
@@ -361,16 +352,6 @@ export function tagWith(tag: string, changes: AttrChanges, order: readonly strin
   const old = [...read.attrs];
   const same = old.length === attrs.length && old.every(([n, v], i) => attrs[i]![0] === n && attrs[i]![1] === v);
   return same ? tag : `<${read.name}${attrsMarkup(attrs)}${read.empty ? '/>' : '>'}`;
-}
-
-/** A value escaped for an attribute. */
-export function attrText(value: unknown): string {
-  return escapeAttr(String(value));
-}
-
-/** A value escaped for an element's content. */
-export function contentText(value: unknown): string {
-  return escapeContent(String(value));
 }
 
 function madeWith(markup: Markup, prefix: string): string {

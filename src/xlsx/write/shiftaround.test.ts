@@ -121,8 +121,16 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
       '<pane ySplit="3" topLeftCell="A10" state="frozen"/>',
     ],
     ['<selection activeCell="B5" sqref="B5:C5"/>', rows(5, 1, false), '<selection activeCell="B5" sqref="B5"/>'],
-    ['<selection sqref="A1:H1"/>', rows(1, 1), '<selection activeCell="A2" sqref="A2:H2"/>'],
-    ['<selection sqref="A1:H1"/>', rows(2, 1), '<selection sqref="A1:H1"/>'],
+    // The active cell stays among the chosen ones, also where it or they are left out for A1.
+    ['<selection sqref="A1:C8"/>', rows(1, 1), '<selection activeCell="A2" sqref="A2:C9"/>'],
+    ['<selection activeCell="A1"/>', cols(1, 2), '<selection activeCell="C1" sqref="C1"/>'],
+    ['<selection activeCell="B9" sqref="B5:C9"/>', rows(9, 1, false), '<selection activeCell="B8" sqref="B5:C8"/>'],
+    [
+      '<selection activeCell="C4" activeCellId="1" sqref="A2 C3:D4"/>',
+      rows(2, 1, false),
+      '<selection activeCell="C3" activeCellId="0" sqref="C2:D3"/>',
+    ],
+    ['<selection pane="bottomLeft"/>', rows(1, 1), '<selection pane="bottomLeft"/>'],
     ['<cols><col min="2" max="2" width="9"/></cols>', cols(2, 1, false), ''],
     ['<cols/>', cols(2, 1), ''],
     [

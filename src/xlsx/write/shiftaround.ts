@@ -6,18 +6,18 @@
  */
 
 import { areaText, isOneCell } from '../read/areas.ts';
+import { addAll } from '../read/lists.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
-import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
+import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue, numberAttr } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { formulaElements, mayNameSheets } from './formulaelements.ts';
 import { axisEnd, lastLine, moveArea, moveIndex, moveSpan, type OnSheet, shiftFormula } from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
-import { type TopElement, topLevelFrom } from './sheetxml.ts';
+import { type TopElement, tagWith, topLevelFrom } from './sheetxml.ts';
 import { anchoredItem, anchoredSplices, areasOf, movedSqref } from './shiftrules.ts';
 import { drawnSplices, sparklineSplices } from './sparklines.ts';
-import { applySplices, attrValueSpan, tagWithAttr, valueAt } from './splice.ts';
+import { applySplices, attrValueSpan, encodeFormula, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 export { areasOf, movedSqref };
@@ -73,7 +73,7 @@ function headSplices(text: string, change: LineChange): readonly Splice[] {
   for (const tag of findTagsAmong(text, VIEW_TAGS, 0, end)) {
     splices.push(...(tag.local === 'pane' ? paneSplices(text, tag, change) : selectionSplices(text, tag, change)));
   }
-  if (change.axis === 'col') splices.push(...columnSplices(text, end, change));
+  if (change.axis === 'col') addAll(splices, columnSplices(text, end, change));
   return splices;
 }
 
@@ -102,21 +102,48 @@ function topLeftSplices(text: string, tag: TagRecord, change: LineChange): reado
   return topLeft === null ? [] : attrSplice(text, tag, 'topLeftCell', topLeft);
 }
 
+/** What is chosen in a part of a window; both are A1 where the file names none. */
+type Chosen = {
+  readonly activeCell: string;
+  readonly sqref: string;
+  /** Which of the blocks holds the active cell, from 0. */
+  readonly block: number;
+};
+
+/** What is chosen moves with its cells. The active cell stays one of them: Excel refuses a file where it is not. */
+export function chosenAfter({ activeCell, sqref, block }: Chosen, change: LineChange): Chosen {
+  const active = parseRef(followed(activeCell, change));
+  const moved = areasOf(sqref).map(area => moveArea(area, change));
+  const left = moved.filter(area => area !== null);
+  if (active === null) return { activeCell, sqref: movedSqref(sqref, change) ?? sqref, block };
+  const own = moved[block] ?? left[0];
+  if (own === undefined)
+    return { activeCell: cellRef(active.row, active.col), sqref: cellRef(active.row, active.col), block: 0 };
+  const row = Math.min(Math.max(active.row, own.top), own.bottom);
+  const col = Math.min(Math.max(active.col, own.left), own.right);
+  return { activeCell: cellRef(row, col), sqref: movedSqref(sqref, change)!, block: left.indexOf(own) };
+}
+
+const SELECTION_ORDER = ['pane', 'activeCell', 'activeCellId', 'sqref'];
+
 function selectionSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
-  const splices: Splice[] = [];
-  const own = tag.attrs.get('activeCell');
-  const sqref = tag.attrs.get('sqref');
-  // Where a file does not say, it is A1.
-  const active = followed(own ?? 'A1', change);
-  if (own !== undefined && active !== null) splices.push(...attrSplice(text, tag, 'activeCell', active));
-  if (own === undefined && sqref !== undefined && active !== 'A1') {
-    const at = tag.start + 1 + tag.name.length;
-    splices.push({ at, end: at, insert: ` activeCell="${active}"` });
-  }
-  if (sqref !== undefined) {
-    splices.push(...attrSplice(text, tag, 'sqref', movedSqref(sqref, change) ?? active ?? 'A1'));
-  }
-  return splices;
+  const { attrs } = tag;
+  // The first cell of a part of the window stays that.
+  if (!attrs.has('activeCell') && !attrs.has('sqref')) return [];
+  const was = {
+    activeCell: attrs.get('activeCell') ?? 'A1',
+    sqref: attrs.get('sqref') ?? 'A1',
+    block: numberAttr(tag, 'activeCellId') ?? 0,
+  };
+  const now = chosenAfter(was, change);
+  const said = (name: string, value: string, usual: string): readonly [string, string][] =>
+    attrs.has(name) || value !== usual ? [[name, value]] : [];
+  const changes = new Map([
+    ...said('activeCell', now.activeCell, 'A1'),
+    ...said('activeCellId', String(now.block), '0'),
+    ...said('sqref', now.sqref, 'A1'),
+  ]);
+  return [{ at: tag.start, end: tag.end, insert: tagWith(text.slice(tag.start, tag.end), changes, SELECTION_ORDER) }];
 }
 
 /** Columns move with their widths; inserted ones are like the column to their left, but never hidden. */
@@ -156,7 +183,7 @@ function columnSplices(text: string, end: number, change: LineChange): readonly 
     }
     // Excel refuses a column list with nothing in it.
     if (left === 0) splices.push({ at: list.start, end: close?.end ?? list.end, insert: '' });
-    else splices.push(...own);
+    else addAll(splices, own);
   }
   return splices;
 }
@@ -336,12 +363,12 @@ function extensionSplices(text: string, element: TopElement, change: LineChange,
       const close = closeOf(text, list)?.at ?? list.end;
       const after = listAfter(text, list, close, item, itemAfter);
       empty ||= after === null;
-      own.push(...(after ?? []));
+      addAll(own, after ?? []);
     }
     if (empty) {
       gone++;
       splices.push({ at: ext.start, end, insert: '' });
-    } else splices.push(...own);
+    } else addAll(splices, own);
   }
   return gone > 0 && gone === extensions.length ? [{ at: element.start, end: element.end, insert: '' }] : splices;
 }

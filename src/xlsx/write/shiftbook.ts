@@ -35,7 +35,7 @@ import {
   vmlShapes,
 } from './shiftparts.ts';
 import { movedPivotTable, movedSource, PIVOT_CACHE_TYPE } from './shiftpivots.ts';
-import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
+import { afterName, attrsMarkup, attrValueSpan } from './splice.ts';
 import type { FormulaRewrite, LineChange, ShiftTarget } from './types.ts';
 
 export { changeWords, naming, shiftProblem } from './shiftgate.ts';
@@ -297,7 +297,7 @@ export function chainMoved(text: string, sheets: ReadonlyMap<number, SheetMoves>
     // An entry says its sheet only where it differs from the one before, which may have gone.
     if (own === undefined && place > 0 && sheet !== null && sheet !== keptSheet) {
       const at = tag.start + afterName(text, tag.start);
-      splices.push({ at, end: at, insert: ` i="${escapeAttr(sheet)}"` });
+      splices.push({ at, end: at, insert: attrsMarkup([['i', sheet]]) });
     }
     keptSheet = sheet;
   }

@@ -9,8 +9,7 @@ import type { Area, PackageView, Splice } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
 import { formulaElements } from './formulaelements.ts';
-import { encodeFormula } from './sheetnames.ts';
-import { attrValueSpan, spliced } from './splice.ts';
+import { attrValueSpan, encodeFormula, spliced } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
 export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';

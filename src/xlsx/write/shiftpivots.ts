@@ -10,10 +10,9 @@ import { closeOf, innerOf } from './elements.ts';
 import type { MovesRead, SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
 import { cutsThrough, overlaps } from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
 import { movedRefs, splice } from './shiftparts.ts';
 import { pivotCut } from './shiftwords.ts';
-import { attrValueSpan, valueAt } from './splice.ts';
+import { attrValueSpan, encodeFormula, valueAt } from './splice.ts';
 import type { FormulaRewrite, LineChange, RenameMap } from './types.ts';
 
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';

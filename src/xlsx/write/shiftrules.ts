@@ -21,8 +21,7 @@ import {
   shiftFormula,
   translateFormula,
 } from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
-import { applySplices, attrValueSpan, valueAt } from './splice.ts';
+import { applySplices, attrValueSpan, encodeFormula, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 // ---- Lists of cells ----

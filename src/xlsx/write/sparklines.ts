@@ -6,8 +6,9 @@ import { findTag, findTags } from '../read/tags.ts';
 import type { Splice, TagRecord } from '../read/types.ts';
 import { closeOf, innerOf } from './elements.ts';
 import { type OnSheet, shiftFormula } from './refshift.ts';
-import { decodeFormula, encodeFormula } from './sheetnames.ts';
+import { decodeFormula } from './sheetnames.ts';
 import { movedSqref } from './shiftrules.ts';
+import { encodeFormula } from './splice.ts';
 import type { FormulaRewrite, LineChange } from './types.ts';
 
 /** The text of an element right inside another. */

@@ -78,7 +78,7 @@ test('text reads back as it was typed', () => {
     ['_x0041\r', '_x005F_x0041_x000D_'],
   ] as const;
   for (const [typed, written] of cases) assert.equal(escapeText(typed), written);
-  assert.equal(escapeAttr(`"a" & 'b'\n\t\r<>`), `&quot;a&quot; &amp; 'b'&#10;&#9;&#13;&lt;&gt;`);
+  assert.equal(escapeAttr(`"a" & 'b'\n\t\r<>`), `&quot;a&quot; &amp; 'b'_x000a__x0009__x000d_&lt;&gt;`);
   assert.deepEqual([' a', 'a\u00a0', 'a\nb', 'a b'].map(preserves), [true, true, true, false]);
 });
 

@@ -5,6 +5,7 @@
  */
 
 import { joined } from '../read/parts.ts';
+import { readable, speltAttr, speltContent } from '../read/spelling.ts';
 import { readTag } from '../read/tags.ts';
 import type { Attribute, Splice } from './types.ts';
 
@@ -95,7 +96,7 @@ export function attrValueSpan(
 
 /** A value escaped for the place it goes to, whichever quotes stand round it there. */
 export function valueAt(text: string, from: number, value: string): string {
-  const escaped = escapeAttr(value);
+  const escaped = attrValue(value);
   return text[from - 1] === "'" ? escaped.replaceAll("'", '&apos;') : escaped;
 }
 
@@ -124,7 +125,7 @@ export function tagWithAttr(tag: string, name: string, value: string | null, aft
 
 /** A start tag's text with a new attribute put at a place between two others. */
 export function tagWithNew(tag: string, place: number, name: string, value: string): string {
-  return `${tag.slice(0, place)} ${name}="${escapeAttr(value)}"${tag.slice(place)}`;
+  return `${tag.slice(0, place)} ${name}="${attrValue(value)}"${tag.slice(place)}`;
 }
 
 /** How many characters a start tag's "<" and name take. */
@@ -146,37 +147,21 @@ export function opened(tag: string): string {
 
 // ---- Text as a part holds it ----
 
-/** What XML cannot carry, and the carriage return, which an XML reader would turn into a line feed. */
-const UNWRITABLE =
-  '[\\u0000-\\u0008\\u000b-\\u001f\\ufffe\\uffff]|[\\ud800-\\udbff](?![\\udc00-\\udfff])|(?<![\\ud800-\\udbff])[\\udc00-\\udfff]';
-const UNWRITABLE_UNIT = new RegExp(UNWRITABLE, 'g');
+/** Any text as the content of an element, which `unescapeX` reads back as it was. */
+export const escapeText = (s: string): string => marked(speltContent(s));
+
+/** The same as the value of an attribute. In a list of attributes it stands as `speltAttr` has it. */
+export const escapeAttr = (s: string): string => attrValue(speltAttr(s));
+
 /**
- * An underscore that would read as the beginning of a spelt character. One that is only completed by the spelling of
- * the character after it counts too.
+ * A formula, or a name that formulas know, as the content of an element. Nothing in it is spelt otherwise, and quotes stay
+ * as they are.
  */
-const SPELT_LIKE = new RegExp(`_(?=x[0-9a-fA-F]{4}(?:_|${UNWRITABLE}))`, 'g');
+export const encodeFormula = (s: string): string => marked(readable(s));
 
-/** The text of an element, so that it reads back as it was typed. */
-export function escapeText(s: string): string {
-  return escapeContent(spelt(s));
-}
+const marked = (s: string): string => (/[&<>]/.test(s) ? s.replace(/[&<>]/g, ch => UNITS.get(ch)!) : s);
 
-/** The same for the value of an attribute that holds a cell's text. */
-export const escapeTextAttr = (s: string): string => escapeAttr(spelt(s));
-
-const spelt = (s: string): string => s.replace(SPELT_LIKE, '_x005F_').replace(UNWRITABLE_UNIT, hex4);
-
-/** One 16-bit unit spelt out, as Excel spells what XML cannot carry. */
-function hex4(ch: string): string {
-  return `_x${ch.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}_`;
-}
-
-/** Only what markup itself needs escaped. */
-export function escapeContent(s: string): string {
-  return s.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
-}
-
-const ATTR_UNITS = new Map([
+const UNITS = new Map([
   ['&', '&amp;'],
   ['<', '&lt;'],
   ['>', '&gt;'],
@@ -186,10 +171,8 @@ const ATTR_UNITS = new Map([
   ['\r', '&#13;'],
 ]);
 
-/** An attribute's value, to stand in double quotes. */
-export function escapeAttr(s: string): string {
-  return s.replace(/[&<>"\t\n\r]/g, ch => ATTR_UNITS.get(ch)!);
-}
+/** An attribute's value as a file has it, to stand in double quotes. */
+const attrValue = (s: string): string => readable(s).replace(/[&<>"\t\n\r]/g, ch => UNITS.get(ch)!);
 
 /** Whether the element holding this text must ask for its white space to be kept. */
 export function preserves(s: string): boolean {
@@ -204,7 +187,8 @@ export function numberText(n: number): string {
 
 /** An element holding a value's text; `name` carries the prefix of the element it replaces. */
 export function valueTag(v: string, name = 'v'): string {
-  return v === '' ? `<${name}/>` : `<${name}>${v}</${name}>`;
+  if (v === '') return `<${name}/>`;
+  return `<${name}${/^[ \t\n\r]|[ \t\n\r]$/.test(v) ? ' xml:space="preserve"' : ''}>${v}</${name}>`;
 }
 
 // ---- Cells, rows and areas ----
@@ -299,7 +283,7 @@ export function xfMarkup(name: string, attrs: Iterable<Attribute>, inner: string
 /** Attributes as they follow an element's name: each after one space, in double quotes. */
 export function attrsMarkup(attrs: Iterable<Attribute>): string {
   let markup = '';
-  for (const [name, value] of attrs) markup += ` ${name}="${escapeAttr(value)}"`;
+  for (const [name, value] of attrs) markup += ` ${name}="${attrValue(value)}"`;
   return markup;
 }
 

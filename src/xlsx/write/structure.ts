@@ -4,6 +4,7 @@
  * change moves.
  */
 
+import { addAll } from '../read/lists.ts';
 import { attr, decodeText, findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
@@ -17,8 +18,7 @@ import {
   attributeSpans,
   attrsMarkup,
   attrValueSpan,
-  escapeAttr,
-  escapeContent,
+  encodeFormula,
   prefixOf,
   spliced,
   tagWithAttr,
@@ -85,7 +85,8 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
       return known === undefined ? [] : [[known, place] as const];
     }),
   );
-  splices.push(...nameSplices(text, placeOf, plan.map), ...cacheSplices(text, plan.gone ?? new Set()));
+  addAll(splices, nameSplices(text, placeOf, plan.map));
+  addAll(splices, cacheSplices(text, plan.gone ?? new Set()));
 
   const view = findTag(text, 'workbookView');
   if (view) splices.push(...viewSplices(text, view, final, placeOf, active));
@@ -218,7 +219,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
     const owned = old.slice(next, next + had);
     next += had;
     const titlesNow = titlesNowOf(owned);
-    now.push(...titlesNow);
+    addAll(now, titlesNow);
     if (titlesNow.length !== had) {
       const end = closeOf(text, count)?.at ?? count.end;
       splices.push({ at: count.end, end, insert: String(titlesNow.length) });
@@ -232,7 +233,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
   }
   if (now.length !== old.length || now.some((title, i) => title !== old[i])) {
     const name = `${withColon(prefixOf(titles.tag.name))}lpstr`;
-    const insert = now.map(title => `<${name}>${escapeContent(title)}</${name}>`).join('');
+    const insert = now.map(title => `<${name}>${encodeFormula(title)}</${name}>`).join('');
     splices.push({ at: titles.tag.end, end: titles.close, insert });
   }
   return splice(text, splices);
@@ -301,7 +302,7 @@ export function calcChainWithoutCells(text: string, cells: ReadonlyMap<number, R
     }
     kept++;
     const handed =
-      (own === null && sheet !== null ? ` i="${escapeAttr(sheet)}"` : '') +
+      (own === null && sheet !== null ? attrsMarkup([['i', sheet]]) : '') +
       (level && !tag.attrs.has('l') ? ' l="1"' : '');
     if (handed !== '') {
       const r = attributeSpans(text, tag.start, tag.end).find(span => span.name === 'r');

@@ -6,7 +6,7 @@
 
 import { counted } from '../numbers/drawnumber.ts';
 import { ChangeRefused } from './refused.ts';
-import { escapeAttr, signature, solidFill, spliced, withColon, xfMarkup } from './splice.ts';
+import { attrsMarkup, signature, solidFill, spliced, withColon, xfMarkup } from './splice.ts';
 import { codeSplices, listSplices, NO_LIST, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
 import { alignedInner, borderVariant, fontVariant, protectedInner } from './styleparts.ts';
 import type { StyleNeed, StylesOptions, StylesReplay } from './types.ts';
@@ -75,7 +75,12 @@ export function replayStyles(
     const code = codeFor(id);
     if (!isGiven(code)) return;
     codes.add(id);
-    newCodes.push(`<${withColon(prefix)}numFmt numFmtId="${id}" formatCode="${escapeAttr(code)}"/>`);
+    newCodes.push(
+      `<${withColon(prefix)}numFmt${attrsMarkup([
+        ['numFmtId', String(id)],
+        ['formatCode', code],
+      ])}/>`,
+    );
   }
 }
 

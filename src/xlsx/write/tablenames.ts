@@ -1,8 +1,7 @@
 /** Formulas rewritten where they name tables: of a copied sheet they mean its own. */
 import { areaAt, bracketAt, numberAt, otherBookAt, prefixAt, runEnd, stringEnd } from '../formula/references.ts';
 import { formulaElements } from './formulaelements.ts';
-import { encodeFormula } from './sheetnames.ts';
-import { spliced } from './splice.ts';
+import { encodeFormula, spliced } from './splice.ts';
 import type { Splice } from './types.ts';
 
 /** A table's name in capitals, to its new one. */

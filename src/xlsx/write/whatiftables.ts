@@ -5,7 +5,7 @@
 import type { WhatIfSettings } from '../formula/types.ts';
 import { areaText } from '../read/areas.ts';
 import { parseRef } from '../read/sheet.ts';
-import { unescapeX } from '../read/strings.ts';
+import { wordsAttr } from '../read/spelling.ts';
 import { attr, findTags } from '../read/tags.ts';
 import type { Area, CellPlace, TagRecord } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
@@ -55,7 +55,7 @@ export function casesProblem(S: string, { results, list }: CaseCells, change: Li
 export const casesIn = (text: string, element: TagRecord): CaseCells => ({
   results: attr(element, 'sqref') ?? '',
   list: findTags(text, 'scenario', element.end, closeOf(text, element)?.at).map(one => ({
-    name: unescapeX(attr(one, 'name') ?? ''),
+    name: wordsAttr(one, 'name') ?? '',
     cells: findTags(text, 'inputCells', one.end, closeOf(text, one)?.at).flatMap(cell => {
       const ref = attr(cell, 'r');
       return ref === null ? [] : [{ ref }];

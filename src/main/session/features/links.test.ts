@@ -82,7 +82,7 @@ test('a link is put on, changed in its place, and taken away with its look', t =
     'done',
   );
   assert.equal(said(session.link(0, 'A1', wanted({ place: '=totals', words: 'Site' }))), 'done');
-  assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|ab|']);
+  assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|a\u0001b|']);
   assert.equal(shown(session, 'B5'), 'Go');
   assert.equal(session.rail?.lookOf(0, 5, 2).cellStyle, 'Hyperlink');
   assert.deepEqual(

@@ -1,6 +1,7 @@
 /** Links on cells: what a cell has, a link put on, changed and taken away, and taken away with what is emptied. */
+
 import type { LinkView, WantedLink } from '../../../bridge/types.ts';
-import { writable } from '../../../xlsx/numbers/markup.ts';
+import { fitsMarkup } from '../../../xlsx/numbers/markup.ts';
 import { inArea, meets, sameArea } from '../../../xlsx/rail/areas.ts';
 import type { Cleared } from '../../../xlsx/rail/cells/clear.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
@@ -76,6 +77,7 @@ function wantedProblem(rail: Rail, { address, place, words, tip }: WantedLink): 
   if (address !== '' && !WEB.test(address) && !MAIL.test(address)) {
     return 'An address starts https:// or http://, or is an email written mailto: and the address.';
   }
+  if (!fitsMarkup(address)) return 'That address holds a character that no link can have.';
   const problem = place === '' ? null : placeProblem(rail, place);
   if (problem) return problem;
   if (tip.length > 255) return "A link's tip can be at most 255 characters long, as in Excel.";
@@ -136,8 +138,7 @@ function link(
   const key = keyAt(session, index);
   if (key === null) return NO_SHEET;
   const rail = railOf(session);
-  const { words } = wanted;
-  const [address, place, tip] = [wanted.address, wanted.place, wanted.tip].map(writable) as [string, string, string];
+  const { address, place, words, tip } = wanted;
   const asked = { address: address.trim(), place: place.trim().replace(/^=/, ''), words, tip };
   const problem =
     rail.lockStops(key, 'link', area) ??
@@ -171,7 +172,7 @@ function link(
   const answer = rail.paste(key, area.top, area.left, cells, { how: 'link', extra });
   if (!answer.ok) return refused(answer.why);
   const { target, location, display } = made;
-  const now = { target, location, tooltip: tip || null, display: display === null ? null : writable(display) };
+  const now = { target, location, tooltip: tip || null, display };
   rail.setLink(key, area, now, answer.entry.id);
   return done(session, { linked: areaText({ ...area, bottom: area.top, right: area.left }), relayout: true });
 }

@@ -110,8 +110,8 @@ test('a case that Excel would not keep is refused in a sentence', context => {
       'B3 holds a formula. A case gives cells figures — choose cells that hold figures.',
     ],
     [
-      { name: 'B', comment: 'x'.repeat(1001) },
-      "A case's note can be at most 1,000 characters long. Shorten it, and keep the case again.",
+      { name: 'B', comment: 'x'.repeat(256) },
+      "A case's note can be at most 255 characters long, as in Excel. Shorten it, and keep the case again.",
     ],
   ];
   for (const [given, sentence] of cases) assert.equal(kept(given), sentence);

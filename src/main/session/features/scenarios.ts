@@ -21,9 +21,10 @@ import { readTyped } from './sorts.ts';
 
 /** The most cells that one case changes, as in Excel. */
 const MOST_CELLS = 32;
+/** Of a case's name, and of its note. */
 const MOST_LETTERS = 255;
-/** What a case's note may hold: every change of a case adds a line to it. */
-const MOST_NOTE = 1000;
+/** Of the name of who made it. */
+const MOST_USER = 54;
 
 const NONE: ScenarioSet = { current: 0, show: null, list: [] };
 const NO_CASE = refused('That case is not on this sheet any more.');
@@ -156,8 +157,10 @@ function keepCase(session: SessionState, index: number, wanted: WantedCase): Ses
   const name = wanted.name.trim();
   if (name === '') return refused('Give the case a name.');
   if (name.length > MOST_LETTERS) return refused("A case's name can be at most 255 characters long, as in Excel.");
-  if (wanted.comment.length > MOST_NOTE) {
-    return refused("A case's note can be at most 1,000 characters long. Shorten it, and keep the case again.");
+  if (wanted.comment.length > MOST_LETTERS) {
+    return refused(
+      "A case's note can be at most 255 characters long, as in Excel. Shorten it, and keep the case again.",
+    );
   }
   const set = rail.scenariosNow(key) ?? NONE;
   const { list } = set;
@@ -171,7 +174,7 @@ function keepCase(session: SessionState, index: number, wanted: WantedCase): Ses
   }
   const read = caseCells(session, key, wanted);
   if (!read.ok) return read;
-  const user = was ? was.user : fromOutside(session, () => authorOf(session) ?? '') || null;
+  const user = was ? was.user : fromOutside(session, () => authorOf(session) ?? '').slice(0, MOST_USER) || null;
   const made: SavedCase = {
     name,
     locked: true,

@@ -173,7 +173,8 @@ test("a file's sift keeps what nobody changed, and one that cannot be worked out
 const TABLE =
   '<table id="1" name="T" displayName="T" ref="A1:B7" totalsRowCount="1"><autoFilter ref="A1:B6"/><tableColumns count="2"><tableColumn id="1" name="Land"/><tableColumn id="2" name="Sum"/></tableColumns></table>';
 
-const withTable = (t: TestContext): Session => madeSession(t, { List: tableSheet(LIST) }, tableOn(TABLE));
+const withTable = (t: TestContext, table = TABLE): Session =>
+  madeSession(t, { List: tableSheet(LIST) }, tableOn(table));
 
 test('a day or an amount to compare with is typed as in a cell, kept as its number and shown as typed', t => {
   const session = madeSession(t, { List: {} });
@@ -231,6 +232,26 @@ test("a table's totals are never sifted away, and its sift is written in the tab
   assert.partialDeepStrictEqual(session.siftButtons(0, 'B2:B3'), { ok: true, buttons: true });
   assert.deepEqual(session.siftsOn(0)[0]?.area.bottom, 6);
   assert.equal(session.save().saved, true);
+});
+
+test('a block that holds a table gets no buttons over those of the table', t => {
+  const session = withTable(t, TABLE.replaceAll('A1:B', 'B1:C'));
+  assert.match(
+    why(session.siftButtons(0, 'A1:C7')) ?? '',
+    /^Those cells hold a table \(B1:C7\), which has sift buttons/,
+  );
+  assert.equal(why(session.siftButtons(0, 'A8:C9')), null);
+  assert.equal(session.save().saved, true);
+});
+
+test('a text longer than a sift can name is refused by name', t => {
+  const session = madeSession(t, { List: { A1: 'Remark', A2: 'x'.repeat(256), A3: 'y'.repeat(255) } });
+  session.siftButtons(0, 'A1:A3');
+  assert.match(
+    why(session.siftColumn(0, 'A1', picked(['x'.repeat(256)]))) ?? '',
+    /^A sift names texts of at most 255 .*"x{40}…"/,
+  );
+  assert.equal(why(session.siftColumn(0, 'A1', picked(['y'.repeat(255)]))), null);
 });
 
 test('a copy of a sheet whose table was sifted and sorted is sifted like it, and the sheet stays so', t => {

@@ -206,6 +206,14 @@ test('a table goes with its sheet and comes back with it, and its list stays', t
   assert.deepEqual(readFileSync(path), file);
 });
 
+test('a table on a hidden sheet is not in front', t => {
+  const session = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
+  assert.ok(session.makeSummary(0, 'B2:D5', SUM).ok && session.sheetState(0, 'hidden').ok);
+  const { pkg, workbookPart } = session.prep.book;
+  assert.match(partText(pkg, workbookPart), /<workbookView [^>]*activeTab="1"/);
+  assert.ok(session.save().saved);
+});
+
 test('rows and totals go into the list of a table, which follows it and is saved with it', t => {
   const session = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
   assert.partialDeepStrictEqual(session.makeSummary(0, 'B2:D5', SUM), { ok: true });

@@ -4,6 +4,7 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import type { ThingInfo } from '../../../bridge/types.ts';
+import { UNWRITABLE } from '../../../xlsx/numbers/markup.ts';
 import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
 import type { HeldBySize } from '../../../xlsx/rail/lines/lines.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
@@ -91,8 +92,7 @@ export function spanFrom(
 // ---- Words ------------------------------------------------------------------------------------------------------------
 
 /** Characters that a file cannot hold; half a pair is one. */
-const UNHELD =
-  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|[\ud800-\udbff](?![\udc00-\udfff])|(?<![\ud800-\udbff])[\udc00-\udfff]/g;
+const UNHELD = new RegExp(UNWRITABLE, 'g');
 
 export const readyWords = (words: string | null | undefined): string =>
   (words ?? '').replace(/\r\n?/g, '\n').replace(UNHELD, '');

@@ -145,13 +145,16 @@ export function thingChosen(): void {
   else if (selection) speak(selection, detail);
 }
 
+function showExtra(words: string): void {
+  $('cellbar-extra').textContent = words;
+  $('cellbar-extra').title = words;
+}
+
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
   nameChosen(chosen);
-  const extra = extraWords(chosen);
-  $('cellbar-extra').textContent = extra;
-  $('cellbar-extra').title = extra;
+  showExtra(extraWords(chosen));
   $('open-link').hidden = chosen.link === null;
 
   const moved = !standing || state.selection?.ref !== chosen.ref;
@@ -192,6 +195,7 @@ function ask(chosen: GridSelection, still: () => boolean): void {
     state.detail = detail;
     if (!typing) showInBar(detail);
     showFormat(detail);
+    if (detail?.left) showExtra([detail.left, extraWords(chosen)].filter(Boolean).join(' · '));
     if (!typing) {
       showWords(detail);
       showPickArrow(detail);

@@ -88,7 +88,7 @@ export type RuleWanted = Pick<EntryRule, 'type'> &
   Partial<Omit<EntryRule, 'type' | 'areas' | 'ext' | 'xml' | 'unchanged'>>;
 
 const MOST_TITLE = 32;
-const MOST_ERROR = 225;
+const MOST_ERROR = 224;
 const MOST_PROMPT = 255;
 /** A list typed into a rule, its quotes included. */
 const MOST_LIST = 257;

@@ -38,7 +38,7 @@ test('a name changed, taken away and made again is what the formulas that read i
   assert.deepEqual([answer(rail, 1, 3), answer(rail, 1, 4), written(rail)], ['#NAME?', '#NAME?', '']);
   const made = rail.setName(null, wanted(' Rate ', '=7', { comment: 'a\u0001note' }));
   assert.deepEqual([said(made), answer(rail, 1, 3), answer(rail, 1, 4)], ['done', 35, 8]);
-  assert.equal(written(rail), defined(element('Rate', '7', ' comment="anote"')));
+  assert.equal(written(rail), defined(element('Rate', '7', ' comment="a_x0001_note"')));
 
   // The file's own cannot come back beside the one that took its place.
   const [, removed] = rail.list().filter(({ kind }) => kind === 'name');

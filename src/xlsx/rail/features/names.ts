@@ -10,7 +10,6 @@ import { shownFormula } from '../../calc/typedformula.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { parseFormula } from '../../formula/references.ts';
 import { orNull } from '../../formula/unsupported.ts';
-import { writable } from '../../numbers/markup.ts';
 import { keyOfPlace } from '../../read/sheetplaces.ts';
 import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedranges.ts';
 import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } from '../../tools/names.ts';
@@ -100,7 +99,7 @@ const tells = (own: NameNow | NameElement | undefined, now: NameEntry['now']): b
   !own || !now || own.text !== now.text || own.name !== now.name || own.scope !== now.scope;
 
 /** The names a change takes away and makes, as formulas may write them. */
-const lower = (...names: readonly (NamePlace | null | undefined)[]): ReadonlySet<string> =>
+const lower = (names: readonly (NamePlace | null | undefined)[]): ReadonlySet<string> =>
   new Set(names.flatMap(one => one?.name.toLowerCase() ?? []));
 
 /** The workbook part as formulas are to read it, and those of the file that read a name that changed, as opened. */
@@ -108,7 +107,7 @@ export function namesChanged(rail: RailState, text: string): ReturnType<RailStat
   const file = new Map(namesIn(text).map(one => [fileNameKey(one), one]));
   const told = standing(rail, 'name').filter(({ key, was, now }) => (was || now) && tells(file.get(String(key)), now));
   if (told.length === 0) return { text, readers: [], changed: [] };
-  const changed = nameCallers(rail, lower(...told.flatMap(({ was, now, twin }) => (twin ? [] : [was, now]))));
+  const changed = nameCallers(rail, lower(told.flatMap(({ was, now, twin }) => (twin ? [] : [was, now]))));
   return { text: withNames(text, changesOf(rail, told)), readers: [...changed, ...twinReaders(rail, told)], changed };
 }
 
@@ -120,7 +119,7 @@ function twinReaders(rail: RailState, entries: readonly NameEntry[]): readonly S
   );
   return [...twins].flatMap(([scope, names]) => {
     const sheet = sheetOf(rail, { scope });
-    return nameCallers(rail, lower(...names.map(({ now }) => now))).filter(cell => cell.sheet === sheet);
+    return nameCallers(rail, lower(names.map(({ now }) => now))).filter(cell => cell.sheet === sheet);
   });
 }
 
@@ -208,14 +207,14 @@ function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): Nam
   const others = namesNow(rail).filter(one => one !== had);
   const taken = stays ? null : placeProblem(rail, { name, scope }, others);
   if (taken) return refuse(taken);
-  const comment = writable(wanted.comment).trim();
+  const comment = wanted.comment.trim();
   if (comment.length > 255) return refuse('A note is 255 characters at most.');
   // What it stands for already is left as the file has it, also where nobody could type it here.
   const same = had !== null && wanted.text.trimEnd() === `=${nameShown(rail, had.text)}`.trimEnd();
   const read = same ? { ok: true as const, text: had.text } : standsFor(wanted.text, formulaContext(rail));
   if (!read.ok) return refuse(read.why);
   if (!stays || !same) {
-    const beside = readBeside(rail, lower(had, { name, scope }));
+    const beside = readBeside(rail, lower([had, { name, scope }]));
     if (beside) {
       const read = `${had?.name ?? name} is read by ${beside}`;
       return refuse(`${read}, and changing a name something besides a cell reads is not built yet.`);
@@ -240,7 +239,7 @@ function removeName(rail: RailState, key: EntryKey): NameAnswer {
   const found = standingName(rail, key);
   if (!found.ok) return found;
   const { name } = found;
-  const beside = readBeside(rail, lower(name));
+  const beside = readBeside(rail, lower([name]));
   return beside
     ? refuse(
         `${name.name} is read by ${beside}, and taking away a name something besides a cell reads is not built yet.`,

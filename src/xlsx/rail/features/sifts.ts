@@ -6,7 +6,7 @@
 import type { Area } from '../../read/types.ts';
 import { keepsBack } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
-import { areaRef, sameArea } from '../areas.ts';
+import { areaRef, meets, sameArea } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
@@ -35,12 +35,37 @@ type Sifted = Accepted & { readonly hidden: number };
 const UNKNOWN =
   'A column of this sift keeps something this app cannot work out yet (dates of a period, icons). Change it in Excel.';
 
+/** The most letters of a text that a sift can name. */
+const MOST_LETTERS = 255;
+
+/** The texts that a column's sift names. */
+const textsOf = (column: SiftColumn): readonly string[] =>
+  column.kind === 'values' ? column.values : column.kind === 'custom' ? column.conditions.map(({ val }) => val) : [];
+
+function columnsProblem(columns: readonly SiftColumn[]): string | null {
+  if (columns.some(({ kind }) => kind === 'unknown')) return UNKNOWN;
+  const long = columns
+    .filter(({ unchanged }) => !unchanged)
+    .flatMap(textsOf)
+    .find(text => text.length > MOST_LETTERS);
+  if (long === undefined) return null;
+  return `A sift names texts of at most 255 characters, and "${long.slice(0, 40)}…" is longer. Sift by a word in it instead.`;
+}
+
 /** Why a block cannot have sift buttons, or null. */
-function siftProblem(rail: RailState, sheet: SheetKey, target: string | null, area: Area): string | null {
+function siftProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  { target, area, off }: Required<Pick<SiftWanted, 'target' | 'area' | 'off'>>,
+): string | null {
   const problem = sheetOfCellsProblem(rail, sheet, 'it has no sift buttons');
   if (problem) return problem;
+  const part = sheetInfo(rail, sheet)?.part ?? '';
+  const met = target !== null || off ? undefined : tablesOn(rail, part).find(table => meets(table.area, area));
+  if (met) {
+    return `Those cells hold a table (${areaRef(met.area)}), which has sift buttons of its own. Choose one cell of the table, or cells beside it.`;
+  }
   if (target !== null) {
-    const part = sheetInfo(rail, sheet)?.part ?? '';
     if (!tablesOn(rail, part).some(table => table.part === target)) return 'That table is not in this workbook.';
     if (!original(rail, target).roundTrips) {
       return 'That table is stored in a way this app cannot write back exactly as it was, so its buttons are left as they are.';
@@ -58,9 +83,8 @@ function sift(
   const part = sheetInfo(rail, sheet)?.part ?? '';
   const table = target === null ? undefined : tablesOn(rail, part).find(one => one.part === target);
   const area = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotals(table).bottom) } : asked;
-  const problem = siftProblem(rail, sheet, target, area);
+  const problem = siftProblem(rail, sheet, { target, area, off }) ?? columnsProblem(columns);
   if (problem) return refuse(problem);
-  if (columns.some(({ kind }) => kind === 'unknown')) return refuse(UNKNOWN);
 
   const now = siftNow(rail, part, target);
   const stays = now !== null && !now.off && sameArea(now.area, area);

@@ -6,7 +6,7 @@ import { columnPx, type Screen } from '../../display/textwidth.ts';
 import { textPart } from '../../read/parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
 import type { Area, CellPlace, ChangedPart } from '../../read/types.ts';
-import { relsFor } from '../../read/workbook.ts';
+import { namesTaken, relsFor } from '../../read/workbook.ts';
 import { layoutOf, widthsOf } from '../../things/summary.ts';
 import {
   CACHE_REL,
@@ -167,7 +167,7 @@ type Named = { readonly entry: SummaryEntry; readonly cache: string; readonly re
 
 /** What each standing table's parts are called, the oldest first: the lowest numbers that the package leaves free. */
 const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
-  const taken = new Set(rail.book.pkg.names().map(name => name.toLowerCase()));
+  const taken = namesTaken(rail.book.pkg);
   const free = (namesOf: (n: number) => readonly string[]): readonly string[] => {
     let n = 1;
     while (namesOf(n).some(name => taken.has(name.toLowerCase()))) n++;

@@ -3,6 +3,7 @@
  * own of its kind does when lines are inserted or deleted; where those refuse it, one made here refuses in the same words.
  */
 import { parseFormula } from '../../formula/references.ts';
+import { blockOf, unlessA1 } from '../../read/panes.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
@@ -14,7 +15,7 @@ import type { EntryRule, SiftColumn } from '../../tools/types.ts';
 import { anchoredText } from '../../write/formulaelements.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../../write/refshift.ts';
 import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
-import { followed, movedSqref } from '../../write/shiftaround.ts';
+import { chosenAfter, followed, movedSqref } from '../../write/shiftaround.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
 import { pivotInWay } from '../../write/shiftpivots.ts';
 import { anchoredProblem, movedItem, withFormulas } from '../../write/shiftrules.ts';
@@ -485,9 +486,13 @@ function panesAfter(setting: PaneSetting, change: LineChange): PaneSetting {
       topLeftCell: ref(pane.topLeftCell),
     },
     selections: setting.selections.map(selection => {
-      const activeCell = ref(selection.activeCell);
-      const sqref = selection.sqref && (movedSqref(selection.sqref, change) ?? activeCell ?? 'A1');
-      return { ...selection, activeCell, sqref };
+      const { activeCell, sqref } = selection;
+      if (activeCell === null && sqref === null) return selection;
+      const now = chosenAfter(
+        { activeCell: activeCell ?? 'A1', sqref: sqref ?? 'A1', block: blockOf(activeCell, sqref) },
+        change,
+      );
+      return { ...selection, activeCell: unlessA1(now.activeCell), sqref: unlessA1(now.sqref) };
     }),
   };
 }

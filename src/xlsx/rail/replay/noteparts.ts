@@ -2,6 +2,7 @@
  * What notes and conversations share: the parts in which a sheet keeps them, the drawing with their boxes, and the numbers
  * that the boxes made here take among all shapes of the workbook.
  */
+import { highest } from '../../read/lists.ts';
 import { findTag, prefixedAttr } from '../../read/tags.ts';
 import type { ScannedSheet } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
@@ -139,10 +140,8 @@ const fileBlocks = kept<readonly number[]>(['sheets'], rail =>
 
 /** A block that neither the file nor anything made here takes numbers from, nor one of `others`. */
 export function newBlock(rail: RailState, others: readonly number[] = []): number {
-  let highest = Math.max(0, ...others);
-  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
-  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
-  return highest + 1;
+  const made = inOrder(rail, 'note', 'thread').map(entry => entry.block ?? 0);
+  return highest([...others, ...fileBlocks(rail), ...made]) + 1;
 }
 
 /** The highest number in the drawing that the file has: those made here follow it. */

@@ -96,7 +96,7 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
   }
   const summary = standing(rail, 'summary').at(-1);
   const made = summary ? now.findIndex(sheet => sheet.part === summary.part) : -1;
-  if (made >= 0 && made !== active) bring(made);
+  if (made !== active && shows(now[made])) bring(made);
   if (select !== null) unselect.delete(select);
   return { active, select, unselect };
 }

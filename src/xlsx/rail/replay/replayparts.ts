@@ -3,6 +3,7 @@
  * a part that comes out as it was opened is no changed part.
  */
 import { textPart } from '../../read/parts.ts';
+import { namesTaken } from '../../read/workbook.ts';
 import { baseOf } from '../frame.ts';
 import { kept, original } from '../state.ts';
 import type { RailState, Replay } from '../types.ts';
@@ -15,11 +16,7 @@ export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
   return (rail.book.pkg.has(part) || rail.originals.has(part)) && baseOf(rail, part) !== null;
 }
 
-/** Letter case does not count in the names of parts. */
-const namesOpened = kept<ReadonlySet<string>>(
-  [],
-  rail => new Set(rail.book.pkg.names().map(name => name.toLowerCase())),
-);
+const namesOpened = kept<ReadonlySet<string>>([], rail => namesTaken(rail.book.pkg));
 
 /** Whether a new part may take a name: none has it, and none had it, be it one that a copied sheet began with. */
 export const isFree = (rail: RailState, replay: Replay, part: string): boolean =>

@@ -6,14 +6,15 @@
  * Such parts are known from then on as if they had been opened with the workbook, and change as those do.
  */
 import { readsAsCell } from '../../formula/references.ts';
+import { highest } from '../../read/lists.ts';
 import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
-import { contentTypesOf, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
+import { contentTypesOf, namesTaken, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
-import { applySplices, attrValueSpan, escapeAttr, tagWithAttr } from '../../write/splice.ts';
+import { applySplices, attrValueSpan, tagWithAttr, valueAt } from '../../write/splice.ts';
 import { renameTablesIn, type TableNames } from '../../write/tablenames.ts';
 import type { RenameMap } from '../../write/types.ts';
 import { NOT_WRITTEN_BACK } from '../checks.ts';
@@ -155,7 +156,7 @@ export function twinTables(rail: RailState, part: string): TwinTables {
     ...tables.flatMap(tag => ['name', 'displayName'].flatMap(name => attr(tag, name)?.toUpperCase() ?? [])),
     ...rail.ask.namesNow(rail).map(({ name }) => name.toUpperCase()),
   ]);
-  let id = Math.max(0, ...tables.map(tag => numberAttr(tag, 'id') ?? 0));
+  let id = highest(tables.map(tag => numberAttr(tag, 'id') ?? 0));
   const names = new Map<string, string>();
   const ids = new Map<string, number>();
   for (const [table, kind] of behind(rail, part, 'sheet')) {
@@ -210,7 +211,8 @@ export function copyBeside(
   const { pkg } = openedView(rail);
   const found = behind(rail, from, 'sheet');
   if (found.size === 0) return [];
-  const taken = new Set([...pkg.names(), ...rail.originals.keys()].map(name => name.toLowerCase()));
+  const taken = namesTaken(pkg);
+  for (const name of rail.originals.keys()) taken.add(name.toLowerCase());
   const copies = new Map([[from, to]]);
   for (const part of found.keys()) {
     const name = freeName(part, taken);
@@ -265,7 +267,7 @@ function relsCopied(
     const copy = target === null ? undefined : copyFor(copies, target);
     if (copy === undefined) return [];
     const span = attrValueSpan(text, tag.start, tag.end, 'Target')!;
-    return [{ at: span[0], end: span[1], insert: escapeAttr(relativeTo(part, copy)) }];
+    return [{ at: span[0], end: span[1], insert: valueAt(text, span[0], relativeTo(part, copy)) }];
   });
   return left === 0 ? null : applySplices(text, splices, 'relationship');
 }

@@ -1,4 +1,5 @@
 /** Blank sheets added, and where any new sheet is kept: its name, its part and the numbers the workbook knows it by. */
+import { highest } from '../../read/lists.ts';
 import { blankSheet } from '../../write/place.ts';
 import { mentions, sameName } from '../../write/sheetnames.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
@@ -46,7 +47,7 @@ export function newPlace(rail: RailState, after: SheetKey | null): Place {
   const place: Place = {
     sheet: nextKey(rail),
     part: `xl/worksheets/sheet${n}.xml`,
-    sheetId: Math.max(0, ...ids) + 1,
+    sheetId: highest(ids) + 1,
     rid: `rId${rid}`,
     after,
   };

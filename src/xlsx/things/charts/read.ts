@@ -2,6 +2,7 @@
  * Reads a chart's part into one plain record, or refuses it by the name of its kind. Only elements that stand where the
  * format puts them count: a trend line, a single point's label or an axis title has a layout and flags of its own.
  */
+import { decodeWords } from '../../read/spelling.ts';
 import { children, decodeText, elements, findTag, isTrue, items, numberIn, region } from '../../read/tags.ts';
 import type { Region, ThemeFacts } from '../../read/types.ts';
 import { childOf, lookIn, runIn, textIn } from './looks.ts';
@@ -261,7 +262,7 @@ function sourceIn(text: string, region: Region | null): SeriesSource | null {
 }
 
 const textOf = (text: string, region: Region | null): string | null =>
-  region === null ? null : decodeText(text.slice(region.start, region.end));
+  region === null ? null : decodeWords(text.slice(region.start, region.end));
 
 /** As many as a sheet has rows. */
 const MOST_POINTS = 1_048_576;

@@ -2,9 +2,11 @@
  * The tools of the Books, Money and Numbers rows. Each reads a block and writes plain formulas beside it, under it or at the
  * chosen cell, that anybody can read and go on using: one change, all of it or nothing.
  */
+
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
 import { areaText, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
+import { highest } from '../../../../xlsx/read/lists.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
@@ -126,7 +128,7 @@ function put(
   rows: readonly (readonly (PasteItem | null)[])[],
   words: string,
 ): SessionAnswer<Worked> {
-  const width = Math.max(...rows.map(({ length }) => length));
+  const width = highest(rows.map(({ length }) => length));
   const holdsNothing = (at: number): boolean =>
     blockCells(session.prep, positionOf(session, key), { top: 1, bottom: MAX_ROW, left: at, right: at }).size === 0;
   const labelled = new Set(Array.from({ length: width }, (_, at) => col + at).filter(holdsNothing));

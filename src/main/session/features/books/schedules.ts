@@ -1,6 +1,7 @@
 /** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
 
 import { areaText } from '../../../../xlsx/read/areas.ts';
+import { highest } from '../../../../xlsx/read/lists.ts';
 import { cellRef } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
@@ -22,7 +23,7 @@ type Rows = readonly (readonly string[])[];
 /** Lays rows of typed texts at the chosen cell. */
 function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   const { top, left } = job.area;
-  const width = Math.max(...rows.map(({ length }) => length));
+  const width = highest(rows.map(({ length }) => length));
   const block = { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
   if (!liesOnSheet(block)) {
     return refused('That would go past the edge of the sheet. Choose a cell further up or to the left.');
