@@ -221,6 +221,24 @@ test('a sheet goes once nothing reads it any more, and what read it comes back a
   }
 });
 
+test('what a formula on a deleted sheet would have filled is no change to save', () => {
+  const first = bookBytes({ sheets: { One: sheet(number('A1', 3)), Two: sheet() } });
+  const opened = (bytes: Uint8Array): Rail => {
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+  };
+  const before = opened(first);
+  assert.equal(why(typeInto(before, 'A1', '=SEQUENCE(One!A1)', 1)), null);
+  const bytes = buildFile(first, before.parts());
+  const rail = opened(bytes);
+  assert.equal(why(rail.deleteSheet(1)), null);
+  assert.equal(why(typeInto(rail, 'A1', '2')), null);
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
+  takenBack(rail, ([change]) => change!);
+});
+
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
   const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
