@@ -333,6 +333,23 @@ test('rows go into a sheet whose copy reads names of its own', () => {
   assert.deepEqual(answers, [30, 21]);
 });
 
+test('rows taken out of a copy are seen by its formulas that read names, as they are on its sheet', () => {
+  const names =
+    '<definedNames><definedName name="All">One!$A$1:$A$4</definedName><definedName name="Own" localSheetId="0">One!$A$1:$A$4</definedName><definedName name="Own">Two!$A$1</definedName></definedNames>';
+  const cells = { A1: 1, A2: 2, A3: 3, A4: 4, B9: ['SUM(One!All)', 10], C9: ['SUM(Own)', 10] } as const;
+  const lines = { axis: 'row', at: 2, count: 2, insert: false } as const;
+  const answers = (rail: Rail, on: SheetKey) =>
+    rail.recalculated().flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
+  for (const first of [true, false]) {
+    const rail = madeRail({ One: cells, Two: { A1: 7 } }, { names });
+    if (first) assert.equal(why(rail.shiftLines(0, lines)), null);
+    assert.equal(why(rail.copySheet(0, 0)), null);
+    if (!first) assert.equal(why(rail.shiftLines('n1', lines)), null);
+    assert.deepEqual(answers(rail, 'n1'), ['B7 5', 'C7 5']);
+    assert.deepEqual(answers(rail, 0), first ? ['B7 5', 'C7 5'] : []);
+  }
+});
+
 test('a copy sifts as its sheet does, by a name of its own', () => {
   const sifted =
     '<autoFilter ref="A1:B3"><filterColumn colId="0"><filters><filter val="4"/></filters></filterColumn></autoFilter>';
