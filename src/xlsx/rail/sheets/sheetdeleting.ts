@@ -20,6 +20,7 @@ import { recalculation } from '../recalc.ts';
 import { notePartsOf } from '../replay/noteparts.ts';
 import { goingWith } from '../replay/plan.ts';
 import {
+  linkTo,
   nameNaming,
   readerProblem,
   referenceTo,
@@ -97,7 +98,7 @@ function summarised(rail: RailState, { key, name }: SheetInfo): string | null {
 
 function openedProblem(rail: RailState, info: SheetInfo): string | null {
   const { key, name, part } = info;
-  const refers = referenceTo(rail, key);
+  const refers = referenceTo(rail, key) ?? linkTo(rail, key);
   const problem =
     readerProblem(rail, 'delete') ??
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??

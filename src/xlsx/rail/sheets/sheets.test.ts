@@ -239,6 +239,16 @@ test('what a formula on a deleted sheet would have filled is no change to save',
   takenBack(rail, ([change]) => change!);
 });
 
+test('a link that leads to no sheet keeps nothing from being taken back', () => {
+  const link = '<hyperlinks><hyperlink ref="A1" location="Sheet1!A1"/></hyperlinks>';
+  const rail = madeRail({ One: { A1: 1 }, Two: {} }, { after: { One: link } });
+  assert.equal(why(rail.addSheet(0)), null);
+  assert.deepEqual(names(rail), ['One', 'Sheet1', 'Two']);
+  assert.equal(why(rail.deleteSheet('n1')), null);
+  assert.equal(why(typeInto(rail, 'A2', '5')), null);
+  takenBack(rail, changes => changes[0]!);
+});
+
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
   const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
