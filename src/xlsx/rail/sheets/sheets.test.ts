@@ -527,6 +527,18 @@ test('a deleted sheet comes back where it was moved to', () => {
   assert.equal(rail.parts().size, 0);
 });
 
+test('taking back another sheet that was added leaves a deleted one the place that it was moved to', () => {
+  const rail = railOf({ A: sheet(), B: sheet(), C: sheet() });
+  assert.ok(rail.moveSheet(0, 2).ok);
+  const gone = rail.deleteSheet(0);
+  const added = rail.addSheet(1);
+  const before = rail.list().filter(({ id }) => id !== idOf(added));
+  assert.ok(rail.undo(idOf(added)));
+  assert.deepEqual(rail.list(), before);
+  assert.ok(rail.undo(idOf(gone)));
+  assert.deepEqual(names(rail), ['B', 'C', 'A']);
+});
+
 test('a workbook never ends without a sheet that shows', () => {
   const rail = railOf({ A: sheet(), B: sheet() });
   const added = rail.addSheet(null);
