@@ -212,7 +212,12 @@ export function namesMadeOn(rail: RailState, sheet: SheetKey): readonly EntryOf<
 function removeSheetAdded(rail: RailState, part: string): void {
   const movedHere = inOrder(rail, 'paste').filter(one => one.part === part && one.fromSheet !== undefined);
   for (const leader of movedHere) takeBackMembers(rail, leader);
-  for (const [key, one] of [...rail.entries]) if (one.part === part) drop(rail, key);
+  for (const [key, one] of [...rail.entries]) {
+    if (one.part !== part) continue;
+    // What it made on a sheet deleted since does not come back without it.
+    if (leads(one)) noteTakenBack(rail, one.id);
+    drop(rail, key);
+  }
 }
 
 function takeBackTogether(rail: RailState, entry: TogetherEntry): void {

@@ -64,6 +64,14 @@ test('tables stand beside each other, each on its sheet before the list, and go 
   }
 });
 
+test('a deleted table does not come back once the sheet of its list was taken back', () => {
+  const rail = opened();
+  const first = summarise(rail);
+  assert.ok(rail.deleteSheet(summarise(rail, BY_REGION, first)).ok);
+  takenBack(rail, changed => changed.at(-1)!);
+  assert.deepEqual(rail.list(), []);
+});
+
 test('round the table its sheet is a sheet as any other', () => {
   const rail = opened();
   const key = summarise(rail);
