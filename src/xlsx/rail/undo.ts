@@ -212,12 +212,17 @@ export function namesMadeOn(rail: RailState, sheet: SheetKey): readonly EntryOf<
 function removeSheetAdded(rail: RailState, part: string): void {
   const movedHere = inOrder(rail, 'paste').filter(one => one.part === part && one.fromSheet !== undefined);
   for (const leader of movedHere) takeBackMembers(rail, leader);
-  for (const [key, one] of [...rail.entries]) {
-    if (one.part !== part) continue;
-    // What it made on a sheet deleted since does not come back without it.
-    if (leads(one)) noteTakenBack(rail, one.id);
-    drop(rail, key);
-  }
+  const going = [...rail.entries].filter(([, one]) => one.part === part);
+  for (const [key] of going) drop(rail, key);
+  goneForGood(
+    rail,
+    going.map(([, one]) => one),
+  );
+}
+
+/** Changes that went with a sheet, and never come back: nor does what they made on another sheet, deleted since. */
+export function goneForGood(rail: RailState, entries: Iterable<RailEntry>): void {
+  for (const one of entries) if (leads(one)) noteTakenBack(rail, one.id);
 }
 
 function takeBackTogether(rail: RailState, entry: TogetherEntry): void {

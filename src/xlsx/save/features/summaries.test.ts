@@ -65,11 +65,21 @@ test('tables stand beside each other, each on its sheet before the list, and go 
 });
 
 test('a deleted table does not come back once the sheet of its list was taken back', () => {
-  const rail = opened();
-  const first = summarise(rail);
-  assert.ok(rail.deleteSheet(summarise(rail, BY_REGION, first)).ok);
-  takenBack(rail, changed => changed.at(-1)!);
-  assert.deepEqual(rail.list(), []);
+  for (const both of [false, true]) {
+    const rail = opened();
+    const first = summarise(rail);
+    assert.ok(rail.deleteSheet(summarise(rail, BY_REGION, first)).ok);
+    if (both) {
+      assert.ok(rail.deleteSheet(first).ok);
+      assert.match(
+        rail.undoProblem(changes(rail)[1]!.id) ?? '',
+        /^The PivotTable on "Sheet3" is made of a list on "Sheet2", which was deleted since\./,
+      );
+    }
+    assert.equal(rail.undoOrWhy(changes(rail).at(-1)!.id), null);
+    takenBack(rail, ([newest]) => newest!);
+    assert.deepEqual(rail.list(), []);
+  }
 });
 
 test('round the table its sheet is a sheet as any other', () => {
