@@ -220,9 +220,17 @@ function removeSheetAdded(rail: RailState, part: string): void {
   );
 }
 
-/** Changes that went with a sheet, and never come back: nor does what they made on another sheet, deleted since. */
+/**
+ * Changes that went with a sheet, and never come back: nor does what they made on another sheet, deleted since. Cells that
+ * were moved from another sheet stand there again.
+ */
 export function goneForGood(rail: RailState, entries: Iterable<RailEntry>): void {
-  for (const one of entries) if (leads(one)) noteTakenBack(rail, one.id);
+  for (const one of entries) {
+    if (!leads(one)) continue;
+    noteTakenBack(rail, one.id);
+    if (one.kind !== 'paste' || one.fromSheet === undefined) continue;
+    for (const member of membersOf(rail, one.id)) takeBackMember(rail, member);
+  }
 }
 
 function takeBackTogether(rail: RailState, entry: TogetherEntry): void {

@@ -539,6 +539,16 @@ test('taking back another sheet that was added leaves a deleted one the place th
   assert.deepEqual(names(rail), ['B', 'C', 'A']);
 });
 
+test('cells moved off a sheet that was taken back since can be taken back after it, whatever rows went there', () => {
+  const rail = railOf({ A: sheet(), B: sheet() });
+  const added = rail.addSheet(0);
+  assert.equal(why(typeInto(rail, 'C1', 'x', 'n1')), null);
+  assert.equal(why(rail.moveAcross('n1', { top: 1, left: 3, bottom: 1, right: 3 }, 0, 9, 9)), null);
+  assert.equal(why(rail.shiftLines('n1', { axis: 'row', at: 1, count: 1, insert: false })), null);
+  assert.equal(rail.undoOrWhy(idOf(added)), null);
+  takenBack(rail, ([newest]) => newest!);
+});
+
 test('a workbook never ends without a sheet that shows', () => {
   const rail = railOf({ A: sheet(), B: sheet() });
   const added = rail.addSheet(null);

@@ -82,6 +82,20 @@ test('a deleted table does not come back once the sheet of its list was taken ba
   }
 });
 
+test('cells moved beside a table stand where they did once it is taken back, also after its sheet was deleted', () => {
+  const rail = opened();
+  const key = summarise(rail);
+  const cell = { top: 9, left: 1, bottom: 9, right: 1 };
+  assert.ok(rail.type(0, 9, 1, 'moved').ok && rail.moveAcross(0, cell, key, 1, 9).ok && rail.deleteSheet(key).ok);
+  const [deletion, table] = changes(rail);
+  assert.equal(rail.undoOrWhy(table!.id), null);
+  assert.equal(rail.undoOrWhy(deletion!.id), null);
+  assert.deepEqual(
+    rail.list().map(({ kind, ref }) => [kind, ref]),
+    [['value', 'A9']],
+  );
+});
+
 test('round the table its sheet is a sheet as any other', () => {
   const rail = opened();
   const key = summarise(rail);
