@@ -55,7 +55,17 @@ export const pageBook = (sheets: { readonly [name: string]: MadeSheet }): Uint8A
     relates: [['styles', 'styles.xml']],
   });
 
-const CALC = { ok: true, byHand: false, lessTables: false, mode: 'auto', words: 'as you go', waiting: false } as const;
+/** Everything is worked out, as a person goes. */
+export const CALC = {
+  ok: true,
+  byHand: false,
+  lessTables: false,
+  mode: 'auto',
+  words: 'as you go',
+  waiting: false,
+  left: '',
+  working: false,
+} as const;
 
 export type PageOptions = {
   readonly width?: number;

@@ -23,14 +23,18 @@ export function folderFor(test: TestContext): string {
   return folder;
 }
 
-export type MadeSession = Omit<BookParts, 'sheets'> & { readonly options?: Partial<SessionOptions> };
+export type MadeSession = Omit<BookParts, 'sheets'> & {
+  readonly options?: Partial<SessionOptions>;
+  /** How the workbook is worked out; left out, Excel did it. '' leaves it to whoever opens the file. */
+  readonly calc?: string;
+};
 
 export const bytesOf = (
   sheets: { readonly [name: string]: MadeSheet | string },
-  { parts, relates = [], names, type }: MadeSession = {},
+  { parts, relates = [], names = '', type, calc = '<calcPr calcId="191029"/>' }: MadeSession = {},
 ): Uint8Array =>
   bookBytes({
-    ...(names === undefined ? {} : { names }),
+    names: names + calc,
     sheets: Object.fromEntries(
       Object.entries(sheets).map(([name, cells]) => [
         name,

@@ -76,7 +76,16 @@ function one(
       const seconds = (performance.now() - started) / 1000;
       const { name } = task;
       const charts = { drawn: 0, refused: [] };
-      const nothing = { refused: null, formulas: null, charts, changes: [], refusals: [], checked: false, sheets: 0 };
+      const nothing = {
+        refused: null,
+        formulas: null,
+        answers: null,
+        charts,
+        changes: [],
+        refusals: [],
+        checked: false,
+        sheets: 0,
+      };
       end({ ...nothing, name, seconds, faults: [fault] }, false);
     };
     worker.on('message', message).on('close', stopped);

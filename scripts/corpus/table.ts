@@ -2,7 +2,7 @@
 import { FUNCTIONS } from '../../src/xlsx/formula/functions/index.ts';
 import { counted } from '../../src/xlsx/numbers/drawnumber.ts';
 import { Counter } from './counts.ts';
-import type { BookReport, Counts, FormulaTally } from './types.ts';
+import type { AnswersReport, BookReport, Counts, FormulaTally } from './types.ts';
 
 const many = (count: number, thing: string): string => `${counted(count)} ${thing}${count === 1 ? '' : 's'}`;
 
@@ -117,6 +117,16 @@ function chartLines(reports: readonly BookReport[]): readonly string[] {
   ];
 }
 
+/** Of workbooks whose answers nobody else worked out: how many are there, and whether the figures can be worked on. */
+function answerLines(reports: readonly BookReport[]): readonly string[] {
+  const own = reports.flatMap(({ answers }) => answers ?? []);
+  if (own.length === 0) return [];
+  const total = (of: keyof AnswersReport): number => own.reduce((count, one) => count + one[of], 0);
+  const worked = `${counted(total('formulas') - total('left'))} of ${many(total('formulas'), 'formula')} worked out`;
+  const typed = `${counted(total('taken'))} of ${many(total('tried'), 'figure')} beside them typed over`;
+  return [`${many(own.length, 'workbook')} left the answers to whoever opens the file: ${worked}, ${typed}.`];
+}
+
 /** `most` sentences of each list are printed. */
 export function totals(reports: readonly BookReport[], most: number, withFunctions: boolean): string {
   const opened = reports.filter(({ refused }) => refused === null);
@@ -143,6 +153,7 @@ export function totals(reports: readonly BookReport[], most: number, withFunctio
     ...faulty.flatMap(({ name, faults }) => faults.map(fault => `${name} ${fault}`)),
     '',
     `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(allOf(all), 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.known)} whose stored answer is known not to be final, ${counted(all.different)} different.`,
+    ...answerLines(reports),
     ...chartLines(reports),
     ...changeLines(opened),
     `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes${checked > 0 ? `; ${counted(checked)} held to the published schemas` : ''}.`,

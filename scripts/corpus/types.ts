@@ -36,12 +36,24 @@ export type ChartReport = {
   readonly faults: readonly string[];
 };
 
+/** A workbook that leaves its answers to whoever opens it. */
+export type AnswersReport = {
+  readonly formulas: number;
+  /** Those that cannot be worked out. */
+  readonly left: number;
+  /** Figures that formulas read, and how many of them could be typed over. */
+  readonly tried: number;
+  readonly taken: number;
+};
+
 export type BookReport = {
   readonly name: string;
   /** Why the workbook is refused, as a person reads it; null for one that opened. */
   readonly refused: string | null;
   readonly sheets: number;
   readonly formulas: FormulaReport | null;
+  /** Null where Excel worked the answers out. */
+  readonly answers: AnswersReport | null;
   readonly charts: Omit<ChartReport, 'faults'>;
   readonly changes: readonly ChangeReport[];
   /** Why changes were refused. */

@@ -5,8 +5,10 @@ import { openSession, type Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { EN_US } from '../../src/xlsx/numbers/numfmt.ts';
 import { calculator } from '../../src/xlsx/rail/frame.ts';
+import { openRail } from '../../src/xlsx/rail/index.ts';
 import { textOf } from '../../src/xlsx/read/parts.ts';
 import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
+import { answersOf } from './answers.ts';
 import { changeAll } from './changes.ts';
 import { chartsOf } from './charts.ts';
 import { newFaults } from './checked.ts';
@@ -30,6 +32,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   const nothing = {
     name,
     formulas: null,
+    answers: null,
     charts: NO_CHARTS,
     changes: [],
     refusals: [],
@@ -48,7 +51,10 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   stage('work out');
   const { sheets, pkg, workbookPart } = session.book;
   const known = knownDifferences(original, textOf(pkg.read(workbookPart)));
-  const formulas = formulasOf(calculator(railOf(session).state), sheets, known, task.list);
+  // Held to the file's own answers, whoever worked them out.
+  const rail = session.answered === null ? railOf(session) : openRail(session.options.book, session.options);
+  const formulas = formulasOf(calculator(rail.state), sheets, known, task.list);
+  const answers = session.answered === null ? null : answersOf(session);
 
   stage('change');
   const { changes, refusals, faults: amiss } = changeAll(session);
@@ -75,6 +81,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
     refused: null,
     sheets: sheets.length,
     formulas,
+    answers,
     charts,
     changes,
     refusals,

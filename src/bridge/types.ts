@@ -100,6 +100,10 @@ export type CalcMode = {
   readonly words: string;
   /** Answers wait for "Work out now". */
   readonly waiting: boolean;
+  /** One sentence that counts the formulas that cannot be worked out; an empty text where there are none. */
+  readonly left: string;
+  /** The file left its answers to whoever opens it, and they are still being worked out. */
+  readonly working: boolean;
 };
 
 /** The formulas whose answers the changes change: how many, and the first of them by name. */
@@ -194,6 +198,8 @@ export type BookView = {
   readonly recording?: string | null;
   /** This computer writes decimals with a comma; a cell takes them with a point all the same. */
   readonly decimalComma?: boolean;
+  /** What it parts thousands with: where that is a point, 1.500 is fifteen hundred to its person. */
+  readonly thousands?: string;
   /** Words are composed by an input method at this computer. */
   readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */
@@ -373,6 +379,8 @@ export type CellDetail = {
   /** The formula is that of another cell, which spills into this one. */
   readonly ghost?: true;
   readonly words?: FormulaWords | null;
+  /** Why the formula is not worked out here, as a sentence. */
+  readonly left?: string | null;
   /** The cell's type in the file; missing where the file has no cell. */
   readonly type?: string;
   readonly list: { readonly items: readonly string[] } | null;

@@ -108,8 +108,8 @@ export function makeDriver(
   /** A person sees what came of a press before the next, unless the page takes too long. */
   const taken = async () => {
     const began = performance.now();
-    const most = began - leftWaiting < 300 ? 0 : 1500;
-    while (await guest.command('isWaiting').catch(() => false)) {
+    const most = began - leftWaiting < 300 ? 0 : 600;
+    while (!questions.isAsking() && (await guest.command('isWaiting').catch(() => false))) {
       if (performance.now() - began >= most) {
         leftWaiting = performance.now();
         return;
@@ -152,6 +152,10 @@ export function makeDriver(
       });
       if (thrown) throw new Error(thrown.exception?.description ?? thrown.text);
       return result.value;
+    },
+    highContrast: async on => {
+      const features = [{ name: 'forced-colors', value: on ? 'active' : 'none' }];
+      await guest.session().send('Emulation.setEmulatedMedia', { features });
     },
     capture: async (area?: Rectangle) => {
       const clip = area ? { ...area, scale: 1 } : undefined;

@@ -254,6 +254,13 @@ type SaveRequest = {
   readonly filePath: string;
   /** What was opened; of a locked workbook the package inside the lock. */
   readonly original: Uint8Array;
+  /** Given where the answers in it were worked out as it opened. */
+  readonly answered?: {
+    /** The file's own bytes. */
+    readonly filed: Uint8Array;
+    /** What is wrong with those answers as they are written. */
+    readonly problems: () => readonly string[];
+  } | null;
   readonly rail: Pick<Rail, 'parts' | 'list' | 'state'>;
   /** What is believed to be on the disk. */
   readonly fingerprint: Fingerprint;
@@ -324,9 +331,10 @@ function placeWords(filePath: string): string {
   return folder === '' ? basename(filePath) : `${basename(filePath)} in ${folder}`;
 }
 
-export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: SaveRequest): DiskResult {
+export function saveWorkbook(request: SaveRequest): DiskResult {
+  const { filePath, rail, fingerprint, seal, answered = null } = request;
   demand(isText(filePath), NAMES_A_FILE);
-  demand(isBytes(original), 'a save needs the bytes the workbook was opened from');
+  demand(answered !== null || isBytes(request.original), 'a save needs the bytes the workbook was opened from');
   demand(isText(fingerprint), KNOWS_THE_DISK);
   const refuse = (refused: DiskRefusal, bytes: Uint8Array | null = null, now = fingerprint): DiskResult => ({
     saved: false,
@@ -344,7 +352,7 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
     return refuse(refusalOf('unwritable'));
   }
   const asked = askDisk(filePath, fingerprint);
-  const work = builtAndChecked(original, rail, changed);
+  const work = builtAndChecked(request, changed);
   // The work may exist only here: what was built and passed the check can still be saved somewhere else.
   if (asked.refused !== null) return refuse(asked.refused, work?.problems.length === 0 ? work.bytes : null);
   if (work === null) return refuse(refusalOf('unwritable'));
@@ -361,9 +369,12 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
   if (done.refused !== null) return refuse(done.refused, bytes, done.fingerprint);
 
   const isAsOpened = rail.list().every(({ kind }) => kind === 'back');
-  const says = isAsOpened
-    ? `Saved ${placeWords(filePath)}, exactly as it was opened.`
-    : `Saved ${placeWords(filePath)}. What you did not change is exactly as it was.`;
+  const kept = isAsOpened
+    ? ', exactly as it was opened.'
+    : answered !== null && same(asked.there, answered.filed)
+      ? ', now with the answers of its formulas, which it left to be worked out. All else that you did not change is exactly as it was.'
+      : '. What you did not change is exactly as it was.';
+  const says = `Saved ${placeWords(filePath)}${kept}`;
   return {
     saved: true,
     refused: null,
@@ -376,13 +387,16 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
 
 /** The new file with what the check finds wrong with it; null when it cannot be built or the check cannot end. */
 function builtAndChecked(
-  original: Uint8Array,
-  rail: SaveRequest['rail'],
+  request: Pick<SaveRequest, 'original' | 'answered' | 'rail'>,
   changed: PartsMap,
 ): (CheckResult & { readonly bytes: Uint8Array }) | null {
+  const { rail, answered = null } = request;
+  if (answered !== null && changed.size === 0) return { ok: true, problems: [], bytes: answered.filed };
   return quietly(() => {
+    const { original } = request;
     const bytes = buildFile(original, changed, rail.state.book.pkg);
-    return { bytes, ...verify(original, bytes, rail, changed) };
+    const amiss = answered?.problems() ?? [];
+    return { bytes, ...(amiss.length > 0 ? { ok: false, problems: amiss } : verify(original, bytes, rail, changed)) };
   });
 }
 

@@ -64,6 +64,9 @@ type OpenOptions = {
 const UNREADABLE_FILE = 'That file could not be read. It may be open in another app that is holding it.';
 const UNREADABLE_BOOK = 'This workbook could not be read. Nothing has been changed; the file on disk is untouched.';
 
+/** So long the answers are waited for that a file leaves to whoever opens it, in milliseconds: then it is shown without them. */
+const PATIENCE = 1000;
+
 const CANCELED: OpenRefusal = { opened: false, canceled: true };
 
 /** What a file holds, ready to be opened as a session. */
@@ -137,6 +140,7 @@ export function createDoor(needs: DoorNeeds) {
         typing,
         codeFor,
         dpr,
+        patience: PATIENCE,
         printer: () => facts.printer,
         userName: () => facts.userName,
       });

@@ -97,7 +97,9 @@ export function sheetHandlers(shell: Shell) {
       const cell = cellIn(ref);
       if (on === null || cell === null) return null;
       on.book.chosen = cellOn(on.book, on.i, cell);
-      return cellDetail(on.book.prep, on.i, cell);
+      const detail = cellDetail(on.book.prep, on.i, cell);
+      const left = detail?.formula ? on.book.leftAt(on.i, detail.ref, detail.shown) : null;
+      return detail && left ? { ...detail, left } : detail;
     },
     watch: (id, list) => {
       const book = bookIn(shell, id);

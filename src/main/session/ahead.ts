@@ -7,7 +7,7 @@ import type { SessionState } from './types.ts';
  * put in neither. What is known already is passed over in a moment.
  */
 export function* readAhead(session: SessionState): Generator<void, void, void> {
-  if (session.readOnly) return;
+  if (session.readOnly || session.answering !== null) return;
   session.railAhead ??= session.rail ?? openedRail(session);
   yield;
   yield* session.railAhead.readAhead();

@@ -11,7 +11,7 @@ import { listed, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
-import { cornersOf } from '../../xlsx/things/drawing.ts';
+import { anchorIn } from '../../xlsx/things/drawing.ts';
 import { changeWords } from '../formats.ts';
 import { cellsAt } from '../sheets/cells.ts';
 import { barFormula } from '../sheets/index.ts';
@@ -268,7 +268,7 @@ function thingOf(
   const { things, text } = railOf(session).thingsOfFile(part);
   const inFile = things.find(({ id }) => id === oid);
   const was = under?.kind === 'thing' ? under.now : null;
-  const from = now?.anchor?.from ?? was?.anchor?.from ?? (inFile && cornersOf(text, inFile)?.from);
+  const from = now?.anchor?.from ?? was?.anchor?.from ?? (inFile && anchorIn(text, inFile)?.from);
   return { name: inFile?.name ?? null, corner: from ? { top: from.row + 1, left: from.col + 1 } : { top: 1, left: 1 } };
 }
 

@@ -32,11 +32,11 @@ export function keepJournal(
   session: Session,
   { dir, system, app, dpr, onKept }: Place & { readonly dpr: number },
 ): void {
-  const { path, label, textKind, fingerprint, today, book, original, options } = session;
+  const { path, label, textKind, fingerprint, today, book, options } = session;
   if (dir === null || book.readOnly) return;
   const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
-  // Of a text file its own bytes are kept: the workbook is made of them again, and a save needs them.
-  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original, onKept });
+  // The file's own bytes: the workbook is made of them again, and a save needs them.
+  session.journal = openJournal(dir, { header, base: options.text?.disk ?? options.bytes, onKept });
   restJournal(session);
 }
 

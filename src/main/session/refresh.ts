@@ -7,14 +7,14 @@
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { KeptEntries } from '../../xlsx/rail/types.ts';
-import type { ChangedPart, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
+import type { ChangedPart, OpenedBook, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
 import { prepare } from '../sheets/index.ts';
 import type { PreparedView } from '../sheets/types.ts';
 import { settleHand } from './byhand.ts';
-import type { SessionState } from './types.ts';
+import type { SessionOptions, SessionState } from './types.ts';
 
 /** The package as it stands, through whatever the overlay is at the time of asking. */
-export const packageOver = (opened: PackageView, overlay: () => PartsMap): PackageView => ({
+const packageOver = (opened: PackageView, overlay: () => PartsMap): PackageView => ({
   has: name => {
     const part = overlay().get(name);
     return part === undefined ? opened.has(name) : part !== null;
@@ -35,6 +35,21 @@ export const packageOver = (opened: PackageView, overlay: () => PartsMap): Packa
   changed: name => overlay().get(name) ?? null,
   changes: overlay,
 });
+
+/** A workbook as it was opened, read through whatever the overlay has at the time. */
+export const preparedOver = (
+  book: OpenedBook,
+  overlay: SessionState['overlay'],
+  locale: SessionOptions['locale'],
+): PreparedView =>
+  prepare(
+    {
+      ...book,
+      pkg: packageOver(book.pkg, () => overlay.parts),
+      sheets: book.sheets.map(sheet => ({ ...sheet, key: sheet.index })),
+    },
+    locale,
+  );
 
 /** What changed for the page: its looks, its tabs. */
 type Refreshed = { readonly styles: boolean; readonly sheets: boolean };

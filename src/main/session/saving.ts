@@ -48,12 +48,18 @@ export const dirty = (session: SessionState): boolean => lockChanged(session) ||
 type Built = { readonly bytes: Uint8Array; readonly checked: boolean };
 
 /** The work as a workbook, read back and compared with the changes that stand. */
-function built({ rail, original, book }: SessionState, quick = false): Built {
-  if (rail === null) return { bytes: original, checked: true };
+function built(session: SessionState, quick = false): Built {
+  const { rail, book, answered } = session;
+  if (rail === null) return { bytes: ownBytes(session), checked: true };
   const parts = rail.parts();
+  if (answered && parts.size === 0) return { bytes: answered.filed, checked: true };
+  const { original } = session;
   const bytes = buildFile(original, parts, book.pkg, quick);
-  return { bytes, checked: verify(original, bytes, rail, parts).ok };
+  return { bytes, checked: !answered?.problems().length && verify(original, bytes, rail, parts).ok };
 }
+
+/** The file as it was opened. */
+const ownBytes = ({ answered, original }: SessionState): Uint8Array => answered?.filed ?? original;
 
 /** Whether the work makes a workbook that passes the check: what it shows is then true as text too. */
 const isSound = (session: SessionState): boolean => built(session, true).checked;
@@ -129,7 +135,11 @@ function saveBook(session: SessionState): SaveAnswer {
   const rail = railOf(session);
   const answer = saveWorkbook({
     filePath: session.path,
-    original: session.original,
+    // Packed only where a change stands.
+    get original() {
+      return session.original;
+    },
+    answered: session.answered,
     rail,
     fingerprint: session.fingerprint,
     seal: session.lock === null ? null : bytes => sealed(session, bytes),
@@ -259,7 +269,7 @@ function writtenApart(session: SessionState, into: string, bytes: Uint8Array, sa
 }
 
 function madeFromTemplate(session: SessionState, into: string): SaveAnswer {
-  const bytes = asWorkbookFromTemplate(session.original);
+  const bytes = asWorkbookFromTemplate(ownBytes(session));
   if (bytes === null) return notSaved('This template could not be made into a workbook. Nothing has been written.');
   const says = `Made ${basename(into)} from the template ${session.label}, which stays as it was.`;
   return writtenApart(session, into, bytes, says);

@@ -61,7 +61,7 @@ export function railOf(session: SessionState): Rail {
 /** The one scale that notes' boxes were measured at: a box of the same points serves at every other. */
 export const BOX_SCALE = 1.5;
 
-export const openedRail = ({ book, options, today, prep }: SessionState): Rail =>
+export const openedRail = ({ book, answered, options, today, prep }: SessionState): Rail =>
   openRail(book, {
     locale: options.locale,
     typing: options.typing ?? null,
@@ -71,6 +71,7 @@ export const openedRail = ({ book, options, today, prep }: SessionState): Rail =
     boxScale: BOX_SCALE,
     printer: options.printer ?? null,
     reader: prep.reader,
+    left: answered?.left ?? null,
   });
 
 // ---- The end of a change ----------------------------------------------------------------------------------------------------------

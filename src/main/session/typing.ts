@@ -9,6 +9,7 @@ import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
+import { notYet } from './answered.ts';
 import { heightOf, widthOf } from './copies.ts';
 import { withTable } from './growth.ts';
 import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
@@ -111,6 +112,8 @@ function check(
   const key = keyAt(session, index);
   if (key === null) return NO_SHEET.why;
   const cell = cellAt(ref);
+  const why = notYet(session);
+  if (why !== null) return why;
   return cell === null ? NOT_A_CELL.why : railOf(session).check(key, cell.row, cell.col, { opening: opening === true });
 }
 

@@ -130,4 +130,5 @@ export function showCalc(calc: CalcMode): void {
   foot.dataset['waiting'] = String(waiting);
   const [waits, rests] = byHand ? ['Answers wait — F9', 'By hand'] : ['Tables wait — F9', 'Tables by hand'];
   foot.textContent = waiting ? waits : rests;
+  say('book-left', calc.left);
 }

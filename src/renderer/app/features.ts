@@ -23,6 +23,7 @@ import { thingsFeature } from '../windows/things.ts';
 import { threadsFeature } from '../windows/threads.ts';
 import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
+import { answeringFeature } from './answering.ts';
 import { barFeature } from './cells/barheight.ts';
 import { cellsFeature } from './cells/cellcommands.ts';
 import { chosenFeature } from './cells/chosencell.ts';
@@ -64,6 +65,7 @@ import { usualKeysFeature } from './usualkeys.ts';
 
 export const FEATURES: readonly Feature[] = [
   ribbonFeature,
+  answeringFeature,
   menusFeature,
   formatFeature,
   toolsFeature,

@@ -84,7 +84,8 @@ const BOOKS: readonly (readonly [name: string, sheet: string, refusal: RegExp | 
 for (const [name, markup, refusal] of BOOKS) {
   test(`a workbook made to do harm by its ${name}`, async () => {
     const file = `${name}.xlsx`;
-    await open(file, bookBytes({ sheets: { Sheet1: markup } }));
+    // Excel worked it out, so that a formula is held to what it stored.
+    await open(file, bookBytes({ sheets: { Sheet1: markup }, names: '<calcPr calcId="191029"/>' }));
     await hands.pressCell(1, 1);
     await hands.until('__calvora.check');
     await hands.write('7');

@@ -74,7 +74,7 @@ function placeLine(): void {
  */
 export function note(text?: string | null, how: How = {}): void {
   const { tone = 'info', offerCopy = false, grave = false, brief = false } = how;
-  if (isGrave && !grave && performance.now() < saidAt + READ) {
+  if (isGrave && !grave && tone !== 'refused' && performance.now() < saidAt + READ) {
     if (text || !later?.words) onceRead(text ?? null, how);
     return;
   }

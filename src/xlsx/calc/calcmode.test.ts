@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { modeOf, withMode, withoutMode } from './calcmode.ts';
+import { askingForAnswers, modeOf, withMode, withoutAsking, withoutMode } from './calcmode.ts';
 
 const book = (calcPr: string): string => `<workbook><sheets><sheet/></sheets>${calcPr}<extLst/></workbook>`;
 
@@ -31,4 +31,18 @@ test('a part without the element gains one where the file format wants it', () =
   assert.equal(withMode(named, 'auto'), named);
   assert.equal(modeOf(named), 'auto');
   assert.equal(withoutMode(book('<calcPr calcId="1" calcMode="manual"/>')), book('<calcPr calcId="1"/>'));
+});
+
+test('Excel is asked to work everything out, and nothing else of the part moves', () => {
+  const cases: readonly (readonly [string, string])[] = [
+    ['', '<calcPr fullCalcOnLoad="1"/>'],
+    ['<calcPr/>', '<calcPr fullCalcOnLoad="1"/>'],
+    ['<calcPr calcId="1" />', '<calcPr calcId="1" fullCalcOnLoad="1"/>'],
+    ['<calcPr fullCalcOnLoad="0" calcId="1"></calcPr>', '<calcPr fullCalcOnLoad="1" calcId="1"></calcPr>'],
+    ['<calcPr fullCalcOnLoad="true"/>', '<calcPr fullCalcOnLoad="true"/>'],
+  ];
+  for (const [was, now] of cases) {
+    assert.equal(askingForAnswers(book(was)), book(now));
+    assert.equal(withoutAsking(book(now)).replace(/\s+\/>/g, '/>'), withoutAsking(book(was)).replace(/\s+\/>/g, '/>'));
+  }
 });

@@ -2,7 +2,7 @@
  * When Excel works a workbook's formulas out: as you go, as you go less what-if tables, or by hand. The workbook part
  * keeps it in `calcMode` of its `calcPr`; as you go, Excel writes no `calcMode` at all.
  */
-import { attr, findTag, isOn, region } from '../read/tags.ts';
+import { attr, findTag, flagAttr, isOn, region } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 
 export type CalcMode = 'auto' | 'autoNoTable' | 'manual';
@@ -30,10 +30,14 @@ export function withMode(text: string, mode: CalcMode): string {
     const at = attributeIn(left, 'calcId')?.end ?? tag.name.length + 1;
     return text.slice(0, tag.start) + left.slice(0, at) + made + left.slice(at) + text.slice(tag.end);
   }
-  if (made === '') return text;
+  return made === '' ? text : withSettings(text, made);
+}
+
+/** The workbook part's text with a `calcPr`, which it has not. */
+function withSettings(text: string, attributes: string): string {
   const at = placeFor(text);
   const root = findTag(text, 'workbook')?.name ?? '';
-  return `${text.slice(0, at)}<${root.slice(0, root.indexOf(':') + 1)}calcPr${made}/>${text.slice(at)}`;
+  return `${text.slice(0, at)}<${root.slice(0, root.indexOf(':') + 1)}calcPr${attributes}/>${text.slice(at)}`;
 }
 
 /** The text as it is compared when only the mode may differ: without `calcMode`, and without a `calcPr` it leaves bare. */
@@ -42,6 +46,39 @@ export function withoutMode(text: string): string {
   if (tag === null) return text;
   const left = withoutAttribute(text.slice(tag.start, tag.end));
   return text.slice(0, tag.start) + (isBare(tag) ? '' : left) + text.slice(tag.end);
+}
+
+/**
+ * Whether Excel works the workbook out as it opens it, by what its workbook part says: the answers in it are not final, or
+ * nobody says whose they are.
+ */
+export function asksForAnswers(text: string): boolean {
+  const tag = findTag(text, 'calcPr');
+  if (tag === null || attr(tag, 'calcId') === null) return true;
+  return flagAttr(tag, 'fullCalcOnLoad') || !isOn(attr(tag, 'calcCompleted'));
+}
+
+/** The workbook part's text, telling Excel to work everything out as it opens the file. */
+export function askingForAnswers(text: string): string {
+  const tag = findTag(text, 'calcPr');
+  if (flagAttr(tag, 'fullCalcOnLoad')) return text;
+  const asks = ' fullCalcOnLoad="1"';
+  if (tag === null) return withSettings(text, asks);
+  const own = text.slice(tag.start, tag.end);
+  const old = attributeIn(own, 'fullCalcOnLoad');
+  const at = old ?? { start: own.length - (tag.empty ? 2 : 1), end: own.length - (tag.empty ? 2 : 1) };
+  return text.slice(0, tag.start) + own.slice(0, at.start).trimEnd() + asks + own.slice(at.end) + text.slice(tag.end);
+}
+
+/** The text as it is compared when only that may differ. */
+export function withoutAsking(text: string): string {
+  const tag = findTag(text, 'calcPr');
+  if (tag === null) return text;
+  const own = text.slice(tag.start, tag.end);
+  const asks = attributeIn(own, 'fullCalcOnLoad');
+  const isBare = tag.empty && tag.attrs.size === (asks === null ? 0 : 1);
+  const left = asks === null ? own : own.slice(0, asks.start) + own.slice(asks.end);
+  return text.slice(0, tag.start) + (isBare ? '' : left) + text.slice(tag.end);
 }
 
 const isBare = ({ attrs, empty }: TagRecord): boolean => empty && attrs.size === (attrs.has('calcMode') ? 1 : 0);

@@ -162,9 +162,19 @@ function richOfAnswer(state: CalcState, value: PlainValue, blocked: Stop | null)
  * asked, whatever lies over it now, so the answer holds for the calculator's life.
  */
 export function selfCheck(state: CalcState, formula: CalcFormula): string | null {
+  if (isFree(state)) return formula.t === 'dataTable' ? structuralProblem(state, formula) : unreadable(formula);
   const { memo } = formula;
   if (memo.problem === undefined) memo.problem = check(state, formula);
   return memo.problem;
+}
+
+/** Whether the answers are not Excel's, so that no formula is held to them. */
+export const isFree = ({ options }: CalcState): boolean => options.left != null;
+
+/** Nobody could work such a formula out, Excel neither. */
+function unreadable(formula: CalcFormula): string | null {
+  const parsed = treeOf(formula);
+  return parsed.ok ? null : `could not be read (${parsed.why})`;
 }
 
 function check(state: CalcState, formula: CalcFormula): string | null {
@@ -215,12 +225,20 @@ function heldToItsDay(state: CalcState, formula: CalcFormula, stored: StoredValu
   return wasAnswered(state, outcome.value, stored, reproduced) ? null : OTHER_DAY;
 }
 
+/** A text is the same but for the signs in its figures, which are those of another language. */
+const hasCommas = (value: unknown, stored: unknown): boolean =>
+  typeof value === 'string' &&
+  typeof stored === 'string' &&
+  value.replace(/(?<=\d)[.,](?=\d)/g, sign => (sign === '.' ? ',' : '.')) === stored;
+
 function comparedTo(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
   formula.memo.fileReadsSpill = outcome.readsSpill;
   const { value } = outcome;
   if (!sameAnswer(value, stored)) {
     const { here, filed } = comparison(value, stored);
-    return `comes to ${here} here, but the file says ${filed}`;
+    return hasCommas(value, stored)
+      ? `holds ${filed}, worked out where decimals have a comma, and would come to ${here} here`
+      : `comes to ${here} here, but the file says ${filed}`;
   }
   if (state.options.richOf !== undefined) {
     const filed = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col) ?? null;
@@ -361,15 +379,21 @@ export class Walk {
     return ready === order.length ? order : order.subarray(0, ready);
   }
 
-  /** The first formula taken that still waits for another. */
-  waitingStill(): CalcFormula {
-    return this.formulas.find((_, place) => this.#waiting.data[place]! > 0)!;
+  /** The formulas that still wait for others. */
+  waitingStill(): readonly CalcFormula[] {
+    return this.formulas.filter((_, place) => this.#waiting.data[place]! > 0);
   }
 }
 
 type FormulaRefusal = CalcRefusal & { readonly formula: CalcFormula };
 
-type Reach = { readonly ok: true; readonly walk: Walk; readonly order: Int32Array };
+type Reach = {
+  readonly ok: true;
+  readonly walk: Walk;
+  readonly order: Int32Array;
+  /** Formulas that may read each other, and what may read those. Where answers are held to the file they refuse. */
+  readonly looped: readonly CalcFormula[];
+};
 
 /**
  * Every formula the cells reach, each held to its stored value, in the order they must be worked out. Forced formulas
@@ -419,7 +443,7 @@ export function reach(
       if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
       // Among thousands that read all of them, looking on would take the square of their number.
-      if (from === place) return refused(state, reader, loopProblem(state, reader));
+      if (from === place && !isFree(state)) return refused(state, reader, loopProblem(state, reader));
       if (from !== -1) walk.edge(from, place);
       if (before !== -1) continue;
       const problem = proven.has(reader) ? null : selfCheck(state, reader);
@@ -430,9 +454,10 @@ export function reach(
     }
   }
   const order = walk.ordered();
-  if (order.length === walk.formulas.length) return { ok: true, walk, order };
-  const still = walk.waitingStill();
-  return refused(state, still, loopProblem(state, still));
+  if (order.length === walk.formulas.length) return { ok: true, walk, order, looped: [] };
+  const looped = walk.waitingStill();
+  if (isFree(state)) return { ok: true, walk, order, looped };
+  return refused(state, looped[0]!, loopProblem(state, looped[0]!));
 }
 
 /** A name that picks its cells while it is worked out may read any cell, its reader's own too: that is no loop. */
@@ -488,12 +513,12 @@ export function affected(
   for (const { sheet, row, col } of gone) laid.gone.set(sheet, row, col, true);
   const reached = laidOver(state, laid, () => reach(state, cells, [], [], provenOf(state, proven)));
   if (!reached.ok) return reached;
-  const { walk, order } = reached;
+  const { walk, order, looped } = reached;
   const keyAt = (place: number): CellKey => walk.formulas[place]!.key;
   let edges: ReadonlyMap<CellKey, ReadonlySet<CellKey>> | null = null;
   return {
     ok: true,
-    order: Array.from(order, place => walk.formulas[place]!),
+    order: [...Array.from(order, place => walk.formulas[place]!), ...looped],
     get edges() {
       edges ??= new Map(Array.from(order, place => [keyAt(place), new Set(walk.readersOf(place).map(keyAt))]));
       return edges;

@@ -5,11 +5,12 @@
  *
  * Outside this folder a cell of a sheet is known by one number, column + row × 16,385; `get` and `has` take that.
  */
-import type { PlainValue, SheetKey } from '../formula/types.ts';
+import type { SheetKey } from '../formula/types.ts';
 import { EVERY_CELL } from '../read/areas.ts';
 import { firstFrom } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import type { StoredValue } from './types.ts';
 
 const BITS = 6;
 const HEIGHT = 1 << BITS;
@@ -17,6 +18,13 @@ const MASK = HEIGHT - 1;
 
 type Band<T> = (T | undefined)[];
 type Column<T> = (Band<T> | undefined)[];
+
+/** Row by row, left to right. */
+export function eachCell(area: Area, visit: (row: number, col: number) => void): void {
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let col = area.left; col <= area.right; col++) visit(row, col);
+  }
+}
 
 export function positionOf(row: number, col: number): number {
   return col + row * (MAX_COL + 1);
@@ -330,19 +338,19 @@ let changes = 0;
 type StampBefore = { readonly stamps: number[]; readonly col: number; readonly was: number | undefined };
 
 /** Values laid over the file, with a stamp for every column that tells one state of it from every other. */
-export class LaidValues extends SheetGrids<PlainValue> {
+export class LaidValues extends SheetGrids<StoredValue> {
   #stamps = new Map<SheetKey, number[]>();
   #stampedSheet: SheetKey | null = null;
   #stamped: number[] = [];
   #stampsBefore: StampBefore[] | null = null;
   readonly #stampsAround: (StampBefore[] | null)[] = [];
 
-  override set(sheet: SheetKey, row: number, col: number, value: PlainValue): void {
+  override set(sheet: SheetKey, row: number, col: number, value: StoredValue): void {
     super.set(sheet, row, col, value);
     this.#stampOn(sheet, col);
   }
 
-  override lay(sheet: SheetKey, area: Area, values: readonly PlainValue[]): void {
+  override lay(sheet: SheetKey, area: Area, values: readonly StoredValue[]): void {
     super.lay(sheet, area, values);
     for (let col = area.left; col <= area.right; col++) this.#stampOn(sheet, col);
   }

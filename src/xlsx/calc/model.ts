@@ -12,6 +12,7 @@ import { formulaText } from './formulatext.ts';
 import { CellGrid } from './grid.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { sheetOf } from './scan.ts';
+import { Unanswered } from './state.ts';
 import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
 
 /** Why a formula that reads a LAMBDA's wrong count elsewhere cannot be worked out. */
@@ -58,7 +59,11 @@ export function modelOver(state: CalcState): CalcModel {
 
   const given = (value: StoredValue): PlainValue => {
     if (typeof value !== 'object' || value.kind === 'blank') return value;
-    if (value.kind === 'unread') throw new Unsupported(UNREAD[value.what]);
+    if (value.kind === 'unread') {
+      throw value.what === 'resultless' && value.text !== ''
+        ? new Unanswered(value.text)
+        : new Unsupported(UNREAD[value.what]);
+    }
     if (value.argument !== undefined) throw new Unsupported(READ_COUNT);
     if (value.code === '#SPILL!') state.notes.readSpill = true;
     return value;
@@ -67,6 +72,7 @@ export function modelOver(state: CalcState): CalcModel {
   const cell = (sheet: SheetKey, row: number, col: number): PlainValue => {
     const laid = state.laid.values.get(sheet, row, col);
     if (laid !== undefined) return typeof laid === 'object' ? given(laid) : laid;
+    state.gate?.cell(sheet, row, col);
     const stored = cellsOn(sheet)?.values.at(row, col);
     if (stored === undefined) return BLANK;
     return typeof stored === 'object' ? given(stored) : stored;
@@ -78,6 +84,7 @@ export function modelOver(state: CalcState): CalcModel {
   return {
     cell,
     each(sheet, area, visit) {
+      state.gate?.area(sheet, area);
       const stored = cellsOn(sheet)?.values ?? NOTHING;
       return stored.eachUnder(state.laid.values.on(sheet), area, (row, col, value) => {
         if (typeof value !== 'object') return visit(row, col, value);

@@ -10,15 +10,16 @@ import { holds } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
 import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { compute, reach, structuralProblem, type Walk } from './check.ts';
-import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
-import { SheetGrids } from './grid.ts';
+import { compute, isFree, reach, structuralProblem, type Walk } from './check.ts';
+import { areaText, filedSpill, isFileDynamic, olderBlock, sameArea, treeOf } from './formulas.ts';
+import { eachCell, SheetGrids } from './grid.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
+import { filledBy, LOOP, Pull } from './pull.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless, wayOf } from './spills.ts';
-import { placeOf, WholeRefusal } from './state.ts';
-import { sameAnswer, sameValue } from './stored.ts';
+import { leftFor, noAnswer, placeOf, refusalOf, Unanswered, WholeRefusal } from './state.ts';
+import { isNone, sameAnswer, sameValue } from './stored.ts';
 import { computeTyped, EVERY_TIME } from './typed.ts';
 import type {
   CalcFormula,
@@ -159,8 +160,9 @@ export class Pass {
       if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
       this.#made(formula);
     }
+    if (reached.looped.length > 0) this.#byPull(reached.looped);
     if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, came, filled, tables };
-    const answer = { ok: true, ...this.#withBase(base, walk, order.length) } as const;
+    const answer = { ok: true, ...this.#withBase(base, walk, order.length + reached.looped.length) } as const;
     return asked === null ? answer : { ...answer, values: asked.map(cell => this.#read(cell, passedBy)) };
   }
 
@@ -254,6 +256,66 @@ export class Pass {
 
   /** Works a formula out, or takes what it is known to come to, and answers that. */
   #formula(formula: CalcFormula, known: Outcome | undefined): Outcome {
+    if (!isFree(this.#state)) return this.#worked(formula, known);
+    const problem = formula.typed ? null : structuralProblem(this.#state, formula);
+    if (problem !== null) return this.#leave(formula, problem);
+    if (known?.left !== undefined) return this.#leave(formula, known.left);
+    try {
+      return this.#worked(formula, known);
+    } catch (error) {
+      const refusal = refusalOf(error);
+      // One typed here has to be worked out by itself: only what it reads may have no answer.
+      if (refusal === null || (formula.typed && !(error instanceof Unanswered))) throw error;
+      return this.#leave(formula, leftFor(error, refusal));
+    }
+  }
+
+  /** A formula loses its answer: Excel will work it out. */
+  #leave(formula: CalcFormula, left: string): Outcome {
+    const state = this.#state;
+    const { sheet, row, col, ref, typed } = formula;
+    const place = placeOf(state, formula);
+    const block = filedSpill(state, formula) ?? olderBlock(formula);
+    if (typed && block !== null) throw new WholeRefusal(`${place} ${left}`);
+    const none = noAnswer(place);
+    state.laid.values.set(sheet, row, col, none);
+    const was = this.#stored(sheet, row, col);
+    const filed = !typed && isNone(was) && block === null;
+    // Its spill is Excel's to find again.
+    const alone = isFileDynamic(state, formula) && block !== null ? { block: ref, stopped: false } : {};
+    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...alone, ...(filed && { filed }) });
+    if (block !== null) {
+      eachCell(block, (r, c) => {
+        if ((r === row && c === col) || state.laid.gone.get(sheet, r, c) === true) return;
+        this.#empty(sheet, r, c);
+        state.laid.values.set(sheet, r, c, none);
+      });
+    }
+    return { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false, left };
+  }
+
+  /** Formulas of which the references alone do not say which comes first. */
+  #byPull(looped: readonly CalcFormula[]): void {
+    const state = this.#state;
+    const typed = looped.find(one => one.typed);
+    new Pull(state, looped, {
+      fills: filledBy,
+      problem: formula => (formula.typed ? null : structuralProblem(state, formula)),
+      work: formula => {
+        this.#worked(formula, undefined);
+        this.#made(formula);
+      },
+      refuse: (formula, why) => {
+        // Nobody is to close a loop in silence.
+        const closes = why === LOOP ? typed : undefined;
+        if (closes) throw new WholeRefusal(`${placeOf(state, closes)} ${LOOP}`);
+        this.#leave(formula, why);
+        this.#made(formula);
+      },
+    }).goOn();
+  }
+
+  #worked(formula: CalcFormula, known: Outcome | undefined): Outcome {
     const state = this.#state;
     const { sheet, row, col, typed } = formula;
     const spilt = formula.t === 'array' && !typed ? state.laid.under?.get(formula)?.spill : null;
@@ -268,7 +330,12 @@ export class Pass {
     if (!typed && formula.t !== 'array' && !formula.ca && outcome.rich === null && !outcome.readsSpill) {
       // By far the most formulas: no mark, no spill, no rich value, and none of that in the file either.
       if (scanned!.rich.at(row, col) === undefined) {
-        if (!asFiled(value, was)) this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
+        const filed = asFiled(value, was);
+        if (!filed) this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
+        // It can be worked out now.
+        else if (state.left.get(sheet, row, col)) {
+          this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed, filed });
+        }
         return outcome;
       }
     }
@@ -445,11 +512,4 @@ function markedForSpillAlone(state: CalcState, formula: CalcFormula): boolean {
 /** The same value as the one stored, a cell with nothing stored counting as 0. */
 function asFiled(value: PlainValue, was: StoredValue): boolean {
   return sameAnswer(value, was === BLANK ? 0 : was);
-}
-
-/** Row by row, left to right. */
-export function eachCell(area: Area, visit: (row: number, col: number) => void): void {
-  for (let row = area.top; row <= area.bottom; row++) {
-    for (let col = area.left; col <= area.right; col++) visit(row, col);
-  }
 }

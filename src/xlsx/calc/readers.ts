@@ -8,6 +8,7 @@ import { expectTexts } from '../formula/budget.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import { specItems, structuredArea } from '../formula/reads.ts';
+import { namedIn } from '../formula/references.ts';
 import type {
   FormulaNode,
   NameNode,
@@ -41,7 +42,7 @@ export function readsOf(state: CalcState, formula: CalcFormula): readonly SheetA
 function findReads(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
   if (formula.t === 'dataTable') return tableReads(state, formula);
   const parsed = treeOf(formula);
-  if (!parsed.ok) return everySheet(state);
+  if (!parsed.ok) return state.options.left ? treeReads(state, formula, namedTree(state, formula)) : everySheet(state);
   const { dr, dc } = offsetOf(formula);
   const { said } = (formula.master ?? formula).memo;
   if (said.refs === undefined) said.refs = onlyRefs(parsed.ast);
@@ -50,6 +51,23 @@ function findReads(state: CalcState, formula: CalcFormula): readonly SheetArea[]
       ? treeReads(state, formula, parsed.ast)
       : said.refs.map(ref => ({ ...moved(ref, dr, dc), sheet: formula.sheet }));
   return formula.t === 'array' && !formula.typed ? [...reads, ...spillWay(state, formula)] : reads;
+}
+
+/** All that a text names which nobody can read, Excel neither, as if it were added up. */
+function namedTree(state: CalcState, formula: CalcFormula): FormulaNode {
+  const { refs, names, tables } = namedIn((formula.master ?? formula).text);
+  const known = (sheet: SheetSpan | null): SheetSpan | null =>
+    sheetsOf(state, sheet, formula.sheet) === null ? null : sheet;
+  return {
+    t: 'fn',
+    name: 'SUM',
+    raw: 'SUM',
+    args: [
+      ...refs.map((ref): FormulaNode => ({ ...ref, t: 'ref', sheet: known(ref.sheet) })),
+      ...names.map(({ name, sheet }): FormulaNode => ({ t: 'name', name, sheet: known(sheet), external: false })),
+      ...tables.map((table): FormulaNode => ({ ...table, t: 'struct' })),
+    ],
+  };
 }
 
 /** What a tree reads from a formula's cell. Where that is the same from every cell, it is found once for the text. */

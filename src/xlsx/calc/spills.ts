@@ -57,7 +57,7 @@ export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayVal
 }
 
 /** The most cells that one formula fills, as many as a column has. */
-const MOST_FILLED = 1_048_576;
+export const MOST_FILLED = 1_048_576;
 
 /** Refuses an answer over more cells, before any is looked at. */
 function fillable(state: CalcState, formula: CalcFormula, { top, left, bottom, right }: Area): void {

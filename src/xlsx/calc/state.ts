@@ -3,8 +3,11 @@
  * held to the file while a recalculation runs, a what-if table recalculates the workbook for each of its cells), so
  * whatever one lays over the file is put back when it ends, by a refusal or a fault too.
  */
+import type { SheetKey } from '../formula/types.ts';
+import { Unsupported } from '../formula/unsupported.ts';
+import { cellRef } from '../read/view.ts';
 import { LaidValues, SheetGrids } from './grid.ts';
-import type { CalcFormula, CalcRefusal, CalcState, Laid } from './types.ts';
+import type { CalcFormula, CalcRefusal, CalcState, Gate, Laid, UnreadValue } from './types.ts';
 
 /** Something laid over the file: nothing but what is given, to begin with. */
 export function laidWith(given: Partial<Pick<Laid, 'typed' | 'rows' | 'joinsNow'>> = {}): Laid {
@@ -59,11 +62,44 @@ export class WholeRefusal extends Error {
   readonly whole = true;
 }
 
+/** Raised where a formula reads one that has no answer here, whose place it is given. */
+export class Unanswered extends Unsupported {
+  constructor(place: string) {
+    super(`${place}, which cannot be worked out here`);
+  }
+}
+
+/** Stands where a formula has no answer. */
+export const noAnswer = (place: string): UnreadValue => ({ kind: 'unread', what: 'resultless', text: place });
+
+/** Keeps formulas from reading cells whose answers are nobody's here. Null where there are none. */
+export function gateBefore(state: Pick<CalcState, 'laid' | 'left' | 'options'>): Gate | null {
+  const { left } = state;
+  if (left.empty) return null;
+  const refuse = (sheet: SheetKey, row: number, col: number): never => {
+    throw new Unanswered(placeOf(state, { sheet, ref: cellRef(row, col) }));
+  };
+  return {
+    // The model asks of a cell only where nothing lies over it.
+    cell: (sheet, row, col) => left.get(sheet, row, col) && refuse(sheet, row, col),
+    area(sheet, area) {
+      const laid = state.laid.values.on(sheet);
+      left.on(sheet)?.each(area, (row, col) => {
+        if (laid?.at(row, col) === undefined) refuse(sheet, row, col);
+      });
+    },
+  };
+}
+
 /** What a refusal says, or null for an error that is none: a program's fault, which must pass through. */
 export function refusalOf(error: unknown): { readonly why: string; readonly whole: boolean } | null {
   if (!(error instanceof Error) || !('unsupported' in error) || error.unsupported !== true) return null;
   return { why: error.message, whole: 'whole' in error && error.whole === true };
 }
+
+/** Why a formula has no answer, as a phrase after its place. */
+export const leftFor = (error: unknown, refusal: { readonly why: string }): string =>
+  `${error instanceof Unanswered ? 'reads' : 'uses'} ${refusal.why}`;
 
 /** What is answered where a change reaches more formulas than can be worked out in ten seconds. */
 export const TOO_MUCH: CalcRefusal = {
@@ -73,7 +109,7 @@ export const TOO_MUCH: CalcRefusal = {
 };
 
 /** A formula's place in a sentence: "Totals!B3", or "B3" where the calculator does not name sheets. */
-export function placeOf(state: CalcState, formula: Pick<CalcFormula, 'sheet' | 'ref'>): string {
+export function placeOf(state: Pick<CalcState, 'options'>, formula: Pick<CalcFormula, 'sheet' | 'ref'>): string {
   const named = state.options.sheetRef;
   return (named === undefined ? '' : named(formula.sheet)) + formula.ref;
 }

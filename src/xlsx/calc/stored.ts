@@ -98,6 +98,10 @@ function unread(what: UnreadValue['what'], text: string | null): UnreadValue {
   return { kind: 'unread', what, text: text ?? '' };
 }
 
+/** A formula's cell has no answer. */
+export const isNone = (stored: StoredValue): boolean =>
+  stored === BLANK || (typeof stored === 'object' && stored.kind === 'unread' && stored.what === 'resultless');
+
 /** The very same value: numbers as doubles, text letter for letter, an error by its code. */
 export function sameValue(a: StoredValue, b: StoredValue): boolean {
   if (typeof a !== 'object' || typeof b !== 'object') return a === b || Object.is(a, b);

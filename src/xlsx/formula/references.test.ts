@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { colNumber } from '../read/view.ts';
-import { areaAt, bracketAt, parseFormula, prefixAt } from './references.ts';
+import { areaAt, bracketAt, namedIn, parseFormula, prefixAt } from './references.ts';
 
 const shown = (text: string): string | null => {
   const area = areaAt(text);
@@ -109,4 +109,17 @@ test('text that cannot be read is bad: it may read anything', () => {
   for (const text of bad) assert.equal(parseFormula(text).bad, true, text);
   const good = ['{1,"}";2,3}+A1', 'Sheet1!#REF!+#n/a', '', ' A1 : B2 ', '"say ""A1"""', '1.5E+3%', '@A1'];
   for (const text of good) assert.equal(parseFormula(text).bad, false, text);
+});
+
+test('of a text that cannot be read each piece is named that reads', () => {
+  const told = (text: string): string => {
+    const { refs, names, tables } = namedIn(text);
+    const cells = refs.map(
+      ({ sheet, top, left, bottom, right }) => `${sheet?.from ?? ''}!${top},${left}:${bottom},${right}`,
+    );
+    return [...cells, ...names.map(({ name }) => name), ...tables.map(({ table }) => `${table}[]`)].join(' ');
+  };
+  assert.equal(told('=-B4/SUM(C1:C9'), '!4,2:4,2 !1,3:9,3');
+  assert.equal(told('"Quarterly Sales"!$E$6*Rate)'), 'Quarterly Sales!6,5:6,5 Rate');
+  assert.equal(told('IF(A1=“yes”,Sales[Net,"B2'), '!1,1:1,1 !2,2:2,2 yes Sales Net');
 });

@@ -362,6 +362,15 @@ export function parseFormula(stored: unknown): FormulaScan {
   return new Scanner(stored === null || stored === undefined ? '' : String(stored)).scan();
 }
 
+/**
+ * What a text names that cannot be read as a formula: each piece that reads, whatever stands between them. A sheet's name in
+ * double quotes is taken for what it is meant to be.
+ */
+export function namedIn(text: string): Pick<FormulaScan, 'refs' | 'names' | 'tables'> {
+  const meant = text.replace(/"([^"]+)"!/g, (_, name: string) => `'${name.replaceAll("'", "''")}'!`);
+  return new Scanner(meant).scan(true);
+}
+
 /** Reads a text piece by piece. Each reader answers where its piece ends; -1 for a text that cannot be read. */
 class Scanner {
   readonly #text: string;
@@ -377,10 +386,14 @@ class Scanner {
     this.#text = text;
   }
 
-  scan(): FormulaScan {
+  /** `anyhow`: what cannot be read is passed over. */
+  scan(anyhow = false): FormulaScan {
     const text = this.#text;
     let at = 0;
-    while (at >= 0 && at < text.length) at = isSpace(text.charCodeAt(at)) ? at + 1 : this.#piece(at);
+    while (at >= 0 && at < text.length) {
+      const next = isSpace(text.charCodeAt(at)) ? at + 1 : this.#piece(at);
+      at = next < 0 && anyhow ? Math.max(at + 1, runEnd(text, at)) : next;
+    }
     return {
       refs: this.#refs,
       names: this.#names,
@@ -477,7 +490,10 @@ class Scanner {
 
   #tableRead(table: string | null, at: number): number {
     const length = bracketAt(this.#text, at);
-    if (length < 0) return -1;
+    if (length < 0) {
+      if (table !== null) this.#names.push({ name: table, sheet: null });
+      return -1;
+    }
     this.#tables.push({ table, spec: this.#text.slice(at, at + length) });
     return this.#isBase({ kind: 'table', table }) ? at + length : -1;
   }

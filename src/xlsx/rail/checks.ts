@@ -152,7 +152,8 @@ export function cellProblem(
     (said?.whole ? readProblem(rail, { sheet, row, col }) : null);
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
-  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.isRead)) {
+  const isRead = said === null ? hasFormulas(rail, part) : said.isRead || rail.options.left != null;
+  if (asked.reach && isRead) {
     const rounded = roundedProblem(rail);
     if (rounded) return rounded;
     const why = reachProblem(rail, sheet, row, col);
@@ -355,6 +356,8 @@ function headingProblem(rail: RailState, part: string, ref: string, cell: CellPl
 
 /** Why every cell of the sheet, or of the workbook, may be read by a formula that cannot be followed. */
 function readProblem(rail: RailState, cell: SheetCell): string | null {
+  // Such a formula loses its answer with the change.
+  if (rail.options.left) return null;
   const wholeReads = readsIndex(rail).wholeReads(Number(cell.sheet));
   const now = ({ by }: WholeRead): boolean => stillAt(rail, by, cell) !== null;
   const whole = wholeReads.book.find(now) ?? wholeReads.sheet.find(now);

@@ -7,7 +7,7 @@
 
 import { SheetGrids } from '../calc/grid.ts';
 import { buildCalc, type Renamed } from '../calc/index.ts';
-import type { AddedSheet, CalcFormula, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
+import type { AddedSheet, CalcFormula, CalcOptions, Calculator, LeftCell, SheetCell } from '../calc/types.ts';
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
@@ -479,7 +479,27 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     sifts: sheet =>
       onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
+    left: leftIn(rail, texts),
   };
+}
+
+/**
+ * The cells whose answers cannot be worked out here, as the file has them; null where Excel worked them out. A copied sheet
+ * begins as the opened one that it is of.
+ */
+export const leftAsOpened = kept<readonly LeftCell[] | null>(['sheets'], rail => {
+  const { left } = rail.options;
+  if (!left) return null;
+  const copies = addedEntries(rail).flatMap(({ sheet, copyOf }) =>
+    copyOf === undefined ? [] : left.filter(cell => cell.sheet === copyOf.opened).map(cell => ({ ...cell, sheet })),
+  );
+  return copies.length === 0 ? left : [...left, ...copies];
+});
+
+/** The same where rows and columns put them in these texts. */
+function leftIn(rail: RailState, texts: PartTexts): readonly SheetCell[] | null {
+  const left = leftAsOpened(rail);
+  return left === null || texts === AS_OPENED ? left : asMoved(left, frame(rail).steps).map(one => one.now);
 }
 
 function onPart<T>(rail: RailState, sheet: SheetKey, ask: (part: string) => readonly T[]): readonly T[] {

@@ -21,6 +21,7 @@ import {
   arraysUsed,
   freshAnswers,
   holdsFormula,
+  leftNow,
   recalculated,
   removedFormulas,
   spilledCells,
@@ -102,6 +103,7 @@ const railMembers = (rail: RailState) => ({
 
   recalculated: () => recalculated(rail),
   typedAnswers: () => typedAnswers(rail),
+  leftNow: () => leftNow(rail),
   freshAnswers: () => freshAnswers(rail),
   storedAnswer: (sheet: SheetKey, row: number, col: number) => storedAnswer(rail, sheet, row, col),
   holdsFormula: (sheet: SheetKey, row: number, col: number) => holdsFormula(rail, sheet, row, col),

@@ -23,7 +23,8 @@ import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { cellRef, inArea } from './areas.ts';
 import { FilledByRef } from './filledcells.ts';
-import { calcNow, cellOf, frame, openedProblem } from './frame.ts';
+import { calcNow, cellOf, frame, leftAsOpened, openedProblem } from './frame.ts';
+import { asMoved } from './framesteps.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { Without } from './overlay.ts';
@@ -402,9 +403,28 @@ export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'fra
     const { sheet, row, col, ref, was, table } = result;
     if (sheet !== on) part = partOfSheet(rail, sheet);
     on = sheet;
-    if (result.typed || part === null) continue;
+    if (result.typed || result.filed || part === null) continue;
     const one = { sheet, part, row, col, ref, value: answerOf(result), was };
     found.push(table ? { ...one, table } : one);
+  }
+  return found;
+});
+
+/**
+ * The formulas that have no answer worked out here, and why, as a phrase after their place. Only where nobody else worked
+ * them out are there any.
+ */
+export const leftNow = kept<ReadonlyMap<CellKey, string>>(['values', 'frame', 'sheets'], rail => {
+  const found = new Map<CellKey, string>();
+  const left = leftAsOpened(rail);
+  if (left === null) return found;
+  const reasons = new Map<SheetCell, string>(left.map(cell => [cell, cell.why]));
+  for (const { now, opened } of asMoved(left, frame(rail).steps)) {
+    if (holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), reasons.get(opened) ?? '');
+  }
+  for (const result of resultsOr(rail)) {
+    if (result.left !== undefined) found.set(keyOf(result), result.left);
+    else if (found.size > 0) found.delete(keyOf(result));
   }
   return found;
 });

@@ -14,7 +14,7 @@ export const calledThing = ({ name }: Pick<ThingNow, 'name'>): string => name ||
 
 function moveProblem(thing: ThingNow): string | null {
   const name = calledThing(thing);
-  if (thing.local !== 'twoCellAnchor' || thing.anchor === null || thing.tied) {
+  if (thing.local === 'absoluteAnchor' || thing.anchor === null || thing.tied) {
     return `${name} is kept in a way this app does not move yet.`;
   }
   return null;

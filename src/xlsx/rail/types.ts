@@ -7,7 +7,7 @@
  */
 
 import type { CalcMode } from '../calc/calcmode.ts';
-import type { CalcResult, Calculator, CellKey, FilledCells, RowsOverlay, SheetCell } from '../calc/types.ts';
+import type { CalcResult, Calculator, CellKey, FilledCells, LeftCell, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
@@ -89,6 +89,11 @@ export type RailOptions = {
   readonly printer?: Partial<PrinterPaper> | (() => Partial<PrinterPaper> | null) | null;
   /** A reader over the same opened workbook: what it has decoded and scanned is taken over. */
   readonly reader?: Reader | null;
+  /**
+   * The answers were worked out here as the file was opened: no formula is held to them. These are the cells whose answers
+   * could not be. Null for a workbook whose answers are Excel's own.
+   */
+  readonly left?: readonly LeftCell[] | null;
 };
 
 // ---- Answers --------------------------------------------------------------------------------------------------------

@@ -177,8 +177,9 @@ export function resultOf(value: AnswerValue): (cell: Pick<CellReading, 't' | 'v'
         return cell.t === 'b' && cell.v === (value.v ? '1' : '0');
       case 'e':
         return cell.t === 'e' && cell.v === value.v && !ERROR_TYPE.has(value.v);
+      // Excel is left to work it out.
       default:
-        return false;
+        return cell.t === 'n' && cell.v === null;
     }
   };
 }

@@ -21,7 +21,7 @@ import {
 } from '../read/tags.ts';
 import type { Region, TagRecord } from '../read/types.ts';
 import { prefixOf, withColon } from '../write/splice.ts';
-import type { Corner, Thing, ThingKind } from './types.ts';
+import type { Corner, Thing, ThingAnchor, ThingKind } from './types.ts';
 
 export const XDR_NS = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing';
 export const A_NS = 'http://schemas.openxmlformats.org/drawingml/2006/main';
@@ -37,6 +37,13 @@ const KINDS: ReadonlyMap<string, ThingKind> = new Map([
   ['cxnSp', 'connector'],
   ['sp', 'shape'],
 ]);
+/** What becomes of a thing with its cells, where it does not say so itself. */
+const EDITED_AS: { readonly [local in Thing['local']]: string | null } = {
+  twoCellAnchor: 'twoCell',
+  oneCellAnchor: 'oneCell',
+  absoluteAnchor: null,
+};
+
 const HOLDERS: ReadonlySet<string> = new Set(KINDS.keys());
 
 /** A drawing's things in the order in which they lie over each other. */
@@ -53,7 +60,7 @@ export function thingsIn(text: string): readonly Thing[] {
         end: text.indexOf('>', close) + 1,
         local,
         prefix: withColon(prefixOf(tag.name)),
-        editAs: attr(tag, 'editAs') ?? (local === 'twoCellAnchor' ? 'twoCell' : null),
+        editAs: attr(tag, 'editAs') ?? EDITED_AS[local],
         id: numberAttr(named, 'id'),
         name: attr(named, 'name') ?? '',
         ...heldIn(text, inside),
@@ -92,6 +99,22 @@ export function cornersOf(text: string, { start, end, local }: Thing): { from: C
   const from = cornerIn(text, start, end, 'from');
   const to = cornerIn(text, start, end, 'to');
   return from && to && { from, to };
+}
+
+/** Where a thing lies: by two corners, or by one and its own size, as other programs than Excel anchor pictures. */
+export function anchorIn(text: string, thing: Thing): ThingAnchor | null {
+  const { start, end, local } = thing;
+  if (local !== 'oneCellAnchor') return cornersOf(text, thing);
+  const from = cornerIn(text, start, end, 'from');
+  const size = sizeOf(text, thing);
+  const [cx, cy] = ['cx', 'cy'].map(name => numberAttr(size, name));
+  return from && cx != null && cy != null ? { from, size: { cx, cy } } : null;
+}
+
+/** The tag of the size that stands beside a thing's one corner. */
+export function sizeOf(text: string, { start, end }: Pick<Thing, 'start' | 'end'>): TagRecord | null {
+  const corner = region(text, 'from', start, end);
+  return corner && findTag(text, 'ext', corner.end, end);
 }
 
 function cornerIn(text: string, start: number, end: number, local: string): Corner | null {

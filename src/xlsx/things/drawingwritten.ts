@@ -8,7 +8,7 @@ import type { Splice, TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
 import { endOf } from '../write/elements.ts';
 import { applySplices, attrsMarkup, escapeAttr, escapeText, opened } from '../write/splice.ts';
-import { A_NS, C_NS, thingsIn, XDR_NS } from './drawing.ts';
+import { A_NS, C_NS, sizeOf, thingsIn, XDR_NS } from './drawing.ts';
 import { type ImageTurn, UPRIGHT } from './images.ts';
 import type { Corner, Thing, ThingPlace, ThingSpec } from './types.ts';
 
@@ -157,9 +157,21 @@ export function withThings(text: string, { gone, moved, added = [] }: DrawingCha
     const place = thing.id === null ? undefined : moved?.get(thing.id);
     if (thing.id !== null && gone?.has(thing.id)) splices.push({ at: thing.start, end: thing.end, insert: '' });
     else if (place && thing.local === 'twoCellAnchor') splices.push(...movedTo(text, thing, place));
+    else if (place && thing.local === 'oneCellAnchor') splices.push(...movedAlone(text, thing, place));
   }
   const changed = applySplices(text, splices, 'drawing');
   return added.length === 0 ? changed : withAdded(changed, added);
+}
+
+/** One with a single corner keeps its size beside that. */
+function movedAlone(text: string, thing: Thing, { from, ext: { cx, cy } }: ThingPlace): readonly Splice[] {
+  const corner = findTag(text, 'from', thing.start, thing.end);
+  const size = sizeOf(text, thing);
+  if (corner === null || size === null) return [];
+  return [
+    { at: corner.start, end: endOf(text, corner), insert: cornerXml(thing.prefix, 'from', from) },
+    { at: size.start, end: endOf(text, size), insert: `<${size.name} cx="${cx}" cy="${cy}"/>` },
+  ];
 }
 
 /** A chart's frame stays at nought; a group's is its own, within which its members keep their places. */

@@ -6,6 +6,8 @@
  * placed mark in the cell's `vm`, until every sheet is written and the values can be numbered.
  */
 
+import type { FormulaInPart } from '../formula/types.ts';
+import type { PlainCellValue } from '../numbers/types.ts';
 import { areaText, bothCorners } from '../read/areas.ts';
 import { ERROR_TYPE, keyOf, PLACED } from '../read/rich.ts';
 import { findTag, readTag } from '../read/tags.ts';
@@ -98,7 +100,7 @@ function typedFormulaMarkup(ref: string, s: number, value: TypedFormula, keep: r
   if (value.volatile || answer.ca || stopped) formula.push(['ca', '1']);
   if (preserves(value.text)) formula.push(['xml:space', 'preserve']);
   const f = `<f${attrsMarkup(formula)}>${encodeFormula(value.text)}</f>`;
-  return cell(ref, s, attrs, keep, f + valueTag(answerText(answer, rich)));
+  return cell(ref, s, attrs, keep, answer.kind === 'blank' ? f : f + valueTag(answerText(answer, rich)));
 }
 
 export function spilledMarkup(ref: string, s: number, value: SpilledValue, keep: readonly Attribute[]): string {
@@ -138,11 +140,11 @@ function startAttrs(ref: string, s: number, more: readonly Attribute[], keep: re
 }
 
 /** The `t` that says what a formula's answer is; a number has none. */
-function typeOf(answer: FormulaAnswer): string | null {
-  return answer.kind === 'n' ? null : answer.kind === 's' ? 'str' : answer.kind;
+function typeOf(answer: PlainCellValue): string | null {
+  return answer.kind === 'n' || answer.kind === 'blank' ? null : answer.kind === 's' ? 'str' : answer.kind;
 }
 
-function typeMark(answer: FormulaAnswer): Attribute[] {
+function typeMark(answer: PlainCellValue): Attribute[] {
   const type = typeOf(answer);
   return type === null ? [] : [['t', type]];
 }
@@ -155,7 +157,7 @@ function answerText(answer: FormulaAnswer, rich: RichError | null = null): strin
   return escapeText(answer.v);
 }
 
-function needsRich(answer: FormulaAnswer, rich: RichError | null): boolean {
+function needsRich(answer: PlainCellValue, rich: RichError | null): boolean {
   return answer.kind === 'e' && rich === null && ERROR_TYPE.has(answer.v);
 }
 
@@ -184,13 +186,16 @@ export function formulaCellMarkup(text: string, cell: CellRecord, value: NewAnsw
     splices.push({ at: formula.start, end: formula.end, insert: changed });
   }
 
-  const shown = answerText(value, rich);
   const old = findTag(text, 'v', start.end, cell.end);
-  if (old) {
+  if (value.kind === 'blank') {
+    if (old) splices.push({ at: old.start, end: endOf(text, old), insert: '' });
+  } else if (old) {
+    const shown = answerText(value, rich);
     splices.push({ at: old.start, end: endOf(text, old), insert: valueTag(shown, old.name) });
   } else {
     if (!formula) throw new Error('edit: a formula cell with no formula');
     const at = endOf(text, formula);
+    const shown = answerText(value, rich);
     splices.push({ at, end: at, insert: valueTag(shown, `${withColon(prefixOf(formula.name))}v`) });
   }
   const inCell = splices.map(one => ({ ...one, at: one.at - cell.start, end: one.end - cell.start }));
@@ -209,6 +214,24 @@ function numberInPlace(text: string, cell: CellRecord, value: NewAnswer): string
   const tag = text.slice(cell.start, text.indexOf('>', cell.start));
   if (from < cell.start + tag.length || tag.includes(' t=')) return null;
   return text.slice(cell.start, from) + numberText(value.v) + VALUE_CLOSE;
+}
+
+/**
+ * The same for a cell of which nothing is read but where its formula stands, however its answer was: the span that makes a
+ * number of it. Of a hundred thousand formulas each is written so in a fraction of the time.
+ */
+export function numberBeside(
+  text: string,
+  { from, to }: Pick<FormulaInPart, 'from' | 'to'>,
+  value: number,
+): Splice | null {
+  const start = text.lastIndexOf('<c ', from);
+  const tag = text.slice(start, text.indexOf('>', start));
+  if (start < 0 || / (?:t|vm|cm)=/.test(tag)) return null;
+  const at = text.startsWith('</f>', to) ? to + 4 : to;
+  const next = text.indexOf('</c>', at);
+  const old = text.slice(at, next);
+  return /^(?:<v>[^<]*<\/v>|<v\/>|)$/.test(old) ? { at, end: next, insert: `${VALUE}${numberText(value)}</v>` } : null;
 }
 
 /** An existing cell with its format set and nothing else changed. */

@@ -36,7 +36,8 @@ export type TypedFormula = {
   readonly kind: 'f';
   /** As the file writes it, without the leading "=". */
   readonly text: string;
-  readonly result: (FormulaAnswer & AnswerMarks) | null;
+  /** Blank for one that Excel is left to work out. */
+  readonly result: (PlainCellValue & AnswerMarks) | null;
   readonly volatile?: boolean;
   /** The workbook's dynamic-array cell-metadata index, when Excel keeps this formula as a dynamic array. */
   readonly cm?: number | null;
@@ -61,8 +62,8 @@ export type WhatIfValue = {
 /** Everything a cell can be written with. */
 export type WrittenValue = CellValue | TypedFormula | SpilledValue | WhatIfValue;
 
-/** The new answer of a formula that the file already has. */
-export type NewAnswer = FormulaAnswer & {
+/** The new answer of a formula that the file already has; blank for one that Excel is left to work out. */
+export type NewAnswer = PlainCellValue & {
   readonly rich?: RichError | null;
   /** True when the formula reads a #SPILL!, false when it no longer does, absent when nothing is said. */
   readonly ca?: boolean;

@@ -7,6 +7,7 @@ import { WORDS } from '../../../xlsx/calc/calcmode.ts';
 import { VOLATILE } from '../../../xlsx/calc/typed.ts';
 import { KINDS } from '../../../xlsx/tools/textfile.ts';
 import { cellsAt } from '../../sheets/cells.ts';
+import { leftWords } from '../answered.ts';
 import { fileCalcMode } from '../byhand.ts';
 import { fromOutside } from '../calls.ts';
 import { today } from '../clock.ts';
@@ -14,7 +15,8 @@ import { refresh } from '../refresh.ts';
 import { ended, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { ByHand, HandState, SessionAnswer, SessionState } from '../types.ts';
 
-function calcMode({ rail, book: opened, hand }: SessionState): CalcMode {
+function calcMode(session: SessionState): CalcMode {
+  const { rail, book: opened, hand } = session;
   const mode = rail?.calcModeNow() ?? fileCalcMode(opened);
   return {
     ok: true,
@@ -23,6 +25,8 @@ function calcMode({ rail, book: opened, hand }: SessionState): CalcMode {
     mode,
     words: WORDS[mode],
     waiting: hand?.pending ?? false,
+    left: leftWords(session),
+    working: session.answering !== null,
   };
 }
 

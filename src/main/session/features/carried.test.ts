@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { relsXml } from '../../../../test/package.ts';
 import { why } from '../../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { pngBytes } from '../../../../test/things.ts';
@@ -157,6 +158,32 @@ test('photos stay with their records in a list that is sorted while it is sifted
     assert.deepEqual(photoRows(session), [4, 3, 2, 5]);
     assert.equal(session.save().saved, true);
   }
+});
+
+test('photos that another program anchored by one corner go with their records too', t => {
+  const XDR = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing';
+  const photo = (row: number): string =>
+    `<xdr:oneCellAnchor><xdr:from><xdr:col>1</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:from><xdr:ext cx="180000" cy="90000"/><xdr:pic><xdr:nvPicPr><xdr:cNvPr id="${row}" name="Image ${row}"/></xdr:nvPicPr><xdr:blipFill><a:blip r:embed="rId1"/></xdr:blipFill><xdr:spPr/></xdr:pic><xdr:clientData/></xdr:oneCellAnchor>`;
+  const drawing = `<xdr:wsDr xmlns:xdr="${XDR}" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${TYPES}">${[2, 3, 4, 5].map(photo).join('')}</xdr:wsDr>`;
+  const made = madeSession(
+    t,
+    { List: sheetXml(LIST, '<drawing r:id="rId1"/>').replace('<worksheet>', ROOT) },
+    {
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'drawing', '../drawings/drawing1.xml']]),
+        'xl/drawings/_rels/drawing1.xml.rels': relsXml([['rId1', 'image', '../media/image1.png']]),
+        'xl/drawings/drawing1.xml': drawing,
+        'xl/media/image1.png': pngBytes(),
+      },
+    },
+  );
+  assert.partialDeepStrictEqual(sorted(made), { ok: true });
+  assert.deepEqual(photoRows(made), [5, 2, 4, 3]);
+  assert.partialDeepStrictEqual(made.save(), { saved: true });
+  const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path));
+  assert.partialDeepStrictEqual(again.quickSort(0, 'A2', 'B2', true), { ok: true });
+  assert.deepEqual(photoRows(again), [2, 4, 3, 5]);
+  assert.partialDeepStrictEqual(again.save(), { saved: true });
 });
 
 test('photos go along with cells that are cut or dragged, and come back with them', t => {

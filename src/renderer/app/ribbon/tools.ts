@@ -5,6 +5,7 @@ import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures } from '../../../bridge/types.ts';
 import { focusOn } from '../../windows/keyboard.ts';
 import { noter } from '../../windows/notes.ts';
+import { workOutAnswers } from '../answering.ts';
 import { qor } from '../bridge.ts';
 import { drawFurther, showState, toggleChanges } from '../changes.ts';
 import { applied, change } from '../command.ts';
@@ -192,6 +193,10 @@ export const toolsFeature: Feature = {
     'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
     'work-out-now': async () => {
       if (state.editing !== null || state.book === null) return;
+      if (state.calc?.working) {
+        void workOutAnswers(state.book);
+        return;
+      }
       const { bookId } = state.book;
       const waits = state.calc?.byHand || state.calc?.lessTables;
       const already = waits ? undefined : 'Everything here is worked out as you go.';

@@ -11,7 +11,7 @@ import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { allOrNothing, Members, type Pasted, saysNothing, sheetOfCellsProblem } from '../cells/paste.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { type CellContent, contentAt, lookOf } from '../contents.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfNeed } from '../looks/looks.ts';
@@ -54,11 +54,19 @@ function tablesGrown(
 // ---- What new rows hold -------------------------------------------------------------------------------------------------------
 
 /** What a column of a table has in each of its rows; null for nothing. `row` is one of them. */
-function columnValue(rail: RailState, { part, area, header }: TablePlace, row: number, col: number): EntryValue | null {
+function columnValue(
+  rail: RailState,
+  { part, area, header }: TablePlace,
+  row: number,
+  col: number,
+  beside: CellContent,
+): EntryValue | null {
   const own = columnFormulas(base(rail, part)).find(({ at }) => at === col - area.left);
   if (!own) return null;
   const text = translateFormula(own.text, row - area.top - (header ? 1 : 0), 0).text;
-  return own.array ? { kind: 'f', text, block: oneCell(row, col) } : { kind: 'f', text, plain: true };
+  if (!own.array) return { kind: 'f', text, plain: true };
+  // One entered as an array, or, as the record beside tells, one that Excel marks so only because its answer could spill.
+  return beside.why === undefined ? { kind: 'f', text } : { kind: 'f', text, block: oneCell(row, col) };
 }
 
 /** The look that a new cell has beside a record's. What was typed keeps the number format that it brought. */
@@ -99,7 +107,7 @@ function fillRows(
       const same = keyOfNeed(own) === keyOfNeed(beside);
       const look = same ? null : rows.empty ? beside : lookBeside(own, beside);
       const isEmpty = held.why === undefined && held.value.kind === 'blank';
-      const value = isEmpty ? columnValue(rail, table, row, col) : null;
+      const value = isEmpty ? columnValue(rail, table, row, col, contentAt(rail, sheet, rows.like, col)) : null;
       if (value === null) {
         if (look) members.look(sheet, part, row, col, look);
         continue;

@@ -8,7 +8,7 @@ import { findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts'
 import type { ChangedPart } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
-import { cornersOf, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
+import { anchorIn, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
@@ -116,7 +116,7 @@ export const thingsNow: (rail: RailState, key: SheetKey) => readonly ThingNow[] 
       const id = thing.id ?? 0;
       const entry = thingAt(rail, key, id);
       if (entry && entry.now === null) return [];
-      const anchor = entry?.now?.anchor ?? cornersOf(moved, places[at]!);
+      const anchor = entry?.now?.anchor ?? anchorIn(moved, places[at]!);
       return [{ id, name, kind, local, editAs, made: false, tied: tied.has(id), anchor }];
     });
     const made = thingsSet(rail, info.part).flatMap((entry): ThingNow[] => {

@@ -52,7 +52,6 @@ import type {
   RailFeature,
   RailResult,
   RailState,
-  Recalculation,
   SheetKey,
   ShiftEntry,
   SubtotalsEntry,
@@ -116,17 +115,20 @@ function shiftLines(
   for (const { id, anchor } of held) {
     setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
   }
-  let worked: Recalculation | null = null;
+  let stands = false;
   try {
-    const unfilled = fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles);
+    const alone = recalculation(rail);
+    // New rows are filled by what the others show.
+    const unfilled = alone.ok ? (fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles)) : null;
     if (unfilled !== null) return refuse(unfilled);
-    worked = recalculation(rail);
+    const worked = alone.ok ? recalculation(rail) : alone;
+    if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(changes)}.`);
+    stands = true;
+    return { ok: true, entry, recalculated: worked.count };
   } finally {
     // Also after a fault: nothing could be shown or saved with the change standing.
-    if (!worked?.ok) putBack(rail, before);
+    if (!stands) putBack(rail, before);
   }
-  if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(changes)}.`);
-  return { ok: true, entry, recalculated: worked.count };
 }
 
 // ---- Whether it can be made ---------------------------------------------------------------------------------------------------

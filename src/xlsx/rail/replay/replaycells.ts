@@ -187,7 +187,7 @@ class CellEdits {
     return {
       kind: 'f',
       text,
-      result: result && result.kind !== 'blank' ? (result as FormulaAnswer) : null,
+      result: result as NewAnswer | null,
       volatile: /(?<![\p{L}\p{N}_.])TODAY\(/iu.test(text),
       cm: typedArrays(this.#rail).has(key) ? (arraysOfFile(this.#rail).cm ?? 1) : null,
       spillRef: spill?.spillRef ?? null,

@@ -9,7 +9,7 @@ import type { ThingEntry } from '../../rail/types.ts';
 import { attr, decodeText, findTag, findTags, prefixedAttr } from '../../read/tags.ts';
 import { readRels, relsFor } from '../../read/workbook.ts';
 import { titleWords } from '../../things/charttitle.ts';
-import { cornersOf, readThing, thingsIn } from '../../things/drawing.ts';
+import { anchorIn, readThing, thingsIn } from '../../things/drawing.ts';
 import type { ChartMade, Corner, Thing, ThingAnchor } from '../../things/types.ts';
 import { bareName } from '../../write/sheetnames.ts';
 import { withElement } from '../../write/sheetxml.ts';
@@ -190,9 +190,10 @@ function thingProblems(
   const entries = new Map(thingsSet(rail, part).map(entry => [entry.oid, entry]));
   const placeOf = placesBy(...startsIn(rail, texts[1]));
   const lies = (thing: Thing, anchor: ThingAnchor): boolean => {
-    const corners = cornersOf(got.text, thing);
-    const { from, to } = placeOf(anchor);
-    return corners !== null && sameCorner(corners.from, from) && sameCorner(corners.to, to);
+    const now = anchorIn(got.text, thing);
+    const { from, to, ext } = placeOf(anchor);
+    if (now === null || !sameCorner(now.from, from)) return false;
+    return 'to' in now ? sameCorner(now.to, to) : now.size.cx === ext.cx && now.size.cy === ext.cy;
   };
   const opened = Map.groupBy(old.things, ({ id }) => id);
   for (const thing of got.things) {

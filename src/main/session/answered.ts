@@ -1,0 +1,63 @@
+/**
+ * What is said of a workbook whose answers were worked out as it opened: of formulas that cannot be, of answers that are
+ * still on their way, and by hand of those that wait.
+ */
+import { counted } from '../../xlsx/numbers/drawnumber.ts';
+import { cellKey } from '../../xlsx/rail/kinds.ts';
+import type { CellKey } from '../../xlsx/rail/types.ts';
+import { workOn } from './answering.ts';
+import { refresh } from './refresh.ts';
+import { cellAt, keyAt, railOf } from './steps.ts';
+import type { SessionState } from './types.ts';
+
+/** By hand the file's answers are shown, and wait. */
+export function showFiled(session: SessionState): void {
+  const { answered, hand } = session;
+  if (hand === null || !answered?.held?.size) return;
+  hand.held = answered.held;
+  hand.pending = true;
+  railOf(session);
+  refresh(session);
+}
+
+// ---- What cannot be worked out ---------------------------------------------------------------------------------------------
+
+/** Why a formula has no answer of this app's, by its cell, as a phrase after its place. */
+function leftNow({ rail, answered }: SessionState): ReadonlyMap<CellKey, string> {
+  if (rail !== null) return rail.leftNow();
+  return new Map((answered?.left ?? []).map(({ sheet, row, col, why }) => [cellKey(sheet, row, col), why]));
+}
+
+/** One sentence that counts them; '' where there are none. */
+export function leftWords(session: SessionState): string {
+  const count = session.answered === null ? 0 : leftNow(session).size;
+  if (count === 0) return '';
+  return count === 1
+    ? '1 formula cannot be worked out here. Choose its cell to read why.'
+    : `${counted(count)} formulas cannot be worked out here. Choose one to read why.`;
+}
+
+/** For so long at a time, in milliseconds: whoever scrolls meanwhile hardly notices. */
+const MOMENT = 40;
+
+/** Why nothing is changed while answers are on their way. */
+export const notYet = ({ answering }: SessionState): string | null =>
+  answering &&
+  `Only ${Math.floor(answering.done * 100)}% of the formulas are worked out yet. Once all are, the workbook can be changed. F9 goes on where Escape stopped.`;
+
+export const answeredMembers = (session: SessionState) => ({
+  /** Works on at the answers for a moment, and says how far they are: 1 once they are all there. */
+  workOn: (): number => {
+    workOn(session, MOMENT);
+    if (session.answering === null) showFiled(session);
+    return session.answering === null ? 1 : Math.min(session.answering.done, 0.99);
+  },
+  /** Why the formula in a cell is not worked out, as a sentence; null for every other cell. `shown` is what the cell shows. */
+  leftAt: (index: number, ref: string, shown: string): string | null => {
+    const [key, cell] = [keyAt(session, index), cellAt(ref)];
+    if (session.answered === null || key === null || cell === null) return null;
+    const why = leftNow(session).get(cellKey(key, cell.row, cell.col));
+    if (why === undefined) return null;
+    return `${ref} ${why}. ${shown === '' ? 'It is left empty here.' : 'It shows what the file has.'}`;
+  },
+});
