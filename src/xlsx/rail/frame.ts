@@ -366,7 +366,7 @@ function* restOrWake(rail: RailState): Generator<void, void, void> {
     return;
   }
   const letGo = (part: string, text: string): void => {
-    for (const known of [formulasByPart(rail), blocksByText(rail), scansOfTexts(rail)]) {
+    for (const known of [formulasByPart(rail), scansOfTexts(rail)]) {
       if (known.get(part)?.text === text) known.delete(part);
     }
     letGoOfOpened(rail);
@@ -548,21 +548,19 @@ export function extraData(rail: RailState, cell: CellRecord | null): boolean {
 
 // ---- Array formulas of the older kind ---------------------------------------------------------------------------------------
 
-const blocksByText = kept(
-  [],
-  () => new Map<string, { readonly text: string; readonly blocks: readonly OlderBlock[] }>(),
-);
+/** By what is known of a part's formulas, which is the same for as long as its text is. */
+const blocksAmong = kept([], () => new WeakMap<SheetFormulas, readonly OlderBlock[]>());
 
 /** The file's array formulas over more than one cell, entered with Ctrl+Shift+Enter. */
 export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBlock[] {
-  const text = base(rail, part);
-  const known = blocksByText(rail).get(part);
-  if (known?.text === text) return known.blocks;
-  const blocks = formulasOf(rail, part, text)
-    .formulas.filter(({ t, area }) => t === 'array' && severalCells(area))
+  const found = formulasOf(rail, part, base(rail, part));
+  const known = blocksAmong(rail).get(found);
+  if (known) return known;
+  const blocks = found.formulas
+    .filter(({ t, area }) => t === 'array' && severalCells(area))
     .filter(({ row, col }) => !cellOf(rail, part, row, col).cell?.attrs.has('cm'))
     .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area, typed: false }));
-  blocksByText(rail).set(part, { text, blocks });
+  blocksAmong(rail).set(found, blocks);
   return blocks;
 }
 

@@ -413,10 +413,14 @@ type Heads = {
   readonly others: readonly number[];
 };
 
+const NO_HEADS: Heads = { rows: [], splices: [], alike: [], others: [] };
+
 /** By the attributes asked for, which stay the same while one types. There may be a hundred thousand rows. */
 const headsKept = new WeakMap<ReadonlyMap<number, RowAttributes>, { readonly scan: ScannedSheet } & Heads>();
 
 function headsOf(text: string, scan: ScannedSheet, attrs: ReadonlyMap<number, RowAttributes>): Heads {
+  // The empty list is one for all sheets and lives on: kept by it, a scan would never go.
+  if (attrs.size === 0) return NO_HEADS;
   const known = headsKept.get(attrs);
   if (known?.scan === scan) return known;
   const [rows, splices, alike, others]: [number[], Splice[], RowsAlike[], number[]] = [[], [], [], []];
