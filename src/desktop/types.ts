@@ -329,6 +329,8 @@ export interface WindowDriver {
   click(x: number, y: number): Promise<void>;
   /** Runs a script in the page; answers its value, a promise's once settled. Throws what the script throws. */
   run(script: string): Promise<unknown>;
+  /** Draws the page in the few colours of a system set to high contrast, or in its own again. */
+  highContrast(on: boolean): Promise<void>;
   /** A PNG of the window, or of one rectangle of it. */
   capture(area?: Rectangle): Promise<Uint8Array>;
   /** Waits at most ten seconds for a box or picker. */

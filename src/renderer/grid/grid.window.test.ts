@@ -1007,3 +1007,20 @@ test('of thousands of charts in one place the uppermost are worked out and drawn
   await page.run('new Promise(done => setTimeout(done, 500))');
   assert.deepEqual([asked.length, Math.min(...asked), Math.max(...asked)], [150, 750, 899]);
 });
+
+test('in high contrast a filled cell has a strip in its colour, and no cell round it loses a line', async () => {
+  await page.show(sheet());
+  await page.window.driver.highContrast(true);
+  try {
+    const seen = await page.run(`['A2', 'B2', 'B3'].map(ref => {
+      const node = document.querySelector('.g-cell[data-ref="' + ref + '"]');
+      const { borderRightWidth, borderBottomWidth } = getComputedStyle(node);
+      const { content, backgroundColor } = getComputedStyle(node, '::before');
+      return [borderRightWidth, borderBottomWidth, content === 'none' ? null : backgroundColor];
+    })`);
+    const plain = ['1px', '1px', null];
+    assert.deepEqual(seen, [plain, ['1px', '1px', 'rgb(221, 235, 247)'], plain]);
+  } finally {
+    await page.window.driver.highContrast(false);
+  }
+});

@@ -417,7 +417,7 @@ test('a figure is found for a formula, past what-if tables and by hand, or a sen
     /^No figure in K21 was found that brings K26 to 0 — the nearest makes it 1\.0\d+\. Nothing is changed\.$/,
   );
   assert.equal(session.changes().length, 0);
-  assert.equal(sought('K23', '12000', '$K$22'), 'K22 set so K23 comes to 12000');
+  assert.equal(sought('K23', '12.000,0', '$K$22'), 'K22 set so K23 comes to 12000');
   holds(session, 'K22=480 K23=12000 K27=505', 'found');
   session.setCalcMode(true);
   assert.equal(sought('K27', '1000', 'K22'), 'K22 set so K27 comes to 1000');
