@@ -214,12 +214,20 @@ export type MenuEntry =
       readonly label: string;
       /** As on Windows: "Ctrl+Shift+S", "F12", "Alt+=", "Ctrl+`", "Alt+Shift+Right"; or null. */
       readonly key: string | null;
+      /** Shown while it is pointed at, and read out with it. */
+      readonly tip?: string | undefined;
       readonly enabled: boolean;
       readonly choose: () => void;
     }
   /** A standard command; its key and what it does are the layer's. Quit closes the window as the person would. */
   | { readonly kind: 'role'; readonly label: string; readonly role: EditCommand | 'quit' }
-  | { readonly kind: 'submenu'; readonly label: string; readonly enabled: boolean; readonly entries: Menu }
+  | {
+      readonly kind: 'submenu';
+      readonly label: string;
+      readonly tip?: string | undefined;
+      readonly enabled: boolean;
+      readonly entries: Menu;
+    }
   | { readonly kind: 'separator' };
 
 // --- Boxes and pickers ----------------------------------------------------------------------------------------------

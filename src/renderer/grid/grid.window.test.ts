@@ -779,6 +779,21 @@ test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl
   assert.deepEqual(await told('onZoomWheel'), [[-1]]);
 });
 
+test('a row too low for its number has none, whatever the zoom', async () => {
+  const heads = `[...document.querySelectorAll('.g-rowhead .g-head')].slice(0, 4).map(head => head.textContent)`;
+  const layout = {
+    rows: [
+      [2, 10, false],
+      [3, 11, false],
+    ],
+  } as const;
+  await page.show(sheet({ layout }));
+  assert.deepEqual(await page.run(heads), ['1', '', '3', '4']);
+  await grid('setZoom(50)');
+  await page.drawn();
+  assert.deepEqual(await page.run(heads), ['1', '', '', '4']);
+});
+
 test('a change of width keeps the scroll, a zoom keeps the first cell, a page is drawn as it prints', async () => {
   const { looks } = filledSheet({ rows: 1, cols: 1, cell: () => null });
   await grid('select(500, 3)');

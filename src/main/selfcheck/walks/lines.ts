@@ -87,7 +87,7 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     const own = ['Empty column C', 'Insert a column to the left', 'Delete column C', 'Column width…'];
     say(
       now.menuItems.join('|') === [...CELL_ITEMS, ...own].join('|'),
-      "⭐ a column's heading offers its own — for C alone, though the merged A13:C13 crosses it, as in Excel",
+      "⭐ a column's heading offers its own — over C alone, though the merged A13:C13 crosses it, as in Excel",
       now.menuItems,
     );
   });

@@ -1,4 +1,5 @@
 /** The one menu under the tab rows' buttons: lists, colours, boxes for a figure and the tools' forms. */
+import { inExcel } from '../../../bridge/excelwords.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { NamedColour } from '../../../bridge/types.ts';
 import { act } from '../actions.ts';
@@ -26,8 +27,11 @@ export const vatRate = (): string => remembered(VAT_RATE) || '20';
 /** From the window's right edge. */
 const MARGIN = 8;
 
-const item = (words: string, action: string, data: Readonly<Record<string, string | number>> = {}) =>
-  button(words, action, data, 'cv-menu-item');
+function item(words: string, action: string, data: Readonly<Record<string, string | number>> = {}): HTMLElement {
+  const made = button(words, action, data, 'cv-menu-item');
+  made.title = inExcel(action) ?? '';
+  return made;
+}
 
 const titled = (title: string, ...rest: readonly Node[]): Node[] => [el('p', 'cv-fmt-menu-title', title), ...rest];
 

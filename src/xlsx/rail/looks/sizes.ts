@@ -25,7 +25,7 @@ import type {
 } from '../types.ts';
 import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
-import { heightsProblem } from './rowfit.ts';
+import { hasUnfitted, heightsProblem } from './rowfit.ts';
 import { colNeed, rowNeed } from './styled.ts';
 import { fittedEntry } from './widths.ts';
 
@@ -107,7 +107,7 @@ export function rowsChange(
     if (said.height !== undefined) same = now.custom && now.height === said.height;
     else same = hiding ? now.hidden === change.hidden : !now.custom;
   }
-  if (same) return { ok: true, entry: null, removed: false };
+  if (same && !(said.fit && hasUnfitted(rail, part, top, bottom))) return { ok: true, entry: null, removed: false };
 
   const ref = areaRef({ top, bottom, left: 1, right: MAX_COL });
   const entry: RowsEntry = { id: nextId(rail), kind: 'rows', sheet, part, ref, top, bottom, ...said };
