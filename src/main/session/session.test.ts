@@ -501,6 +501,14 @@ test('a look that the stylesheet cannot take is refused', t => {
   assert.match(said ?? '', /^This workbook has as many different cell formats as Excel allows \(65,490\), so /);
   assert.equal(session.changes().length, 1);
 
+  const fonts = `<styleSheet><fonts>${'<font><sz val="11"/></font>'.repeat(65_536)}</fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/></cellXfs></styleSheet>`;
+  const crowded = madeSession(t, { One: { A1: 2 } }, { parts: { 'xl/styles.xml': fonts } });
+  assert.match(
+    why(crowded.format(0, 'A1', 'bold', true)) ?? '',
+    /^This workbook lists as many fonts as this app reads/,
+  );
+  assert.ok(crowded.format(0, 'A1', 'hAlign', 'center').ok && crowded.save().saved);
+
   const plain = madeSession(t, { One: {} }, { parts: { 'xl/_rels/workbook.xml.rels': NO_STYLES } });
   assert.match(why(plain.type(0, 'A1', '12%')) ?? '', /^This workbook has no list of formats to add to, so /);
   assert.equal(why(plain.type(0, 'A1', '12')), null);

@@ -78,13 +78,12 @@ export function orderMoved(rail: RailState): boolean {
 }
 
 /**
- * The order now: as the sheets were moved, with those that came or came back since put beside their neighbours. A neighbour
- * that was deleted keeps its place for them.
+ * The order as the sheets were moved, with those that came or came back since put beside their neighbours. One that was
+ * deleted keeps its place.
  */
-export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
-  const natural = naturalOrder(rail);
+export const orderWithDeleted = kept<readonly SheetKey[]>(['sheets'], rail => {
   const moved = entryAt(rail, 'sheet-order', 'so');
-  if (!moved) return natural;
+  if (!moved) return everyOrder(rail);
   const all = everyOrder(rail);
   const order = moved.order.filter(key => all.includes(key));
   for (const [at, key] of all.entries()) {
@@ -92,8 +91,13 @@ export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
     const neighbour = all.slice(0, at).findLast(one => order.includes(one));
     order.splice(neighbour === undefined ? 0 : order.indexOf(neighbour) + 1, 0, key);
   }
-  return order.filter(key => natural.includes(key));
+  return order;
 });
+
+/** The order now. */
+export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail =>
+  orderWithDeleted(rail).filter(key => !rail.entries.has(`sd:${key}`)),
+);
 
 export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>
   orderNow(rail)

@@ -7,7 +7,7 @@ import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
 import { base, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { isNameRead } from '../namereaders.ts';
+import { namesRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { allFormulas, whereOf } from '../sheetsindex.ts';
@@ -70,12 +70,13 @@ const LEAVES_OUT = new RegExp(`(?<![\\p{L}\\p{N}_.])(${SUBTOTALS.join('|')})\\s*
 
 /** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
 export function hiddenReader(rail: RailState): string | null {
+  const isRead = namesRead(rail);
   for (const formula of allFormulas(rail)) {
     const { where } = formula;
     // A table's formulas are patterns for cells that have their own.
     if (where.kind === 'table' || (where.kind === 'sheet' && where.ref !== null)) continue;
     const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
-    if (name === undefined || (where.kind === 'name' && !isNameRead(rail, where.name))) continue;
+    if (name === undefined || (where.kind === 'name' && !isRead(where.name))) continue;
     return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
   }
   return null;
