@@ -457,6 +457,24 @@ test('a chart on a copy keeps the sheet that it reads, and follows it', () => {
   assert.match(rail.undoOrWhy(idOf(gone)) ?? '', /Facts/);
 });
 
+test('a formula that cells shared keeps the spaces around it in each of them', () => {
+  const shared = (row: number, f: string) => `<row r="${row}"><c r="B${row}"><f t="shared"${f}<v>1</v></c></row>`;
+  const first = shared(1, ' ref="B1:B3" si="0" xml:space="preserve"> A1+1 </f>');
+  const rail = railOf({ A: sheet(first + shared(2, ' si="0"/>') + shared(3, ' si="0"/>')) });
+  const formulas = (part: string) => textOf(rail, part).match(/<f.*?<\/f>/g);
+  const spaced = (text: string) => `<f xml:space="preserve">${text}</f>`;
+
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  assert.deepEqual(formulas(rail.sheetInfo(copy.key)!.part!), [' A1+1 ', ' A2+1 ', ' A3+1 '].map(spaced));
+  // The next cell has the text where the first one goes.
+  assert.ok(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: false }).ok);
+  assert.match(
+    formulas('xl/worksheets/sheet1.xml')?.join() ?? '',
+    /^<f t="shared"[^>]* xml:space="preserve"> A1\+1 <\/f>$/,
+  );
+});
+
 test('a copied sheet is known to macros by a name of its own', () => {
   const coded = (name: string): string => sheet().replace('<sheetData>', `<sheetPr codeName="${name}"/>$&`);
   const rail = railOf({ A: coded('Sheet1'), B: coded('Sheet3') });
