@@ -78,21 +78,26 @@ export function orderMoved(rail: RailState): boolean {
 }
 
 /**
- * The order now: as the sheets were moved, with those that came or came back since put beside their neighbours. A neighbour
- * that was deleted keeps its place for them.
+ * The order as the sheets were moved, with those that came or came back since put beside their neighbours. A neighbour that
+ * was deleted keeps its place for them.
  */
-export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
-  const natural = naturalOrder(rail);
-  const moved = entryAt(rail, 'sheet-order', 'so');
-  if (!moved) return natural;
+export const placesNow = kept<readonly SheetKey[]>(['sheets'], rail => {
   const all = everyOrder(rail);
+  const moved = entryAt(rail, 'sheet-order', 'so');
+  if (!moved) return all;
   const order = moved.order.filter(key => all.includes(key));
   for (const [at, key] of all.entries()) {
     if (order.includes(key)) continue;
     const neighbour = all.slice(0, at).findLast(one => order.includes(one));
     order.splice(neighbour === undefined ? 0 : order.indexOf(neighbour) + 1, 0, key);
   }
-  return order.filter(key => natural.includes(key));
+  return order;
+});
+
+/** The order now, without those deleted. */
+export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
+  const natural = naturalOrder(rail);
+  return placesNow(rail).filter(key => natural.includes(key));
 });
 
 export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>

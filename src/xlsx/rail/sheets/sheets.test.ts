@@ -500,6 +500,17 @@ test('a deleted sheet comes back where it was moved to', () => {
   assert.equal(rail.parts().size, 0);
 });
 
+test('a sheet added and taken back leaves the order of the others as it was, those deleted among them', () => {
+  const rail = railOf({ A: sheet(), B: sheet(), C: sheet() });
+  assert.ok(rail.moveSheet(2, 0).ok && rail.addSheet(0).ok);
+  const gone = rail.deleteSheet(2);
+  const before = rail.list();
+  assert.ok(rail.undo(idOf(rail.copySheet(1, 1))));
+  assert.deepEqual(rail.list(), before);
+  assert.ok(rail.undo(idOf(gone)));
+  assert.deepEqual(names(rail), ['C', 'A', 'Sheet1', 'B']);
+});
+
 test('a workbook never ends without a sheet that shows', () => {
   const rail = railOf({ A: sheet(), B: sheet() });
   const added = rail.addSheet(null);
