@@ -221,6 +221,30 @@ test('a sheet goes once nothing reads it any more, and what read it comes back a
   }
 });
 
+test('a sheet stays while a formula, a rule or a name made here reads a table on it', () => {
+  const rule = { type: 'custom', formula1: 'COUNT(Sales)>0' } as const;
+  const cell = { top: 1, left: 1, bottom: 1, right: 1 };
+  const pasted = [[{ value: { kind: 'f', text: 'COUNT(Sales)' } }]] as const;
+  for (const [make, refused] of [
+    [(rail: Rail) => rail.paste(0, 1, 1, pasted, { how: 'all' }), /^The formula typed in One!A1 refers to "Two"/],
+    [(rail: Rail) => rail.setRules(0, cell, rule), /^The rule made on "One" refers to "Two"/],
+  ] as const) {
+    const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
+    const made = make(rail);
+    assert.equal(why(made), null);
+    assert.match(String(why(rail.deleteSheet(1))), refused);
+    assert.ok(rail.undo(idOf(made)));
+    assert.equal(why(rail.deleteSheet(1)), null);
+  }
+  // The same of a copy, whose table has a name of its own.
+  const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
+  const copied = rail.copySheet(1, null);
+  assert.ok(copied.ok);
+  const name = rail.tablesOn(rail.sheetInfo(copied.key)!.part!)[0]?.name;
+  assert.ok(rail.paste(0, 1, 1, [[{ value: { kind: 'f', text: `COUNT(${name})` } }]], { how: 'all' }).ok);
+  assert.match(String(why(rail.deleteSheet(copied.key))), /^The formula typed in One!A1 reads "Two \(2\)"/);
+});
+
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
   const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
