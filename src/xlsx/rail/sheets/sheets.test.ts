@@ -542,6 +542,27 @@ test('a workbook never ends without a sheet that shows', () => {
   assert.match(String(rail.undoProblem(idOf(added))), /at least one sheet showing/);
 });
 
+test("a chart's own sheet comes to the front where no sheet of cells shows any more", () => {
+  const rels = relsXml([
+    ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+    ['rId2', 'chartsheet', 'worksheets/sheet2.xml'],
+    ['rId3', 'worksheet', 'worksheets/sheet3.xml'],
+  ]);
+  const chart = '<chartsheet><sheetViews><sheetView workbookViewId="0"/></sheetViews></chartsheet>';
+  const sheets = { One: sheet(), Chart: chart, Two: sheet() };
+  const bytes = bookBytes({ sheets, parts: { 'xl/_rels/workbook.xml.rels': rels } });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+  const front = (): string | undefined => /activeTab="(\d)"/.exec(textOf(rail, 'xl/workbook.xml'))?.[1];
+  assert.ok(rail.sheetState(0, 'hidden').ok);
+  assert.equal(front(), '2');
+  assert.ok(rail.sheetState(2, 'hidden').ok);
+  assert.equal(front(), '1');
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
+});
+
 spreadTest('sheets of real workbooks go with what is on them, and come back with it', files => {
   let gone = 0;
   for (const file of files.filter((_, at) => at % 3 === 0)) {
