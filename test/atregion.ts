@@ -13,9 +13,14 @@ import { startAtWork } from './program.ts';
 const [entries, moment] = JSON.parse(process.argv[2]!) as [entries: readonly string[], moment: string];
 
 const { program, hands, documents, open, leave } = await startAtWork();
-const { keys, write, pressCell, run, until } = hands;
+const { keys, write, press, pressCell, run, until } = hands;
+
+/** Time for a person to read what was said, which stands until then. */
+const read = () =>
+  run('(readings => (performance.now = () => readings() + 3000))(performance.now.bind(performance)); 0');
 
 const typed = async (text: string): Promise<string | null> => {
+  await read();
   await write(text);
   await keys('Enter');
   await until(`!__calvora.editing?.committing`);
@@ -34,13 +39,27 @@ await open('Book.xlsx', pageBook({ One: { C1: 1 } }));
 await pressCell(1, 1);
 const said: (string | null)[] = [];
 for (const entry of entries) said.push(await typed(entry));
-// As a page of a bank has them.
-await program.window.writeClipboard({ text: 'Rent\t1.234,56\nPower\t12,5\n', html: '' });
+// As a page of a bank has them, whose plain text keeps no columns.
+const cellsOf = (...texts: readonly string[]): string => texts.map(text => `<td><p>${text}</p></td>`).join('');
+await program.window.writeClipboard({
+  text: 'Rent\n\n1.234,56\n\nPower\n\n-12,5\n',
+  html: `<table><tr>${cellsOf('Rent', '1.234,56')}</tr><tr>${cellsOf('Power', '-12,5')}</tr></table>`,
+});
 await pressCell(1, 4);
+await read();
 await hands.key('v', { ctrl: true });
-await until(`__calvora.grid.drawnText().E2 === '12,5'`);
+await until(`__calvora.grid.drawnText().E2 === '-12,5'`);
 await hands.key('Escape');
 const pasted = await hands.shown('edit-note-text');
+await pressCell(1, 5);
+program.window.send('qor:menu-action', { action: 'split-open' });
+await until(`document.getElementById('tidy-preview')?.rows.length > 1`);
+await press('#tidy-apply');
+await until(`document.getElementById('tidy').hidden`);
+await pressCell(4, 5);
+await typed('=SUM(E1:E2)');
+await until(`__calvora.grid.drawnText().E4`);
+const total = await run('__calvora.grid.drawnText().E4');
 await saved();
 const book = openWorkbook(readFileSync(join(documents, 'Book.xlsx')));
 if (!book.ok) throw new Error(book.why);
@@ -60,4 +79,4 @@ await typed('=A2*1');
 await until(`__calvora.grid.drawnText().C2`);
 const again = await run('__calvora.grid.drawnText().C2');
 await leave();
-console.log(JSON.stringify({ values, said, pasted, line, again }));
+console.log(JSON.stringify({ values, said, pasted, total, line, again }));

@@ -81,6 +81,20 @@ function leftOvers(laid: Laid, kind: Kind): string[] {
   return faults;
 }
 
+/** A result in a box of its own that says nothing yet: nobody knows what the empty box is for. */
+function emptyBoxes(laid: Laid, kind: Kind): string[] {
+  return (['handed out', 'emptied'] as const).flatMap(filling => {
+    const all = answers(laid, kind, filling);
+    const boxes = Map.groupBy(
+      laid.cells.filter(({ role, formula }) => role === 'main' && formula !== null),
+      ({ row }) => row,
+    );
+    return [...boxes]
+      .filter(([, cells]) => cells.every(({ row, col }) => all.get(cellRef(row, col)) === ''))
+      .map(([row]) => `row ${row} has an empty box with the workbook ${filling}`);
+  });
+}
+
 /** Formats of figures that add up. */
 const ADDED: ReadonlySet<Format> = new Set(['money', 'whole', 'number', 'decimal', 'hours']);
 
@@ -213,6 +227,7 @@ export function faultsOf({ id, title, kind }: Written): readonly string[] {
     ...searchFaults(id, kind),
     ...formulaFaults(laid),
     ...leftOvers(laid, kind),
+    ...emptyBoxes(laid, kind),
     ...lostFigures(laid, kind),
     ...lostPence(laid, kind),
     ...cutTexts(laid, kind),

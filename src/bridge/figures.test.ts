@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decimalPoint, figureTyped, readTwoWays, writtenHere } from './figures.ts';
+import { decimalPoint, figureReader, figureTyped, isThousandfold, readTwoWays, writtenHere } from './figures.ts';
 
 test('a figure is read however it is written, and nothing else is one', () => {
   const cases: { readonly [typed: string]: number } = {
@@ -74,4 +74,34 @@ test('a figure with a decimal comma is told from thousands by the computer it is
   // These are numbers in a cell.
   for (const text of ['€12.50', '12.50€', '12', '$5']) assert.equal(decimalPoint(text, true), null, text);
   for (const text of ['12,345', '12.5', '1.234', 'a,5', '1,2,3', '']) assert.equal(decimalPoint(text), null, text);
+});
+
+test('a figure in signs of its own is read as a cell takes it, and no other text is touched', () => {
+  const cases: readonly (readonly [signs: string, text: string, read: string | null])[] = [
+    [',.', '2.500,00', '2,500.00'],
+    [',.', '-850,00 €', '-850.00'],
+    [',.', '− 1.234.567', '-1,234,567'],
+    [',.', '12,5 %', '12.5 %'],
+    [',.', ',5', '.5'],
+    [', ', '1\u202f234,56 zł', '1,234.56'],
+    [', ', '1.234,56', '1,234.56'],
+    [', ', '1.234', null],
+    [".'", 'CHF 1’234.50', '1,234.50'],
+    ...['1.5', '24.12.2026', 'Rent, May.', '+44 20 7946 0000', '2.50,0', '-', ''].map(
+      text => [',.', text, null] as const,
+    ),
+    ['.,', '1,234.5', null],
+  ];
+  for (const [[decimal = '', thousands = ''], text, read] of cases) {
+    assert.equal(figureReader({ decimal, thousands })(text), read, text);
+  }
+});
+
+test('a figure that a cell takes for a thousandfold one is known by the signs of its computer', () => {
+  const known = ['1.500', '-1.500', '1.500€', '12,500', '0,125'];
+  for (const text of known) assert.equal(isThousandfold(text, true, '.'), true, text);
+  for (const text of ['12,5', '1.5', '1.500 €', '1.234,56', '1,234.5', 'a', '1500']) {
+    assert.equal(isThousandfold(text, true, '.'), false, text);
+  }
+  assert.deepEqual([isThousandfold('1.500', true, ' '), isThousandfold('1.500', false, ',')], [false, false]);
 });

@@ -63,6 +63,43 @@ export function writtenHere(typed: string, ownComma: boolean): string | null {
   return says ?? (printed ? `A minus is typed as - here: -${printed[1]}.` : null);
 }
 
+const TAKEN = /^[+-]?€?(?:\d+(?:,\d{3,})*)?(?:\.\d+)?(?:\s?%|€)?$/;
+
+/**
+ * Whether a cell takes a figure for another, a thousand times as large or small: 12,500 at a computer whose decimals have a
+ * comma, 1.500 at one that parts thousands with a point.
+ */
+export function isThousandfold(typed: string, ownComma: boolean, thousands: string): boolean {
+  const isTaken = ownComma && TAKEN.test(typed.trim()) && writtenHere(typed, true) !== null;
+  return isTaken && (thousands === '.' || typed.includes(','));
+}
+
+/** The signs that figures are written with. */
+type FigureMarks = { readonly decimal: string; readonly thousands: string };
+
+const TYPED: FigureMarks = { decimal: '.', thousands: ',' };
+
+const anyOf = (sign: string): string => (sign === ' ' ? '\\s' : sign === "'" ? "['’]" : sign.replace(/\W/g, '\\$&'));
+
+/**
+ * Reads figures written with signs of their own, and with one of money, as a cell takes them: 2.500,00 € as 2,500.00. Null
+ * for a text that is no such figure, and for every text where the signs are those that a cell knows.
+ */
+export function figureReader({ decimal, thousands }: FigureMarks): (text: string) => string | null {
+  if (decimal === TYPED.decimal && thousands === TYPED.thousands) return () => null;
+  const [point, part] = [anyOf(decimal), anyOf(thousands)];
+  // Before decimals every other sign can only part thousands.
+  const parts = [',', '.', ' ', "'"].filter(sign => sign !== decimal).map(anyOf);
+  const whole = `\\d*|\\d{1,3}(?:${part}\\d{3})+|\\d{1,3}(?:(?:${parts.join('|')})\\d{3})+(?=${point})`;
+  const figure = new RegExp(`^([+-]?)(?=\\D?\\d)(${whole})(?:${point}(\\d*))?(\\s?%)?$`);
+  return text => {
+    const found = figure.exec(lessMoney(text.trim().replace(/^−\s?/, '-')));
+    if (found === null) return null;
+    const [, sign = '', before = '', places, percent = ''] = found;
+    return `${sign}${before.replace(/\D/g, ',')}${places === undefined ? '' : `.${places}`}${percent}`;
+  };
+}
+
 const ONE_PART = /^([+-]?[1-9]\d{0,2})[.,](\d{3})$/;
 
 /**

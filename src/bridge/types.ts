@@ -198,6 +198,8 @@ export type BookView = {
   readonly recording?: string | null;
   /** This computer writes decimals with a comma; a cell takes them with a point all the same. */
   readonly decimalComma?: boolean;
+  /** What it parts thousands with: where that is a point, 1.500 is fifteen hundred to its person. */
+  readonly thousands?: string;
   /** Words are composed by an input method at this computer. */
   readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */

@@ -153,6 +153,10 @@ export function makeDriver(
       if (thrown) throw new Error(thrown.exception?.description ?? thrown.text);
       return result.value;
     },
+    highContrast: async on => {
+      const features = [{ name: 'forced-colors', value: on ? 'active' : 'none' }];
+      await guest.session().send('Emulation.setEmulatedMedia', { features });
+    },
     capture: async (area?: Rectangle) => {
       const clip = area ? { ...area, scale: 1 } : undefined;
       const { data } = await cover.send('Page.captureScreenshot', { format: 'png', clip });

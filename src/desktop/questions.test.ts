@@ -26,6 +26,12 @@ test('a folder shows its folders, then the files of the kind in the order people
     ],
   );
   assert.match((await listFolder(join(folder, 'gone'), workbooks)).problem ?? '', /cannot be shown/);
+  const inside = join(folder, 'Inside');
+  mkdirSync(inside);
+  const { nothing, problem: none } = await listFolder(inside, workbooks);
+  assert.deepEqual([nothing, none], ['This folder is empty.', null]);
+  writeFileSync(join(inside, 'letter.txt'), '');
+  assert.match((await listFolder(inside, workbooks)).nothing, /^No file of this kind/);
 });
 
 test('a typed name means the file or folder a person would expect', async () => {

@@ -270,7 +270,6 @@ export async function listFolder(folder: string, filter: FileFilter | undefined)
   const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare;
   const asDate = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
   const row = async (name: string): Promise<FileRow | null> => {
-    if (/^[.$~]|^desktop\.ini$/i.test(name)) return null;
     const found = await statOf(join(folder, name));
     if (!found || !(found.isDirectory() || found.isFile())) return null;
     const isFolder = found.isDirectory();
@@ -279,11 +278,14 @@ export async function listFolder(folder: string, filter: FileFilter | undefined)
   };
   const trail = trailOf(folder);
   try {
-    const rows = (await Promise.all((await readdir(folder)).map(row))).filter(one => one !== null);
+    const names = (await readdir(folder)).filter(name => !/^[.$~]|^desktop\.ini$/i.test(name));
+    const rows = (await Promise.all(names.map(row))).filter(one => one !== null);
     rows.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || byName(a.name, b.name));
-    return { folder, trail, rows, problem: null };
+    const nothing = names.length === 0 ? 'This folder is empty.' : 'No file of this kind is in this folder.';
+    return { folder, trail, rows, nothing, problem: null };
   } catch {
-    return { folder, trail, rows: [], problem: 'This folder cannot be shown.' };
+    const problem = 'This folder cannot be shown.';
+    return { folder, trail, rows: [], nothing: problem, problem };
   }
 }
 

@@ -214,12 +214,20 @@ export type MenuEntry =
       readonly label: string;
       /** As on Windows: "Ctrl+Shift+S", "F12", "Alt+=", "Ctrl+`", "Alt+Shift+Right"; or null. */
       readonly key: string | null;
+      /** Shown while it is pointed at, and read out with it. */
+      readonly tip?: string | undefined;
       readonly enabled: boolean;
       readonly choose: () => void;
     }
   /** A standard command; its key and what it does are the layer's. Quit closes the window as the person would. */
   | { readonly kind: 'role'; readonly label: string; readonly role: EditCommand | 'quit' }
-  | { readonly kind: 'submenu'; readonly label: string; readonly enabled: boolean; readonly entries: Menu }
+  | {
+      readonly kind: 'submenu';
+      readonly label: string;
+      readonly tip?: string | undefined;
+      readonly enabled: boolean;
+      readonly entries: Menu;
+    }
   | { readonly kind: 'separator' };
 
 // --- Boxes and pickers ----------------------------------------------------------------------------------------------
@@ -329,6 +337,8 @@ export interface WindowDriver {
   click(x: number, y: number): Promise<void>;
   /** Runs a script in the page; answers its value, a promise's once settled. Throws what the script throws. */
   run(script: string): Promise<unknown>;
+  /** Draws the page in the few colours of a system set to high contrast, or in its own again. */
+  highContrast(on: boolean): Promise<void>;
   /** A PNG of the window, or of one rectangle of it. */
   capture(area?: Rectangle): Promise<Uint8Array>;
   /** Waits at most ten seconds for a box or picker. */

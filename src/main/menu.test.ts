@@ -49,3 +49,14 @@ test('becoming the program for spreadsheets is offered only where Windows lists 
     'Quit',
   ]);
 });
+
+test('what Excel calls otherwise says so', () => {
+  for (const [label, tip] of [
+    ['Pin above and left of this cell', 'In Excel: Freeze panes'],
+    ['Join cells', 'In Excel: Merge'],
+    ['Bold', undefined],
+  ] as const) {
+    const entry = all(menu()).find(one => 'label' in one && one.label === label);
+    assert.equal(entry && 'tip' in entry ? entry.tip : undefined, tip);
+  }
+});

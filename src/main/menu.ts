@@ -3,6 +3,7 @@
  * carries.
  */
 import type { ActionName } from '../bridge/actions.ts';
+import { inExcel } from '../bridge/excelwords.ts';
 import type { DesktopWindow, Menu, MenuEntry } from '../desktop/types.ts';
 
 export type MenuOptions = {
@@ -22,16 +23,17 @@ export function template({ command, hasWorkbook = () => false, canBeChosen = () 
     kind: 'item',
     label,
     key,
+    tip: inExcel(action),
     enabled,
     choose: () => command(action),
   });
   const always = (label: string, action: ActionName, key: string | null = null) => entry(label, action, key, true);
   const item = (label: string, action: ActionName, key: string | null = null) => entry(label, action, key, open);
-  const submenu = (label: string, enabled: boolean, entries: Menu): MenuEntry => {
-    return { kind: 'submenu', label, enabled, entries };
+  const submenu = (label: string, enabled: boolean, entries: Menu, tip?: string): MenuEntry => {
+    return { kind: 'submenu', label, tip, enabled, entries };
   };
   const menu = (label: string, entries: Menu) => submenu(label, true, entries);
-  const group = (label: string, entries: Menu) => submenu(label, open, entries);
+  const group = (label: string, entries: Menu, tip?: string) => submenu(label, open, entries, tip);
 
   return [
     menu('File', [
@@ -139,12 +141,16 @@ export function template({ command, hasWorkbook = () => false, canBeChosen = () 
       item('Lines…', 'fmt-lines'),
       item('Clear the looks', 'fmt-clear'),
       LINE,
-      group('Join cells', [
-        item('Join and centre', 'fmt-join-centre'),
-        item('Join into one cell', 'fmt-join'),
-        item('Join each row', 'fmt-join-across'),
-        item('Separate joined cells', 'fmt-separate'),
-      ]),
+      group(
+        'Join cells',
+        [
+          item('Join and centre', 'fmt-join-centre'),
+          item('Join into one cell', 'fmt-join'),
+          item('Join each row', 'fmt-join-across'),
+          item('Separate joined cells', 'fmt-separate'),
+        ],
+        inExcel('join'),
+      ),
       group('Rows', [
         item('Row height…', 'rows-height'),
         item('Fit rows to their text', 'rows-fit'),

@@ -32,7 +32,7 @@ export const kind: Summary = {
     {
       name: 'Both sides',
       formula:
-        'IF(AND({Net assets.This year}=0,{Owners.This year}=0),"",IF({Difference.This year}=0,"Agree","Do not agree"))',
+        'IF(AND({Net assets.This year}=0,{Owners.This year}=0),"–",IF({Difference.This year}=0,"Agree","Do not agree"))',
       states: { Agree: 'good', 'Do not agree': 'bad' },
       main: true,
     },

@@ -61,7 +61,7 @@ export const kind: Form = {
     {
       name: 'Bank and books',
       formula:
-        'IF(COUNT({Balance on the statement},{Balance in your books on that day})<2,"",IF({Difference}=0,"Agree","Differ"))',
+        'IF(COUNT({Balance on the statement},{Balance in your books on that day})<2,"–",IF({Difference}=0,"Agree","Differ"))',
       states: { Agree: 'good', Differ: 'bad' },
       main: true,
     },

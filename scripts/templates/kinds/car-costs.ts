@@ -16,7 +16,7 @@ export const kind: Ledger = {
       formula: 'IF(OR({First reading}="",COUNT([Lines.Odometer:])=0),0,MAX([Lines.Odometer:])-{First reading})',
     },
     { name: 'Spent', format: 'money', formula: 'SUM([Lines.Amount:])' },
-    { name: 'Cost per 100', format: 'money', formula: 'IF({Driven}<=0,"",{Spent}/{Driven}*100)', main: true },
+    { name: 'Cost per 100', format: 'money', formula: 'IF({Driven}<=0,"–",{Spent}/{Driven}*100)', main: true },
     { name: 'Fuel per 100', format: 'decimal', formula: 'IF({Driven}<=0,"",SUM([Lines.Fuel:])/{Driven}*100)' },
   ],
   list: {

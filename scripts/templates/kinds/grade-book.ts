@@ -19,7 +19,7 @@ export const kind: Ledger = {
     {
       name: 'Class average',
       format: 'percent',
-      formula: 'IF([Lines.Average?],"incomplete",IF(COUNT([Lines.Average:])=0,"",AVERAGE([Lines.Average:])))',
+      formula: 'IF([Lines.Average?],"incomplete",IF(COUNT([Lines.Average:])=0,"–",AVERAGE([Lines.Average:])))',
       main: true,
     },
     { name: 'Term', value: 'Spring' },

@@ -11,7 +11,7 @@ export const kind: Ledger = {
     { name: 'Target', format: 'money', value: 2000 },
     { name: 'Sales', format: 'whole', formula: 'COUNT([Lines.Quantity:])' },
     { name: 'Sold', format: 'money', formula: `SUMPRODUCT(${AMOUNTS})` },
-    { name: 'Of the target', format: 'percent', formula: 'IF(N({Target})=0,"",{Sold}/{Target})', main: true },
+    { name: 'Of the target', format: 'percent', formula: 'IF(N({Target})=0,"–",{Sold}/{Target})', main: true },
   ],
   list: {
     columns: [

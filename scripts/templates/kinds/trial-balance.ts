@@ -53,7 +53,7 @@ export const kind: Ledger = {
     },
     {
       name: 'Debits and credits',
-      formula: 'IF(AND({Lines.Debit}=0,{Lines.Credit}=0),"",IF({Difference}=0,"Agree","Do not agree"))',
+      formula: 'IF(AND({Lines.Debit}=0,{Lines.Credit}=0),"–",IF({Difference}=0,"Agree","Do not agree"))',
       states: { Agree: 'good', 'Do not agree': 'bad' },
       main: true,
     },

@@ -239,8 +239,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       });
       // The link that was pressed is gone.
       if (root.activeElement === null) name.focus();
-      const nothing = next.problem ?? (rows.length ? null : 'Nothing here to choose.');
-      files.replaceChildren(...(nothing ? [make('div', 'empty', nothing)] : rows));
+      files.replaceChildren(...(rows.length === 0 ? [make('div', 'empty', next.nothing)] : rows));
       files.scrollTop = 0;
     };
     showFolder(first);

@@ -70,7 +70,8 @@ export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
     level.rows[index]?.scrollIntoView({ block: 'nearest' });
     const entry = level.entries[index];
     if (entry && entry.kind !== 'separator') {
-      spoken.textContent = `${entry.label}${entry.kind === 'submenu' ? ', submenu' : ''}`;
+      const tip = entry.tip ? `. ${entry.tip}` : '';
+      spoken.textContent = `${entry.label}${entry.kind === 'submenu' ? ', submenu' : ''}${tip}`;
     }
   };
 
@@ -81,6 +82,7 @@ export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
       if (entry.kind === 'separator') return make('div', 'line');
       const row = make('div', entry.enabled ? 'item' : 'item off', make('span', '', entry.label));
       row.setAttribute('role', 'menuitem');
+      row.title = entry.tip ?? '';
       row.setAttribute('aria-disabled', String(!entry.enabled));
       if (entry.kind === 'submenu') row.append(make('span', 'more'));
       else if (entry.key) row.append(make('span', 'key', entry.key));

@@ -54,9 +54,11 @@ export type Press =
 /** A menu without its functions, which do not cross. */
 export type MenuView = readonly MenuEntryView[];
 
+type EntryView = { readonly label: string; readonly tip?: string | undefined; readonly enabled: boolean };
+
 export type MenuEntryView =
-  | { readonly kind: 'item'; readonly label: string; readonly key: string | null; readonly enabled: boolean }
-  | { readonly kind: 'submenu'; readonly label: string; readonly enabled: boolean; readonly entries: MenuView }
+  | (EntryView & { readonly kind: 'item'; readonly key: string | null })
+  | (EntryView & { readonly kind: 'submenu'; readonly entries: MenuView })
   | { readonly kind: 'separator' };
 
 export interface PickerView {
@@ -78,7 +80,9 @@ export interface FolderView {
   /** The folders from the top down to this one. */
   readonly trail: readonly PlaceView[];
   readonly rows: readonly FileRow[];
-  /** Why nothing is listed, or null. */
+  /** What is said where there are no rows. */
+  readonly nothing: string;
+  /** Why it cannot be shown, or null. */
   readonly problem: string | null;
 }
 
@@ -150,9 +154,9 @@ const KEYS = { cut: 'Ctrl+X', copy: 'Ctrl+C', paste: 'Ctrl+V', quit: null } as c
 export function menuView(menu: Menu): MenuView {
   return menu.map((entry): MenuEntryView => {
     if (entry.kind === 'separator') return entry;
-    const { kind, label } = entry;
-    if (kind === 'role') return { kind: 'item', label, key: KEYS[entry.role], enabled: true };
-    if (kind === 'item') return { kind, label, key: entry.key, enabled: entry.enabled };
-    return { kind, label, enabled: entry.enabled, entries: menuView(entry.entries) };
+    if (entry.kind === 'role') return { kind: 'item', label: entry.label, key: KEYS[entry.role], enabled: true };
+    const { label, tip, enabled } = entry;
+    if (entry.kind === 'item') return { kind: 'item', label, key: entry.key, tip, enabled };
+    return { kind: 'submenu', label, tip, enabled, entries: menuView(entry.entries) };
   });
 }

@@ -21,6 +21,7 @@ export const STYLE = `
     color-scheme: light;
   }
   * { box-sizing: border-box; scrollbar-width: thin; }
+  @media (forced-colors: none) { * { scrollbar-color: #b4bec8 transparent; } }
   .bar, .popup, dialog {
     font: 13px/1.4 "Segoe UI Variable Text", "Segoe UI", -apple-system, "Noto Sans", "Liberation Sans", system-ui, sans-serif;
     color: var(--ink); -webkit-user-select: none; user-select: none; cursor: default;
@@ -51,17 +52,16 @@ export const STYLE = `
   .item.off .key { color: inherit; }
   .item .more { width: 6px; height: 6px; margin-right: 2px; border: solid var(--soft); border-width: 1.5px 1.5px 0 0; rotate: 45deg; }
   .item.off .more { border-color: currentColor; }
-  .line { height: 1px; margin: 5px 8px; background: #e6eaee; }
+  .line { margin: 5px 8px; border-top: 1px solid #e6eaee; }
 
   dialog {
     padding: 0; border: 1px solid var(--line); border-radius: 10px; background: #fff; overflow: hidden;
     box-shadow: 0 20px 60px rgb(20 35 50 / .28), 0 2px 6px rgb(20 35 50 / .12); outline: none;
   }
-  dialog::backdrop { background: rgb(28 37 48 / .22); }
+  dialog::backdrop { background: rgb(28 37 48 / .28); }
   .title { padding: 10px 16px 0; color: var(--soft); font-size: 12px; }
   .buttons {
-    display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end; max-height: 50vh; overflow-y: auto; padding: 12px 16px;
-    background: var(--ground); border-top: 1px solid #e6eaee;
+    display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end; max-height: 50vh; overflow-y: auto; padding: 4px 16px 16px;
   }
   .buttons button { max-width: 100%; overflow-wrap: anywhere; }
   button {

@@ -25,6 +25,7 @@ import {
   textIn,
 } from './checks.ts';
 import { cellOn } from './comeback.ts';
+import { datesSaid } from './datewords.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -102,7 +103,13 @@ export function cellHandlers(shell: Shell) {
       const over = { array: block, ...(all === undefined ? {} : { all: blockIn(textIn(all)) }) };
       const first = book.type(i, cell, text, over);
       if (first.ok) book.typingIn = null;
-      if (first.ok || first.ask === undefined) return afterChange(book, withEnglishNames(first, shell.locale.name));
+      const { name } = shell.locale;
+      if (first.ok) {
+        const isText = book.editText(i, cell) === text;
+        const said = isText ? datesSaid(text, name, book.options.typing ?? {}, book.today) : null;
+        return { ...afterChange(book, first), said };
+      }
+      if (first.ask === undefined) return afterChange(book, withEnglishNames(first, name));
       const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);
       if (!kept) return { ok: false, cancelled: true, why: null };
       return afterChange(book, book.type(i, cell, text, { ...over, keepList: true }));

@@ -1,5 +1,7 @@
 /** Copy and paste with the computer's clipboard, fills, blocks dragged, and looks copied and cleared. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import { tableText } from '../clipboardtables.ts';
+import { isCopiedHere } from '../session/clipboard.ts';
 import type { Session } from '../session/index.ts';
 import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, NOT_PRESSED, numberIn, refusal, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
@@ -38,10 +40,11 @@ export function clipboardHandlers(shell: Shell) {
       if (bookAndSheet(shell, id, index) === null) return NOT_OPEN;
       if (blockIn(range) === null) return NOT_A_BLOCK;
       if (!(await shell.pressed())) return refusal(NOT_PRESSED);
-      const { text } = await shell.readClipboard();
+      const { text, html } = await shell.readClipboard();
+      const given = isCopiedHere(text) ? text : (tableText(html, text) ?? text);
       let [pasted, said]: (string | null)[] = [null, null];
       const answer = onBlocks(id, index, [range], (book, i, [block = '']) => {
-        const result = book.paste(i, block, { how: textIn(how) || 'all', text: text ?? '' });
+        const result = book.paste(i, block, { how: textIn(how) || 'all', text: given });
         if (result.ok) [pasted, said] = [result.pasted, result.said ?? null];
         return result;
       });

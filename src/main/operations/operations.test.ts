@@ -121,7 +121,7 @@ test('what the page sends is looked at again before anything is read or changed'
     ['type', [1, 0, 'A1:B2', 'x'], 'That is not a cell.'],
     ['outline', [1, 0, null, { axis: 'row', how: 'hide' }], 'That is not a change to bundles.'],
     ['outline', [1, 0, 'A', { axis: 'row', how: 'group' }], 'That is not a block of cells.'],
-    ['subtotals', [1, 0, 'A1:B2', { by: 'x', fn: 'sum', cols: [{}] }], 'The column to group by must be in the list.'],
+    ['subtotals', [1, 0, 'D1:E2', { by: 'x', fn: 'sum', cols: [{}] }], 'The column to group by must be in the list.'],
     ['type', [1, 0, 'A1', 'x'.repeat(40_001)], 'That is not something that can be typed into a cell.'],
     [
       'type',

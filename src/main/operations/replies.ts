@@ -2,7 +2,7 @@
 import { dirname } from 'node:path';
 import type { BookId, BookView, ChangeAnswer } from '../../bridge/types.ts';
 import { candidatesFor } from '../../hearthkit/fonts.ts';
-import { composesWords, menus, writesComma } from '../formats.ts';
+import { composesWords, menus, thousandsOf, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
 import type { Made, Refusal } from '../session/types.ts';
 import type { Shell } from './types.ts';
@@ -34,6 +34,7 @@ export function viewOf({ books, locale, codeFor }: Pick<Shell, 'books' | 'locale
     calc: session.calcMode(),
     recording: session.recording?.name ?? null,
     decimalComma: writesComma(locale.name),
+    thousands: thousandsOf(locale.name),
     composes: composesWords(locale.name),
   };
 }

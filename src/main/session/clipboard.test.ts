@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { why } from '../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Session } from './index.ts';
@@ -113,6 +114,52 @@ test("another program's text is typed in field by field", t => {
     pasted: 'A1:B2',
   });
   assert.deepEqual(texts(session, 'A1 B1 A2 B2'), ['2-Jan', '2', 'x\ty', '']);
+});
+
+test('a bank statement is pasted whole, and its amounts are made figures', t => {
+  const german = {
+    locale: { ...EN_US, name: 'de-DE' },
+    typing: { currency: '€', order: 'dmy', points: true },
+  } as const;
+  const session = madeSession(t, { One: {} }, { options: german });
+  const lines = Array.from({ length: 196 }, (_, at) => `Kauf ${at}\t-${at + 1}.000,50`);
+  const text = ['Gehalt\t2.500,00', 'Miete\t-850,00 €', '- call back\t+44 20 7946 0000', '@office\t1.5', ...lines].join(
+    '\n',
+  );
+  const pasted = session.paste(0, 'A1', { text });
+  assert.partialDeepStrictEqual(pasted, {
+    ok: true,
+    pasted: 'A1:B200',
+    said: '198 amounts came as text. Tidy, “Split text” makes figures of them.',
+  });
+  assert.deepEqual(texts(session, 'A3 B3 A4 B4'), ['- call back', '+44 20 7946 0000', '@office', '1.5']);
+  const own = { by: 'separators', semicolon: true, decimal: ',', thousands: '.' } as const;
+  assert.equal(why(session.splitText(0, 'B1:B200', own as never)), null);
+  assert.equal(why(session.type(0, 'D1', '=SUM(B1:B200)')), null);
+  // 2500 - 850 + 1.5 less 1000.5 to 196000.5.
+  assert.equal(session.prep.reader.rows(0, 1, 1)[0]?.cells.at(-1)?.cell.v, String(1651.5 - 196 * 98.5 * 1000 - 98));
+  assert.deepEqual(texts(session, 'B3 B4'), ['+44 20 7946 0000', '1.5']);
+});
+
+test('a figure that came a thousand times too small is said before all others', t => {
+  const said = (name: string, text: string) => {
+    const session = madeSession(t, { One: {} }, { options: { locale: { ...EN_US, name } } });
+    const answer = session.paste(0, 'A1', { text });
+    return answer.ok ? answer.said : answer.why;
+  };
+  const thousands = 'C1 came as 1.500. A point marks decimals here, and a comma parts thousands: 1,500.';
+  const text = 'B1 came as 1.234,56, which is text here. Tidy, “Split text” makes a figure of it.';
+  assert.equal(said('de-DE', 'a\t1.234,56\t1.500'), `${thousands} ${text}`);
+  assert.equal(said('de-DE', 'a\t1\t1.500\t2.500'), `${thousands} Look at 1 more like it.`);
+  assert.equal(said('en-GB', '−5'), 'A1 came as −5. A minus is typed as - here: -5.');
+  assert.equal(said('en-GB', 'a\t1.234,56\t1.500'), null);
+  // One formula that cannot be worked out keeps nobody out, but it is refused alone.
+  const alone = 'A2 came as text: its formula cannot be worked out here.';
+  for (const formula of ['=WEBSERVICE("x")', '=SUMME(1)', '=SUM(1;2)'])
+    assert.equal(said('en-GB', `a\n${formula}`), alone);
+  assert.equal(said('en-GB', 'a\n=SUM(1,2)'), null);
+  assert.equal(said('en-GB', 'a\t=====\t24 Oct 2026 10:30'), null);
+  assert.match(said('en-GB', '=SUM(1;2)') ?? '', /a comma parts/);
 });
 
 test('a block too large is refused before it is built', t => {

@@ -3,7 +3,7 @@
  * copy by the clipboard's text, and puts in its cells rather than that text. Anything else there is another program's
  * text, each field read as if it were typed.
  */
-import { writtenHere } from '../../bridge/figures.ts';
+import { figureReader, isThousandfold, writtenHere } from '../../bridge/figures.ts';
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
@@ -15,7 +15,7 @@ import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
-import { writesComma } from '../formats.ts';
+import { thousandsOf, writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
@@ -111,7 +111,7 @@ const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats',
 export type PasteAnswer = SessionAnswer<{
   readonly pasted: string;
   readonly recalculated: number;
-  /** How many rows out of sight it wrote over, how a figure went in that another program wrote, what stayed behind; or null. */
+  /** How many rows out of sight it wrote over, what became of another program's figures, what stayed behind; or null. */
   readonly said?: string | null;
 }>;
 
@@ -255,8 +255,9 @@ export const carriedProblem = (
 ): string | null => threadsInTheWay(session, source, target, words, ': paste the values only');
 
 /**
- * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or
- * with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and one of this.
+ * The text last copied, and what another workbook of this program is to read in its place, if anything: a number shown with
+ * fewer places, or with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and
+ * one of this.
  */
 let handedOut: { readonly text: string; readonly typed: string | null; readonly formulas: number } | null = null;
 
@@ -273,6 +274,9 @@ function onlyFigures({ copyEnded }: SessionState, text: string): string | null {
   return `${counted(formulas)} ${came}: only in their own workbook are formulas pasted.`;
 }
 
+/** Whether a text on the clipboard is what this program put there last. */
+export const isCopiedHere = (text: string): boolean => handedOut?.text === withLineFeeds(text);
+
 function pasteText(
   session: SessionState,
   key: SheetKey,
@@ -282,8 +286,7 @@ function pasteText(
 ): PasteAnswer {
   if (given === '') return refused('There is nothing on the clipboard to paste.');
   // Made again later, the paste must not depend on what was copied since.
-  const text =
-    fromOutside(session, () => (handedOut?.text === withLineFeeds(given) ? (handedOut.typed ?? '') : '')) || given;
+  const text = fromOutside(session, () => (isCopiedHere(given) ? (handedOut?.typed ?? '') : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     const { copyEnded } = session;
     if (copyEnded && withLineFeeds(copyEnded.text) === withLineFeeds(given)) {
@@ -305,43 +308,86 @@ function pasteText(
   const pieces = piecesOf(session, key, target.area);
   if (pieces.length === 0) return noneShows(target.area);
   const joined = joinedInside(rail, key, target.area);
+  // A formula that comes alone is refused with what is wrong with it; one of many is no reason to keep the others out.
+  const lenient = height * width > 1 || !text.startsWith('=');
   const cells = Array.from({ length: height }, (_, down) =>
     Array.from({ length: width }, (__, across): PasteItem | null => {
       const [row, col] = way === 'transposed' ? [across, down] : [down, across];
       const input = rows[row]?.[col] ?? '';
       // Joined cells come with empty ones for those that they cover, which are left alone where the same are joined.
-      return input === '' && isCovered(joined, { row: top + down, col: left + across }) ? null : { input };
+      return input === '' && isCovered(joined, { row: top + down, col: left + across }) ? null : { input, lenient };
     }),
   );
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);
-  const isOurs = handedOut?.text === withLineFeeds(given);
-  const figures = isOurs
+  const figures = isCopiedHere(given)
     ? onlyFigures(session, withLineFeeds(given))
-    : figureSaid(cells, { row: top, col: left }, writesComma(session.options.locale.name));
-  const said = [hiddenSaid(pieces, target.area), figures].filter(Boolean).join(' ') || null;
+    : figuresSaid(cells, { row: top, col: left }, session.options.locale.name);
+  const formulas = formulasSaid(session, key, cells, { row: top, col: left });
+  const said = [hiddenSaid(pieces, target.area), formulas, figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
+}
+
+/** Which formulas came as text, because they cannot be worked out here; a line of = is none. */
+function formulasSaid(
+  session: SessionState,
+  key: SheetKey,
+  cells: readonly (readonly (PasteItem | null)[])[],
+  { row: top, col: left }: CellPlace,
+): string | null {
+  const rail = railOf(session);
+  const texts = cells.flatMap((row, down) =>
+    row.flatMap((item, across) => {
+      if (!/^=[\s(+-]*[\p{L}\d"]/u.test(item?.input ?? '')) return [];
+      const [at, col] = [top + down, left + across];
+      const keepsText = rail.numberFormatAt(key, at, col).code === '@';
+      return keepsText || rail.holdsFormula(key, at, col) ? [] : cellRef(at, col);
+    }),
+  );
+  if (texts.length === 0) return null;
+  return texts.length === 1
+    ? `${texts[0]} came as text: its formula cannot be worked out here.`
+    : `${counted(texts.length)} formulas came as text, ${texts[0]} first: they cannot be worked out here.`;
 }
 
 /** A figure of more letters is none. */
 const LONGEST_FIGURE = 30;
 
-/** The first figure written as this computer's own are, and how it is written here. */
-function figureSaid(
+/**
+ * What became of figures that are written as this computer's own are: above all of those that are other figures now, which
+ * nobody sees; then how many are text.
+ */
+function figuresSaid(
   cells: readonly (readonly (PasteItem | null)[])[],
   { row: top, col: left }: CellPlace,
-  ownComma: boolean,
+  language: string,
 ): string | null {
+  const [ownComma, thousands] = [writesComma(language), thousandsOf(language)];
+  const split = figureReader({ decimal: ownComma ? ',' : '.', thousands });
+  const wrong: string[] = [];
+  const amounts: string[] = [];
+  let other: string | null = null;
   for (const [down, row] of cells.entries()) {
     for (const [across, item] of row.entries()) {
       const input = item?.input ?? '';
       const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
-      if (says !== null) return `${cellRef(top + down, left + across)} came as ${input.trim()}. ${says}`;
+      if (says === null) continue;
+      const came = `${cellRef(top + down, left + across)} came as ${input.trim()}`;
+      if (isThousandfold(input, ownComma, thousands)) wrong.push(`${came}. ${says}`);
+      else if (split(input) !== null) amounts.push(came);
+      else other ??= `${came}. ${says}`;
     }
   }
-  return null;
+  const [first] = wrong;
+  const likeIt = wrong.length > 1 ? ` Look at ${counted(wrong.length - 1)} more like it.` : '';
+  const texts =
+    amounts.length === 1 ? `${amounts[0]}, which is text here` : `${counted(amounts.length)} amounts came as text`;
+  const figures = amounts.length === 1 ? 'a figure of it' : 'figures of them';
+  const tidy = amounts.length === 0 ? null : `${texts}. Tidy, “Split text” makes ${figures}.`;
+  const said = [first && `${first}${likeIt}`, tidy].filter(Boolean).join(' ');
+  return said || other;
 }
 
 export const clipboardMembers = (session: SessionState) => ({

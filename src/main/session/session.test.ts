@@ -521,7 +521,7 @@ test('the first change of a day brings the day with it, and they go back as one'
   const session = sessionOver(path, bytes, { today: null });
   const lines: object[] = [];
   const write = (line: object): boolean => lines.push(JSON.parse(JSON.stringify(line))) > 0;
-  session.journal = { write, stop: assert.fail } as unknown as typeof session.journal;
+  session.journal = { write, rest: () => {}, stop: assert.fail } as unknown as typeof session.journal;
   const [last, first] = ['46387', '46388'];
   const step = (change: () => { readonly ok: boolean }, day: string | undefined, count: number): void => {
     assert.equal(why(change()), null);

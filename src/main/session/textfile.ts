@@ -3,7 +3,7 @@
  * file's are: its formulas are typed on a rail of their own here, so that they are written and worked out exactly as typed
  * ones are, and are no changes of the person's.
  */
-import { writtenHere } from '../../bridge/figures.ts';
+import { isThousandfold, writtenHere } from '../../bridge/figures.ts';
 import { together } from '../../xlsx/formula/budget.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
@@ -18,7 +18,7 @@ import { verify } from '../../xlsx/save/verify.ts';
 import { type DecodedText, decode, kindOf, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
 import { fieldsIn, seemsSemicolons } from '../../xlsx/tools/textfilelines.ts';
-import { writesComma, writesOtherLetters } from '../formats.ts';
+import { thousandsOf, writesComma, writesOtherLetters } from '../formats.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
 
@@ -73,7 +73,7 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   if (!book.ok) return refused(book.why);
   const { unlike, unlikeCount } = plain;
   const parted = seemsSemicolons(text.text, text.kind) ? SEMICOLONS : null;
-  const decimals = writesComma(options.locale.name) ? commaWords(text.text, text.kind) : null;
+  const decimals = writesComma(options.locale.name) ? commaWords(text.text, text.kind, options.locale.name) : null;
   const told = parted ?? decimals ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
   const isWestern = writesOtherLetters(options.locale.name) && kindOf(text.kind).code === 'windows-1252';
   const letters = isWestern && bytes.subarray(0, BYTES_LOOKED_AT).some(byte => byte >= 0x80) ? LETTERS : null;
@@ -86,18 +86,30 @@ const BYTES_LOOKED_AT = 1 << 20;
 
 const LETTERS =
   "This file's letters are read as Western European ones. If they look wrong, save it as UTF-8 in the program that made it, and open it again.";
-const SEMICOLONS = "This file's fields seem to be parted by semicolons. A first line sep=; would tell.";
+const SEMICOLONS =
+  "This file's fields seem to be parted by semicolons. Put sep=; before its first line in a text editor, and open it again.";
 
 /** Amounts stand in the first lines already. */
 const LINES_LOOKED_AT = 1000;
 
-/** The first figure with a decimal comma, which is text here; null where there is none. */
-function commaWords(text: string, kind: TextKindKey): string | null {
+/**
+ * The first figure with a decimal comma, which is text here, and what to do about it; null where there is none. Beside such
+ * figures a point parts thousands too, and one of those came as another figure: that is said first.
+ */
+function commaWords(text: string, kind: TextKindKey, language: string): string | null {
+  const thousands = thousandsOf(language);
+  let wrong = '';
+  let decimals: string | null = null;
   for (const { row, col, field } of fieldsIn(text, kind, LINES_LOOKED_AT)) {
-    const says = /^[-+]?\d[\d.\s]*,\d{1,2}$/.test(field) ? writtenHere(field, true) : null;
-    if (says !== null) return `${cellRef(row, col)} came as ${field}. ${says}`;
+    const came = `${cellRef(row, col)} came as ${field}`;
+    if (wrong === '' && field.length < 10 && isThousandfold(field, true, thousands)) {
+      wrong = `${came}. ${writtenHere(field, true)} `;
+    } else if (decimals === null && /^[-+]?\d[\d.\s]*,\d{1,2}$/.test(field) && writtenHere(field, true) !== null) {
+      decimals = `${came}, which is text here. Tidy, “Split text” makes figures of its column.`;
+    }
+    if (wrong !== '' && decimals !== null) break;
   }
-  return null;
+  return decimals === null ? null : `${wrong}${decimals}`;
 }
 
 /** What is told of a file that Excel would read in another way; null where there is nothing. */

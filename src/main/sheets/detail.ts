@@ -4,7 +4,7 @@ import type { CellDetail, CellFormat } from '../../bridge/types.ts';
 import { inWords } from '../../xlsx/calc/inwords.ts';
 import { shownFormula } from '../../xlsx/calc/typedformula.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
-import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
+import { dateTyped as dateText } from '../../xlsx/numbers/datetyped.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { columnChars, defaultChars } from '../../xlsx/read/geometry.ts';
@@ -211,10 +211,6 @@ export function editTextOf(prep: PreparedView, index: number, ref: string): stri
   return shown.kind === 'number' ? numberTyped(prep, cell) : shown.text;
 }
 
-/** A part of a day below this is taken for none. */
-const NO_TIME = 1e-9;
-const SECONDS = 86_400;
-
 /** A number as it is edited: in full, whatever its format shows of it. */
 export function numberTyped(prep: PreparedView, cell: CellRecord): string {
   const { reader, book } = prep;
@@ -225,19 +221,9 @@ export function numberTyped(prep: PreparedView, cell: CellRecord): string {
   return code.replace(/"[^"]*"/g, '').includes('%') ? `${inFull(value * 100)}%` : inFull(value);
 }
 
-/** A number as the date and time that typing makes it of; null for what no date can show, a negative number above all. */
-export function dateTyped({ reader: { locale }, book: { date1904 } }: PreparedView, value: number): string | null {
-  const drawn = (part: number, format: string) => formatValue(part, format, { locale, date1904 });
-  if (drawn(value, builtinCode(14, locale)).hashes) return null;
-  // The clock is written to the second: less than half of one before midnight is the next day.
-  const ends = Math.round((value - Math.floor(value)) * SECONDS) === SECONDS;
-  const day = ends ? Math.ceil(value) : Math.floor(value);
-  const time = ends ? 0 : value - day;
-  const clock = drawn(time, 'hh:mm:ss').text;
-  if (day === 0) return clock;
-  const date = drawn(day, builtinCode(14, locale)).text;
-  return time > NO_TIME ? `${date} ${clock}` : date;
-}
+/** A number as the date and time that typing makes it of, in the computer's own writing; null for what is none. */
+export const dateTyped = ({ reader: { locale }, book: { date1904 } }: PreparedView, value: number): string | null =>
+  dateText(value, { locale, date1904 });
 
 /** A number to fifteen figures in the shortest form that gives it back. */
 function inFull(value: number): string {

@@ -28,6 +28,20 @@ export function chosenBox(): Box | null {
   return box && inSight(box) ? box : null;
 }
 
+/** The place in the window of what shows of the chosen block; null where nothing of it does. */
+export function chosenInWindow() {
+  const grid = gridNow();
+  if (grid === null) return null;
+  const { top, left, bottom, right } = grid.range();
+  const [first, last] = [grid.cellBox(top, left), grid.cellBox(bottom, right)];
+  if (!first || !last) return null;
+  const area = cellsArea();
+  const [x, y] = [Math.max(area.left, first.left), Math.max(area.top, first.top)];
+  const width = Math.min(area.right, last.left + last.width) - x;
+  const height = Math.min(area.bottom, last.top + last.height) - y;
+  return width > 0 && height > 0 ? inWindow({ left: x, top: y, width, height }) : null;
+}
+
 /** From the window's edges. */
 const EDGE = 8;
 

@@ -38,4 +38,13 @@ test('a typed number, a hidden row and the undo of each redraw the chart, which 
   await run(`document.querySelector('[data-action="rows-hide"]').click()`);
   await until(`${shares} === '100,50'`);
   assert.equal(await run('globalThis.emptied'), 0);
+
+  // The bar speaks of what is chosen.
+  const held = `document.getElementById('cellbar-text').textContent`;
+  await pressCell(1, 1);
+  await until(`${held} === '4'`);
+  await hands.press('.g-chart');
+  await until(`${held} === ''`);
+  await pressCell(1, 1);
+  await until(`${held} === '4'`);
 });

@@ -162,6 +162,48 @@ test('the keys known from Excel type today and the time, and bring the chosen ce
   assert.equal(await hands.run('__calvora.editing'), null);
 });
 
+test('a form hides none of the cells it is about, and F5 goes to a cell from there and from Find', async () => {
+  const { keys, key, write, dragCells, run, until } = hands;
+  await run(`__calvora.grid.scrollTo({ row: 1, col: 1 })`);
+  await until('__calvora.grid.visible.r0 === 1');
+  for (const [from, to] of [
+    [
+      [1, 1],
+      [6, 3],
+    ],
+    [
+      [1, 3],
+      [9, 8],
+    ],
+    [
+      [2, 1],
+      [4, 10],
+    ],
+  ] as const) {
+    await dragCells(from, to);
+    program.window.send('qor:menu-action', { action: 'money-whatif' });
+    await until(`document.activeElement.id === 'money-whatif-top'`);
+    const covered = await run(`(() => {
+      const host = document.getElementById('grid').getBoundingClientRect();
+      const form = document.getElementById('fmt-menu').getBoundingClientRect();
+      const [first, last] = [__calvora.grid.cellBox(${from}), __calvora.grid.cellBox(${to})];
+      return form.left < host.left + last.left + last.width && form.right > host.left + first.left
+        && form.top < host.top + last.top + last.height && form.bottom > host.top + first.top;
+    })()`);
+    assert.equal(covered, false, `${from} to ${to}`);
+    await keys('F5');
+    await until(`document.activeElement.id === 'cellbar-ref'`);
+    await keys('Escape', 'Escape');
+  }
+  await key('f', { ctrl: true });
+  await until(`document.activeElement.id === 'find-input'`);
+  await keys('F5');
+  await write('C3');
+  await keys('Enter');
+  await until(`__calvora.range.name === 'C3' && document.activeElement.id === 'grid'`);
+  await run(`document.getElementById('find-close').click()`);
+});
+
 test('the keys known from Excel go to a cell, put lines round the chosen ones and make a chart', async () => {
   const { keys, key, write, pressCell, run } = hands;
   await pressCell(1, 1);

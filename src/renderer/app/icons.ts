@@ -23,6 +23,8 @@ const circle = (cx: number, cy: number, r: number): DrawingPart => ({
 
 /** A sheet of paper with its corner folded: what several drawings stand on. */
 const PAPER = path('M14 3H7a2 2 0 0 0-2 2v14a2 2 0 0 0 2 2h10a2 2 0 0 0 2-2V8z', 'M14 3v5h5');
+/** A zero among the places behind a point, its left edge there. */
+const zero = (x: number): string => `M${x + 2.25} 4a2.25 3.5 0 0 1 0 7 2.25 3.5 0 0 1 0-7z`;
 const CLOUD = 'M7 18a4 4 0 0 1-.6-7.95A5.5 5.5 0 0 1 17 9.6 4.2 4.2 0 0 1 17 18z';
 
 export const DRAWINGS: ReadonlyMap<string, readonly DrawingPart[]> = new Map(
@@ -126,5 +128,39 @@ export const DRAWINGS: ReadonlyMap<string, readonly DrawingPart[]> = new Map(
     ),
     superscript: path('m4 9 8 10', 'M12 9 4 19', 'M16 5.6c.4-1.9 4-1.9 4 .2 0 1.6-4 2.7-4 4.7h4.2'),
     subscript: path('m4 5 8 10', 'M12 5 4 15', 'M16 15.1c.4-1.9 4-1.9 4 .2 0 1.6-4 2.7-4 4.7h4.2'),
+    cut: [circle(6.5, 18, 2.75), circle(17.5, 18, 2.75), ...path('M8.3 15.9 16.5 4', 'M15.7 15.9 7.5 4')],
+    paste: [rect(5, 5, 14, 16), ...path('M9 7V3.5h6V7z')],
+    alignLeft: path('M4 6h16', 'M4 10h10', 'M4 14h16', 'M4 18h10'),
+    alignCentre: path('M4 6h16', 'M7 10h10', 'M4 14h16', 'M7 18h10'),
+    alignRight: path('M4 6h16', 'M10 10h10', 'M4 14h16', 'M10 18h10'),
+    wrapText: path('M4 6h16', 'M4 12h13a3 3 0 0 1 0 6h-4.5', 'm14.5 15.5-2.5 2.5 2.5 2.5', 'M4 18h4.5'),
+    indentMore: path('M4 6h16', 'M12 10h8', 'M12 14h8', 'M4 18h16', 'm4.5 9.5 3 2.5-3 2.5'),
+    indentLess: path('M4 6h16', 'M12 10h8', 'M12 14h8', 'M4 18h16', 'm7.5 9.5-3 2.5 3 2.5'),
+    cellLines: [rect(4, 4, 16, 16, 1), ...path('M12 4v16', 'M4 12h16')],
+    // These two leave room for a bar of their colour.
+    textColour: path('m7 14.5 5-11.5 5 11.5', 'M8.7 10.5h6.6'),
+    fillColour: path(
+      'm10 2.5 7.5 7.5-5.1 5.1a1.4 1.4 0 0 1-2 0l-5-5a1.4 1.4 0 0 1 0-2L9 4.5',
+      'M5.2 10h12.3',
+      'M20.5 12.3c1 1.5 1 2.7 0 2.7s-1-1.2 0-2.7z',
+    ),
+    placesMore: path('M3.5 10.9v.1', zero(6.5), zero(14), 'M5 17.5h14', 'm16 14.5 3 3-3 3'),
+    placesFewer: path('M7 10.9v.1', zero(10.5), 'M5 17.5h14', 'm8 14.5-3 3 3 3'),
+    columnWidth: path('M4 5v14', 'M20 5v14', 'M7.5 12h9', 'm10 9.5-2.5 2.5 2.5 2.5', 'm14 9.5 2.5 2.5-2.5 2.5'),
+    paintRoller: [rect(4, 3.5, 13, 5, 1), rect(10, 15, 3.5, 6, 1), ...path('M17 6h3v5.5h-8.250V15')],
+    rowsAbove: [rect(4, 13, 16, 7, 1), ...path('M12 13v7', 'M12 3.5v6', 'M9 6.5h6')],
+    rowsDelete: [rect(4, 13, 16, 7, 1), ...path('M12 13v7', 'm9.8 4.3 4.4 4.4', 'm14.2 4.3-4.4 4.4')],
+    columnsLeft: [rect(13, 4, 7, 16, 1), ...path('M13 12h7', 'M6.5 9v6', 'M3.5 12h6')],
+    columnsDelete: [rect(13, 4, 7, 16, 1), ...path('M13 12h7', 'm4.3 9.8 4.4 4.4', 'm8.7 9.8-4.4 4.4')],
+    rowsHide: path('M4 12h16', 'm9 4.5 3 3 3-3', 'm9 19.5 3-3 3 3'),
+    rowsShow: path('M4 10h16', 'M4 14h16', 'm9 6.5 3-3 3 3', 'm9 17.5 3 3 3-3'),
+    columnsHide: path('M12 4v16', 'm4.5 9 3 3-3 3', 'm19.5 9-3 3 3 3'),
+    columnsShow: path('M10 4v16', 'M14 4v16', 'm6.5 9-3 3 3 3', 'm17.5 9 3 3-3 3'),
+    sortAz: path('m4 10.5 3-7 3 7', 'M5 8.3h4', 'M4.5 14h5l-5 6.5h5', 'M17 4v16', 'm13.5 16.5 3.5 3.5 3.5-3.5'),
+    sortZa: path('M4.5 3.5h5l-5 6.5h5', 'm4 20.5 3-7 3 7', 'M5 18.3h4', 'M17 4v16', 'm13.5 16.5 3.5 3.5 3.5-3.5'),
+    funnelClear: path('M19 9.2V5H4l6 7.5V19l3 1.5', 'm15.5 14 5 5', 'm20.5 14-5 5'),
+    sum: path('M18 7V4H6l6.5 8L6 20h12v-3'),
+    zoomIn: [circle(10.5, 10.5, 6.5), ...path('m15.5 15.5 5 5', 'M7.8 10.5h5.4', 'M10.5 7.8v5.4')],
+    zoomOut: [circle(10.5, 10.5, 6.5), ...path('m15.5 15.5 5 5', 'M7.8 10.5h5.4')],
   } satisfies Readonly<Record<string, readonly DrawingPart[]>>),
 );

@@ -64,7 +64,9 @@ export const usualKeysFeature: Feature = {
       return true;
     }
     if (state.editing !== null) return false;
-    if ((target as Element).matches('input, textarea')) return false;
+    // Find and the tools' forms stand beside the cells, and F5 types nothing.
+    const isBeside = key === 'F5' && (target as Element).closest('#find-bar, #fmt-menu') !== null;
+    if (!isBeside && (target as Element).matches('input, textarea')) return false;
     const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
     const sign = shiftKey && !/^[&*~]$/.test(key) ? undefined : SIGNS;
     const does = figure ?? sign?.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${key}`);

@@ -53,7 +53,7 @@ export function makeBoxes(
       return before;
     }
     const node = copied(`${left} ${width} ${right} ${bottom} ${corner} ${fill}`, () => {
-      const made = el('div', 'g-cell');
+      const made = el('div', fill === null ? 'g-cell' : 'g-cell g-filled');
       const { style } = made;
       style.marginLeft = px(left);
       style.width = px(width);
@@ -77,6 +77,7 @@ export function makeBoxes(
     const meet = right !== null && bottom !== null && (corner !== right || corner !== bottom);
     const hair = px(Math.max(1, Math.floor(dpr())) / dpr());
     const colour = (line: string): string => line || 'var(--g-line)';
+    if (meet) classList.add('g-meet');
     if (meet && corner !== right && corner !== bottom) {
       const layers = [
         [corner, hair, hair],

@@ -3,7 +3,7 @@
  * beside them, a split's own scrollbars and bars. Styles are set by property only; the page's policy allows no others.
  */
 import type { GridClass } from '../../bridge/names.ts';
-import type { Geometry, Screen } from './geometry.ts';
+import { type Geometry, headSize, type Screen } from './geometry.ts';
 import { scrollAxis } from './scroll.ts';
 import type { Box, GridState } from './types.ts';
 
@@ -239,8 +239,7 @@ export function makeLayout(state: GridState, elements: Elements, screen: GridScr
     const hostH = screen.hostHeight();
 
     elements.host.classList.toggle('g-frozen', state.frozenRows > 0 || state.frozenCols > 0);
-    // Headings keep their words inside lines drawn smaller.
-    elements.host.style.setProperty('--g-head-size', px(12 * Math.min(1, state.zoom * state.textScale * 1.25)));
+    elements.host.style.setProperty('--g-head-size', px(headSize(state)));
     place(elements.scroller, {
       left: left + leadW,
       top: top + leadH,

@@ -10,6 +10,9 @@ export const MAX_COL = 16_384;
 /** Multiples of four, so that they are whole device pixels at every quarter of a scale. */
 export const HEADER_W = 52;
 export const HEADER_H = 20;
+/** The size of the headings' words: they stay inside lines drawn smaller. */
+export const headSize = ({ zoom, textScale }: Pick<GridState, 'zoom' | 'textScale'>): number =>
+  12 * Math.min(1, zoom * textScale * 1.25);
 export const OUT_LEVEL = 16;
 /** A text box's room on each side; the style sheet's padding. */
 export const PAD = 3;

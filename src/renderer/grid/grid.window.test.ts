@@ -779,6 +779,21 @@ test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl
   assert.deepEqual(await told('onZoomWheel'), [[-1]]);
 });
 
+test('a row too low for its number has none, whatever the zoom', async () => {
+  const heads = `[...document.querySelectorAll('.g-rowhead .g-head')].slice(0, 4).map(head => head.textContent)`;
+  const layout = {
+    rows: [
+      [2, 10, false],
+      [3, 11, false],
+    ],
+  } as const;
+  await page.show(sheet({ layout }));
+  assert.deepEqual(await page.run(heads), ['1', '', '3', '4']);
+  await grid('setZoom(50)');
+  await page.drawn();
+  assert.deepEqual(await page.run(heads), ['1', '', '', '4']);
+});
+
 test('a change of width keeps the scroll, a zoom keeps the first cell, a page is drawn as it prints', async () => {
   const { looks } = filledSheet({ rows: 1, cols: 1, cell: () => null });
   await grid('select(500, 3)');
@@ -1006,4 +1021,21 @@ test('of thousands of charts in one place the uppermost are worked out and drawn
   await page.drawn();
   await page.run('new Promise(done => setTimeout(done, 500))');
   assert.deepEqual([asked.length, Math.min(...asked), Math.max(...asked)], [150, 750, 899]);
+});
+
+test('in high contrast a filled cell has a strip in its colour, and no cell round it loses a line', async () => {
+  await page.show(sheet());
+  await page.window.driver.highContrast(true);
+  try {
+    const seen = await page.run(`['A2', 'B2', 'B3'].map(ref => {
+      const node = document.querySelector('.g-cell[data-ref="' + ref + '"]');
+      const { borderRightWidth, borderBottomWidth } = getComputedStyle(node);
+      const { content, backgroundColor } = getComputedStyle(node, '::before');
+      return [borderRightWidth, borderBottomWidth, content === 'none' ? null : backgroundColor];
+    })`);
+    const plain = ['1px', '1px', null];
+    assert.deepEqual(seen, [plain, ['1px', '1px', 'rgb(221, 235, 247)'], plain]);
+  } finally {
+    await page.window.driver.highContrast(false);
+  }
 });

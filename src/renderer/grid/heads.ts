@@ -1,6 +1,6 @@
 /** Column letters, row numbers, and the outline's bundles in the margins beside them. */
 import { type Elements, el, fill, px } from './elements.ts';
-import { colName, type Geometry, HEADER_W, MAX_COL, MAX_ROW, OUT_LEVEL } from './geometry.ts';
+import { colName, type Geometry, HEADER_W, headSize, MAX_COL, MAX_ROW, OUT_LEVEL } from './geometry.ts';
 import type { Area, GridOptions, GridState } from './types.ts';
 
 /** What one part of the window shows, and the place of the sheet at its corner. */
@@ -55,10 +55,14 @@ export function makeHeads(state: GridState, elements: Elements, geometry: Geomet
       return node;
     };
     const row = (r: number): HTMLElement => {
-      const node = head('g-head g-rowhead-cell', String(r), r >= block.top && r <= block.bottom, everyCol);
-      node.style.height = px(Y(r + 1) - Y(r));
+      const height = Y(r + 1) - Y(r);
+      const words = height < leastRow ? '' : String(r);
+      const node = head('g-head g-rowhead-cell', words, r >= block.top && r <= block.bottom, everyCol);
+      node.style.height = px(height);
       return node;
     };
+    // In a lower row a number would be sliced, and run into the next.
+    const leastRow = headSize(state) * (11 / 12);
     const look = [state.drawn, ...Object.values(block)].join();
     const strip = (holder: HTMLElement, part: Part | null, across: boolean): void => {
       const place = part === null ? '' : (across ? [part.c0, part.c1, part.ox] : [part.r0, part.r1, part.oy]).join();

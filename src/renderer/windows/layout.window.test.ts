@@ -118,6 +118,8 @@ for (const [width, height] of [
     for (const tab of await run<string[]>(`[...document.querySelectorAll('.ribbon-tab')].map(one => one.id)`)) {
       await run(`document.getElementById('${tab}').click()`);
       await look(tab, '.bar, #cv-bars, .cv-foot');
+      const isWhole = `(row => row.scrollWidth <= row.clientWidth)(document.querySelector('.cv-format:not([hidden])'))`;
+      if (width === 1366) assert.ok(await run(isWhole), `${tab}: its row of controls scrolls`);
       const openers = '.cv-format:not([hidden]) :is([data-list], [data-opens]):not(:disabled)';
       const count = await run<number>(`document.querySelectorAll('${openers}').length`);
       for (let at = 0; at < count; at += 1) {

@@ -73,7 +73,9 @@ const locker = pageWindow<Held>({
     ] as const;
     const allow = el('fieldset', 'cv-ticks');
     allow.id = 'locker-allow';
-    ofSheet.append(field('Cells that can be chosen', choiceBox('locker-select', selects)), allow);
+    const open =
+      'Cells that stay open are marked first: choose them, then “Not locked” under “Cells when locked”, on the tab Save.';
+    ofSheet.append(words(open), field('Cells that can be chosen', choiceBox('locker-select', selects)), allow);
     return {
       body: [
         words('', 'locker-what'),

@@ -37,10 +37,13 @@ const preview = pageWindow<Held>({
     back.ariaLabel = 'The page before';
     const next = press('After', 'preview-next');
     next.ariaLabel = 'The page after';
+    const said = el('div', 'preview-said');
+    said.append(count, words('', 'preview-note'));
     return {
-      body: [count, stage, words('', 'preview-note')],
-      aside: [back, next, press('Save a PDF copy…', 'preview-pdf'), press('Print…', 'preview-print')],
+      body: [stage, said],
+      aside: [back, next, press('Save a PDF copy…', 'preview-pdf')],
       close: press('Close', 'preview-close'),
+      main: press('Print…', 'preview-print'),
     };
   },
   first: () => $('preview-close'),

@@ -8,6 +8,7 @@ import { applied, type Chosen, changeable, chosenForChange, formattable, read } 
 import { $ } from '../app/elements.ts';
 import { note } from '../app/note.ts';
 import { gridOf } from '../app/sheetgrid.ts';
+import { state } from '../app/state.ts';
 import type { Carried, Feature } from '../app/types.ts';
 import { areaOf } from '../app/words.ts';
 import { fillTabs, press, room, tabStrip, words } from './parts.ts';
@@ -116,7 +117,7 @@ async function openSplit(): Promise<void> {
   const info = await read(({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref), NOT_READ);
   if (!info) return;
   const { chosen } = info;
-  const held = splitOf(info, chosen);
+  const held = splitOf(info, chosen, state.book ?? {});
   showBlock(areaOf(held.column) ?? info, chosen);
   tidy.open({ chosen, block: held.column, ...held });
   await previewAgain();

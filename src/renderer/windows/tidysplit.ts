@@ -1,6 +1,6 @@
 /** The form that splits text: where it is cut, what each column of pieces is made, and how the first cells come out. */
 import type { ElementId } from '../../bridge/names.ts';
-import type { BlockInfo, SplitColumn, SplitOptions } from '../../bridge/types.ts';
+import type { BlockInfo, BookView, SplitColumn, SplitOptions } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
@@ -28,8 +28,15 @@ export type Split = {
   preview: readonly (readonly string[])[] | null;
 } & { [S in Separator]: boolean };
 
-/** Begins with the chosen cell's own column. */
-export function splitOf({ top, left, bottom, right }: BlockInfo, { active }: Pick<Chosen, 'active'>): Split {
+/**
+ * Begins with the chosen cell's own column, and with the signs of this computer: where decimals have a comma, lists are parted
+ * by semicolons.
+ */
+export function splitOf(
+  { top, left, bottom, right }: BlockInfo,
+  { active }: Pick<Chosen, 'active'>,
+  { decimalComma = false, thousands = ',' }: Pick<BookView, 'decimalComma' | 'thousands'>,
+): Split {
   const own = areaOf(active)?.left ?? left;
   const col = own >= left && own <= right ? own : left;
   const first = cellRef(top, col);
@@ -37,11 +44,20 @@ export function splitOf({ top, left, bottom, right }: BlockInfo, { active }: Pic
     kind: 'split',
     column: top === bottom ? first : `${first}:${cellRef(bottom, col)}`,
     by: 'separators',
-    ...{ tab: false, semicolon: false, comma: true, space: false, other: '', runs: false, quote: '"', widths: '' },
+    ...{
+      tab: false,
+      semicolon: decimalComma,
+      comma: !decimalComma,
+      space: false,
+      other: '',
+      runs: false,
+      quote: '"',
+      widths: '',
+    },
     kinds: [],
     destination: first,
-    decimal: '.',
-    thousands: ',',
+    decimal: decimalComma ? ',' : '.',
+    thousands,
     trailingMinus: true,
     preview: null,
   };

@@ -140,7 +140,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     const onward = main ? [close, main] : [close];
     for (const press of [...aside, ...onward]) press.className = 'btn';
     close.classList.add('cv-window-close');
-    onward.at(-1)!.classList.add('btn-main');
+    main?.classList.add('btn-main');
     ends.append(besides, ...onward);
     const card = el('div', 'modal-card');
     card.append(title, ...lineOf(made.why), middle, ...lineOf(made.said), ends);

@@ -225,12 +225,20 @@ function heldToItsDay(state: CalcState, formula: CalcFormula, stored: StoredValu
   return wasAnswered(state, outcome.value, stored, reproduced) ? null : OTHER_DAY;
 }
 
+/** A text is the same but for the signs in its figures, which are those of another language. */
+const hasCommas = (value: unknown, stored: unknown): boolean =>
+  typeof value === 'string' &&
+  typeof stored === 'string' &&
+  value.replace(/(?<=\d)[.,](?=\d)/g, sign => (sign === '.' ? ',' : '.')) === stored;
+
 function comparedTo(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
   formula.memo.fileReadsSpill = outcome.readsSpill;
   const { value } = outcome;
   if (!sameAnswer(value, stored)) {
     const { here, filed } = comparison(value, stored);
-    return `comes to ${here} here, but the file says ${filed}`;
+    return hasCommas(value, stored)
+      ? `holds ${filed}, worked out where decimals have a comma, and would come to ${here} here`
+      : `comes to ${here} here, but the file says ${filed}`;
   }
   if (state.options.richOf !== undefined) {
     const filed = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col) ?? null;

@@ -10,6 +10,7 @@ test('a formula is read out in plain words', () => {
   const cases: readonly (readonly [string, string])[] = [
     ['=A1', 'The same as A1'],
     ['=SUM(B2:B6)*E2', 'The total of B2:B6 times E2'],
+    ['_xlfn.ANCHORARRAY(B2)-_xlfn.ANCHORARRAY(C2)', 'The whole answer of B2 minus the whole answer of C2'],
     ['A1>5', 'Whether A1 is more than 5'],
     ['NOT(ISBLANK(A1))', 'Whether A1 is not empty'],
     ['NOT(A1>(B1=C1))', 'Whether A1 is at most (B1 is C1)'],
@@ -124,7 +125,8 @@ test('the cells a line names carry the key of their colour', () => {
 test('no phrase names a function, and every one can be said', () => {
   for (const [name, { phrase, word }] of FACTS) {
     if (phrase === undefined) continue;
-    assert.ok(EXCEL_NAMES.has(name));
+    // Excel writes C1# for it.
+    assert.ok(EXCEL_NAMES.has(name) || name === 'ANCHORARRAY');
     const spoken = phrase.replace(/\{[^}]*\}/g, '').match(/[A-Z][A-Z0-9.]{2,}/g) ?? [];
     assert.deepEqual(
       spoken.filter(one => !['TRUE', 'FALSE', 'ISO'].includes(one)),

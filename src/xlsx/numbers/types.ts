@@ -235,6 +235,8 @@ export type TypingOptions = {
   readonly csv?: boolean | undefined;
   /** A formula reads the text as a number. */
   readonly coerce?: boolean | undefined;
+  /** The text came along with others: what typing would refuse for how it is written stays text, as in a text file. */
+  readonly lenient?: boolean | undefined;
 };
 
 /** A value with no formula behind it, as a cell holds it. */

@@ -123,15 +123,15 @@ function stored(value: PlainCellValue, numFmtId: number | null = null): TypedCon
 
 const SIGNED_COMMA = /^[-+](?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+ ?%?$/;
 
-function signed(input: string, { csv }: TypingOptions): TypedValue | null {
-  if (input.length < 2 || !/^[-+@]/.test(input)) return null;
+function signed(input: string, { csv, lenient }: TypingOptions): TypedValue | null {
+  if (lenient || input.length < 2 || !/^[-+@]/.test(input)) return null;
   if (csv || !SIGNED_COMMA.test(input)) return { refused: REFUSE_SIGN_FORMULA };
   return { refused: `Decimals take a point here: ${input.replaceAll('.', '').replace(',', '.')}.` };
 }
 
 /** Numbers, fractions, times and dates, in the order Excel tries them; null for none of them. */
 function numberLike(input: string, id: number, category: FormatCategory, options: TypingOptions): TypedValue | null {
-  const { locale, today, date1904, csv, coerce } = options;
+  const { locale, today, date1904, csv, coerce, lenient } = options;
   const number = (v: number, fmt: number | null, family: Family) =>
     stored({ kind: 'n', v }, changedFormat(id, fmt, family));
 
@@ -156,6 +156,7 @@ function numberLike(input: string, id: number, category: FormatCategory, options
   const order = locale?.order ?? 'dmy';
   const date = dateOf(input, { today, date1904, order, points: locale?.points });
   if (date?.fmt === 'unasked') {
+    if (lenient) return null;
     return coerce ? stored({ kind: 'n', v: date.value }) : { refused: refuseNamedDateTime(order) };
   }
   if (date) return date.fmt === 0 ? plainNumber(date.value) : number(date.value, date.fmt, 'date');

@@ -1,7 +1,7 @@
 /** A text cut into pieces, and the pieces that are read in ways of their own. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type CutOptions, dateIn, piecesOf, trailingMinus, withOwnSeparators } from './splittext.ts';
+import { type CutOptions, dateIn, piecesOf, trailingMinus } from './splittext.ts';
 
 test('a text is cut where Excel cuts it', () => {
   const at = (more: Partial<CutOptions>): CutOptions => ({ by: 'separators', ...more });
@@ -37,6 +37,4 @@ test('dates in an order of their own, a minus at the end, and marks of another c
   }
   const minus = ['1,234.5-', '3-', ' .5- ', '-3', ',3-', 'x-'].map(trailingMinus);
   assert.deepEqual(minus, [-1234.5, -3, -0.5, null, null, null]);
-  assert.equal(withOwnSeparators('1.234,5', { decimal: ',', thousands: '.' }), '1,234.5');
-  assert.equal(withOwnSeparators('1.234', { decimal: ',', thousands: ' ' }), '1.234');
 });

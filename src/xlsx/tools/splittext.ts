@@ -1,5 +1,5 @@
 /**
- * A text cut into pieces for the columns beside it, as Excel's Text to Columns cuts it, and three ways a piece is read
+ * A text cut into pieces for the columns beside it, as Excel's Text to Columns cuts it, and two ways a piece is read
  * that typing does not know.
  */
 import type { Today } from '../numbers/types.ts';
@@ -96,19 +96,4 @@ const MINUS_AFTER = /^ *(\d[\d,]*(?:\.\d*)?|\.\d+)- *$/;
 export function trailingMinus(piece: string): number | null {
   const found = MINUS_AFTER.exec(piece);
   return found ? -Number(found[1]!.replaceAll(',', '')) : null;
-}
-
-type OwnMarks = { readonly decimal?: string; readonly thousands?: string };
-
-/** The piece with "." for its point and "," between its thousands; one that is no number so stays as it is. */
-export function withOwnSeparators(piece: string, { decimal = '.', thousands = ',' }: OwnMarks): string {
-  if (decimal === '.' && thousands === ',') return piece;
-  let made = '';
-  for (const char of piece) {
-    if (char === decimal) made += '.';
-    else if (char === thousands) made += ',';
-    else if (char === ',' || char === '.') return piece;
-    else made += char;
-  }
-  return made;
 }

@@ -1,4 +1,5 @@
 /** What cells take: a rule read for the window that changes it, and one made from what a person typed there. */
+import { figureReader, figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { EntryRule as RuleView, WantedRule } from '../../../bridge/types.ts';
 import { shownFormula } from '../../../xlsx/calc/typedformula.ts';
 import type { RuleWanted } from '../../../xlsx/rail/features/entryrules.ts';
@@ -7,6 +8,7 @@ import type { CellPlace } from '../../../xlsx/read/types.ts';
 import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
+import { thousandsOf, writesComma } from '../../formats.ts';
 import { cellsAt } from '../../sheets/cells.ts';
 import { dateTyped } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
@@ -73,6 +75,30 @@ const LARGEST = 'largest it takes';
 /** Reads a formula typed for a rule. */
 type Reader = (typed: string) => string;
 
+/** What is to be asked of a text that can mean two things at a computer whose decimals have a comma. */
+function askOf(session: SessionState, there: EntryRule | null): (typed: string, isList: boolean) => void {
+  const { name } = session.options.locale;
+  return (typed, isList) => {
+    // What stood already was nobody's typing.
+    const stood = [there?.formula1, there?.formula2].some(text => text && (text === typed || text === quoted(typed)));
+    if (stood || !writesComma(name)) return;
+    const why = isList ? partedOtherwise(typed, thousandsOf(name)) : readTwoWays(typed);
+    if (why !== null) throw new Wrong(why);
+  };
+}
+
+const quoted = (items: string): string => `"${items.replaceAll('"', '""')}"`;
+
+/** How a list has to be typed whose items are parted by semicolons; null for one that has none. */
+function partedOtherwise(typed: string, thousands: string): string | null {
+  if (!typed.includes(';')) return null;
+  const figure = figureReader({ decimal: ',', thousands });
+  const items = typed.split(';').map(item => figure(item)?.replaceAll(',', '') ?? item.trim());
+  return items.some(item => item.includes(','))
+    ? 'A comma parts items here. Put these into cells, and give the cells, like =$A$1:$A$5.'
+    : `A comma parts items here: ${items.join(',')}.`;
+}
+
 /** What stands there already is left as the file has it, also where nobody could type it here. */
 const readerFor =
   (session: SessionState, key: SheetKey, there: EntryRule | null, isList: boolean): Reader =>
@@ -84,27 +110,35 @@ const readerFor =
     return read.text;
   };
 
+/** How what was typed is read, and what is asked of it first. */
+type Typed = { readonly reads: Reader; readonly ask: ReturnType<typeof askOf> };
+
 /** A bound as the file keeps it: a number in fifteen figures, or a formula. */
-function boundOf(session: SessionState, reads: Reader, typed: string, what: string, type: string): Bound {
+function boundOf(session: SessionState, { reads, ask }: Typed, typed: string, what: string, type: string): Bound {
   const text = typed.trim();
   if (text === '' || text === '=') throw new Wrong(`Give the ${what}.`);
   if (text.startsWith('=')) return { formula: reads(text), number: null };
+  ask(text, false);
   const read = readTyped(session, text);
-  if (read.refused !== undefined || read.kind !== 'n') {
+  const number = read.refused === undefined && read.kind === 'n' ? read.v : figureTyped(text);
+  if (Number.isNaN(number)) {
     const kinds = type === 'date' || type === 'time' ? `a number, a ${type},` : 'a number';
     throw new Wrong(`The ${what} is not ${kinds} or a formula.`);
   }
-  return { formula: String(Number(read.v.toPrecision(15))), number: read.v };
+  return { formula: String(Number(number.toPrecision(15))), number };
 }
 
-function formulasOf(session: SessionState, reads: Reader, rule: WantedRule): Pick<RuleWanted, 'formula1' | 'formula2'> {
+function formulasOf(session: SessionState, typed: Typed, rule: WantedRule): Pick<RuleWanted, 'formula1' | 'formula2'> {
+  const { reads, ask } = typed;
   const { type, operator, value1 = '', value2 = '' } = rule;
   const text = value1.trim();
   if (type === 'list') {
     if (text === '' || text === '=') {
       throw new Wrong('Give the items of the list, apart by commas, or the cells they are in.');
     }
-    return { formula1: text.startsWith('=') ? reads(text) : `"${text.replaceAll('"', '""')}"`, formula2: null };
+    if (text.startsWith('=')) return { formula1: reads(text), formula2: null };
+    ask(text, true);
+    return { formula1: quoted(text), formula2: null };
   }
   if (type === 'custom') {
     if (!/^=./.test(text)) {
@@ -114,8 +148,8 @@ function formulasOf(session: SessionState, reads: Reader, rule: WantedRule): Pic
   }
   if (!NUMERIC.has(type as EntryRule['type'])) return { formula1: null, formula2: null };
   const two = operator === 'between' || operator === 'notBetween';
-  const first = boundOf(session, reads, value1, two ? SMALLEST : 'value to compare with', type);
-  const second = two ? boundOf(session, reads, value2, LARGEST, type) : null;
+  const first = boundOf(session, typed, value1, two ? SMALLEST : 'value to compare with', type);
+  const second = two ? boundOf(session, typed, value2, LARGEST, type) : null;
   if (first.number !== null && second?.number != null && second.number < first.number) {
     throw new Wrong('The largest it takes must not be less than the smallest.');
   }
@@ -137,8 +171,9 @@ function setEntryRule(
     if (rule) {
       const { value1: _, value2: __, ...rest } = { ...rule, operator: rule.operator || 'between' };
       const { top: row, left: col } = block.area;
-      const reads = readerFor(session, block.key, ruleAt(session, index, { row, col }), rule.type === 'list');
-      const formulas = formulasOf(session, reads, { ...rule, operator: rest.operator });
+      const there = ruleAt(session, index, { row, col });
+      const typed = { reads: readerFor(session, block.key, there, rule.type === 'list'), ask: askOf(session, there) };
+      const formulas = formulasOf(session, typed, { ...rule, operator: rest.operator });
       wanted = { ...(rest as unknown as RuleWanted), ...formulas };
     }
   } catch (fault) {

@@ -5,6 +5,7 @@ import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { SplitOptions, WantedRule } from '../../../bridge/types.ts';
+import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
 
 const RULE: WantedRule = {
   ...{ type: 'whole', operator: 'between', value1: '1', value2: '10', allowBlank: true, showDropDown: false },
@@ -110,6 +111,19 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
   assert.partialDeepStrictEqual(session.entryRule(0, 'A2'), {
     rule: { formula1: '0.708333333333333', days: ['17:00:00', null] },
   });
+});
+
+test('a rule asks what was meant where decimals have a comma, and takes what can mean one thing', t => {
+  const locale = { ...EN_US, name: 'de-DE' };
+  const session = madeSession(t, { List: { A1: 1 } }, { options: { locale } });
+  const made = (type: string, value1: string) =>
+    why(session.setEntryRule(0, 'A1', { ...RULE, type, operator: 'lessThan', value1 }));
+  assert.equal(made('decimal', '1.500'), '1.500 can mean two figures here: type 1500, or 1.5.');
+  assert.equal(made('list', 'Ja;Nein'), 'A comma parts items here: Ja,Nein.');
+  assert.equal(made('list', '1,5; 2,5'), 'A comma parts items here: 1.5,2.5.');
+  assert.match(made('list', 'Ja, gern;Nein') ?? '', /^A comma parts items here\. Put these into cells/);
+  assert.equal(made('decimal', '1,5'), null);
+  assert.partialDeepStrictEqual(session.entryRule(0, 'A1'), { rule: { formula1: '1.5' } });
 });
 
 test('a list is made of cells: a formula that answers none is refused, and what is in the cells can be typed', t => {

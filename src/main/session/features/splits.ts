@@ -1,4 +1,5 @@
 /** The text of one column split into the columns beside it, each piece read as its column says. */
+import { figureReader } from '../../../bridge/figures.ts';
 import type { SplitColumn, SplitOptions } from '../../../bridge/types.ts';
 import { parse } from '../../../xlsx/formula/parser.ts';
 import { serialOf } from '../../../xlsx/numbers/typing.ts';
@@ -7,14 +8,7 @@ import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';
-import {
-  dateIn,
-  ORDERS,
-  piecesOf,
-  separatorsOf,
-  trailingMinus,
-  withOwnSeparators,
-} from '../../../xlsx/tools/splittext.ts';
+import { dateIn, ORDERS, piecesOf, separatorsOf, trailingMinus } from '../../../xlsx/tools/splittext.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
@@ -56,15 +50,24 @@ function preview(
   return { ok: true, pieces };
 }
 
-type Piece = { readonly text: string; readonly as: SplitColumn };
+type Piece = {
+  readonly text: string;
+  readonly as: SplitColumn;
+  /** It is a figure already, put in as it is. */
+  readonly figure?: number;
+};
 
-/** Each row's pieces; null for one that has nothing to split. */
+/** Each row's pieces; null for one that has nothing to split. A figure that is not cut stays as it is. */
 function linesOf(
   session: SessionState,
   index: number,
   { top, left, bottom }: Area,
+  to: CellPlace,
   options: SplitOptions,
 ): readonly (readonly Piece[] | null)[] | Refusal {
+  const inPlace = to.row === top && to.col === left;
+  const [first = GENERAL] = options.columns ?? [];
+  const asText = first.kind === 'text' || first.kind === 'skip';
   const cells = blockCells(session.prep, index, { top, left, bottom, right: left });
   const lines: (readonly Piece[] | null)[] = [];
   for (let row = top; row <= bottom; row++) {
@@ -73,9 +76,19 @@ function linesOf(
       lines.push(null);
       continue;
     }
+    const isFigure = cell.value.kind === 'n' && !asText;
+    if (isFigure && inPlace && isWhole(editTextOf(session.prep, index, cellRef(row, left)), options)) {
+      lines.push(null);
+      continue;
+    }
     const odd = shownOtherwise(session, index, { row, col: left }, cell);
     if (odd) return refused(odd);
-    const pieces = piecesOf(cellText(session, index, { row, col: left }, cell), options);
+    const text = cellText(session, index, { row, col: left }, cell);
+    const pieces = piecesOf(text, options);
+    if (isFigure && pieces.length === 1 && !text.startsWith('=')) {
+      lines.push([{ text, as: first, figure: Number(cell.value.v) }]);
+      continue;
+    }
     lines.push(
       pieces.flatMap((text, place) => {
         const as = options.columns?.[place] ?? GENERAL;
@@ -85,6 +98,9 @@ function linesOf(
   }
   return lines;
 }
+
+const isWhole = (typed: string, options: SplitOptions): boolean =>
+  typed.startsWith('=') || piecesOf(typed, options).length === 1;
 
 /** A number is split as it is written, which has to be how it shows. */
 function shownOtherwise(
@@ -125,32 +141,44 @@ function dateBeforeTime(session: SessionState, text: string): string | null {
   return read && read.refused === undefined && read.kind === 'n' ? both : null;
 }
 
-function generalItem(session: SessionState, text: string, options: SplitOptions): PasteItem {
+/** How the pieces are read that no column says more of. */
+type Reading = {
+  /** Figures in the signs that were chosen for them. */
+  readonly figure: (text: string) => string | null;
+  readonly trailingMinus: boolean;
+};
+
+const readingOf = ({ decimal, thousands, trailingMinus: minus }: SplitOptions): Reading => ({
+  figure: figureReader({ decimal: decimal || '.', thousands: thousands || ',' }),
+  trailingMinus: minus !== false,
+});
+
+function generalItem(session: SessionState, text: string, reading: Reading): PasteItem {
   if (text.startsWith("'")) return words(text);
   if (text.startsWith('=') && !isFormula(text)) return words(text);
-  const minus = options.trailingMinus === false ? null : trailingMinus(text);
+  const before = reading.trailingMinus ? /^(.*\d)- *$/s.exec(text)?.[1] : undefined;
+  const minus = before === undefined ? null : trailingMinus(`${reading.figure(before) ?? before}-`);
   if (minus !== null) return { value: { kind: 'n', v: minus } };
   const dated = dateBeforeTime(session, text);
-  return {
-    input: dated ?? withOwnSeparators(text, { decimal: options.decimal || '.', thousands: options.thousands || ',' }),
-  };
+  return { input: dated ?? reading.figure(text) ?? text, lenient: true };
 }
 
 function itemOf(
   session: SessionState,
   key: SheetKey,
   place: CellPlace,
-  { text, as }: Piece,
-  options: SplitOptions,
+  { text, as, figure }: Piece,
+  reading: Reading,
 ): PasteItem {
+  if (figure !== undefined) return { value: { kind: 'n', v: figure } };
   if (text === '') return { value: { kind: 'blank', v: null } };
   const rail = railOf(session);
   const look = rail.lookOf(key, place.row, place.col);
   if (as.kind === 'text') return { ...words(text), look: { ...look, numFmtId: TEXT_FORMAT } };
   const date = as.kind === 'date' && ORDERS.includes(as.order) ? dateIn(text, as.order) : null;
-  if (date === null) return generalItem(session, text, options);
+  if (date === null) return generalItem(session, text, reading);
   const v = serialOf(date.y, date.m, date.d, session.book.date1904);
-  if (v === null) return generalItem(session, text, options);
+  if (v === null) return generalItem(session, text, reading);
   const { code } = rail.numberFormatAt(key, place.row, place.col);
   return { value: { kind: 'n', v }, ...(code === 'General' ? { look: { ...look, numFmtId: SHORT_DATE } } : {}) };
 }
@@ -174,7 +202,7 @@ function splitText(session: SessionState, index: number, range: string, options:
   const height = area.bottom - area.top + 1;
   const many = railOf(session).pasteProblem(key, to.row, to.col, height, 1, 'splits');
   if (many) return refused(many);
-  const lines = linesOf(session, index, area, options);
+  const lines = linesOf(session, index, area, to, options);
   if ('ok' in lines) return lines;
   const width = lines.reduce((most, line) => Math.max(most, line?.length ?? 0), 0);
   if (width === 0) return refused('There is no text here to split.');
@@ -182,11 +210,12 @@ function splitText(session: SessionState, index: number, range: string, options:
   const target = { top: to.row, left: to.col, bottom: to.row + height - 1, right: to.col + width - 1 };
   if (options.replace !== true && isTaken(session, index, target, area, lines)) return REPLACE;
 
+  const reading = readingOf(options);
   const grid = lines.map((line, down) =>
     Array.from({ length: width }, (_, across) => {
       const piece = line?.[across];
       const place = { row: to.row + down, col: to.col + across };
-      return piece ? itemOf(session, key, place, piece, options) : null;
+      return piece ? itemOf(session, key, place, piece, reading) : null;
     }),
   );
   const answer = railOf(session).paste(key, to.row, to.col, grid, {

@@ -100,6 +100,13 @@ function showInBar(detail: CellDetail | null): void {
   bar.classList.toggle('cv-ghost', detail?.ghost === true);
 }
 
+/** What the cell holds, and its formula in words. Of a thing that is chosen there is nothing to say. */
+function showHeld(detail: CellDetail | null): void {
+  const held = state.thing === null ? detail : null;
+  showInBar(held);
+  showWords(held);
+}
+
 /** The sheet that was named last, and the cell it was named with: null once another cell of it was spoken of. */
 let named: { readonly sheet: string; readonly ref: string | null } | null = null;
 
@@ -141,6 +148,7 @@ function nameChosen(chosen: GridSelection | null): void {
 export function thingChosen(): void {
   const { thing, selection, detail } = state;
   nameChosen(selection);
+  if (state.editing === null) showHeld(detail);
   if (thing) $('cell-spoken').textContent = `${thing.name || 'Picture or shape'} chosen`;
   else if (selection) speak(selection, detail);
 }
@@ -193,11 +201,10 @@ function ask(chosen: GridSelection, still: () => boolean): void {
     if (!still()) return;
     const typing = state.editing !== null;
     state.detail = detail;
-    if (!typing) showInBar(detail);
     showFormat(detail);
     if (detail?.left) showExtra([detail.left, extraWords(chosen)].filter(Boolean).join(' · '));
     if (!typing) {
-      showWords(detail);
+      showHeld(detail);
       showPickArrow(detail);
       if (state.thing === null) speak(chosen, detail);
     }

@@ -54,8 +54,8 @@ type Item = readonly [words: string, action: string, drawing: string, data?: Rea
 
 const CLIPBOARD: readonly Item[] = [
   ['Copy', 'copy', 'copy'],
-  ['Cut', 'cut', 'forward'],
-  ['Paste', 'paste', 'inbox'],
+  ['Cut', 'cut', 'cut'],
+  ['Paste', 'paste', 'paste'],
   ['Paste values only', 'paste-values', 'listNumber'],
   ['Paste formats only', 'paste-formats', 'highlighter'],
   ['Paste formulas only', 'paste-formulas', 'code'],

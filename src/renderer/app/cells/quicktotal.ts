@@ -125,7 +125,7 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
     refuse(`Quick total puts its totals where ${ref} is, and that cell is not empty. ${way}`);
     return;
   }
-  const done = (ask: () => ReturnType<typeof qor.type | typeof qor.fill>) =>
+  const done = (ask: () => Promise<Awaited<ReturnType<typeof qor.type | typeof qor.fill>>>) =>
     applied(ask, 'Quick total could not be typed here.');
   for (const { row, col, adds, downTo = row } of totals) {
     const ref = refText({ top: row, left: col });

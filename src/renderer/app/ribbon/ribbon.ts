@@ -1,4 +1,5 @@
 /** The line of tabs over the sheet and the row of controls of the tab chosen. */
+import { inExcel } from '../../../bridge/excelwords.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import { act } from '../actions.ts';
 import { $, el, icon } from '../elements.ts';
@@ -51,7 +52,7 @@ function showRibbon(key: string): void {
   // A tab pressed while the rows are tucked away asks for its row.
   if (ribbon.tucked) setTucked(false);
   drawRibbon();
-  showEnds($(panelOf(tab.key)));
+  layRow();
 }
 
 function setTucked(on: boolean): void {
@@ -59,7 +60,7 @@ function setTucked(on: boolean): void {
   ribbon.tucked = on;
   remember(TUCKED, on ? 'on' : '');
   drawRibbon();
-  showEnds($(panelOf(shownTab())));
+  layRow();
 }
 
 export function ribbonEditable(yes: boolean): void {
@@ -69,12 +70,19 @@ export function ribbonEditable(yes: boolean): void {
 
 // --- Building the rows ---------------------------------------------------------------------------------------------
 
-function controlOf({ words, tip, action, id, list, opens, keepsFocus, off, chip, face }: Control): HTMLElement {
+/** After the words of a button that opens a list. */
+const ARROW = ' ▾';
+
+function controlOf(control: Control): HTMLElement {
+  const { words, tip, action, id, list, opens, keepsFocus, off, chip, face, drawing } = control;
   const made = el('button', face ? `cv-tool cv-tool-${face}` : 'cv-tool');
   made.type = 'button';
   made.dataset['action'] = action;
+  const name = words.replace(ARROW, '');
+  const known = inExcel(list ?? action);
+  const says = tip ?? (drawing || known ? name : null);
   if (id) made.id = id;
-  if (tip) made.title = tip;
+  if (says) made.title = known ? `${says}\n${known}` : says;
   if (list) made.dataset['list'] = list;
   if (opens) made.dataset['opens'] = opens;
   if (list || opens) {
@@ -90,12 +98,13 @@ function controlOf({ words, tip, action, id, list, opens, keepsFocus, off, chip,
     swatch.id = chip;
     made.append(swatch);
   }
-  if (action === 'quick-total') {
-    const sigma = el('span', 'cv-tool-sigma', 'Σ');
-    sigma.ariaHidden = 'true';
-    made.append(sigma);
+  if (!drawing) {
+    made.append(words);
+    return made;
   }
-  made.append(words);
+  made.prepend(icon(drawing));
+  made.append(el('span', 'cv-tool-words', name));
+  if (name !== words) made.append(el('span', 'cv-tool-arrow', ARROW));
   return made;
 }
 
@@ -146,11 +155,20 @@ function stepRow(row: HTMLElement, way: 1 | -1): void {
   if (next) row.scrollBy({ left: way > 0 ? next.left - left - ROW_PAD : next.right - right + ROW_PAD });
 }
 
-/** Shows the arrows where the row does not fit, and which of them leads anywhere. */
+const fits = (row: HTMLElement): boolean => row.scrollWidth <= row.parentElement!.clientWidth + 1;
+
+/** Lays the row that shows out for the window's width: where its words do not fit, drawings stand for some of them. */
+function layRow(): void {
+  const row = $(panelOf(shownTab()));
+  row.classList.remove('is-brief');
+  row.classList.toggle('is-brief', !fits(row));
+  showEnds(row);
+}
+
+/** Shows the arrows where the row does not fit all the same, and which of them leads anywhere. */
 function showEnds(row: HTMLElement): void {
   if (steps === null) return;
-  const fits = row.scrollWidth <= row.parentElement!.clientWidth + 1;
-  steps.back.hidden = steps.on.hidden = fits || ribbon.tucked;
+  steps.back.hidden = steps.on.hidden = fits(row) || ribbon.tucked;
   steps.back.disabled = row.scrollLeft <= 1;
   steps.on.disabled = row.scrollLeft + row.clientWidth >= row.scrollWidth - 1;
 }
@@ -216,7 +234,7 @@ function build(): void {
     if ((event.target as Element).closest('.ribbon-tab') && !tuckedBefore) setTucked(true);
   });
   $('cv-bars').addEventListener('keydown', rowKeys);
-  new ResizeObserver(() => showEnds($(panelOf(shownTab())))).observe($('cv-bars'));
+  new ResizeObserver(layRow).observe($('cv-bars'));
   drawRibbon();
 }
 

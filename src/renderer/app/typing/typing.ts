@@ -2,7 +2,7 @@
  * Typing into a cell. What is typed goes to the main process as a whole; refused, it stays in the box exactly as it was
  * typed. Whatever leaves the cell (a key, a click, a command) puts it in first.
  */
-import { writtenHere } from '../../../bridge/figures.ts';
+import { isThousandfold, writtenHere } from '../../../bridge/figures.ts';
 import type { Direction, EditRequest } from '../../grid/types.ts';
 import { applyChange } from '../apply.ts';
 import { aside, betweenPresses, qor } from '../bridge.ts';
@@ -250,14 +250,30 @@ type Move = {
   readonly aside?: boolean;
 };
 
+/** The number format of cells that keep what is typed as it is. */
+const TEXT_FORMAT = 49;
+
 let pointSaid = false;
 
-/** What became a text, or another number, for being written as the computer's own figures are. */
-function sayPoint(typed: string, ownComma = false): void {
-  const says = pointSaid ? null : writtenHere(typed, ownComma);
+/**
+ * What became a text, or another number, for being written as the computer's own figures are. A text is seen, and is said
+ * once; a figure that is wrong a thousandfold, whenever it is typed.
+ */
+function sayPoint(typed: string, { decimalComma = false, thousands = ',' }: ShownBook): void {
+  const isWrong = isThousandfold(typed, decimalComma, thousands);
+  const says = pointSaid && !isWrong ? null : writtenHere(typed, decimalComma);
   if (says === null) return;
   note(says, { grave: true });
-  pointSaid = true;
+  if (!isWrong) pointSaid = true;
+}
+
+const datesSaid = new Set<ShownBook['bookId']>();
+
+/** A date that became a text is seen: once a workbook is enough. */
+function sayDate(says: string | null | undefined, { bookId }: ShownBook): void {
+  if (!says || datesSaid.has(bookId)) return;
+  note(says, { grave: true });
+  datesSaid.add(bookId);
 }
 
 /** The text on its way. */
@@ -271,6 +287,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   const { sheet, ref, block } = editing;
   const options = how.array ? { array: block } : how.all && block !== ref ? { all: block } : undefined;
   const typed = box.value;
+  const staysText = state.detail?.ref === ref && state.detail.format.numFmt === TEXT_FORMAT;
   const answer = await qor.type(book.bookId, sheet, ref, typed, options).catch(() => null);
   if (state.editing !== editing) {
     // Let go with Escape, and in all the same: the page shows what the workbook holds.
@@ -304,7 +321,10 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
-  if (answer?.ok) sayPoint(typed, book.decimalComma);
+  if (answer?.ok && !staysText) {
+    sayPoint(typed, book);
+    sayDate(answer.said, book);
+  }
   return true;
 }
 

@@ -95,6 +95,8 @@ test('a refused text stays as it was typed until it is mended or let go', async 
   await hands.until(`!document.getElementById('edit-note').hidden`);
   assert.match((await shown('edit-note-text'))!, /closes a bracket it never opened/);
   assert.equal(await text(), '=2*(3))');
+  const edge = await hands.run(`getComputedStyle(document.getElementById('cell-editor')).outlineColor`);
+  assert.equal(edge, 'rgb(194, 65, 12)');
   // Clicking away asks again, and stays with the text.
   await pressCell(9, 4);
   await hands.until(`__calvora.editing && !__calvora.editing.committing && __calvora.range.name === 'B5'`);

@@ -353,8 +353,8 @@ test('icon sets choose by the last cut reached', () => {
 test('rules are read with their cells and settings', () => {
   const [rule, ...more] = readRules(
     sheet(
-      block('C5:A1 E1:E5 $G$1 H:H', '<cfRule type="cellIs"><formula>A1&lt;&gt;""</formula><formula/></cfRule>'),
-      block('$A$1', '<cfRule type="cellIs"/>'),
+      block('C5:A1 $E$1:$E$5 H:H', '<cfRule type="cellIs"><formula>A1&lt;&gt;""</formula><formula/></cfRule>'),
+      block('#REF!', '<cfRule type="cellIs"/>'),
       '<conditionalFormatting sqref="A1"><cfRule type="cellIs"/>',
     ),
   );

@@ -32,6 +32,8 @@ export const arrays = (): FunctionFamily => ({
   ANCHORARRAY: {
     args: 'cell',
     does: 'The cells that the formula in a cell spills over, written as C1#.',
+    phrase: 'the whole answer of {1}',
+    word: 'a whole answer',
     array: 'list',
     cells: true,
     fn: spill,

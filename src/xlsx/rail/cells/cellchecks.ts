@@ -18,6 +18,8 @@ import { type MadeEntry, typedEntry } from './typing.ts';
 type CellWanted = {
   /** Text, read as typing reads it. */
   readonly input?: string | undefined;
+  /** What typing would refuse for how the text is written stays text. */
+  readonly lenient?: boolean | undefined;
   /** Put in as it is. */
   readonly copied?: EntryValue | undefined;
   readonly today?: Today | null;
@@ -46,8 +48,8 @@ export class CellChecks {
   }
 
   /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */
-  entry(row: number, col: number, { input = '', copied, today = null }: CellWanted): MadeEntry | Refusal {
-    const options = { copied: copied ?? null, today, keep: true, asked: this.#asked, listed: false };
+  entry(row: number, col: number, { input = '', lenient, copied, today = null }: CellWanted): MadeEntry | Refusal {
+    const options = { copied: copied ?? null, lenient, today, keep: true, asked: this.#asked, listed: false };
     const made = typedEntry(this.#rail, this.#sheet, row, col, input, options);
     // A question is for a person who types; here its sentence refuses.
     if (!made.ok) return this.#refused(made.why);

@@ -49,6 +49,8 @@ export type PasteItem = {
   readonly value?: EntryValue | undefined;
   /** Text, read as typing reads it. */
   readonly input?: string | undefined;
+  /** What typing would refuse for how the text is written stays text: one cell of many must not keep the others out. */
+  readonly lenient?: boolean | undefined;
   /** The cell's whole look. Cells that look alike are handed the very same record. */
   readonly look?: StyleNeed | undefined;
 };
@@ -326,7 +328,7 @@ function gather(
   for (const [down, items] of cells.entries()) {
     for (const [across, item] of items.entries()) {
       if (item === null) continue;
-      const { value, input, look = null } = item;
+      const { value, input, lenient, look = null } = item;
       const [row, col] = [area.top + down, area.left + across];
       const holds = value !== undefined || input !== undefined;
       if (!holds && look === null) continue;
@@ -335,7 +337,7 @@ function gather(
       if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
       const newLook = noStyles ? null : look;
       if (holds) {
-        const made = checks.entry(row, col, { input, copied: value, today });
+        const made = checks.entry(row, col, { input, lenient, copied: value, today });
         if (!made.ok) return made;
         members.value(made, newLook);
       } else {

@@ -3,7 +3,9 @@
  * there before. Where the cell comes back to what the file holds, that goes.
  */
 import { autoFormat, type BroughtFormat, type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
-import { parse } from '../../formula/parser.ts';
+import { EXCEL_NAMES } from '../../formula/excelnames.ts';
+import { FUNCTIONS } from '../../formula/functions/index.ts';
+import { parse, walk } from '../../formula/parser.ts';
 import type { RefNode } from '../../formula/types.ts';
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret } from '../../numbers/typing.ts';
@@ -109,6 +111,8 @@ type EntryOptions = Omit<TypeOptions, 'array'> & {
   readonly cse?: Area | null;
   /** A macro puts it in, whose formulas Excel works out in the older way. */
   readonly older?: boolean;
+  /** What would be refused for how the text is written stays text. */
+  readonly lenient?: boolean | undefined;
   /** False for one of many cells of a change, which no list shows by itself. */
   readonly listed?: boolean;
   /** What the cell's number format is by now, where a caller has given it one that the rail does not know yet. */
@@ -249,12 +253,13 @@ function readTyped(
   row: number,
   col: number,
   input: string,
-  { today, locale, cse, older, format: given }: EntryOptions,
+  { today, locale, cse, older, lenient, format: given }: EntryOptions,
 ): ReadInput | Refusal {
   const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
+    if (lenient && !(written.ok && callsKnown(rail, sheet, written.text))) return plainly({ kind: 's', v: input });
     if (!written.ok) return { ok: false, why: written.why, caret: written.at };
     const brought = categoryOf(format.code) === 'general' ? formatBrought(rail, sheet, written.text) : null;
     if (unspelled(rail, brought)) {
@@ -275,11 +280,12 @@ function readTyped(
   const typed = interpret(
     input,
     { numFmtId: format.id, code: format.code },
-    { locale: locale ?? rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904 },
+    { locale: locale ?? rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904, lenient },
   );
   if (typed.refused !== undefined) return refuse(typed.refused);
   const { numFmtId, quotePrefix } = typed;
-  if (unspelled(rail, numFmtId)) {
+  const noFormat = unspelled(rail, numFmtId);
+  if (noFormat && !lenient) {
     return refuse(
       "Amounts typed with a currency sign cannot be written for this computer's currency setting yet. Type the number without the sign.",
     );
@@ -287,9 +293,22 @@ function readTyped(
   return {
     ok: true,
     value: { kind: typed.kind, v: typed.v } as CellValue,
-    numFmtId,
+    numFmtId: noFormat ? null : numFmtId,
     quotePrefix: quotePrefix === true,
   };
+}
+
+/** Whether a formula calls only functions that are worked out here. */
+function callsKnown(rail: RailState, sheet: SheetKey, text: string): boolean {
+  const parsed = parse(text);
+  if (!parsed.ok) return false;
+  let known = true;
+  walk(parsed.ast, node => {
+    if (node.t !== 'fn' || !EXCEL_NAMES.has(node.name)) return;
+    const entry = FUNCTIONS.get(node.name);
+    known &&= entry !== undefined && entry.unsupported === undefined;
+  });
+  return known && calcNow(rail).calc.callsProblem(sheet, parsed.ast) === null;
 }
 
 /** A money format that neither the file nor this computer spells out: a file cannot be written with it. */

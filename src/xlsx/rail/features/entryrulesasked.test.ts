@@ -45,7 +45,31 @@ test('a rule with TODAY is held to today', () => {
     },
   );
   assert.equal(said(typeInto(rail, 'B1', '3/14/2026')), 'done');
-  assert.equal(said(typeInto(rail, 'B2', '3/13/2026')), 'B2 only takes dates 46095 or more.');
+  assert.equal(said(typeInto(rail, 'B2', '3/13/2026')), 'B2 only takes dates 3/14/2026 or more.');
+});
+
+test('a rule names days and times as people write them', () => {
+  const rule = (type: string, at: string, ...bounds: readonly string[]): string =>
+    `<dataValidation type="${type}" showErrorMessage="1" sqref="${at}">${bounds.map((bound, of) => `<formula${of + 1}>${bound}</formula${of + 1}>`).join('')}</dataValidation>`;
+  const texts = [
+    rule('date', 'B1', '46023', '46387'),
+    rule('time', 'B2', '0.375', '0.708333333333333'),
+    rule('date', 'B3', '-1', '46023.5'),
+    rule('list', 'B4', '$D$1:$D$2'),
+  ];
+  const rail = madeRail({ Data: { A1: 1 } }, { after: { Data: rules(...texts) } });
+  for (const [ref, text] of [
+    ['D1', '1/1/2026'],
+    ['D2', '7.5'],
+  ] as const)
+    assert.equal(said(typeInto(rail, ref, text)), 'done');
+  for (const [ref, text, takes] of [
+    ['B1', '1/1/2025', 'only takes dates between 1/1/2026 and 12/31/2026'],
+    ['B2', '8:00', 'only takes times between 09:00 and 17:00'],
+    ['B3', '1/1/2027', 'only takes dates between -1 and 1/1/2026 12:00'],
+    ['B4', '1/2/2026', 'takes only an entry from its list: 1/1/2026, 7.5'],
+  ] as const)
+    assert.equal(said(typeInto(rail, ref, text)), `${ref} ${takes}.`);
 });
 
 test('a list is read from a table by its name, and one that names no cells takes anything', () => {

@@ -6,7 +6,10 @@ import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc
 import { numberText } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError } from '../../formula/values.ts';
+import { dateTyped } from '../../numbers/datetyped.ts';
 import { EN_US } from '../../numbers/numfmt.ts';
+import { categoryOf } from '../../numbers/typing.ts';
+import type { CellPlace } from '../../read/types.ts';
 import {
   acceptRule,
   type Bounds,
@@ -23,6 +26,7 @@ import type { CellRule, ListItems, RuleOperator, RuleType } from '../../tools/ty
 import { cellRef } from '../areas.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
 import { cellKey } from '../kinds.ts';
+import { numberFormatNow } from '../looks/numfmt.ts';
 import { overStanding } from '../recalc.ts';
 import { entryAt, inOrder, keptFor } from '../state.ts';
 import type { CellValue, EntryValue, FormulaText, RailState, RuleAnswer, SheetKey } from '../types.ts';
@@ -146,22 +150,33 @@ const TAKEN: { readonly [T in RuleType]?: string } = {
   textLength: 'text',
 };
 
-const COMPARED: { readonly [O in RuleOperator]: (bounds: Bounds) => string } = {
-  between: ({ b1, b2 }) => `between ${b1} and ${b2}`,
-  notBetween: ({ b1, b2 }) => `not between ${b1} and ${b2}`,
-  equal: ({ b1 }) => `equal to ${b1}`,
-  notEqual: ({ b1 }) => `other than ${b1}`,
-  greaterThan: ({ b1 }) => `more than ${b1}`,
-  lessThan: ({ b1 }) => `less than ${b1}`,
-  greaterThanOrEqual: ({ b1 }) => `${b1} or more`,
-  lessThanOrEqual: ({ b1 }) => `at most ${b1}`,
+const COMPARED: { readonly [O in RuleOperator]: (b1: string, b2: string) => string } = {
+  between: (b1, b2) => `between ${b1} and ${b2}`,
+  notBetween: (b1, b2) => `not between ${b1} and ${b2}`,
+  equal: b1 => `equal to ${b1}`,
+  notEqual: b1 => `other than ${b1}`,
+  greaterThan: b1 => `more than ${b1}`,
+  lessThan: b1 => `less than ${b1}`,
+  greaterThanOrEqual: b1 => `${b1} or more`,
+  lessThanOrEqual: b1 => `at most ${b1}`,
 };
 
-/** "whole numbers between 1 and 10", "text whose length is at most 5". */
-function ruleWords({ type, operator }: Pick<CellRule, 'type' | 'operator'>, bounds: Bounds | null): string {
+/** A day or a time as people write it: "14/03/2026", "09:30". */
+function timeWords({ reader: { locale }, book: { date1904 } }: RailState, value: number): string {
+  return dateTyped(value, { locale, date1904 })?.replace(/(:\d\d):00$/, '$1') ?? String(value);
+}
+
+/** "whole numbers between 1 and 10", "text whose length is at most 5", "times between 09:00 and 17:30". */
+function ruleWords(
+  rail: RailState,
+  { type, operator }: Pick<CellRule, 'type' | 'operator'>,
+  bounds: Bounds | null,
+): string {
   const taken = TAKEN[type];
   if (!taken || !bounds) return 'entries that meet its rule';
-  return `${taken}${type === 'textLength' ? ' whose length is ' : ' '}${COMPARED[operator](bounds)}`;
+  const shown = (bound: number) => (type === 'date' || type === 'time' ? timeWords(rail, bound) : String(bound));
+  const compared = COMPARED[operator](shown(bounds.b1), shown(bounds.b2));
+  return `${taken}${type === 'textLength' ? ' whose length is ' : ' '}${compared}`;
 }
 
 // ---- What a rule says to an entry ---------------------------------------------------------------------------------------------------
@@ -205,7 +220,7 @@ export function ruleProblem(
       ? `${ref} may not be left empty.`
       : rule.type === 'custom'
         ? `${ref} does not take that: it does not meet the cell's rule.`
-        : `${ref} only takes ${ruleWords(rule, bounds)}.`;
+        : `${ref} only takes ${ruleWords(rail, rule, bounds)}.`;
   return alerted(ref, rule, sentence, keep);
 }
 
@@ -218,25 +233,35 @@ function lengthOf(rail: RailState, value: CellValue): number {
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------------------------
 
+/** An item that stands in a cell, and where: its number format says how people write it. */
+type ListCell = Extract<ListItems, { readonly cells: unknown }>['cells'][number] &
+  CellPlace & { readonly sheet: SheetKey };
+type ItemsNow = Extract<ListItems, { readonly literal: unknown }> | { readonly cells: readonly ListCell[] };
+
 /** What a list rule takes at a cell, as everything stands; null for a list that cannot be read. */
-function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ListItems | null {
+function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ItemsNow | null {
   const literal = offeredItems(rule.formula1);
   if (literal) return { literal };
   const { formula1, anchor } = rule;
   return formula1 ? overStanding(rail, calc => itemsNamed(calc, sheet, formula1, { row, col, anchor })) : null;
 }
 
-function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePlace): ListItems | null {
+function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePlace): ItemsNow | null {
   const areas = calc.cellsNamed(sheet, text, at);
   if (!areas) return null;
-  const cells: Extract<ListItems, { readonly cells: unknown }>['cells'][number][] = [];
+  const cells: ListCell[] = [];
   for (const area of areas) {
-    calc.model.each(area.sheet, area, (_row, _col, value) => {
+    calc.model.each(area.sheet, area, (row, col, value) => {
       const held = fromCalc(value);
-      if (held.kind !== 'blank') cells.push(held as (typeof cells)[number]);
+      if (held.kind !== 'blank') cells.push({ ...held, sheet: area.sheet, row, col } as ListCell);
     });
   }
   return { cells };
+}
+
+function itemWords(rail: RailState, { kind, v, sheet, row, col }: ListCell): string {
+  const isTime = kind === 'n' && categoryOf(numberFormatNow(rail, sheet, row, col).code) === 'date';
+  return isTime ? timeWords(rail, v) : String(v);
 }
 
 const SHOWN_ITEMS = 6;
@@ -265,8 +290,13 @@ export function listProblem(
   const said = entry.kind === 'f' ? String(value.v) : input;
   if (inList(value, said, list)) return null;
   // A column of a table may say the same many times over.
-  const items = [...new Set('literal' in list ? list.literal : list.cells.map(cell => String(cell.v)))].filter(Boolean);
-  const shown = items.slice(0, SHOWN_ITEMS).join(', ') + (items.length > SHOWN_ITEMS ? ', …' : '');
+  const items = new Map<string, string | ListCell>();
+  for (const one of 'literal' in list ? list.literal : list.cells)
+    items.set(typeof one === 'string' ? one : String(one.v), one);
+  items.delete('');
+  const first = [...items.values()].slice(0, SHOWN_ITEMS);
+  const words = first.map(one => (typeof one === 'string' ? one : itemWords(rail, one)));
+  const shown = words.join(', ') + (items.size > SHOWN_ITEMS ? ', …' : '');
   const only = rule.errorStyle === 'stop' ? 'takes only an entry' : 'takes an entry';
   return alerted(ref, rule, `${ref} ${only} from its list: ${shown}.`, keep);
 }

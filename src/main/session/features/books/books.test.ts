@@ -312,18 +312,18 @@ test('schedules stand at the chosen cell and follow the figures above them', con
   run(
     'depreciation',
     { cost: '800', life: '1', left: '', method: 'reducing', rate: '25' },
-    'B5=Rate a year C5=25% B8=1 C8=800 D8=800 E8=0 B9=',
+    'B5=Rate a year C5=25% B8=1 C8=800.00 D8=800.00 E8=0.00 B9=',
     'Depreciation, reducing balance at 25% over 1 year, at B2',
   );
   // 1,000 at 12% a year: 1% a month for 12 months is 88.85 each month.
   const loan = run(
     'loan',
     { borrowed: '1000', rate: '12', years: '1' },
-    'C5=88.85 B8=1 C8=1000 D8=10 E8=78.85 F8=921.15 B19=12 F19=0 B20=',
+    'C5=88.85 B8=1 C8=1,000.00 D8=10.00 E8=78.85 F8=921.15 B19=12 F19=0.00 B20=',
     "A loan's months, 12 of them, at B2",
   );
   loan.type(0, 'C3', '0%');
-  holds(loan, 'C5=83.33 E8=83.33 F8=916.67 E19=83.37 F19=0', 'without interest');
+  holds(loan, 'C5=83.33 E8=83.33 F8=916.67 E19=83.37 F19=0.00', 'without interest');
   const even = run(
     'breakeven',
     { fixed: '600', price: '10', each: '4' },
@@ -417,7 +417,7 @@ test('a figure is found for a formula, past what-if tables and by hand, or a sen
     /^No figure in K21 was found that brings K26 to 0 — the nearest makes it 1\.0\d+\. Nothing is changed\.$/,
   );
   assert.equal(session.changes().length, 0);
-  assert.equal(sought('K23', '12000', '$K$22'), 'K22 set so K23 comes to 12000');
+  assert.equal(sought('K23', '12.000,0', '$K$22'), 'K22 set so K23 comes to 12000');
   holds(session, 'K22=480 K23=12000 K27=505', 'found');
   session.setCalcMode(true);
   assert.equal(sought('K27', '1000', 'K22'), 'K22 set so K27 comes to 1000');
@@ -514,7 +514,7 @@ test('answers have room, figures are read however they are written, and one cell
   assert.ok(!drawn.includes(true));
 
   assert.ok(session.books(0, 'F1', 'loan', { borrowed: '£20,000', rate: '6.5%', years: '1' }).ok);
-  holds(session, 'F1=Borrowed G1=20000 G2=6.50% J18=0', 'loan');
+  holds(session, 'F1=Borrowed G1=20,000.00 G2=6.50% J18=0.00', 'loan');
 
   const dated = opened(
     context,

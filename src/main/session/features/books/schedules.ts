@@ -3,7 +3,7 @@
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import { highest } from '../../../../xlsx/read/lists.ts';
 import { cellRef } from '../../../../xlsx/read/view.ts';
-import { refused } from '../../steps.ts';
+import { railOf, refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
   Draft,
@@ -18,10 +18,19 @@ import {
   written,
 } from './job.ts';
 
-type Rows = readonly (readonly string[])[];
+/** A text as it is typed; `money` is shown to the penny. */
+type Entry = string | { readonly money: string };
+type Rows = readonly (readonly Entry[])[];
 
-/** Lays rows of typed texts at the chosen cell. */
-function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
+const money = (text: string): Entry => ({ money: text });
+/** "#,##0.00" */
+const TWO_PLACES = 4;
+
+/**
+ * Lays rows of typed texts at the chosen cell. Money gets its two places where the cell has no format of its own, unless
+ * all of it is whole.
+ */
+function writeHere(job: Job, rows: Rows, words: string, isWhole: boolean): Written | Refusal {
   const { top, left } = job.area;
   const width = highest(rows.map(({ length }) => length));
   const block = { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
@@ -32,7 +41,13 @@ function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   if (full) return full;
   const draft = new Draft(job, block);
   for (const [down, row] of rows.entries()) {
-    for (const [across, text] of row.entries()) if (text !== '') draft.put(top + down, left + across, text);
+    for (const [across, entry] of row.entries()) {
+      const at = { row: top + down, col: left + across };
+      const text = typeof entry === 'string' ? entry : entry.money;
+      const isPlain = () => railOf(job.session).numberFormatAt(job.key, at.row, at.col).code === 'General';
+      const isPenny = text !== entry && !isWhole && isPlain();
+      if (text !== '') draft.put(at.row, at.col, text, isPenny ? at : undefined, isPenny ? TWO_PLACES : undefined);
+    }
   }
   return { ok: true, draft, words: `${words} at ${cellRef(top, left)}` };
 }
@@ -65,9 +80,9 @@ export const depreciation: Tool = job => {
     string,
   ];
   const given: Rows = [
-    ['Cost', written(cost)],
+    ['Cost', money(written(cost))],
     ['Life, years', written(life)],
-    ['Left at the end', written(left)],
+    ['Left at the end', money(written(left))],
     ...(reducing ? [['Rate a year', `${written(rate)}%`]] : []),
   ];
   const from = top + given.length + 2;
@@ -77,17 +92,18 @@ export const depreciation: Tool = job => {
     const usual = reducing ? `MIN(ROUND(${start}*${RATE},2),${start}-${LEFT})` : `ROUND((${COST}-${LEFT})/${LIFE},2)`;
     return [
       String(at + 1),
-      at === 0 ? `=${COST}` : `=${cellRef(row - 1, col + 3)}`,
+      money(at === 0 ? `=${COST}` : `=${cellRef(row - 1, col + 3)}`),
       // Of a life that was shortened since, the years after it lose nothing more.
-      `=IF(${year}>=${LIFE},${start}-${LEFT},${usual})`,
-      `=${start}-${lost}`,
+      money(`=IF(${year}>=${LIFE},${start}-${LEFT},${usual})`),
+      money(`=${start}-${lost}`),
     ];
   });
   const rows = [...given, [], ['Year', 'Worth at the start', 'Depreciation', 'Worth at the end'], ...years];
   const lost = `${cellRef(from + life - 1, col + 3)}-${LEFT}`;
   rows[given.length] = [endsEarly(`${LIFE}>${life}`, lost, 'to be written off')];
   const how = reducing ? `reducing balance at ${written(rate)}%` : 'straight line';
-  return writeHere(job, rows, `Depreciation, ${how} over ${life} ${life === 1 ? 'year' : 'years'},`);
+  const isWhole = !reducing && [cost, left, (cost - left) / life].every(Number.isInteger);
+  return writeHere(job, rows, `Depreciation, ${how} over ${life} ${life === 1 ? 'year' : 'years'},`, isWhole);
 };
 
 export const loan: Tool = job => {
@@ -112,24 +128,25 @@ export const loan: Tool = job => {
     ];
     return [
       String(at + 1),
-      at === 0 ? `=${P}` : `=${cellRef(row - 1, col + 4)}`,
-      `=ROUND(${owed}*${R}/12,2)`,
-      `=IF(${month}=${N}*12,${owed},MIN(${owed},${M}-${interest}))`,
-      `=${owed}-${paid}`,
+      money(at === 0 ? `=${P}` : `=${cellRef(row - 1, col + 4)}`),
+      money(`=ROUND(${owed}*${R}/12,2)`),
+      money(`=IF(${month}=${N}*12,${owed},MIN(${owed},${M}-${interest}))`),
+      money(`=${owed}-${paid}`),
     ];
   });
   const rows = [
-    ['Borrowed', written(borrowed)],
+    ['Borrowed', money(written(borrowed))],
     ['Yearly rate', `${written(rate)}%`],
     ['Years', written(years)],
-    ['Each month', `=IFERROR(ROUND(${P}*${R}/12/(1-(1+${R}/12)^(-${N}*12)),2),ROUND(${P}/(${N}*12),2))`],
+    ['Each month', money(`=IFERROR(ROUND(${P}*${R}/12/(1-(1+${R}/12)^(-${N}*12)),2),ROUND(${P}/(${N}*12),2))`)],
     [],
     ['Month', 'Owed at the start', 'Interest', 'Paid off', 'Owed at the end'],
     ...months,
   ];
   const owed = cellRef(top + 5 + months.length, col + 4);
   rows[4] = [endsEarly(`${owed}>0`, owed, 'owed')];
-  return writeHere(job, rows, `A loan's months, ${years * 12} of them,`);
+  const isWhole = rate === 0 && Number.isInteger(borrowed) && Number.isInteger(borrowed / (years * 12));
+  return writeHere(job, rows, `A loan's months, ${years * 12} of them,`, isWhole);
 };
 
 /** Beside the break-even itself, what half of it, and more of it, would bring. */
@@ -161,21 +178,21 @@ export const breakeven: Tool = job => {
     ];
     return [
       `=IF(ISNUMBER(${UN}),ROUND(${UN}*${factor},0),"")`,
-      `=IF(${units}="","",${units}*${PR})`,
-      `=IF(${units}="","",${FC}+${units}*${CO})`,
-      `=IF(${units}="","",${sales}-${spent})`,
+      money(`=IF(${units}="","",${units}*${PR})`),
+      money(`=IF(${units}="","",${FC}+${units}*${CO})`),
+      money(`=IF(${units}="","",${sales}-${spent})`),
     ];
   });
   const rows = [
-    ['Fixed costs', written(costs)],
-    ['Price each', written(price)],
-    ['Cost each', written(each)],
-    ['Margin each', `=${PR}-${CO}`],
+    ['Fixed costs', money(written(costs))],
+    ['Price each', money(written(price))],
+    ['Cost each', money(written(each))],
+    ['Margin each', money(`=${PR}-${CO}`)],
     ['Break-even, units', `=IF(${MG}<=0,"Never: each costs as much as it sells for",ROUNDUP(${FC}/${MG},0))`],
-    ['Break-even, sales', `=IF(ISNUMBER(${UN}),${UN}*${PR},"")`],
+    ['Break-even, sales', money(`=IF(ISNUMBER(${UN}),${UN}*${PR},"")`)],
     [],
     ['Units sold', 'Sales', 'Costs', 'Profit'],
     ...around,
   ];
-  return writeHere(job, rows, 'Break-even');
+  return writeHere(job, rows, 'Break-even', [costs, price, each].every(Number.isInteger));
 };

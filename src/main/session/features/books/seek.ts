@@ -1,5 +1,6 @@
 /** The figure that one cell would have to hold for a formula to come to another: found, and written over the one there. */
 
+import { figureTyped } from '../../../../bridge/figures.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { CellPlace } from '../../../../xlsx/read/types.ts';
 import { cellRef } from '../../../../xlsx/read/view.ts';
@@ -29,9 +30,10 @@ export function sought(
   if (!editTextOf(prep, index, formula).startsWith('=')) {
     return refused(`${formula} holds no formula. Choose the cell whose formula is to come to the figure.`);
   }
-  const typed = readTyped(session, String(given.goal ?? '').trim());
-  if (typed.refused !== undefined || typed.kind !== 'n') return refused('Comes to: a figure, like 100.');
-  const goal = typed.v;
+  const wanted = String(given.goal ?? '').trim();
+  const typed = readTyped(session, wanted);
+  const goal = typed.refused === undefined && typed.kind === 'n' ? typed.v : figureTyped(wanted);
+  if (Number.isNaN(goal)) return refused('Comes to: a figure, like 100.');
   const cell = cellOn(
     String(given.changing ?? '')
       .trim()

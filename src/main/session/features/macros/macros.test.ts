@@ -345,7 +345,11 @@ test('runs and recordings go back in any order, are done again, and are put back
     const session = sessionOver(path, bytes);
     const lines: JournalLine[] = [];
     const write = (line: JournalLine): boolean => lines.push(JSON.parse(JSON.stringify(line))) > 0;
-    session.journal = { write, stop: () => assert.fail('the journal stopped') } as unknown as Session['journal'];
+    session.journal = {
+      write,
+      rest: () => {},
+      stop: () => assert.fail('the journal stopped'),
+    } as unknown as Session['journal'];
     for (let left = 30; left > 0; left--) {
       const ref = `${'ABC'[random.below(3)]}${1 + random.below(4)}`;
       const sheet = random.below(2);
