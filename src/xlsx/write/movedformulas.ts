@@ -17,7 +17,7 @@ import type { Area, CellPlace, Splice } from '../read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
 import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
-import { applySplices, encodeFormula, opened, preserves, tagWithAttr } from './splice.ts';
+import { applySplices, encodeFormula, opened, tagWithAttr } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
 /** A sheet's formulas, how its own cells moved, and how those did that the formulas read. */
@@ -79,7 +79,7 @@ const SLASH = 0x2f;
 /** The element of a formula with a text, by its start tag. A cell that shared the text may not have asked for its spaces. */
 function elementWith(start: string, text: string): string {
   const name = /^<([^\s/>]+)/.exec(start)![1]!;
-  const tag = preserves(text) ? tagWithAttr(start, 'xml:space', 'preserve', []) : start;
+  const tag = /^\s|\s$/.test(text) ? tagWithAttr(start, 'xml:space', 'preserve', []) : start;
   return `${opened(tag)}${encodeFormula(text)}</${name}>`;
 }
 
