@@ -642,7 +642,9 @@ const MIX_STEPS: readonly MixStep[] = [
       const { key, table } = random.pick(growing);
       const { left, right, bottom } = table.area;
       const typed = rail.type(key, bottom + 1, left + random.below(right - left + 1), String(random.below(99)));
-      return typed.ok ? rail.takeRows(key, table.part, bottom + 1 + random.below(2)) : typed;
+      const taken = typed.ok ? rail.takeRows(key, table.part, bottom + 1 + random.below(2)) : typed;
+      // What was typed stays below a table that cannot take it in.
+      return taken.ok ? taken : typed;
     },
   },
   {

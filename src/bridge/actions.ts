@@ -169,6 +169,7 @@ export const ACTIONS = [
   'gallery-category',
   'gallery-design',
   'close-workbook',
+  'open-anew',
   'go-home',
 
   // The Books, Money and Numbers tools

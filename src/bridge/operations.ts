@@ -184,6 +184,9 @@ export const OPERATIONS = {
   recentWorkbooks: asks<[], readonly StartRow[]>('recent-workbooks'),
   openWorkbook: asks<[], OpenAnswer>('open-workbook'),
   openRecent: asks<[handle: Token], OpenAnswer>('open-recent', token),
+  /** Whether another program has written the open file since it was opened or saved here. */
+  fileNow: asks<[id: BookId], { readonly changed: boolean }>('file-now', id),
+  openAnew: asks<[id: BookId], OpenAnswer>('open-anew', id),
   pinWorkbook: asks<[handle: Token, pinned: boolean], { pinned: boolean }>('pin-workbook', token, yesNo),
   forgetWorkbook: asks<[handle: Token], { forgotten: boolean }>('forget-workbook', token),
   closeWorkbook: asks<[id: BookId], { closed: boolean }>('close-workbook', id),

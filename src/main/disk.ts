@@ -34,6 +34,28 @@ export type Fingerprint = string;
 
 export const fingerprintOf = (bytes: Uint8Array): Fingerprint => createHash('sha256').update(bytes).digest('hex');
 
+/** What a file's size and clock were when its bytes were last looked at, and what these were. */
+type Seen = { readonly stamp: string; readonly fingerprint: Fingerprint };
+const seen = new Map<string, Seen>();
+
+/**
+ * Whether a file holds other bytes than those believed to be there. It is read only where its size or clock is another; one
+ * that cannot be read, or has gone, says nothing.
+ */
+export async function hasChanged(filePath: string, fingerprint: Fingerprint): Promise<boolean> {
+  try {
+    const { size, mtimeMs } = await fs.promises.stat(filePath);
+    const stamp = `${size} ${mtimeMs}`;
+    let now = seen.get(filePath);
+    if (now?.stamp !== stamp) now = { stamp, fingerprint: fingerprintOf(await fs.promises.readFile(filePath)) };
+    seen.clear();
+    seen.set(filePath, now);
+    return now.fingerprint !== fingerprint;
+  } catch {
+    return false;
+  }
+}
+
 // ---- The disk -----------------------------------------------------------------------------------------------------------------
 
 /** Where a file really lies: a rename would otherwise replace a link and leave the file behind it as it was. */

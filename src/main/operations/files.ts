@@ -10,6 +10,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { BookId, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
+import { hasChanged } from '../disk.ts';
 import type { SaveFormat, Session } from '../session/index.ts';
 import { bookIn, NOT_OPEN, NOT_PRESSED, numberIn, textIn } from './checks.ts';
 import { viewOf } from './replies.ts';
@@ -217,6 +218,16 @@ export function fileHandlers(shell: Shell) {
       // The workbook left open is gone back to by itself, when there is something to say of it.
       if (shell.isLeftOpen(path) || (await shell.pressed())) return shell.openListed(path);
       return { opened: false, reason: NOT_PRESSED };
+    },
+    fileNow: async id => {
+      const book = bookIn(shell, id);
+      return { changed: book !== null && (await hasChanged(book.path, book.fingerprint)) };
+    },
+    openAnew: async id => {
+      const book = bookIn(shell, id);
+      if (book === null) return NOTHING_OPENED;
+      if (!(await shell.pressed())) return { opened: false, reason: NOT_PRESSED };
+      return shell.openPath(book.path, { password: book.lock?.password ?? null });
     },
     pinWorkbook: (handle, pinned) => ({ pinned: shell.pin(textIn(handle), pinned === true) }),
     forgetWorkbook: handle => ({ forgotten: shell.forget(textIn(handle)) }),

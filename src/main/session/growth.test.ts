@@ -118,6 +118,21 @@ test('what is no new row of a table leaves it as it is', t => {
   assert.equal(reaches(full)[0], 'A1:D3', 'a person took it back');
 });
 
+test('a table takes in neither joined cells nor a formula that fills several: Excel has them in none', t => {
+  const joined = opened(t);
+  assert.equal(why(joined.join(0, 'A4:B4')), null);
+  const spilled = opened(t);
+  for (const [session, text, says] of [
+    [joined, 'words', 'A4:B4 is joined, and Excel does not join cells in a table.'],
+    [spilled, '=SEQUENCE(2)', 'The formula in A4 fills several cells, which Excel does not do in a table.'],
+  ] as const) {
+    const typed = session.type(0, 'A4', text);
+    assert.ok(typed.ok);
+    assert.equal(typed.noted, `The table "Orders" does not take in row 4: ${says}`);
+    assert.equal(session.changes().length, session === joined ? 2 : 1);
+  }
+});
+
 test('rows put in among those of a table are filled with its formulas, in one change', t => {
   const made = opened(t);
   made.format(0, 'A1:D1', 'bold', true);

@@ -144,6 +144,7 @@ function stateOf(options: SessionOptions): SessionState {
     givenDay: options.today ?? null,
     newDay: null,
     isBehind: false,
+    fitted: [],
     calling: null,
     today: day,
     lock: lock && { password: lock.password },

@@ -51,8 +51,8 @@ export const preparedOver = (
     locale,
   );
 
-/** What changed for the page: its looks, its tabs. */
-type Refreshed = { readonly styles: boolean; readonly sheets: boolean };
+/** What changed for the page: its looks, its tabs, the heights of rows that are fitted to their texts. */
+type Refreshed = { readonly styles: boolean; readonly sheets: boolean; readonly rows: boolean };
 
 const sheetsOf = (rail: Rail): ReadableBook['sheets'] =>
   rail.sheetsNow().map(({ key, name, sheetId, state, part, type }, index) => ({
@@ -78,7 +78,10 @@ export function refresh(session: SessionState): Refreshed {
   const now = sheetsOf(rail);
   const sheets = stampOf(now) !== stampOf(prep.book.sheets);
   session.prep = prepare(sheets ? { ...prep.book, sheets: now } : prep.book, session.options.locale, prep);
-  return { styles: session.prep.looks !== prep.looks, sheets };
+  const { fitted } = session;
+  session.fitted = rail.allFitted();
+  const rows = session.fitted.length !== fitted.length || session.fitted.some((one, at) => one !== fitted[at]);
+  return { styles: session.prep.looks !== prep.looks, sheets, rows };
 }
 
 /** Nobody looks at the screen while many changes are made again: the view follows when it is asked for. */
@@ -87,7 +90,7 @@ export function refreshLater(session: SessionState): Refreshed {
   // What the screen shows by hand hangs on each step.
   if (!replaying || followsEach || hand !== null || rail?.calcModeNow() !== 'auto') return refresh(session);
   session.isBehind = true;
-  return { styles: false, sheets: false };
+  return { styles: false, sheets: false, rows: false };
 }
 
 export function bringUp(session: SessionState): void {

@@ -154,7 +154,7 @@ function saveBook(session: SessionState): SaveAnswer {
     return { saved: false, says: answer.refused?.says ?? null, offerCopy: answer.offerCopy };
   }
   session.lockOnDisk = session.lock;
-  restJournal(session);
+  if (relocked) restJournal(session);
   // Before the save is written down: what comes after that counts as work that was not saved.
   const waited = letAnswersGo(session);
   holdsAll(session);

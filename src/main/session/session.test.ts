@@ -11,6 +11,7 @@ import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 import { ended, railOf } from './steps.ts';
+import type { SessionAnswer } from './types.ts';
 
 const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
 const rows = (session: Session) =>
@@ -211,6 +212,83 @@ test('a row whose new height nobody knows is drawn as high as its text needs, an
     session.undo(newest(session));
     assert.equal(high(), 22);
   }
+});
+
+/** A cell format that wraps; a row with a text in it as Excel writes one, and its height. */
+const WRAPS =
+  '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="2"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" applyAlignment="1"><alignment wrapText="1"/></xf></cellXfs></styleSheet>';
+const wrapped = (row: number, text: string, ht: string): string =>
+  `<row r="${row}" spans="1:2" ${ht} x14ac:dyDescent="0.25"><c r="A${row}" s="1" t="str"><v>${text}</v></c><c r="B${row}"><v>${row}</v></c></row>`;
+
+test('a row that nobody sized follows the text that wraps in it, whatever brings another', t => {
+  const long = 'some words that take several lines';
+  const names = 'xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"';
+  const rows = [
+    wrapped(1, long, 'ht="75"'),
+    wrapped(2, 'short', ''),
+    wrapped(3, 'set', 'ht="30" customHeight="1"'),
+  ].join('');
+  const opened = () =>
+    madeSession(
+      t,
+      {
+        One: `<worksheet ${names}><sheetFormatPr defaultRowHeight="15" x14ac:dyDescent="0.25"/><sheetData>${rows}</sheetData></worksheet>`,
+      },
+      { parts: { 'xl/styles.xml': WRAPS }, options: { dpr: 1 } },
+    );
+  const heights = (session: Session) =>
+    [1, 2, 3].map(row => {
+      const view = sheetView(session.prep, 0);
+      return (view.ok && view.layout.rows.find(([one]) => one === row)?.[1]) || 20;
+    });
+  const before = heights(opened());
+  const cases: readonly (readonly [
+    what: string,
+    change: (session: Session) => SessionAnswer,
+    heights: readonly number[],
+  ])[] = [
+    ['typed', session => session.type(0, 'A2', long), [100, 100, 40]],
+    ['shorter', session => session.type(0, 'A1', 'x'), [20, 20, 40]],
+    ['emptied', session => session.clear(0, 'A1:B1'), [20, 20, 40]],
+    ['set by hand', session => session.type(0, 'A3', long), [100, 20, 40]],
+    ['filled', session => session.fill(0, 'A1:A3', 'down'), [100, 100, 40]],
+    ['sorted', session => session.quickSort(0, 'A1:B2', 'B1', true, { alone: true }), [20, 100, 40]],
+    ['a number beside', session => session.type(0, 'B2', '5'), before],
+  ];
+  for (const [what, change, high] of cases) {
+    const session = opened();
+    const answer = change(session);
+    assert.equal(answer.ok ? 'done' : answer.why, 'done', what);
+    assert.deepEqual(heights(session), high, what);
+    assert.equal(answer.ok && answer.relayout === true, high !== before && what !== 'set by hand', what);
+    assert.equal(session.save().saved, true, what);
+    assert.deepEqual(
+      heights(sessionOver(session.path, new Uint8Array(readFileSync(session.path)), { dpr: 1 })),
+      high,
+      what,
+    );
+    assert.ok(session.undo(newest(session)).ok);
+    assert.deepEqual(heights(session), before, what);
+  }
+});
+
+test('a row that does not fit its text is fitted when that is asked, and another is left as it is', t => {
+  const long = 'some words that take several lines';
+  const names = 'xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"';
+  const rows = [wrapped(1, long, 'ht="75"'), wrapped(2, long, ''), wrapped(3, long, 'ht="30"')].join('');
+  const sheet = `<worksheet ${names}><sheetFormatPr defaultRowHeight="15" x14ac:dyDescent="0.25"/><sheetData>${rows}</sheetData></worksheet>`;
+  const session = madeSession(t, { One: sheet }, { parts: { 'xl/styles.xml': WRAPS }, options: { dpr: 1 } });
+  for (const [row, count] of [
+    [1, 0],
+    [2, 1],
+    [2, 1],
+    [3, 2],
+  ] as const) {
+    assert.equal(why(session.rows(0, `A${row}`, { fit: true })), null);
+    assert.equal(session.changes().length, count, `row ${row}`);
+  }
+  const view = sheetView(session.prep, 0);
+  assert.deepEqual(view.ok && view.layout.rows.map(([, high]) => high), [100, 100, 100]);
 });
 
 test('a row whose lines nobody fitted is laid out anew as they change', t => {
@@ -422,6 +500,14 @@ test('a look that the stylesheet cannot take is refused', t => {
   const said = why(session.format(0, 'B1', 'fill', '00FF00'));
   assert.match(said ?? '', /^This workbook has as many different cell formats as Excel allows \(65,490\), so /);
   assert.equal(session.changes().length, 1);
+
+  const fonts = `<styleSheet><fonts>${'<font><sz val="11"/></font>'.repeat(65_536)}</fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/></cellXfs></styleSheet>`;
+  const crowded = madeSession(t, { One: { A1: 2 } }, { parts: { 'xl/styles.xml': fonts } });
+  assert.match(
+    why(crowded.format(0, 'A1', 'bold', true)) ?? '',
+    /^This workbook lists as many fonts as this app reads/,
+  );
+  assert.ok(crowded.format(0, 'A1', 'hAlign', 'center').ok && crowded.save().saved);
 
   const plain = madeSession(t, { One: {} }, { parts: { 'xl/_rels/workbook.xml.rels': NO_STYLES } });
   assert.match(why(plain.type(0, 'A1', '12%')) ?? '', /^This workbook has no list of formats to add to, so /);

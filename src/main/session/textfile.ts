@@ -4,7 +4,7 @@
  * ones are, and are no changes of the person's.
  */
 import { isThousandfold, writtenHere } from '../../bridge/figures.ts';
-import { together } from '../../xlsx/formula/budget.ts';
+import { CHANGE_STEPS, together } from '../../xlsx/formula/budget.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
@@ -137,6 +137,13 @@ const MOST_TRIED = 120_000;
 /** Formulas that stand already, and have to be gone through again with each try, for one typed in. */
 const STANDING_AT_ONCE = 8;
 
+/**
+ * What the formulas may take before the file shows, in steps of working out: under two seconds for a few of them, however
+ * much each goes through, and up to what any change has for very many.
+ */
+const FEW_STEPS = 25_000_000;
+const STEPS_EACH = 1000;
+
 const KNOWN: ReadonlySet<string> = new Set(FUNCTION_HELP.map(({ name }) => name));
 
 /** It calls what this app does not work out, as far as its letters tell. */
@@ -184,6 +191,7 @@ function withFormulas(
   together(
     () => [...blocksOf(sound), ...blocksOf(doubtful)].forEach(typed),
     () => undefined,
+    Math.min(CHANGE_STEPS, FEW_STEPS + STEPS_EACH * formulas.length),
   );
   const texts = formulas.filter(formula => !standing.has(formula));
   if (texts[0]) leave(texts[0], 'the formulas of this file take too long');

@@ -104,6 +104,8 @@ export type SessionState = {
   fingerprint: Fingerprint;
   /** Given after opening (`keepJournal`); null for a workbook that keeps none. */
   journal: Journal | null;
+  /** The rows that were fitted to their texts as the view was last brought up, by sheet. */
+  fitted: readonly object[];
   /** A journal is being made again. */
   replaying: boolean;
   /** While they are: the view follows each change, and not only who looks at it. */

@@ -18,7 +18,7 @@ import type {
   RichError,
   RowEntry,
 } from '../../xlsx/read/types.ts';
-import { MAX_COL } from '../../xlsx/read/view.ts';
+import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { rulesOf } from '../../xlsx/tools/entryrules.ts';
 import { type IgnoredErrors, ignoredErrorsOf } from '../../xlsx/tools/ignorederrors.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
@@ -241,9 +241,10 @@ export class SheetCells {
         if (filled.length !== last.length || filled.some((col, at) => col !== last[at])) last = filled;
         byRow.set(entry.r, last);
       }
-      const hiddenCols: HiddenLines = { has: col => cols.some(one => one.hidden && one.min <= col && col <= one.max) };
+      const noCols = cols.filter(one => one.hidden);
+      const hiddenCols: HiddenLines = { size: noCols.length, has: col => columnAt(noCols, col) !== undefined };
       // A sheet may hide every row its file does not name.
-      const unnamed: HiddenLines = { has: row => this.entry(row)?.hidden ?? true };
+      const unnamed: HiddenLines = { size: MAX_ROW, has: row => this.entry(row)?.hidden ?? true };
       this.#jumps = rowIndex(byRow, format.zeroHeight ? unnamed : this.#hidden, hiddenCols, merges);
     }
     return this.#jumps;

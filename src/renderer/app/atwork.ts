@@ -13,7 +13,7 @@ const AT_ONCE = 200;
 
 const WORDS: ReadonlyMap<string, string> = new Map([
   ...['save', 'saveAs', 'saveCopy'].map(name => [name, 'Saving…'] as const),
-  ...['openWorkbook', 'openRecent', 'unlock', 'newFromTemplate'].map(name => [name, 'Opening…'] as const),
+  ...['openWorkbook', 'openRecent', 'openAnew', 'unlock', 'newFromTemplate'].map(name => [name, 'Opening…'] as const),
 ]);
 
 /** What is waited for, the first first. */

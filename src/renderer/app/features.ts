@@ -37,6 +37,7 @@ import { siftsFeature } from './cells/sifts.ts';
 import { ticksFeature } from './cells/ticks.ts';
 import { tracesFeature } from './cells/traces.ts';
 import { watchFeature } from './cells/watch.ts';
+import { outdatedFeature } from './files/outdated.ts';
 import { passwordsFeature } from './files/passwords.ts';
 import { recordingFeature } from './files/recording.ts';
 import { savingFeature } from './files/saving.ts';
@@ -96,6 +97,7 @@ export const FEATURES: readonly Feature[] = [
   barFeature,
   totalFeature,
   savingFeature,
+  outdatedFeature,
   recordingFeature,
   undoFeature,
   findFeature,

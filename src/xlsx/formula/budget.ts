@@ -29,7 +29,7 @@ const ROOM = 160_000_000;
 const DEEPEST = 500;
 
 /** What all formulas of one change may take together: about ten seconds. */
-const CHANGE_STEPS = 131_000_000;
+export const CHANGE_STEPS = 131_000_000;
 
 /** What a formula takes besides its own steps: to be found, put in order and compared. */
 const EACH = 10;

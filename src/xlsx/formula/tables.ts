@@ -21,31 +21,46 @@ type SheetsBook<S extends SheetKey> = Pick<NamedBook, 'pkg'> & {
   readonly sheets: readonly { readonly index: S; readonly part: string | null }[];
 };
 
-/** The tables and summary tables of every sheet, each sheet's in the order of its relationships. */
+/**
+ * The tables and summary tables of every sheet, each sheet's in the order of its relationships. A file can relate thousands of
+ * times to one part: it is read once, and stands once on a sheet.
+ */
 export function objectsOf<S extends SheetKey>(
   book: SheetsBook<S>,
 ): { readonly tables: readonly TableRecord<S>[]; readonly pivots: readonly PivotRecord<S>[] } {
+  const tableOf = readOnce(part => tableIn(partText(book.pkg, part)));
+  const pivotOf = readOnce(part => pivotIn(partText(book.pkg, part)));
   const tables: TableRecord<S>[] = [];
   const pivots: PivotRecord<S>[] = [];
-  for (const { index, part } of book.sheets) {
-    if (part === null) continue;
-    for (const { type, target, external } of readRels(book.pkg, part).values()) {
-      if (external || target === '' || !book.pkg.has(target)) continue;
-      if (type.endsWith('/table')) {
-        const table = tableOf(index, target, partText(book.pkg, target));
-        if (table !== null) tables.push(table);
-      } else if (type.endsWith('/pivotTable')) {
-        const text = partText(book.pkg, target);
-        const area = parseRange(attr(findTag(text, 'location'), 'ref'));
-        const name = attr(findTag(text, 'pivotTableDefinition'), 'name') ?? '';
-        if (area !== null) pivots.push({ sheet: index, part: target, name, area });
-      }
+  for (const { index: sheet, part: sheetPart } of book.sheets) {
+    if (sheetPart === null) continue;
+    const met = new Set<string>();
+    for (const { type, target: part, external } of readRels(book.pkg, sheetPart).values()) {
+      if (external || part === '' || met.has(part) || !book.pkg.has(part)) continue;
+      met.add(part);
+      const table = type.endsWith('/table') ? tableOf(part) : null;
+      const pivot = type.endsWith('/pivotTable') ? pivotOf(part) : null;
+      if (table !== null) tables.push({ sheet, part, ...table });
+      if (pivot !== null) pivots.push({ sheet, part, ...pivot });
     }
   }
   return { tables, pivots };
 }
 
-function tableOf<S extends SheetKey>(sheet: S, part: string, text: string): TableRecord<S> | null {
+function readOnce<T>(read: (part: string) => T): (part: string) => T {
+  const known = new Map<string, T>();
+  return part => {
+    if (!known.has(part)) known.set(part, read(part));
+    return known.get(part)!;
+  };
+}
+
+function pivotIn(text: string): Omit<PivotRecord, 'sheet' | 'part'> | null {
+  const area = parseRange(attr(findTag(text, 'location'), 'ref'));
+  return area && { name: attr(findTag(text, 'pivotTableDefinition'), 'name') ?? '', area };
+}
+
+function tableIn(text: string): Omit<TableRecord, 'sheet' | 'part'> | null {
   const tag = findTag(text, 'table');
   const area = parseRange(attr(tag, 'ref'));
   if (area === null) return null;
@@ -55,8 +70,6 @@ function tableOf<S extends SheetKey>(sheet: S, part: string, text: string): Tabl
     return written === null ? absent : (numberIn(written) ?? 0);
   };
   return {
-    sheet,
-    part,
     name,
     displayName: attr(tag, 'displayName') ?? name,
     area,

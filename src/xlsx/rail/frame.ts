@@ -238,20 +238,18 @@ export const cellOf = (rail: RailState, part: string, row: number, col: number):
   cellAt(base(rail, part), scanOf(rail, part), row, col, rowsMemo(rail, part));
 
 /** The cells that the frame has in a block, row by row. Rows without any cost nothing. */
-export function existingIn(rail: RailState, part: string, area: Area): CellRecord[] {
+export function* existingIn(rail: RailState, part: string, area: Area): Generator<readonly CellRecord[]> {
   const scan = scanOf(rail, part);
   const text = base(rail, part);
   const memo = rowsMemo(rail, part);
-  const found: CellRecord[] = [];
   for (let at = rowAt(scan, area.top).index; at < scan.rows.length; at++) {
     const row = scan.rows[at] as RowEntry;
     if (row.r > area.bottom) break;
     if (row.empty) continue;
     const cells = memo.get(row.r) ?? cellsOf(text, row);
     memo.set(row.r, cells);
-    found.push(...cells.filter(cell => cell.col >= area.left && cell.col <= area.right));
+    yield cells.filter(cell => cell.col >= area.left && cell.col <= area.right);
   }
-  return found;
 }
 
 /** A cell holds something: a formula, a text of its own or a value that is not empty. */

@@ -131,24 +131,28 @@ function foundBy(
   moves: BookMoves,
 ): readonly FoundFormula[] {
   const file = opened.view.sheets.map(({ index }): SheetKey => index);
-  const copied = copies(rail).map(({ sheet }) => sheet);
+  const copied = new Map(copies(rail).map(({ sheet, copyOf }) => [sheet, copyOf?.opened ?? sheet]));
   const parts = new Map<SheetKey, string>(entries.map(({ sheet, part }) => [sheet, part]));
   const movesBefore = earlierMoves(entries);
   const found: FoundFormula[] = [];
-  for (const sheet of new Set([...file, ...copied, ...parts.keys()])) {
-    // No formula of the file reads a sheet added here, but a copy has formulas of its own.
-    const reaching = entries.filter(entry => entry.sheet === sheet || targetOf(rail, entry.sheet).orig !== null);
+  for (const sheet of new Set([...file, ...copied.keys(), ...parts.keys()])) {
+    // A copy's formulas read of the copy what those of the file read of its sheet, also by names that only the copy has.
+    const began = copied.get(sheet) ?? sheet;
+    // No formula of the file reads a sheet added here.
+    const reaching = entries.filter(
+      entry => entry.sheet === sheet || (entry.sheet !== began && targetOf(rail, entry.sheet).orig !== null),
+    );
     const had = findings(rail).get(sheet) ?? [];
     const differs = reaching.findIndex(({ id }, at) => had[at]?.id !== id);
     const now = had.slice(0, differs < 0 ? reaching.length : differs);
     const known = new Set(now.flatMap(({ cells }) => cells.map(placeIn)));
     for (const entry of reaching.slice(now.length)) {
       const next = {
-        target: entry.sheet,
+        target: entry.sheet === sheet ? began : entry.sheet,
         lines: new AxisMoves(entry.axis, placesOf(entry)),
-        before: (on: SheetKey) => movesBefore(on, entry),
+        before: (on: SheetKey) => movesBefore(on === began ? sheet : on, entry),
       };
-      const cells = movedFormulas(opened.calc, sheet, next, formula => known.has(placeIn(formula)));
+      const cells = movedFormulas(opened.calc, began, next, formula => known.has(placeIn(formula)));
       for (const cell of cells) known.add(placeIn(cell));
       now.push({ id: entry.id, cells: cells.length === 0 ? NO_CELLS : cells.map(({ row, col }) => ({ row, col })) });
     }
@@ -156,7 +160,7 @@ function foundBy(
     const own = moves.of(parts.get(sheet) ?? '');
     for (const cell of now.flatMap(({ cells }) => cells)) {
       const to = own.cell(cell);
-      if (to !== null) found.push({ now: { sheet, ...to }, opened: { sheet, ...cell } });
+      if (to !== null) found.push({ now: { sheet, ...to }, opened: { sheet: began, ...cell } });
     }
   }
   return found;

@@ -78,13 +78,13 @@ export function orderMoved(rail: RailState): boolean {
 }
 
 /**
- * The order as the sheets were moved, with those that came or came back since put beside their neighbours. A neighbour that
- * was deleted keeps its place for them.
+ * The order as the sheets were moved, with those that came or came back since put beside their neighbours. One that was
+ * deleted keeps its place.
  */
-export const placesNow = kept<readonly SheetKey[]>(['sheets'], rail => {
-  const all = everyOrder(rail);
+export const orderWithDeleted = kept<readonly SheetKey[]>(['sheets'], rail => {
   const moved = entryAt(rail, 'sheet-order', 'so');
-  if (!moved) return all;
+  if (!moved) return everyOrder(rail);
+  const all = everyOrder(rail);
   const order = moved.order.filter(key => all.includes(key));
   for (const [at, key] of all.entries()) {
     if (order.includes(key)) continue;
@@ -94,11 +94,10 @@ export const placesNow = kept<readonly SheetKey[]>(['sheets'], rail => {
   return order;
 });
 
-/** The order now, without those deleted. */
-export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
-  const natural = naturalOrder(rail);
-  return placesNow(rail).filter(key => natural.includes(key));
-});
+/** The order now. */
+export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail =>
+  orderWithDeleted(rail).filter(key => !rail.entries.has(`sd:${key}`)),
+);
 
 export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>
   orderNow(rail)

@@ -53,10 +53,12 @@ const isFigure = (entry: RailEntry): boolean => entry.kind === 'value' && entry.
 function backProblem(rail: RailState, moved: PasteEntry, own: ReadonlySet<number>): string | null {
   const from = leftBy(moved);
   const where = wordsOf(rail, moved);
-  if (from === null || lostLines(rail, moved)) {
+  // Nothing comes back to a sheet that was taken back since.
+  const isThere = partOfSheet(rail, sourceOf(moved)) !== null;
+  if (isThere && (from === null || lostLines(rail, moved))) {
     return `${where}, and rows or columns there were deleted since. Take that back first.`;
   }
-  const changed = changedWhere(rail, moved, own) ?? takenPlace(rail, moved, from, own);
+  const changed = changedWhere(rail, moved, own) ?? (from && takenPlace(rail, moved, from, own));
   return changed && `${where}, and ${changed} was changed since. Take that back first.`;
 }
 

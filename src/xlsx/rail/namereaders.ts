@@ -6,12 +6,13 @@ import type { Calculator, SheetCell } from '../calc/types.ts';
 import { parseFormula } from '../formula/references.ts';
 import { partText } from '../read/parts.ts';
 import { attr, findTagsAmong } from '../read/tags.ts';
+import type { PackageView } from '../read/types.ts';
 import { namesIn } from '../tools/names.ts';
 import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
 import { formulasTyped, original } from './state.ts';
-import type { RailState, SheetKey } from './types.ts';
+import type { NameNow, RailState, SheetKey } from './types.ts';
 
 /** Names by their small letters: a formula may write them in any. */
 type LowerNames = ReadonlySet<string>;
@@ -23,6 +24,13 @@ function callsName(text: string, names: LowerNames): boolean {
 }
 
 // ---- Formulas in cells --------------------------------------------------------------------------------------------------
+
+/** Puts one more into the list under a name. */
+function file<T>(lists: Map<string, T[]>, name: string, one: T): void {
+  const list = lists.get(name);
+  if (list) list.push(one);
+  else lists.set(name, [one]);
+}
 
 type Callers = ReadonlyMap<string, readonly SheetCell[]>;
 
@@ -44,9 +52,7 @@ function callersOf(rail: RailState): Callers {
       if (formula.t === 'dataTable') continue;
       for (const name of calc.namesReached(formula)) {
         const { row, col } = formula;
-        const list = callers.get(name);
-        if (list) list.push({ sheet, row, col });
-        else callers.set(name, [{ sheet, row, col }]);
+        file(callers, name, { sheet, row, col });
       }
     }
   }
@@ -78,8 +84,6 @@ function readersOfTables(rail: RailState): Callers {
   const known = tableReadersKnown.get(calc);
   if (known) return known;
   const readers = new Map<string, SheetCell[]>();
-  const add = (table: string, cells: readonly SheetCell[]): void =>
-    void readers.set(table, [...(readers.get(table) ?? []), ...cells]);
   const sheets: readonly SheetKey[] = [
     ...rail.book.sheets.map(({ index }) => index),
     ...addedEntries(rail).map(({ sheet }) => sheet),
@@ -87,12 +91,15 @@ function readersOfTables(rail: RailState): Callers {
   for (const sheet of sheets) {
     for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
       const { row, col } = formula;
-      for (const table of new Set(tablesIn((formula.master ?? formula).text))) add(table, [{ sheet, row, col }]);
+      for (const table of new Set(tablesIn((formula.master ?? formula).text)))
+        file(readers, table, { sheet, row, col });
     }
   }
   // Those as opened: who reads a name that changed is worked out again anyway.
   for (const { name, text } of namesIn(original(rail, rail.book.workbookPart).text)) {
-    for (const table of new Set(tablesIn(text))) add(table, nameCallers(rail, new Set([name.toLowerCase()])));
+    for (const table of new Set(tablesIn(text))) {
+      for (const cell of nameCallers(rail, new Set([name.toLowerCase()]))) file(readers, table, cell);
+    }
   }
   tableReadersKnown.set(calc, readers);
   return readers;
@@ -107,15 +114,50 @@ export function tableReaders(rail: RailState, table: string): readonly SheetCell
 
 // ---- Everything else ------------------------------------------------------------------------------------------------------
 
+/** What the texts behind names call. */
+type Links = {
+  /** By a name, those whose texts call it. */
+  readonly callers: ReadonlyMap<string, readonly string[]>;
+  /** By a name, those that its texts call: on each sheet it may stand for something else. */
+  readonly called: ReadonlyMap<string, readonly string[]>;
+  /** Those with a text that cannot be read, and may call any. */
+  readonly unread: LowerNames;
+};
+
+const linksKnown = new WeakMap<readonly NameNow[], Links>();
+
+function linksOf(rail: RailState): Links {
+  const names = rail.ask.namesNow(rail);
+  const known = linksKnown.get(names);
+  if (known) return known;
+  const [callers, called] = [new Map<string, string[]>(), new Map<string, string[]>()];
+  const unread = new Set<string>();
+  for (const { name, text } of names) {
+    const parsed = parseFormula(text);
+    const caller = name.toLowerCase();
+    if (parsed.bad) unread.add(caller);
+    for (const one of new Set(parsed.names.map(one => one.name.toLowerCase()))) {
+      file(callers, one, caller);
+      file(called, caller, one);
+    }
+  }
+  const links = { callers, called, unread };
+  linksKnown.set(names, links);
+  return links;
+}
+
+/** Some names, and every other that links lead to from them. */
+function followed(names: Iterable<string>, links: ReadonlyMap<string, readonly string[]>): LowerNames {
+  const found = new Set(names);
+  // What is added on the way is gone through too.
+  for (const name of found) for (const next of links.get(name) ?? []) found.add(next);
+  return found;
+}
+
 /** The names, and every other that reaches one of them. */
 function widened(rail: RailState, names: LowerNames): LowerNames {
-  const wide = new Set(names);
-  const others = rail.ask.namesNow(rail).map(({ name, text }) => ({ name: name.toLowerCase(), text }));
-  for (let size = -1; size !== wide.size; ) {
-    size = wide.size;
-    for (const { name, text } of others) if (!wide.has(name) && callsName(text, wide)) wide.add(name);
-  }
-  return wide;
+  const { callers, unread } = linksOf(rail);
+  return followed([...names, ...unread], callers);
 }
 
 /** What is tied to a name in an attribute: a PivotTable's source, and the name that Excel makes for a slicer. */
@@ -142,24 +184,51 @@ export function readBeside(rail: RailState, names: LowerNames): string | null {
   return tiedTo(rail, wide);
 }
 
+/** The names, in small letters, that something in a part is tied to by an attribute. */
+const tiesOf = (pkg: PackageView, part: string): readonly string[] =>
+  findTagsAmong(partText(pkg, part), BY_NAME).map(tag => (attr(tag, 'name') ?? '').toLowerCase());
+
 /** What is tied to one of some names, or tables, by an attribute; `except` are parts not asked. */
 export function tiedTo(rail: RailState, names: LowerNames, except: ReadonlySet<string> = new Set()): string | null {
   const { pkg } = frame(rail).view;
-  const tied = (part: string): boolean =>
-    findTagsAmong(partText(pkg, part), BY_NAME).some(tag => names.has((attr(tag, 'name') ?? '').toLowerCase()));
+  const tied = (part: string): boolean => tiesOf(pkg, part).some(name => names.has(name));
   const asked = pkg.names().filter(part => !except.has(part));
   for (const [parts, what] of TIED) if (asked.some(part => parts.test(part) && tied(part))) return what;
   return null;
 }
 
-/** Whether anything works with a name: a formula in a cell, the file's or typed, or what stands in none. */
-export function isNameRead(rail: RailState, name: string): boolean {
-  const names = widened(rail, new Set([name.toLowerCase()]));
-  return (
-    formulasTyped(rail).some(({ value }) => callsName(value.text, names)) ||
-    nameCallers(rail, names).length > 0 ||
-    readBeside(rail, names) !== null
+/**
+ * Whether anything works with a name: a formula in a cell, the file's or typed, or what stands in none. All that reads names is
+ * gone through once, when the first name is asked about.
+ */
+export function namesRead(rail: RailState): (name: string) => boolean {
+  let read: LowerNames | 'all' | null = null;
+  return name => {
+    read ??= allRead(rail);
+    return read === 'all' || read.has(name.toLowerCase());
+  };
+}
+
+function allRead(rail: RailState): LowerNames | 'all' {
+  const { pkg } = frame(rail).view;
+  const texts = [
+    ...formulasTyped(rail).map(({ value }) => value.text),
+    ...ruleFormulas(rail).map(({ text }) => text),
+    ...looseFormulas(rail).flatMap(({ where, text }) => (where === 'name' ? [] : [text])),
+  ].map(parseFormula);
+  const tied = pkg.names().filter(part => TIED.some(([parts]) => parts.test(part)));
+  const { called, unread } = linksOf(rail);
+  const read = followed(
+    [
+      ...callersOf(rail).keys(),
+      ...texts.flatMap(({ names }) => names.map(({ name }) => name.toLowerCase())),
+      ...tied.flatMap(part => tiesOf(pkg, part)),
+    ],
+    called,
   );
+  // A formula that cannot be read may call any.
+  const any = read.has('*') || texts.some(({ bad }) => bad) || [...unread].some(name => read.has(name));
+  return any ? 'all' : read;
 }
 
 /** How many formulas say a name: in cells, typed or the file's, and behind other names. */

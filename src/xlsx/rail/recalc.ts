@@ -224,7 +224,13 @@ function workedTogether(
     const why = `${whereIs(rail, unwritten)}, in a what-if table, would come to ${whatTableLacks(unwritten.value)}, which this app does not write in a table yet`;
     return { ok: false, why };
   }
-  return { ok: true, results: answer.results, count: answer.count };
+  return { ok: true, results: onSheetsLeft(rail, answer.results), count: answer.count };
+}
+
+/** The calculator knows every opened sheet, those deleted since among them. */
+function onSheetsLeft(rail: RailState, worked: readonly CalcResult[]): readonly CalcResult[] {
+  const deleted = new Set<SheetKey>(inOrder(rail, 'sheet-delete').map(({ sheet }) => sheet));
+  return deleted.size === 0 ? worked : worked.filter(({ sheet }) => !deleted.has(sheet));
 }
 
 /** What a what-if table's cell cannot be written with, in words: text, and errors that Excel keeps as rich values. */
@@ -395,7 +401,7 @@ export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'fra
   let part: string | null = null;
   for (const result of results(rail)) {
     const { sheet, row, col, ref, was, table } = result;
-    if (sheet !== on) part = rail.entries.has(`sd:${sheet}`) ? null : partOfSheet(rail, sheet);
+    if (sheet !== on) part = partOfSheet(rail, sheet);
     on = sheet;
     if (result.typed || result.filed || part === null) continue;
     const one = { sheet, part, row, col, ref, value: answerOf(result), was };

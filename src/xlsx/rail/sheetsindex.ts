@@ -340,7 +340,13 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
     if (readsTable(text, () => one.parsed, tables) && standsNow(rail, one)) return true;
     return mentions(text, name) && standsNow(rail, one) && (one.parsed.bad || formulaNames(one, name));
   });
-  if (formula) return whereOf(rail, formula);
+  return formula ? whereOf(rail, formula) : null;
+}
+
+/** A link on another sheet that leads to one, in words. */
+export function linkTo(rail: RailState, key: SheetKey): string | null {
+  const name = writtenName(rail, key);
+  if (name === null) return null;
   for (const sheet of sheetsNow(rail)) {
     if (sheet.part === null || sheet.key === key || sheet.type !== 'worksheet') continue;
     const link = rail.ask.linksNow(rail, sheet.part).find(({ location }) => location && namesSheet(location, name));
@@ -350,7 +356,10 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   return null;
 }
 
-/** What would come back reading a sheet that was deleted since: asked once a change has been taken back for a trial. */
+/**
+ * What would come back reading a sheet that was deleted since: asked once a change has been taken back for a trial. A link
+ * may lead nowhere, as many in files do.
+ */
 export function readsDeleted(rail: RailState): string | null {
   for (const { sheet, name } of inOrder(rail, 'sheet-delete')) {
     const refers = referenceTo(rail, sheet);

@@ -3,7 +3,7 @@ import type { RowEntry } from './types.ts';
 import { MAX_COL } from './view.ts';
 
 /** The place of the first number that is `least` or more. */
-export function firstFrom(numbers: readonly number[], least: number): number {
+export function firstFrom(numbers: ArrayLike<number>, least: number): number {
   let low = 0;
   let high = numbers.length;
   while (low < high) {

@@ -18,7 +18,7 @@ import type {
 } from './types.ts';
 
 /** More formats, fonts, fills or borders than any workbook of Excel's has. A file that lists more is made to hurt. */
-const MOST = 65_536;
+export const MOST_LISTED = 65_536;
 
 /** Excel takes 255 letters. One far longer was made to hurt: each cell that has it would be drawn letter by letter. */
 const LONGEST_CODE = 5_000;
@@ -42,7 +42,9 @@ const DEFAULT_FORMAT: CellFormat = {
 export function readStyles(text: string): StyleFacts {
   const listed = <T>(list: string, item: string, read: (text: string, element: Region) => T): T[] => {
     const found = region(text, list);
-    return found === null ? [] : items(text, item, found.start, found.end, MOST).map(element => read(text, element));
+    return found === null
+      ? []
+      : items(text, item, found.start, found.end, MOST_LISTED).map(element => read(text, element));
   };
   const xfs = listed('cellXfs', 'xf', readXf);
   const palette = region(text, 'indexedColors');

@@ -195,9 +195,12 @@ export function relsFor(entry: string): string {
   return `${folder}_rels/${entry.slice(folder.length)}.rels`;
 }
 
-/** A relationship's target as an entry's name, or null for an empty one. Targets are not percent-decoded. */
+/**
+ * A relationship's target as an entry's name, or null for one that names none: a shape's link leads to "#Plan!A1", a place
+ * in the workbook. Targets are not percent-decoded.
+ */
 export function resolveTarget(sourceEntry: string, target: string): string | null {
-  if (target === '') return null;
+  if (target === '' || target.startsWith('#')) return null;
   if (target.startsWith('/')) return entryName(target);
   const steps: string[] = [];
   for (const step of (folderOf(sourceEntry) + target).split('/')) {

@@ -57,6 +57,7 @@ test('each fault that other programs trip over is named, but not where the file 
       /relates to xl\/drawings\/a\.vml \(rId2\), which is not there/,
     ],
     [{ [SHEET_RELS]: rels(rel('rId1', '../comments1.xml'), rel('rId2', 'https://a', ' TargetMode="External"')) }, null],
+    [{ [SHEET_RELS]: rels(rel('rId1', '../comments1.xml'), rel('rId2', "#'Two &amp; more'!A1")) }, null],
     [{ [SHEET_RELS]: rels(rel('rId1', '../comments1.xml'), rel('rId1', '../comments1.xml')) }, /share an id/],
     [{ [SHEET_RELS]: rels() }, /names the relationship rId1, which it has not/],
     [{ 'xl/persons/person.xml': '<a/>' }, /^xl\/persons\/person\.xml has no content type$/],

@@ -55,7 +55,12 @@ export const cellProblems = (sheet: ShiftedSheet): readonly string[] => new Cell
 type WantedRow = { readonly from: RowEntry; readonly to: number; readonly made: boolean };
 
 const SHARING = ['t', 'si', 'ref'];
-const PLACES = ['ref', 'r1', 'r2'];
+/** Where a what-if table names cells, and by what it says that one of them went. */
+const PLACES: ReadonlyMap<string, string> = new Map([
+  ['ref', ''],
+  ['r1', 'del1'],
+  ['r2', 'del2'],
+]);
 
 class CellCheck {
   readonly #sheet: ShiftedSheet;
@@ -323,13 +328,17 @@ class CellCheck {
     return attrs.get('t') === 'array' || movedRef(refNow, ref, this.#sheet.lines);
   }
 
-  /** A what-if table fills the cells it did, and its figures go where they went. */
+  /** A what-if table fills the cells it did, and its figures go where they went, or nowhere if that cell did. */
   #sameTable(attrs: TagRecord['attrs'], attrsNow: TagRecord['attrs']): boolean {
+    const { lines } = this.#sheet;
     return (
-      sameAttrs(attrs, attrsNow, PLACES) &&
-      PLACES.every(name => {
+      sameAttrs(attrs, attrsNow, [...PLACES.keys(), ...PLACES.values()]) &&
+      [...PLACES].every(([name, gone]) => {
         const [ref, refNow] = [attrs.get(name), attrsNow.get(name)];
-        return ref === undefined || refNow === undefined ? ref === refNow : movedRef(refNow, ref, this.#sheet.lines);
+        const area = gone === '' ? null : areaIn(ref ?? '');
+        if (area !== null && lines.area(area) === null) return refNow === ref && attrsNow.get(gone) === '1';
+        if (attrs.get(gone) !== attrsNow.get(gone)) return false;
+        return ref === undefined || refNow === undefined ? ref === refNow : movedRef(refNow, ref, lines);
       })
     );
   }

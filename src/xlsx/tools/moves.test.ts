@@ -36,6 +36,27 @@ test('Ctrl+arrow lands where Excel lands', () => {
   }
 });
 
+test('where no line is hidden, a run of filled cells is left at its end', () => {
+  const none = new Set<number>();
+  const open = rowIndex(filledByRow(filled), none, none, []);
+  const cases: readonly (readonly [from: string, direction: Direction, to: string])[] = [
+    ['B2', 'down', 'B7'],
+    ['B4', 'up', 'B2'],
+    ['B7', 'down', 'B20'],
+    ['B20', 'up', 'B7'],
+    ['C2', 'right', 'E2'],
+    ['E2', 'left', 'B2'],
+    ['C2', 'down', 'C4'],
+    ['B20', 'down', 'B1048576'],
+    ['A1', 'right', 'XFD1'],
+  ];
+  for (const [from, direction, to] of cases) {
+    const { row, col } = parseRef(from)!;
+    const found = jump(open, row, col, direction);
+    assert.equal(cellRef(found.row, found.col), to, `${from} ${direction}`);
+  }
+});
+
 test('the region round a cell takes in what touches it, corners and merged areas included', () => {
   const at = (ref: string): string => {
     const { top, left, bottom, right } = region(index(), parseRange(ref)!);

@@ -5,15 +5,18 @@
  * index is made once for a sheet and told which cells of a row are filled when that row changes.
  */
 import { EVERY_CELL } from '../read/areas.ts';
-import { firstFrom } from '../read/ordered.ts';
+import { firstFrom, firstNot } from '../read/ordered.ts';
 import { cellsOf, parseRef } from '../read/sheet.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 
 export type Direction = 'up' | 'down' | 'left' | 'right';
 
-/** Asked of every line passed over, so a sheet whose unnamed rows are all hidden needs no list of them. */
-export type HiddenLines = { readonly has: (line: number) => boolean };
+/**
+ * Asked of every line passed over, so a sheet whose unnamed rows are all hidden needs no list of them. Where `size` is 0, none
+ * is hidden.
+ */
+export type HiddenLines = { readonly size: number; readonly has: (line: number) => boolean };
 
 export type JumpIndex = {
   /** A row's filled columns and a column's filled rows, ascending. */
@@ -70,41 +73,70 @@ export function refill({ byRow, byCol }: JumpIndex, row: number, cols: readonly 
 export const isFilled = ({ byRow }: JumpIndex, row: number, col: number): boolean =>
   holdsBetween(byRow.get(row) ?? NONE, col, col);
 
-/** Where Ctrl+arrow lands. */
-export function jump(index: JumpIndex, row: number, col: number, direction: Direction): CellPlace {
+/** Where Ctrl+arrow lands. `passed` is told how many lines were gone through one by one, for whoever may ask very often. */
+export function jump(
+  index: JumpIndex,
+  row: number,
+  col: number,
+  direction: Direction,
+  passed: (lines: number) => void = () => {},
+): CellPlace {
   const upright = direction === 'up' || direction === 'down';
   const step = direction === 'down' || direction === 'right' ? 1 : -1;
-  const land = (line: number): CellPlace => (upright ? { row: line, col } : { row, col: line });
+  const land = (line: number): CellPlace => {
+    passed(asked);
+    return upright ? { row: line, col } : { row, col: line };
+  };
   const from = upright ? row : col;
   const edge = step < 0 ? 1 : upright ? MAX_ROW : MAX_COL;
   const hidden = upright ? index.hiddenRows : index.hiddenCols;
   const filled = (upright ? index.byCol.get(col) : index.byRow.get(row)) ?? NONE;
+  let asked = 0;
+  const isHidden = (line: number): boolean => {
+    asked++;
+    return hidden.has(line);
+  };
 
   /** The nearest line from one on that way that shows; null past the edge. */
   const shownFrom = (line: number): number | null => {
-    for (let at = line; (edge - at) * step >= 0; at += step) if (!hidden.has(at)) return at;
+    for (let at = line; (edge - at) * step >= 0; at += step) if (!isHidden(at)) return at;
     return null;
   };
   /** Places in the list of filled lines, going that way. */
   const isInList = (at: number): boolean => at >= 0 && at < filled.length;
   const past = step > 0 ? firstFrom(filled, from + 1) : firstFrom(filled, from) - 1;
 
+  const end = hidden.size === 0 ? runEnd(filled, from, step) : from;
+  if (end !== from) return land(end);
   let next = shownFrom(from + step);
   if (next === null) return land(from);
   if (holdsBetween(filled, from, from)) {
     let last = from;
     for (let at = past; next !== null && isInList(at); at += step) {
-      if (hidden.has(filled[at]!)) continue;
+      if (isHidden(filled[at]!)) continue;
       if (filled[at] !== next) break;
       last = next;
       next = shownFrom(last + step);
     }
     if (last !== from) return land(last);
   }
-  for (let at = past; isInList(at); at += step) if (!hidden.has(filled[at]!)) return land(filled[at]!);
+  for (let at = past; isInList(at); at += step) if (!isHidden(filled[at]!)) return land(filled[at]!);
   let last = edge;
-  while (last !== from && hidden.has(last)) last -= step;
+  while (last !== from && isHidden(last)) last -= step;
   return land(last);
+}
+
+/** The last line that way of those filled one after another from a line on; the line itself where it is not filled. */
+function runEnd(filled: readonly number[], from: number, step: number): number {
+  const place = firstFrom(filled, from);
+  if (filled[place] !== from) return from;
+  // The list ascends, so a line and its place lie ever further apart, and equally far within a run.
+  const apart = from - place;
+  const end =
+    step > 0
+      ? firstNot(filled.length, at => filled[at]! - at <= apart) - 1
+      : firstNot(filled.length, at => filled[at]! - at < apart);
+  return filled[end]!;
 }
 
 /**

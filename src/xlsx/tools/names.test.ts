@@ -86,6 +86,18 @@ test('names are written into the workbook part where Excel keeps them, and leave
     // Changed, it stays where it is and keeps what this app does not know of it.
     [part(list(d, b)), [{ was: was('D'), now: now('D', '3') }], part(list(element('D', '3', ' function="1"'), b))],
     [opened, [{ was: was('D'), now: now('A', '2') }], part(list(element('A', '2', ' function="1"'), b))],
+    // Another program's order, and a name whose place nobody knows: each new one stands behind the last that is before it.
+    [
+      part(list(d, b, element('あ', '4'))),
+      [
+        { was: null, now: now('E', '5') },
+        { was: null, now: now('C', '6') },
+        { was: null, now: now('A', '7') },
+      ],
+      part(list(element('A', '7'), d, b, element('C', '6'), element('E', '5'), element('あ', '4'))),
+    ],
+    // One of two written alike goes, the other stays.
+    [part(list(b, b)), [{ was: was('B'), now: null }], part(list(b))],
   ];
   for (const [before, changes, after] of cases) assert.equal(withNames(before, changes), after);
   assert.throws(() => withNames(opened, [{ was: was('B', 1), now: null }]), /there is no name B to change/);

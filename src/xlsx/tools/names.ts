@@ -9,12 +9,13 @@ import { parseFormula, readsAsCell } from '../formula/references.ts';
 import { compare, equal } from '../formula/textorder.ts';
 import type { ScannedRef } from '../formula/types.ts';
 import { orNull } from '../formula/unsupported.ts';
+import { firstNot } from '../read/ordered.ts';
 import { speltAttr, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
-import { attrsMarkup, encodeFormula, opened, prefixOf, withColon } from '../write/splice.ts';
-import type { Attribute } from '../write/types.ts';
+import { applySplices, attrsMarkup, encodeFormula, opened, prefixOf, withColon } from '../write/splice.ts';
+import type { Attribute, Splice } from '../write/types.ts';
 import type { NameChange, NameElement, NamePlace } from './types.ts';
 
 // ---- Which texts are names ----------------------------------------------------------------------------------------------
@@ -40,11 +41,15 @@ export function nameProblem(name: string): string | null {
   if (cell === 'r1c1') {
     return `${name} reads as a cell the other way of writing cells (R1C1 is row 1, column 1), so it cannot be a name.`;
   }
-  const unplaced = [...name].find(char => orNull(() => compare(char, 'a')) === null);
+  const unplaced = unplacedIn(name);
   return unplaced === undefined
     ? null
     : `A name with ${unplaced} in it is not built yet: where Excel puts it among the others was not asked.`;
 }
+
+/** The first character whose place among others is not known. */
+const unplacedIn = (name: string): string | undefined =>
+  [...name].find(char => orNull(() => compare(char, 'a')) === null);
 
 // ---- What one stands for ----------------------------------------------------------------------------------------------------
 
@@ -147,41 +152,62 @@ function nameXml(
   return `<${element}${attrsMarkup(attributes)}>${encodeFormula(text)}</${element}>`;
 }
 
-/** The workbook part's text with names changed, one after the other: renamed and taken away first, then made. */
-export const withNames = (text: string, changes: readonly NameChange[]): string => changes.reduce(withName, text);
+/** A name on its way into the list. */
+type MadeName = { readonly now: Written; readonly markup: string };
 
-function withName(text: string, { was, now }: NameChange): string {
+const keyOf = ({ name, scope }: NamePlace): string => `${scope}:${name}`;
+
+/**
+ * The workbook part's text with names changed, one after the other: renamed and taken away first, then made. A sheet with
+ * thousands of names of its own brings as many with each copy, so the list is read and written once for all of them.
+ */
+export function withNames(text: string, changes: readonly NameChange[]): string {
+  if (changes.length === 0) return text;
   const prefix = prefixOf(findTag(text, 'workbook')?.name ?? '');
-  const own = was && elementOf(text, was);
-  if (was && !own) throw new Error(`names: there is no name ${was.name} to change`);
-  const tag = own && findTag(text, 'definedName', own.start);
-  const others = [...(tag?.attrs ?? [])].filter(([name]) => !KNOWN.includes(name));
-  const stays = now && own && now.name === own.name && now.scope === own.scope && now.hidden === own.hidden;
-  if (stays) return text.slice(0, own.start) + nameXml(prefix, now, others) + text.slice(own.end);
-  const left = own ? text.slice(0, own.start) + text.slice(own.end) : text;
-  return now ? withNew(left, now, nameXml(prefix, now, others), prefix) : withoutEmptyList(left);
+  const names = namesIn(text);
+  // Of two written alike, the first is meant.
+  const left = new Map(names.toReversed().map(one => [keyOf(one), one] as const));
+  const made = new Map<string, MadeName>();
+  const splices: Splice[] = [];
+  for (const { was, now } of changes) {
+    const own = was && elementOf(left, was);
+    if (was && !own && !made.delete(keyOf(was))) throw new Error(`names: there is no name ${was.name} to change`);
+    const tag = own && findTag(text, 'definedName', own.start);
+    const others = [...(tag?.attrs ?? [])].filter(([name]) => !KNOWN.includes(name));
+    const markup = now ? nameXml(prefix, now, others) : '';
+    const stays = now && own && now.name === own.name && now.scope === own.scope && now.hidden === own.hidden;
+    if (own) {
+      left.delete(keyOf(own));
+      splices.push({ at: own.start, end: own.end, insert: stays ? markup : '' });
+    }
+    if (now && !stays) made.set(keyOf(now), { now, markup });
+  }
+  const isEmpty = made.size === 0 && splices.length === names.length && splices.every(({ insert }) => insert === '');
+  return isEmpty ? withoutList(text) : withMade(text, splices, [...made.values()], prefix);
 }
 
 /** A name of the file by its own spelling; another program may have left one that is the same to Excel. */
-function elementOf(text: string, { name, scope }: NamePlace): NameElement | null {
-  const there = namesIn(text).filter(one => one.scope === scope);
-  return there.find(one => one.name === name) ?? there.find(one => sameName(one.name, name)) ?? null;
-}
+const elementOf = (left: ReadonlyMap<string, NameElement>, place: NamePlace): NameElement | null =>
+  left.get(keyOf(place)) ??
+  [...left.values()].findLast(one => one.scope === place.scope && sameName(one.name, place.name)) ??
+  null;
 
 /** What has to stand before the list of names, where there is none yet. */
 const BEFORE_NAMES: readonly string[] = ['sheets', 'functionGroups', 'externalReferences'];
 
-function withNew(text: string, name: Written, markup: string, prefix: string): string {
+function withMade(text: string, changed: readonly Splice[], made: readonly MadeName[], prefix: string): string {
+  if (made.length === 0) return applySplices(text, changed, 'name');
+  const sorted = made.toSorted((a, b) => orderOf(a.now, b.now) ?? 0);
   const list = findTag(text, 'definedNames');
-  if (list?.empty) {
+  if (list && !list.empty) {
+    const placeOf = placesAmong(namesIn(text), list.end);
+    const put = sorted.map(({ now, markup }): Splice => ({ at: placeOf(now), end: placeOf(now), insert: markup }));
+    return applySplices(text, [...changed, ...put], 'name');
+  }
+  const markup = sorted.map(one => one.markup).join('');
+  if (list) {
     const tag = opened(text.slice(list.start, list.end));
     return `${text.slice(0, list.start)}${tag}${markup}</${list.name}>${text.slice(list.end)}`;
-  }
-  if (list) {
-    // One that another program wrote, and whose place is not known, is passed by.
-    const before = namesIn(text).findLast(one => (orNull(() => compareNames(one, name)) ?? 1) < 0);
-    const at = before?.end ?? list.end;
-    return text.slice(0, at) + markup + text.slice(at);
   }
   const last = BEFORE_NAMES.flatMap((local): TagRecord | [] => findTag(text, local) ?? []).at(-1);
   if (last === undefined) throw new Error('names: a workbook with no sheets');
@@ -190,8 +216,27 @@ function withNew(text: string, name: Written, markup: string, prefix: string): s
   return `${text.slice(0, at)}<${element}>${markup}</${element}>${text.slice(at)}`;
 }
 
+/** Null where the place of one of them is not known. */
+const orderOf = (a: NamePlace, b: NamePlace): number | null => orNull(() => compareNames(a, b));
+
+/**
+ * Where a new name goes in the text: behind the last that comes before it. Another program may have left the list in any
+ * order, so each is asked of by the least name from there on. One whose place is not known is passed by.
+ */
+function placesAmong(names: readonly NameElement[], start: number): (name: NamePlace) => number {
+  const leastFrom: (NameElement | null)[] = [];
+  let least: NameElement | null = null;
+  for (let at = names.length - 1; at >= 0; at--) {
+    const one = names[at]!;
+    if (unplacedIn(one.name) === undefined && (least === null || (orderOf(one, least) ?? 1) < 0)) least = one;
+    leastFrom[at] = least;
+  }
+  const isBefore = (one: NameElement | null, name: NamePlace): boolean => one !== null && (orderOf(one, name) ?? 1) < 0;
+  return name => names[firstNot(names.length, at => isBefore(leastFrom[at]!, name)) - 1]?.end ?? start;
+}
+
 /** The file format has no empty list. */
-function withoutEmptyList(text: string): string {
+function withoutList(text: string): string {
   const list = findTag(text, 'definedNames');
-  return list && namesIn(text).length === 0 ? text.slice(0, list.start) + text.slice(endOf(text, list)) : text;
+  return list ? text.slice(0, list.start) + text.slice(endOf(text, list)) : text;
 }

@@ -90,18 +90,24 @@ function tagsInCells(text: string, name: string, from: number, to: number): read
 /** A formula with the cell it stands in. */
 export type PlacedFormula = FormulaElement & CellPlace & { readonly cell: TagRecord };
 
-/** Finds the cell of a formula that `cellFormulas` gave; null where a damaged file has none round it. */
-export function placed(text: string, scan: ScannedSheet, formula: FormulaElement): PlacedFormula | null {
-  const row = rowHolding(scan.rows, formula.tag.start);
+/** Finds the cells of the formulas that `cellFormulas` gave; null where a damaged file has none round one. */
+export function cellFinder(text: string, scan: ScannedSheet): (formula: FormulaElement) => PlacedFormula | null {
   const open = `<${withColon(scan.prefix)}c`;
-  let at = text.lastIndexOf(open, formula.tag.start);
-  while (at >= 0 && !endsName(text, at + open.length)) at = at === 0 ? -1 : text.lastIndexOf(open, at - 1);
-  const cell = readTag(text, at);
-  if (!row || !cell) return null;
-  // A cell without an address is the one after the cell before it.
-  const col =
-    parseRef(cell.attrs.get('r') ?? null)?.col ?? cellsOf(text, row).find(one => one.start === cell.start)?.col ?? 1;
-  return { ...formula, cell, row: row.r, col };
+  // A cell without an address is the one after the cell before it, so its row is gone through, once for all that it holds.
+  let counted: { readonly row: RowEntry; readonly cols: ReadonlyMap<number, number> } | null = null;
+  const countedIn = (row: RowEntry, start: number): number | undefined => {
+    if (counted?.row !== row) counted = { row, cols: new Map(cellsOf(text, row).map(one => [one.start, one.col])) };
+    return counted.cols.get(start);
+  };
+  return formula => {
+    const row = rowHolding(scan.rows, formula.tag.start);
+    let at = text.lastIndexOf(open, formula.tag.start);
+    while (at >= 0 && !endsName(text, at + open.length)) at = at === 0 ? -1 : text.lastIndexOf(open, at - 1);
+    const cell = readTag(text, at);
+    if (!row || !cell) return null;
+    const col = parseRef(cell.attrs.get('r') ?? null)?.col ?? countedIn(row, cell.start) ?? 1;
+    return { ...formula, cell, row: row.r, col };
+  };
 }
 
 const rowHolding = (rows: readonly RowEntry[], offset: number): RowEntry | null =>
@@ -116,8 +122,9 @@ export function placedFormulas({
   formulas: { formulas, unplaced },
 }: SheetOfFormulas): readonly FormulaInPart[] {
   if (!unplaced && !hasMarks(text, scan)) return formulas;
+  const cellOf = cellFinder(text, scan);
   return cellFormulas(text, scan).flatMap(element => {
-    const found = placed(text, scan, element);
+    const found = cellOf(element);
     if (!found) return [];
     const { row, col, cell, tag, from, to } = found;
     return {

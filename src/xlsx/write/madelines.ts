@@ -5,9 +5,9 @@
 import { columnAt, firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, colName } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
-import type { RowEntry, ScannedSheet, Splice } from '../read/types.ts';
+import type { Area, RowEntry, ScannedSheet, Splice } from '../read/types.ts';
 import type { MadeLines, SheetMoves } from './linemoves.ts';
-import { moveSpan } from './refshift.ts';
+import { moveArea } from './refshift.ts';
 import { opened, tagWithAttr } from './splice.ts';
 
 /** A sheet's text as opened, how its lines moved, and the spans of its formulas that change, in their order. */
@@ -68,13 +68,13 @@ export const columnStyle = (scan: ScannedSheet, col: number): number => columnAt
 export const madeLike = (made: readonly MadeLines[], line: number): readonly number[] =>
   made.flatMap(run => (run.like === line ? Array.from({ length: run.count }, (_, i) => run.at + i) : []));
 
-/** The hint which columns a row reaches over. One whose columns all went stays as it is. */
+/** The hint which columns a row reaches over. One whose columns all went stays as it is, and so does that of a whole row. */
 export function spansNow(written: string, { changes }: SheetMoves): string {
   const [, first, last] = /^(\d+):(\d+)$/.exec(written) ?? [];
   if (first === undefined) return written;
-  let span: readonly [number, number] = [Number(first), Number(last)];
-  for (const change of changes) if (change.axis === 'col') span = moveSpan(...span, change) ?? span;
-  return span.join(':');
+  let area: Area = { top: 1, bottom: 1, left: Number(first), right: Number(last) };
+  for (const change of changes) if (change.axis === 'col') area = moveArea(area, change) ?? area;
+  return `${area.left}:${area.right}`;
 }
 
 const tagWithSpans = (tag: string, spans: string | undefined, moves: SheetMoves): string =>

@@ -131,13 +131,21 @@ function elementAfter(
   return start.endsWith('/>') ? startNow : elementWith(startNow, formula.text);
 }
 
-/** The start tag of a what-if table with the cells that its figures go into where these are now. */
+/**
+ * The start tag of a what-if table with the cells that its figures go into where these are now. A table that was emptied may
+ * lose one, and says so.
+ */
 function withInputs(start: string, own: SheetMoves): string {
   const attrs = readTag(start, 0)?.attrs;
-  return ['r1', 'r2'].reduce((tag, name) => {
+  const inputs = [
+    ['r1', 'del1'],
+    ['r2', 'del2'],
+  ] as const;
+  return inputs.reduce((tag, [name, gone]) => {
     const cell = parseRef(attrs?.get(name) ?? null);
-    const now = cell && own.cell(cell);
-    return now ? tagWithAttr(tag, name, cellRef(now.row, now.col), []) : tag;
+    if (cell === null) return tag;
+    const now = own.cell(cell);
+    return now ? tagWithAttr(tag, name, cellRef(now.row, now.col), []) : tagWithAttr(tag, gone, '1', [name]);
   }, start);
 }
 

@@ -44,6 +44,10 @@ test('rows and cells move with their formulas, and new ones take the formats bes
       cols(2, 2),
       '<row r="1" spans="1:5"><c r="A1" s="4"/><c r="B1" s="4"/><c r="C1" s="4"/><c r="D1"><f>E1</f></c><c r="E1"/></row>',
     ],
+    ...[cols(2, 1, false), cols(2, 1)].map((change): Case => {
+      const whole = '<row r="1" spans="1:16384" s="4" customFormat="1"/>';
+      return [whole, change, whole];
+    }),
     ['<row r="1"><c r="A1" s="4"/></row>', cols(2, 1), '<row r="1"><c r="A1" s="4"/><c r="B1" s="4"/></row>'],
     [
       '<row r="1"><c r="A1"><f>B1+D1</f></c><c r="B1"/><c r="D1"/></row>',

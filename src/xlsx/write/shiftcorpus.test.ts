@@ -13,7 +13,7 @@ import { parseFormula } from '../formula/references.ts';
 import { encodePart, partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { cellFormulas, formulaElements, type PlacedFormula, placed } from './formulaelements.ts';
+import { cellFinder, cellFormulas, formulaElements, type PlacedFormula } from './formulaelements.ts';
 import { translateFormula, writeRef } from './refshift.ts';
 import { afterCells } from './shiftaround.ts';
 import { shiftProblem, shiftWorkbook } from './shiftbook.ts';
@@ -43,7 +43,8 @@ const ELSEWHERE: ReadonlySet<string> = new Set(['definedName', 'f', 'calculatedC
 function formulasOf(part: string, text: string): readonly string[] {
   if (!part.startsWith('xl/worksheets/')) return Array.from(formulaElements(text, ELSEWHERE), one => spelt(one.text));
   const scan = scanSheet(text);
-  const cells = cellFormulas(text, scan).flatMap(formula => placed(text, scan, formula) ?? []);
+  const cellOf = cellFinder(text, scan);
+  const cells = cellFormulas(text, scan).flatMap(formula => cellOf(formula) ?? []);
   const firsts = firstCells(cells);
   const own = cells.map(({ row, col, text: formula, tag }) => {
     const first = tag.attrs.get('t') === 'shared' ? firsts.get(tag.attrs.get('si') ?? '') : undefined;

@@ -43,8 +43,9 @@ export type SheetParts = {
 export function sheetParts(pkg: PackageView, part: string): SheetParts {
   let notes: string | null = null;
   let vml: string | null = null;
-  const tables: string[] = [];
-  const pivots: string[] = [];
+  // A file can relate to one part very many times.
+  const tables = new Set<string>();
+  const pivots = new Set<string>();
   let drawing: string | null = null;
   let threads: string | null = null;
   const others: string[] = [];
@@ -52,13 +53,13 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
     if (external) continue;
     if (type.endsWith('/comments')) notes = target;
     else if (type.endsWith('/vmlDrawing')) vml = target;
-    else if (type.endsWith('/table')) tables.push(target);
-    else if (type.endsWith('/pivotTable')) pivots.push(target);
+    else if (type.endsWith('/table')) tables.add(target);
+    else if (type.endsWith('/pivotTable')) pivots.add(target);
     else if (type.endsWith('/drawing')) drawing = target;
     else if (/threadedComment/i.test(type)) threads = target;
     else if (!type.endsWith('/printerSettings') && !type.endsWith('/hyperlink')) others.push(type.split('/').at(-1)!);
   }
-  return { notes, vml, tables, pivots, drawing, threads, others };
+  return { notes, vml, tables: [...tables], pivots: [...pivots], drawing, threads, others };
 }
 
 // ---- The notes' boxes ----

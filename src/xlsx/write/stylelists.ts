@@ -2,6 +2,8 @@
  * A stylesheet's lists: its cell formats, fonts, fills, borders and styles, each only ever added to. What a text has is read
  * once; what a replay adds is kept apart from it.
  */
+import { counted } from '../numbers/drawnumber.ts';
+import { MOST_LISTED } from '../read/styles.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
@@ -15,6 +17,16 @@ export const NO_LIST =
 
 const NO_CELL_STYLES =
   'This workbook keeps no cell styles, so a link cannot be given its look here. Nothing has been changed.';
+
+/** What is added past the last that is read would not be there to whoever opens the workbook here. */
+const fullList = (list: string): string =>
+  `This workbook lists as many ${LISTED.get(list) ?? 'styles'} as this app reads (${counted(MOST_LISTED)}), so no cell can be given a new one. Nothing has been changed.`;
+
+const LISTED: ReadonlyMap<string, string> = new Map([
+  ['fonts', 'fonts'],
+  ['fills', 'fills'],
+  ['borders', 'borders'],
+]);
 
 type StyleItem = { readonly start: number; readonly end: number; readonly text: string };
 
@@ -137,6 +149,7 @@ class Items {
   placeOf(text: string): number {
     const place = this.list.places.get(text) ?? this.#newPlaces.get(text) ?? this.length;
     if (place === this.length) {
+      if (place >= MOST_LISTED) throw new ChangeRefused(fullList(this.list.tag.local));
       this.#newPlaces.set(text, place);
       this.added.push(text);
     }

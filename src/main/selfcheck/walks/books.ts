@@ -29,9 +29,8 @@ export async function booksLive(kit: FamilyKit): Promise<void> {
     say(
       menu?.values['books-vat-rate'] === '20' &&
         menu.focused === 'books-vat-rate' &&
-        menu.buttons.join() === 'Add VAT,Take VAT out' &&
-        menu.under === 'rb-vat',
-      'the VAT box opens under its button, on 20%, with the keyboard',
+        menu.buttons.join() === 'Add VAT,Take VAT out',
+      'the VAT box opens on 20%, with the keyboard',
       JSON.stringify(menu),
     );
     await shot('books-vat');

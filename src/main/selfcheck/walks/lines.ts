@@ -84,20 +84,16 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     await shot('lines-inserted');
     await rightClick('col', 'C');
     now = await reads(({ menuShown }) => menuShown);
-    const own = ['Empty columns A to C', 'Insert 3 columns to the left', 'Delete columns A to C', 'Column width…'];
+    const own = ['Empty column C', 'Insert a column to the left', 'Delete column C', 'Column width…'];
     say(
       now.menuItems.join('|') === [...CELL_ITEMS, ...own].join('|'),
-      "⭐ a column's heading offers its own — over A:C, because the merged A13:C13 crosses C, as in Excel",
+      "⭐ a column's heading offers its own — over C alone, though the merged A13:C13 crosses it, as in Excel",
       now.menuItems,
     );
   });
   await step(7, async () => {
     const { name, whole } = await js<{ name: string; whole: string | null }>('__calvora.range');
-    say(
-      name === 'A:C' && whole === 'cols',
-      'and what is chosen is the whole of columns A to C, named A:C',
-      `${name}; ${whole}`,
-    );
+    say(name === 'C:C' && whole === 'cols', 'and what is chosen is the whole of column C', `${name}; ${whole}`);
   });
   await step(8, async () => {
     await js(`void document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`);

@@ -1,7 +1,7 @@
 /** The workbook's names for cells: listed as Excel lists them, made, changed and taken away. */
 import type { NamesView } from '../../../bridge/types.ts';
 import { orNull } from '../../../xlsx/formula/unsupported.ts';
-import type { NameWanted } from '../../../xlsx/rail/features/names.ts';
+import { isOutOfSight, type NameWanted } from '../../../xlsx/rail/features/names.ts';
 import { placeOfKey } from '../../../xlsx/read/sheetplaces.ts';
 import { compareNames } from '../../../xlsx/tools/names.ts';
 import { done, ended, railOf, readOnlyNo, refused } from '../steps.ts';
@@ -13,8 +13,7 @@ function names(session: SessionState): NamesView {
   const sheets = rail
     .sheetsNow()
     .flatMap(({ key, name, type }) => (type === 'worksheet' ? [{ index: placeOfKey(key, opened), name }] : []));
-  // What prints, and what a filter stands on, is set elsewhere.
-  const shown = rail.namesNow().filter(({ name, hidden }) => !hidden && !/^_xlnm\./i.test(name));
+  const shown = rail.namesNow().filter(name => !isOutOfSight(name));
   const why = session.readOnly ? readOnlyNo(session).why : rail.namesProblem();
   return {
     ok: true,

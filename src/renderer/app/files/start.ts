@@ -177,6 +177,9 @@ async function answerDefault(how: 'choose' | 'later' | 'never'): Promise<void> {
   if (why) noteAbove(why);
 }
 
+const UNSAVED_TOO =
+  'Another program has written this file since you opened it, and your changes are not saved. Save a copy, then open the file and compare the two.';
+
 // --- Opening, closing and going back -------------------------------------------------------------------------------
 
 /** Shows another workbook: what is being typed goes into this one first, and what is typed meanwhile into the other. */
@@ -284,6 +287,12 @@ export const startFeature: Feature = {
     'default-later': () => answerDefault('later'),
     'default-never': () => answerDefault('never'),
     'close-workbook': closeWorkbook,
+    'open-anew': data => {
+      const { book } = state;
+      if (book === null) return;
+      if (state.dirty) refuse(UNSAVED_TOO);
+      else return opens(() => qor.openAnew(book.bookId))(data);
+    },
     'go-home': async () => {
       if (await leaving()) await showStart();
     },

@@ -238,7 +238,7 @@ function addedUp(part: ColumnPart, helper: FunctionHelper): Adding | ErrorValue 
 }
 
 /** So many values are gone through in the time of a step. */
-const WALKED = 32;
+const WALKED = 16;
 
 /** The elements of an array row by row, until the visitor answers something. */
 export function eachItem<T>(list: ArrayValue, visit: (value: PlainValue) => T | null): T | null {

@@ -53,6 +53,7 @@ test('what a name cannot be changed to is refused in a sentence', () => {
     names: defined(
       hidden,
       element('Local', 'One!$A$1', ' localSheetId="1"'),
+      element('_xlnm.Print_Area', 'One!$A$1', ' localSheetId="0"'),
       element('Moves', 'One!A1'),
       RATE,
       element('Twice', 'Rate*2'),
@@ -66,6 +67,7 @@ test('what a name cannot be changed to is refused in a sentence', () => {
   const cases: readonly (readonly [string, RegExp])[] = [
     [set('nm:f:none|-1', wanted('x', '=1')), /^That name is not in this workbook/],
     [set('nm:f:kept|-1', wanted('Kept', '=1')), /^Kept is kept out of sight/],
+    [said(rail.removeName('nm:f:_xlnm.print_area|0')), /^_xlnm\.Print_Area is kept out of sight/],
     [set(null, wanted('a b', '=1')), /no spaces/],
     [set(null, wanted('x', '=1', { scope: 2 })), /^That sheet is not in/],
     [set(null, wanted('MOVES', '=1')), /^There is a name Moves for the whole workbook already/],

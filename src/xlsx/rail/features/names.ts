@@ -181,11 +181,15 @@ export type NameWanted = {
 
 type NameAnswer = (Accepted & { readonly key: EntryKey }) | Refusal;
 
+/** What prints, and what a sift stands on, is set elsewhere. */
+export const isOutOfSight = ({ name, hidden }: Pick<NameNow, 'name' | 'hidden'>): boolean =>
+  hidden || /^_xlnm\./i.test(name);
+
 /** The name under a key, or why it is left. */
 function standingName(rail: RailState, key: EntryKey): { readonly ok: true; readonly name: NameNow } | Refusal {
   const name = namesNow(rail).find(one => one.key === key);
   if (!name) return refuse('That name is not in this workbook.');
-  return name.hidden
+  return isOutOfSight(name)
     ? refuse(`${name.name} is kept out of sight by the workbook, so it is left as it is.`)
     : { ok: true, name };
 }

@@ -8,7 +8,7 @@ import type { Area } from '../../read/types.ts';
 import { columnFormulas, withTableArea } from '../../tools/tablerows.ts';
 import type { TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
-import { areaRef, oneCell } from '../areas.ts';
+import { areaRef, cellRef, meets, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { allOrNothing, Members, type Pasted, saysNothing, sheetOfCellsProblem } from '../cells/paste.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
@@ -17,6 +17,7 @@ import { sheetInfo } from '../identity.ts';
 import { keyOfNeed } from '../looks/looks.ts';
 import { tableReaders } from '../namereaders.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
+import { spillsOn } from '../spilledwith.ts';
 import { entryAt, nextId, original, put, refuse, standing } from '../state.ts';
 import type {
   EntryValue,
@@ -153,6 +154,16 @@ export function fillInserted(
 
 // ---- Rows under a table ---------------------------------------------------------------------------------------------------------
 
+/** What a block holds that Excel has in no table: it shows #SPILL! for the one, and repairs a file with the other. */
+function neverInTable(rail: RailState, sheet: SheetKey, part: string, rows: Area): string | null {
+  const joined = rail.ask.mergesNow(rail, part).find(one => meets(one, rows));
+  if (joined) return `${areaRef(joined)} is joined, and Excel does not join cells in a table.`;
+  const spill = spillsOn(rail, sheet, part).find(one => meets(one.area, rows));
+  return spill
+    ? `The formula in ${cellRef(spill.row, spill.col)} fills several cells, which Excel does not do in a table.`
+    : null;
+}
+
 /** Has a table take in the rows under it down to one. What they hold was put there before, and stays when this is taken back. */
 function takeRows(
   rail: RailState,
@@ -173,6 +184,8 @@ function takeRows(
   if (locked) return refuse(locked);
   const area = { ...table.area, bottom };
   const rows = { ...area, top: table.area.bottom + 1 };
+  const never = neverInTable(rail, sheet, part, rows);
+  if (never) return refuse(never);
   const group = nextId(rail);
   const members = new Members(rail, group);
   const newRows = { ...rows, like: table.area.bottom, empty: false };

@@ -7,6 +7,8 @@ import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts'
 import { why } from '../../../../test/refusals.ts';
 import { pin, single } from '../../read/panes.ts';
 import { openWorkbook } from '../../read/workbook.ts';
+import { buildFile } from '../../save/build.ts';
+import { verify } from '../../save/verify.ts';
 import { openRail, type Rail } from '../index.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { copiedEntries } from '../sheets/copied.ts';
@@ -426,4 +428,24 @@ test('a formula that was emptied is not said to stand in the way of rows', () =>
     row(),
     'A formula that was in the way of this is gone, and Undo could bring it back. Save the workbook and open it again first.',
   );
+});
+
+test('an emptied what-if table does not keep the cell that its figures went into', () => {
+  const table =
+    row(1, '<c r="B1"><v>5</v></c><c r="D1"><f>B1*2</f><v>10</v></c>') +
+    row(2, '<c r="C2"><v>1</v></c><c r="D2"><f t="dataTable" ref="D2:D3" dt2D="0" dtr="0" r1="B1"/><v>2</v></c>') +
+    row(3, '<c r="C3"><v>2</v></c><c r="D3"><v>4</v></c>');
+  const bytes = bookBytes({ sheets: { A: sheet(table) } });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const one = openRail(book);
+  assert.match(String(why(one.shiftLines(0, cols(2, 1, false)))), /^B1 is where the what-if table/);
+  const emptied = one.clear(0, { top: 1, left: 3, bottom: 3, right: 4 });
+  const shift = one.shiftLines(0, cols(2, 1, false));
+  assert.equal(why(shift), null);
+  const parts = one.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts), one, parts).problems, []);
+  assert.equal(one.undoOrWhy(idOf(shift)), null);
+  assert.equal(one.undoOrWhy(idOf(emptied)), null);
+  assert.equal(one.parts().size, 0);
 });

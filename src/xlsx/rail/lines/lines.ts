@@ -23,7 +23,7 @@ import { base, formulasOf, frame, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
 import { sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
-import { isNameRead } from '../namereaders.ts';
+import { namesRead } from '../namereaders.ts';
 import type { PlainValues } from '../plainvalues.ts';
 import { recalculation } from '../recalc.ts';
 import { formulasMoved, GONE, isGone, whereOf } from '../sheetsindex.ts';
@@ -193,7 +193,7 @@ export function shiftCheck(
     chartsGone: chartsGone(rail),
     casesSet: casesSetOn(rail, part) !== null,
     isEmptied: (cell: CellPlace) => !asInFile(rail, part, cell),
-    isNameRead: (called: string) => isNameRead(rail, called),
+    isNameRead: namesRead(rail),
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
   };

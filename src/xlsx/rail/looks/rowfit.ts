@@ -10,9 +10,11 @@
 import { rowHeight, TABLE } from '../../display/heights.ts';
 import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwidth.ts';
 import type { RowFit, TextFont } from '../../display/types.ts';
+import { areaAt } from '../../formula/areaindex.ts';
 import { EVERY_CELL } from '../../read/areas.ts';
 import { dpiOf } from '../../read/digits.ts';
-import type { Area } from '../../read/types.ts';
+import { columnAt, firstFrom, firstRowFrom } from '../../read/ordered.ts';
+import type { Area, ScannedSheet } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_ROW, wholeKind } from '../areas.ts';
 import { eachFileCell, type FileRow, HOLDS, rowsOfFile, TEXT } from '../cellindex.ts';
@@ -27,6 +29,7 @@ import type { StyledRows } from './formattedcells.ts';
 import { keyOfNeed } from './looks.ts';
 import {
   byRow,
+  type ColumnsByRow,
   edgesOf,
   fontWords,
   formatLook,
@@ -149,15 +152,22 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
 
 type Span = { readonly first: number; readonly last: number };
 
-/** The rows of a part as they were last fitted, and what was typed on each by then. */
-type FittedRows = { readonly typed: TypedValues; readonly fits: ReadonlyMap<number, AutoRow> };
+/** The rows of a part as they were last fitted, and what was typed on each and which had other looks by then. */
+type FittedRows = {
+  readonly typed: TypedValues;
+  readonly formats: Styled;
+  readonly spans: readonly Span[];
+  /** Whole columns had other looks, which reach every row. */
+  readonly whole: boolean;
+  readonly fits: ReadonlyMap<number, AutoRow>;
+};
 
 type Values = ReadonlyMap<EntryKey, ValueEntry>;
 
 /** What was typed long ago, in a map that stays the same, and what since. */
 type TypedValues = { readonly ground: Values; readonly over: Values };
 
-/** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
+/** Rows fitted before, for as long as all but values and looks stays the same; a row given others is fitted again. */
 type FitMemo = {
   formats: Styled | null;
   clears: string;
@@ -230,7 +240,7 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
       if (kind === 'cols' || kind === 'sheet') whole = true;
       else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
     }
-    const broken = brokenRows(rail, part);
+    const broken = [...new Set([...brokenRows(rail, part), ...rewrittenRows(rail, part)])];
     if (TABLE === null || (spans.length === 0 && broken.length === 0 && !whole)) return fits;
 
     const said = whole ? (memo.descents.get(part) ?? descents(rail, part)) : fits;
@@ -259,7 +269,8 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
     const { ground, over } = layersOf(rail, 'value');
     const typed = { ground, over: new Map(over) };
     const last = memo.parts.get(part);
-    const again = last && typedSince(part, last.typed, typed);
+    const made = { typed, formats: formatsNow(rail), spans: joined, whole };
+    const again = last && changedSince(part, last, made);
     let all: ReadonlyMap<number, AutoRow> = fits;
     if (last && again && again.length < MANY_TYPED) {
       // What is typed seldom changes a height: then it is the very same answer, and nobody has to write it again.
@@ -280,13 +291,24 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
       }
       if (whole && said.size > 0) all = new Map([...said, ...fits].sort(([a], [b]) => a - b));
     }
-    memo.parts.set(part, { typed, fits: all });
+    memo.parts.set(part, { ...made, fits: all });
     return all;
   },
 );
 
-/** After so many rows typed into at once all are fitted again. */
+/** After so many rows changed at once all are fitted again. */
 const MANY_TYPED = 2_000;
+
+/** The rows of a part with other values or looks than before; null where that may be any. */
+function changedSince(part: string, last: FittedRows, now: Omit<FittedRows, 'fits'>): readonly number[] | null {
+  const typed = typedSince(part, last.typed, now.typed);
+  if (last.formats === now.formats) return typed;
+  const spans = joinedSpans([...last.spans, ...now.spans]);
+  const count = spans.reduce((all, one) => all + one.last - one.first + 1, 0);
+  if (last.whole || now.whole || count >= MANY_TYPED) return null;
+  const rows = spans.flatMap(one => Array.from({ length: one.last - one.first + 1 }, (_, at) => one.first + at));
+  return [...new Set([...typed, ...rows])];
+}
 
 /** The rows of a part on which something else is typed than before. */
 function typedSince(part: string, before: TypedValues, now: TypedValues): readonly number[] {
@@ -327,7 +349,7 @@ class AlikeRows {
   readonly #file: Ground;
   readonly #typed: ReturnType<typeof typedByRow>;
   readonly #styled: StyledRows;
-  readonly #fileRow: (row: number) => FileRow | null;
+  #fileRow: ((row: number) => FileRow | null) | null = null;
   readonly #kinds = new Map<unknown, Map<unknown, Map<unknown, Map<unknown, number | null>>>>();
   #count = 0;
 
@@ -337,13 +359,14 @@ class AlikeRows {
     this.#file = file;
     this.#typed = typedByRow(rail, part);
     this.#styled = formatsNow(rail).cells.rowsOn(part);
-    this.#fileRow = rowsOfFile(rail, part, EVERY_CELL);
   }
 
   /** Null for a row that has to be looked at. */
   kindWithNeighbours(row: number): string | null {
-    const [above, own, below] = [this.#kindOf(row - 1), this.#kindOf(row), this.#kindOf(row + 1)];
-    return above === null || own === null || below === null ? null : `${above} ${own} ${below}`;
+    const own = this.#kindOf(row);
+    if (own === null) return null;
+    const [above, below] = [this.#kindOf(row - 1), this.#kindOf(row + 1)];
+    return above === null || below === null ? null : `${above} ${own} ${below}`;
   }
 
   #kindOf(row: number): number | null {
@@ -358,6 +381,8 @@ class AlikeRows {
     const own = state && rowNeed(rail, state, part, row);
     const style = rowAt(scanOf(rail, part), row).row?.style ?? null;
     const byFile = inMap(this.#kinds, this.#styled.get(row));
+    // Reads the whole sheet: not for the few rows that one types into.
+    this.#fileRow ??= rowsOfFile(rail, part, EVERY_CELL);
     const kinds = inMap(inMap(byFile, this.#fileRow(row)), own);
     const known = kinds.get(style);
     if (known !== undefined) return known;
@@ -380,8 +405,8 @@ function memoFor(rail: RailState): FitMemo {
   const clears = standing(rail, 'clear')
     .map(entry => entry.id)
     .join();
+  if (memo.clears !== clears) memo.parts.clear();
   if (memo.formats !== formats || memo.clears !== clears) {
-    memo.parts.clear();
     memo.descents.clear();
     memo.level.clear();
   }
@@ -413,6 +438,63 @@ const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
   [...otherValues(values).values()].filter(({ need }) => need.wrap);
 
 const wrappedOfGround = keptByGround(wrappedOf);
+
+// ---- Texts that wrap, and are others now ----------------------------------------------------------------------------------------
+
+/** The formats of the file that wrap: in most sheets no cell has one, and nothing more is looked at. */
+const wrapping = kept(
+  [],
+  rail => new Set(rail.reader.styles.xfs.flatMap((_, s) => (formatLook(rail, s).wrap ? s : []))),
+);
+
+/** The rows of what was typed long ago, for as long as the sheet lies under it as it did. */
+const rewrittenBefore = new WeakMap<ColumnsByRow, { readonly scan: ScannedSheet; readonly rows: readonly number[] }>();
+
+/** The rows in which a cell that wraps got another text, or lost its own. */
+function rewrittenRows(rail: RailState, part: string): readonly number[] {
+  if (wrapping(rail).size === 0) return [];
+  const scan = scanOf(rail, part);
+  const written = typedByRow(rail, part).flatMap(typed => {
+    const known = rewrittenBefore.get(typed);
+    if (known?.scan === scan) return known.rows;
+    const rows = wrappedAmong(rail, part, typed);
+    rewrittenBefore.set(typed, { scan, rows });
+    return rows;
+  });
+  const emptied = new Set<number>();
+  for (const { part: on, area } of standing(rail, 'clear')) {
+    if (on !== part) continue;
+    eachFileCell(rail, part, area, ({ row, s, marks }) => {
+      if (marks & TEXT && wrapping(rail).has(s)) emptied.add(row);
+    });
+  }
+  return [...written, ...emptied];
+}
+
+/** Those of some rows in which one of the columns named wraps in the file. Excel fits no row to joined cells. */
+function wrappedAmong(rail: RailState, part: string, typed: ColumnsByRow): readonly number[] {
+  const scan = scanOf(rail, part);
+  const wraps = wrapping(rail);
+  const [first, last] = [...typed.keys()].reduce(
+    ([low, high], row) => [Math.min(low, row), Math.max(high, row)],
+    [MAX_ROW, 1],
+  );
+  const cellsOf = rowsOfFile(rail, part, { ...EVERY_CELL, top: first, bottom: last });
+  const merges = rail.ask.mergesNow(rail, part);
+  const rows: number[] = [];
+  for (const [row, cols] of typed) {
+    const { row: own } = rowAt(scan, row);
+    if (own?.customHeight) continue;
+    const { cols: filled = [], formats = [] } = cellsOf(row) ?? {};
+    const formatAt = (col: number): number => {
+      const at = firstFrom(filled, col);
+      if (filled[at] === col) return formats[at]!;
+      return own?.style ?? columnAt(scan.cols, col)?.style ?? 0;
+    };
+    if (cols.some(col => wraps.has(formatAt(col)) && !areaAt(merges, row, col))) rows.push(row);
+  }
+  return rows;
+}
 
 function joinedSpans(spans: readonly Span[]): readonly Span[] {
   const joined: Span[] = [];
@@ -576,6 +658,33 @@ function withEmpty(cells: Deepest = SHALLOW, empty: HeightLook, share: Share | n
   return { fall: Math.max(all.fall, share.fall), unknown };
 }
 
+// ---- Rows that no longer fit -----------------------------------------------------------------------------------------------------
+
+/**
+ * Whether a row that nobody sized is of another height than its text asks for: other programs write such, and so did this
+ * one. A row without a height is fitted as Excel opens the file.
+ */
+export function hasUnfitted(rail: RailState, part: string, top: number, bottom: number): boolean {
+  if (TABLE === null) return false;
+  const sized = rail.ask.rowsNow(rail, part);
+  const ground = groundOf(rail, part, true);
+  const share = columnShare(rail, part, ground.state);
+  const { rows, format } = scanOf(rail, part);
+  for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) {
+    const { r, height, customHeight, empty } = rows[at]!;
+    if (customHeight || empty || sized.has(r) || autoRows(rail, part).has(r) || isNeverFitted(rail, part, r)) continue;
+    const fit = fitOf(ground, r, share);
+    if (fit.unknown.length > 0) continue;
+    const { ht } = rowHeight(fit, { dpi: dpiOf(rail.dpr) });
+    // The same lines come out a little higher or lower on another screen.
+    const now = height ?? format.defaultRowHeight;
+    if (ht !== null && Math.abs(ht - now) > now * ANOTHER_SCREEN) return true;
+  }
+  return false;
+}
+
+const ANOTHER_SCREEN = 0.06;
+
 // ---- The answers -------------------------------------------------------------------------------------------------------------------
 
 /** Why the standing changes leave rows that cannot be written at all, or null. */
@@ -600,6 +709,12 @@ const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRo
   );
 
 export const rowFitMembers = (rail: RailState) => ({
+  /** The rows that the standing changes fit, a map for each sheet: the very same for as long as no height changes. */
+  allFitted: () =>
+    [...partsWith(rail, 'value', 'format', 'rows', 'clear')].flatMap(part => {
+      const fits = autoRows(rail, part);
+      return fits.size > 0 ? [fits] : [];
+    }),
   fittedRows: (part: string) => fittedRows(rail, part),
   /** Whether the standing changes make the row another height, or leave its height to Excel. */
   isFitted: (part: string, row: number) => autoRows(rail, part).has(row),

@@ -115,7 +115,8 @@ export const byRow =
   row =>
     areasOver(areas, { top: row, bottom: row, left: 1, right: MAX_COL });
 
-type ColumnsByRow = ReadonlyMap<number, readonly number[]>;
+/** The columns of each row. */
+export type ColumnsByRow = ReadonlyMap<number, readonly number[]>;
 
 function grouped(values: ReadonlyMap<EntryKey, ValueEntry>): ReadonlyMap<string, ColumnsByRow> {
   const parts = new Map<string, Map<number, number[]>>();

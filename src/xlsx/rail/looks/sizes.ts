@@ -7,7 +7,7 @@ import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
 import { base, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { isNameRead } from '../namereaders.ts';
+import { namesRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { allFormulas, whereOf } from '../sheetsindex.ts';
@@ -25,7 +25,7 @@ import type {
 } from '../types.ts';
 import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
-import { heightsProblem } from './rowfit.ts';
+import { hasUnfitted, heightsProblem } from './rowfit.ts';
 import { colNeed, rowNeed } from './styled.ts';
 import { fittedEntry } from './widths.ts';
 
@@ -70,12 +70,13 @@ const LEAVES_OUT = new RegExp(`(?<![\\p{L}\\p{N}_.])(${SUBTOTALS.join('|')})\\s*
 
 /** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
 export function hiddenReader(rail: RailState): string | null {
+  const isRead = namesRead(rail);
   for (const formula of allFormulas(rail)) {
     const { where } = formula;
     // A table's formulas are patterns for cells that have their own.
     if (where.kind === 'table' || (where.kind === 'sheet' && where.ref !== null)) continue;
     const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
-    if (name === undefined || (where.kind === 'name' && !isNameRead(rail, where.name))) continue;
+    if (name === undefined || (where.kind === 'name' && !isRead(where.name))) continue;
     return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
   }
   return null;
@@ -107,7 +108,7 @@ export function rowsChange(
     if (said.height !== undefined) same = now.custom && now.height === said.height;
     else same = hiding ? now.hidden === change.hidden : !now.custom;
   }
-  if (same) return { ok: true, entry: null, removed: false };
+  if (same && !(said.fit && hasUnfitted(rail, part, top, bottom))) return { ok: true, entry: null, removed: false };
 
   const ref = areaRef({ top, bottom, left: 1, right: MAX_COL });
   const entry: RowsEntry = { id: nextId(rail), kind: 'rows', sheet, part, ref, top, bottom, ...said };

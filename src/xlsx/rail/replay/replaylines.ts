@@ -28,7 +28,7 @@ export function writeLines(rail: RailState, replay: Replay): void {
   for (const part of partsWith(rail, 'merge', 'unmerge')) {
     linesOf(rail, replay, part).merges = rail.ask.mergesNow(rail, part);
   }
-  for (const part of partsWith(rail, 'rows', 'sift', 'outline', 'value', 'format')) {
+  for (const part of partsWith(rail, 'rows', 'sift', 'outline', 'value', 'clear', 'format')) {
     const attrs = rowAttributes(rail, part);
     if (attrs.size > 0) linesOf(rail, replay, part).rowAttrs = attrs;
   }

@@ -10,10 +10,14 @@ import { highest } from '../../read/lists.ts';
 import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
 import { contentTypesOf, namesTaken, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
+import { DRAWING_TYPE } from '../../things/drawingwritten.ts';
 import { shapesIn } from '../../tools/notes.ts';
+import { COMMENTS_TYPE } from '../../tools/noteswritten.ts';
+import { THREAD_TYPE } from '../../tools/threads.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
+import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { applySplices, attrValueSpan, tagWithAttr, valueAt } from '../../write/splice.ts';
 import { renameTablesIn, type TableNames } from '../../write/tablenames.ts';
 import type { RenameMap } from '../../write/types.ts';
@@ -57,6 +61,15 @@ const WAYS: { readonly [K in Kind]: { readonly [type: string]: Way } } = {
   threads: {},
   table: {},
   look: { image: 'shared' },
+};
+
+/** What a copy is declared as: a file may have left that out, and Excel opens no table that is not declared as one. */
+const TYPES: { readonly [K in Kind]?: string } = {
+  drawing: DRAWING_TYPE,
+  chart: CHART_TYPE,
+  notes: COMMENTS_TYPE,
+  threads: THREAD_TYPE,
+  table: TABLE_TYPE,
 };
 
 const wordOf = ({ type }: Relationship): string => type.split('/').at(-1) ?? '';
@@ -231,7 +244,7 @@ export function copyBeside(
     const kind = found.get(source) ?? 'sheet';
     if (source !== from) {
       const text = copiedText(rail, source, kind, renamed, twins, fresh);
-      make(source, part, text, /\.vml$/i.test(part) ? null : typeOf(source));
+      make(source, part, text, /\.vml$/i.test(part) ? null : (TYPES[kind] ?? typeOf(source)));
     }
     const rels = relsFor(source);
     const related = pkg.has(rels) ? relsCopied(original(rail, rels).text, source, part, kind, copies) : null;

@@ -20,6 +20,7 @@ import { recalculation } from '../recalc.ts';
 import { notePartsOf } from '../replay/noteparts.ts';
 import { goingWith } from '../replay/plan.ts';
 import {
+  linkTo,
   nameNaming,
   readerProblem,
   referenceTo,
@@ -31,7 +32,7 @@ import {
 } from '../sheetsindex.ts';
 import { drop, keep, nextId, original, put, putBack, refuse, standing, stillStanding } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
-import { asAdded, namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
+import { asAdded, goneForGood, namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
 import { partNaming, refersIn } from './partsnaming.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
@@ -67,23 +68,31 @@ export function takeBackDeleted(rail: RailState, entry: SheetDeleteEntry): void 
   drop(rail, keyOfEntry(entry));
   const gone = entry.gone ?? new Map<EntryKey, RailEntry>();
   const added = gone.get(`sa:${entry.sheet}`);
-  if (added && stillStanding(rail, asAdded(added)) === null) return;
-  putBackGone(rail, gone);
+  if (added && stillStanding(rail, asAdded(added)) === null) goneForGood(rail, gone.values());
+  else putBackGone(rail, gone);
 }
 
 /** The list that a PivotTable of the sheet is made of may have gone meanwhile. */
-export function listsBackProblem(rail: RailState, { sheet, part, name }: SheetDeleteEntry): string | null {
+export function listsBackProblem(rail: RailState, entry: SheetDeleteEntry): string | null {
+  const gone = listGone(rail, entry);
+  return gone
+    ? `The PivotTable on "${entry.name}" is made of a list on "${gone.name}", which was deleted since. Take that deletion back first.`
+    : null;
+}
+
+/** The deletion that such a list went with. */
+function listGone(rail: RailState, { sheet, part, gone }: SheetDeleteEntry): SheetDeleteEntry | undefined {
   const { pkg, sheets } = rail.book;
-  if (part === null || typeof sheet !== 'number') return null;
+  const deleted = standing(rail, 'sheet-delete').filter(other => other.sheet !== sheet);
+  if (part === null || deleted.length === 0) return undefined;
+  if (typeof sheet !== 'number') {
+    const lists = [...(gone?.values() ?? [])].flatMap(one => (one.kind === 'summary' ? one.list.sheet : []));
+    return deleted.find(other => lists.includes(other.sheet));
+  }
   const typeOf = contentTypesOf(pkg);
   const caches = [...partsBehind(pkg, [part])].filter(one => typeOf(one) === PIVOT_CACHE_TYPE);
   const reads = (written: string): boolean => caches.some(cache => refersIn(partText(pkg, cache), written));
-  const gone = standing(rail, 'sheet-delete').find(
-    other => other.sheet !== sheet && typeof other.sheet === 'number' && reads(sheets[other.sheet]?.name ?? ''),
-  );
-  return gone
-    ? `The PivotTable on "${name}" is made of a list on "${gone.name}", which was deleted since. Take that deletion back first.`
-    : null;
+  return deleted.find(other => typeof other.sheet === 'number' && reads(sheets[other.sheet]?.name ?? ''));
 }
 
 // ---- What keeps a sheet -----------------------------------------------------------------------------------------------------
@@ -98,7 +107,7 @@ function summarised(rail: RailState, { key, name }: SheetInfo): string | null {
 
 function openedProblem(rail: RailState, info: SheetInfo): string | null {
   const { key, name, part } = info;
-  const refers = referenceTo(rail, key);
+  const refers = referenceTo(rail, key) ?? linkTo(rail, key);
   const problem =
     readerProblem(rail, 'delete') ??
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??

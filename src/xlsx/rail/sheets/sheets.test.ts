@@ -245,6 +245,34 @@ test('a sheet stays while a formula, a rule or a name made here reads a table on
   assert.match(String(why(rail.deleteSheet(copied.key))), /^The formula typed in One!A1 reads "Two \(2\)"/);
 });
 
+test('what a formula on a deleted sheet would have filled is no change to save', () => {
+  const first = bookBytes({ sheets: { One: sheet(number('A1', 3)), Two: sheet() } });
+  const opened = (bytes: Uint8Array): Rail => {
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+  };
+  const before = opened(first);
+  assert.equal(why(typeInto(before, 'A1', '=SEQUENCE(One!A1)', 1)), null);
+  const bytes = buildFile(first, before.parts());
+  const rail = opened(bytes);
+  assert.equal(why(rail.deleteSheet(1)), null);
+  assert.equal(why(typeInto(rail, 'A1', '2')), null);
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
+  takenBack(rail, ([change]) => change!);
+});
+
+test('a link that leads to no sheet keeps nothing from being taken back', () => {
+  const link = '<hyperlinks><hyperlink ref="A1" location="Sheet1!A1"/></hyperlinks>';
+  const rail = madeRail({ One: { A1: 1 }, Two: {} }, { after: { One: link } });
+  assert.equal(why(rail.addSheet(0)), null);
+  assert.deepEqual(names(rail), ['One', 'Sheet1', 'Two']);
+  assert.equal(why(rail.deleteSheet('n1')), null);
+  assert.equal(why(typeInto(rail, 'A2', '5')), null);
+  takenBack(rail, changes => changes[0]!);
+});
+
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
   const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
   const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
@@ -337,6 +365,23 @@ test('rows go into a sheet whose copy reads names of its own', () => {
   assert.equal(why(typeInto(rail, 'B2', '9')), null);
   const answers = [0, copied.key].map(sheet => rail.contentAt(sheet, 1, 3).shown.v);
   assert.deepEqual(answers, [30, 21]);
+});
+
+test('rows taken out of a copy are seen by its formulas that read names, as they are on its sheet', () => {
+  const names =
+    '<definedNames><definedName name="All">One!$A$1:$A$4</definedName><definedName name="Own" localSheetId="0">One!$A$1:$A$4</definedName><definedName name="Own">Two!$A$1</definedName></definedNames>';
+  const cells = { A1: 1, A2: 2, A3: 3, A4: 4, B9: ['SUM(One!All)', 10], C9: ['SUM(Own)', 10] } as const;
+  const lines = { axis: 'row', at: 2, count: 2, insert: false } as const;
+  const answers = (rail: Rail, on: SheetKey) =>
+    rail.recalculated().flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
+  for (const first of [true, false]) {
+    const rail = madeRail({ One: cells, Two: { A1: 7 } }, { names });
+    if (first) assert.equal(why(rail.shiftLines(0, lines)), null);
+    assert.equal(why(rail.copySheet(0, 0)), null);
+    if (!first) assert.equal(why(rail.shiftLines('n1', lines)), null);
+    assert.deepEqual(answers(rail, 'n1'), ['B7 5', 'C7 5']);
+    assert.deepEqual(answers(rail, 0), first ? ['B7 5', 'C7 5'] : []);
+  }
 });
 
 test('a copy sifts as its sheet does, by a name of its own', () => {
@@ -524,15 +569,26 @@ test('a deleted sheet comes back where it was moved to', () => {
   assert.equal(rail.parts().size, 0);
 });
 
-test('a sheet added and taken back leaves the order of the others as it was, those deleted among them', () => {
+test('taking back another sheet that was added leaves a deleted one the place that it was moved to', () => {
   const rail = railOf({ A: sheet(), B: sheet(), C: sheet() });
-  assert.ok(rail.moveSheet(2, 0).ok && rail.addSheet(0).ok);
-  const gone = rail.deleteSheet(2);
-  const before = rail.list();
-  assert.ok(rail.undo(idOf(rail.copySheet(1, 1))));
+  assert.ok(rail.moveSheet(0, 2).ok);
+  const gone = rail.deleteSheet(0);
+  const added = rail.addSheet(1);
+  const before = rail.list().filter(({ id }) => id !== idOf(added));
+  assert.ok(rail.undo(idOf(added)));
   assert.deepEqual(rail.list(), before);
   assert.ok(rail.undo(idOf(gone)));
-  assert.deepEqual(names(rail), ['C', 'A', 'Sheet1', 'B']);
+  assert.deepEqual(names(rail), ['B', 'C', 'A']);
+});
+
+test('cells moved off a sheet that was taken back since can be taken back after it, whatever rows went there', () => {
+  const rail = railOf({ A: sheet(), B: sheet() });
+  const added = rail.addSheet(0);
+  assert.equal(why(typeInto(rail, 'C1', 'x', 'n1')), null);
+  assert.equal(why(rail.moveAcross('n1', { top: 1, left: 3, bottom: 1, right: 3 }, 0, 9, 9)), null);
+  assert.equal(why(rail.shiftLines('n1', { axis: 'row', at: 1, count: 1, insert: false })), null);
+  assert.equal(rail.undoOrWhy(idOf(added)), null);
+  takenBack(rail, ([newest]) => newest!);
 });
 
 test('a workbook never ends without a sheet that shows', () => {

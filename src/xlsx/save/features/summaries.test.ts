@@ -64,6 +64,38 @@ test('tables stand beside each other, each on its sheet before the list, and go 
   }
 });
 
+test('a deleted table does not come back once the sheet of its list was taken back', () => {
+  for (const both of [false, true]) {
+    const rail = opened();
+    const first = summarise(rail);
+    assert.ok(rail.deleteSheet(summarise(rail, BY_REGION, first)).ok);
+    if (both) {
+      assert.ok(rail.deleteSheet(first).ok);
+      assert.match(
+        rail.undoProblem(changes(rail)[1]!.id) ?? '',
+        /^The PivotTable on "Sheet3" is made of a list on "Sheet2", which was deleted since\./,
+      );
+    }
+    assert.equal(rail.undoOrWhy(changes(rail).at(-1)!.id), null);
+    takenBack(rail, ([newest]) => newest!);
+    assert.deepEqual(rail.list(), []);
+  }
+});
+
+test('cells moved beside a table stand where they did once it is taken back, also after its sheet was deleted', () => {
+  const rail = opened();
+  const key = summarise(rail);
+  const cell = { top: 9, left: 1, bottom: 9, right: 1 };
+  assert.ok(rail.type(0, 9, 1, 'moved').ok && rail.moveAcross(0, cell, key, 1, 9).ok && rail.deleteSheet(key).ok);
+  const [deletion, table] = changes(rail);
+  assert.equal(rail.undoOrWhy(table!.id), null);
+  assert.equal(rail.undoOrWhy(deletion!.id), null);
+  assert.deepEqual(
+    rail.list().map(({ kind, ref }) => [kind, ref]),
+    [['value', 'A9']],
+  );
+});
+
 test('round the table its sheet is a sheet as any other', () => {
   const rail = opened();
   const key = summarise(rail);

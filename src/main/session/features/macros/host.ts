@@ -34,6 +34,7 @@ import { cellKey } from '../../../../xlsx/rail/kinds.ts';
 import { withMerges } from '../../../../xlsx/rail/looks/joins.ts';
 import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/looks/numfmt.ts';
 import { sameValue } from '../../../../xlsx/rail/samevalue.ts';
+import { standing } from '../../../../xlsx/rail/state.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { looksAll } from '../../../../xlsx/rail/undo.ts';
 import { areaText, covers, EVERY_CELL, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
@@ -71,14 +72,19 @@ const MOST_STEPS = 60_000_000;
 const ONE_SETTLED = 500;
 /** A column given a width with others. */
 const ONE_WIDTH = 8;
-/** A formula read and put in. */
+/** A formula read and put in; past a usual length, so many more letters with one piece of work. */
 const ONE_FORMULA = 16;
+const USUAL_LENGTH = 64;
+const LETTERS_AT_ONCE = 4;
 /** Joined areas that a block meets, with one piece of work. */
 const JOINS_AT_ONCE = 2;
 /** Emptied cells gone through with one piece of work. */
 const EMPTIED_AT_ONCE = 2;
 /** Rows that a look of whole rows or columns is laid over with one piece of work. */
 const ROWS_AT_ONCE = 4;
+/** Cells asked how they look, and lines asked whether they are hidden, with one piece of work. */
+const LOOKS_AT_ONCE = 8;
+const LINES_AT_ONCE = 100;
 
 export class SessionHost implements MacroHost {
   readonly #session: SessionState;
@@ -88,6 +94,7 @@ export class SessionHost implements MacroHost {
   readonly #jumps = new Map<number, Jumps>();
   /** The stretches of rows that show on a sheet with a filter, as their first rows and their last. */
   readonly #inSight = new Map<SheetKey, { readonly tops: readonly number[]; readonly bottoms: readonly number[] }>();
+  readonly #allPlain = new Map<HostState['property'], boolean>();
   #spent = 0;
   /** Blocks emptied, and whole rows and columns given a look: each is laid over all those before it. */
   #laid = 0;
@@ -173,7 +180,8 @@ export class SessionHost implements MacroHost {
 
   jump(sheet: number, from: CellPlace, direction: Direction): CellPlace {
     this.#on(sheet);
-    return this.#jumpsOn(sheet)?.from(from, direction) ?? from;
+    const passed = (lines: number): void => this.#spend(lines / LINES_AT_ONCE);
+    return this.#jumpsOn(sheet)?.from(from, direction, passed) ?? from;
   }
 
   #jumpsOn(sheet: number): Jumps | null {
@@ -225,7 +233,7 @@ export class SessionHost implements MacroHost {
     if (why !== null)
       throw new HostRefusal(`A macro giving ${cellRef(row, col)} ${why} is not run by this app yet.`, place);
     if (given.input?.startsWith('=')) {
-      this.#spend(ONE_FORMULA);
+      this.#spend(ONE_FORMULA + Math.max(0, given.input.length - USUAL_LENGTH) / LETTERS_AT_ONCE);
       this.#session.handNote?.entered.add(cellKey(key, row, col));
     }
     this.#stands(this.#worked(() => this.#gathered.value(key, row, col, given, place)));
@@ -315,12 +323,26 @@ export class SessionHost implements MacroHost {
       );
     }
     this.#settle();
-    if (looksAll(this.#rail.state, key, area, need => isPlain(this.#rail, need, property))) return;
+    const passed = (cells: number): void => this.#spend(cells / LOOKS_AT_ONCE);
+    const isSuch = (need: StyleNeed): boolean => isPlain(this.#rail, need, property);
+    if (this.#isAllPlain(property) || looksAll(this.#rail.state, key, area, isSuch, passed)) return;
     throw new HostRefusal(
       property === 'rotation' || property === 'indent' || property === 'addIndent' || property === 'readingOrder'
         ? `A macro changing how text is turned or set in (${property}) is not run by this app yet.`
         : 'A macro changing a colour that is lightened, darkened or part of a pattern is not run by this app yet.',
     );
+  }
+
+  /** Whether no look in the workbook is other than plain in a property: then no cell has to be asked. */
+  #isAllPlain(property: HostState['property']): boolean {
+    const known = this.#allPlain.get(property);
+    if (known !== undefined) return known;
+    const { reader, state } = this.#rail;
+    // A macro turns no text and sets none in; a person may have before it.
+    const isGiven = standing(state, 'format').some(({ attr }) => attr === 'look' || attr === property);
+    const isPlainAll = !isGiven && reader.styles.xfs.every((_, base) => isPlain(this.#rail, { base }, property));
+    this.#allPlain.set(property, isPlainAll);
+    return isPlainAll;
   }
 
   settle(): void {

@@ -2,6 +2,7 @@
  * Where Ctrl+arrow lands while a macro runs. The view knows the sheet as it was before the run; what the macro filled and
  * emptied since is laid over a copy of its own.
  */
+import { firstFrom } from '../../../../xlsx/read/ordered.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { type Direction, type JumpIndex, jump, refill } from '../../../../xlsx/tools/moves.ts';
 
@@ -23,15 +24,17 @@ export class Jumps {
   }
 
   emptied({ top, left, bottom, right }: Area): void {
-    const { byRow } = this.#index();
-    for (const [row, cols] of byRow) {
-      if (row < top || row > bottom) continue;
-      for (const col of cols) if (col >= left && col <= right) this.note(row, col, false);
+    const { byCol } = this.#index();
+    for (const [col, rows] of byCol) {
+      if (col < left || col > right) continue;
+      for (let at = firstFrom(rows, top); at < rows.length && rows[at]! <= bottom; at++) {
+        this.note(rows[at]!, col, false);
+      }
     }
   }
 
-  from({ row, col }: CellPlace, direction: Direction): CellPlace {
-    return jump(this.#index(), row, col, direction);
+  from({ row, col }: CellPlace, direction: Direction, passed: (lines: number) => void): CellPlace {
+    return jump(this.#index(), row, col, direction, passed);
   }
 
   #index(): JumpIndex {
