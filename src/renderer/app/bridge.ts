@@ -79,7 +79,15 @@ export async function beside<Answer>(answer: Promise<Answer>): Promise<Answer> {
   }
 }
 
-export const qor = eachOf(aside, (_, answer) => waitedFor(answer));
+/** What an answer changes may move the keyboard, and that would end a word that is being composed in the middle. */
+async function afterWord<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const answered = await answer;
+  const isComposing = (): boolean => document.documentElement.hasAttribute('data-composing');
+  while (isComposing()) await new Promise(resolve => setTimeout(resolve, 10));
+  return answered;
+}
+
+export const qor = eachOf(aside, (_, answer) => waitedFor(answer instanceof Promise ? afterWord(answer) : answer));
 
 /** How long what is drawn may stay behind a person whose presses wait, in milliseconds. */
 const BEHIND = 300;

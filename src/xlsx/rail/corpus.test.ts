@@ -219,12 +219,12 @@ function assertCopied(rail: Rail, { copyOf, sheet, part, name }: SheetAddEntry, 
   const source = copyOf && rail.sheetsNow().find(sheet => sheet.name === copyOf.name);
   if (!copyOf || !source?.part) return;
   // Either may be in front, and each has relationships, and a sifted colour, of its own. A view that changes says so in
-  // another order then, and a shared formula that lost its first cell keeps what that said of its spaces.
-  const own = /(<(?:legacyDrawing|drawing|colorFilter)) (?:r:id|dxfId)="\w+"|(<f\b[^>]*?) xml:space="preserve"/g;
+  // another order then.
+  const own = /(<(?:legacyDrawing|drawing|colorFilter)) (?:r:id|dxfId)="\w+"/g;
   const inOrder = (_: string, attributes: string): string => `<sheetView ${attributes.split(' ').sort().join(' ')}`;
   const [was, made] = [source.part, part].map(one =>
     unselectTab(parts.get(one)?.text() ?? rail.original(one))
-      .replace(own, '$1$2')
+      .replace(own, '$1')
       .replace(/<sheetView ([^>/]*)/g, inOrder),
   );
   const linksOn = (key: SheetKey) => rail.linksNow(key).map(({ made: _, ...link }) => link);

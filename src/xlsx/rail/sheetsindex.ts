@@ -210,27 +210,34 @@ export function showsNaming(rail: RailState, name: string, formulas: readonly Bo
   return showing.find(looksAt) ?? null;
 }
 
-/** The first formula typed on another sheet that names this one. */
-export const typedNaming = (rail: RailState, name: string, except: string | null): ValueEntry | null =>
-  formulasTyped(rail).find(({ value, part }) => part !== except && namesSheet(value.text, name)) ?? null;
+/** What formulas call a sheet, and the tables on it, in capitals. */
+export type SheetWords = { readonly name: string; readonly tables: readonly string[] };
 
-/** The name of a sheet on which a rule made here reads a sheet by its name. */
-export function ruleNaming(rail: RailState, name: string, except: string | null): string | null {
+/** Whether a formula made here reads a sheet, or a table on it. */
+const readsSheet = (text: string, { name, tables }: SheetWords): boolean =>
+  namesSheet(text, name) || readsTable(text, () => parseFormula(text), tables);
+
+/** The first formula typed on another sheet that reads this one. */
+export const typedNaming = (rail: RailState, words: SheetWords, except: string | null): ValueEntry | null =>
+  formulasTyped(rail).find(({ value, part }) => part !== except && readsSheet(value.text, words)) ?? null;
+
+/** The name of a sheet on which a rule made here reads a sheet. */
+export function ruleNaming(rail: RailState, words: SheetWords, except: string | null): string | null {
   const entry = inOrder(rail, 'rules').find(
     ({ part, rules, colours }) =>
       part !== except &&
       [
         ...rules.flatMap(({ formula1, formula2 }) => [formula1, formula2]),
         ...(colours ?? []).flatMap(formulasOfItem),
-      ].some(text => text !== null && namesSheet(text, name)),
+      ].some(text => text !== null && readsSheet(text, words)),
   );
   return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
 }
 
 /** The first name made or changed here that stands for something on a sheet, unless it is that sheet's own. */
-export const nameNaming = (rail: RailState, name: string, key: SheetKey | null): string | null =>
+export const nameNaming = (rail: RailState, words: SheetWords, key: SheetKey | null): string | null =>
   inOrder(rail, 'name').find(
-    ({ now }) => now !== null && scopeOf(rail, now.scope) !== key && namesSheet(now.text, name),
+    ({ now }) => now !== null && scopeOf(rail, now.scope) !== key && readsSheet(now.text, words),
   )?.now?.name ?? null;
 
 /** The sheet on which a name counts alone; null for the whole workbook. */
@@ -286,42 +293,51 @@ const partsOn: (rail: RailState, part: string) => ReadonlySet<string> = keptFor(
   partsBehind(rail.book.pkg, [part]),
 );
 
-/** The names of the tables among some parts, in capitals. */
-function tablesAmong({ book: { pkg } }: RailState, parts: ReadonlySet<string>): readonly string[] {
+/** The names of the tables on a sheet, one deleted or copied here too, in capitals. */
+export function tableNamesOn(rail: RailState, key: SheetKey): readonly string[] {
+  const { pkg, sheets } = rail.book;
   const typeOf = contentTypesOf(pkg);
-  return [...parts].flatMap(part => {
-    const table = typeOf(part) === TABLE_TYPE ? findTag(partText(pkg, part), 'table') : null;
+  const part = typeof key === 'number' ? sheets[key]?.part : null;
+  const beside = part
+    ? [...partsOn(rail, part)].map(one => ({ part: one, type: typeOf(one) }))
+    : (everAdded(rail).find(({ sheet }) => sheet === key)?.copyOf?.beside ?? []);
+  return beside.flatMap(one => {
+    const table = one.type === TABLE_TYPE ? findTag(original(rail, one.part).text, 'table') : null;
     return table ? (table.attrs.get('displayName') ?? table.attrs.get('name') ?? '').toUpperCase() : [];
   });
 }
 
 /** Whether a formula reads one of some tables by its name. */
-const readsTable = ({ text, parsed }: BookFormula, tables: readonly string[]): boolean => {
-  const named = tables.filter(table => text.toUpperCase().includes(table));
+function readsTable(text: string, parsedOf: () => FormulaScan, tables: readonly string[]): boolean {
+  if (tables.length === 0) return false;
+  const capitals = text.toUpperCase();
+  const named = tables.filter(table => capitals.includes(table));
   if (named.length === 0) return false;
+  const parsed = parsedOf();
   const read = [...parsed.tables.map(({ table }) => table), ...parsed.names.map(({ name }) => name)];
   return parsed.bad || read.some(name => name !== null && named.includes(name.toUpperCase()));
-};
+}
 
 /** What refers to a sheet from elsewhere, in words. */
 export function referenceTo(rail: RailState, key: SheetKey): string | null {
   const name = writtenName(rail, key);
   if (name === null) return null;
   const part = partOfSheet(rail, key);
-  const typed = typedNaming(rail, name, part);
+  const tables = tableNamesOn(rail, key);
+  const words = { name, tables };
+  const typed = typedNaming(rail, words, part);
   if (typed) return `the formula typed in ${typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name)}`;
-  const rule = ruleNaming(rail, name, part);
+  const rule = ruleNaming(rail, words, part);
   if (rule) return `the rule made on "${rule}"`;
-  const named = nameNaming(rail, name, key);
+  const named = nameNaming(rail, words, key);
   if (named !== null) return `the name ${named}`;
   const beside = part === null ? new Set<string>() : partsOn(rail, part);
-  const tables = tablesAmong(rail, beside);
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;
     if ((where.kind === 'chart' || where.kind === 'table') && beside.has(where.part)) return false;
     if (where.kind === 'sheet' && where.sheet === key) return false;
     if (where.kind === 'name' && where.local === key) return false;
-    if (readsTable(one, tables) && standsNow(rail, one)) return true;
+    if (readsTable(text, () => one.parsed, tables) && standsNow(rail, one)) return true;
     return mentions(text, name) && standsNow(rail, one) && (one.parsed.bad || formulaNames(one, name));
   });
   return formula ? whereOf(rail, formula) : null;

@@ -287,6 +287,12 @@ test('a new sheet is a blank that Excel opens, or the sheet it copies', () => {
   for (const c1 of ["A1+'Last (2)'!$A$1", 'B1+Last!$A$1', '']) {
     assert.match(own("A1+'Last (2)'!$A$1", c1) ?? '', /^holds a formula that is not what the cells/, c1);
   }
+  // Excel drops the spaces around a text whose element does not ask for them.
+  const asks = ' xml:space="preserve"';
+  const spaced = cells(`<f t="shared" si="0" ref="B1:C1"${asks}> A1</f>`, '<f t="shared" si="0"/>');
+  const copied = (ask: string): string => cells(`<f${asks}> A1</f>`, `<f${ask}> B1</f>`);
+  assert.equal(copyProblem(spaced, copied(asks), copy), null);
+  assert.match(copyProblem(spaced, copied(''), copy) ?? '', /^holds a formula that is not what the cells/);
 
   const named = (text: string, code: string): string => text.replace('<sheetViews>', `<sheetPr codeName="${code}"/>$&`);
   assert.equal(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet2'), copy), null);

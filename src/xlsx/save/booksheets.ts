@@ -200,8 +200,9 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
     if (active !== made) problems.push("the sheet in front is not the summary table's, made last");
   } else {
     const stays = now[front.activeWas]?.state === 'visible';
-    // With no sheet of cells showing there is none to bring to the front.
-    const right = stays ? active === front.activeWas : shows(now[active]) || !now.some(shows);
+    // A chart's own sheet comes to the front where no sheet of cells shows.
+    const comes = now.some(shows) ? shows(now[active]) : now[active]?.state === 'visible';
+    const right = stays ? active === front.activeWas : comes;
     if (!right) problems.push('the sheet in front is not the one that was, where it now stands');
   }
   const [first, firstNow] = [attr(old, 'firstSheet'), attr(got, 'firstSheet')];

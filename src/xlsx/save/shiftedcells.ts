@@ -7,7 +7,16 @@ import type { RowEntry, TagRecord } from '../read/types.ts';
 import { CellReader, type ReadSheet } from './shiftcellreader.ts';
 import { movedFormula, type Reading } from './shiftformula.ts';
 import { areaAfter, type Reads, type SheetLines } from './shiftmoves.ts';
-import { areaIn, differences, movedRef, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
+import {
+  areaIn,
+  differences,
+  keepsSpace,
+  movedRef,
+  sameAttrs,
+  saysAreas,
+  valuePlace,
+  writtenOnce,
+} from './shiftread.ts';
 import { SharedFormulas } from './shiftshared.ts';
 import { cellRef, spanAt } from './text.ts';
 
@@ -306,9 +315,13 @@ class CellCheck {
   #sameTag(tag: TagRecord, tagNow: TagRecord, apart: boolean): boolean {
     const [attrs, attrsNow] = [tag.attrs, tagNow.attrs];
     if (!writtenOnce(this.#got.text, tagNow)) return false;
-    if (apart) return SHARING.every(name => !attrsNow.has(name)) && sameAttrs(attrs, attrsNow, SHARING);
+    const [was, now] = [this.#old.formula, this.#got.formula];
+    if (!keepsSpace({ attrs, formula: was }, { attrs: attrsNow, formula: now })) return false;
+    if (apart) {
+      return SHARING.every(name => !attrsNow.has(name)) && sameAttrs(attrs, attrsNow, [...SHARING, 'xml:space']);
+    }
     if (attrs.get('t') === 'dataTable') return this.#sameTable(attrs, attrsNow);
-    if (!sameAttrs(attrs, attrsNow, ['ref'])) return false;
+    if (!sameAttrs(attrs, attrsNow, ['ref', 'xml:space'])) return false;
     if (attrs.get('t') === 'shared') return this.#sameShare(tag, tagNow);
     const [ref, refNow] = [attrs.get('ref'), attrsNow.get('ref')];
     if (ref === undefined || refNow === undefined) return ref === refNow;

@@ -96,6 +96,18 @@ export function sameAttrs(
   return left(was) === left(now) && [...was].every(([name, value]) => except.includes(name) || now.get(name) === value);
 }
 
+type FormulaElement = { readonly attrs: ReadonlyMap<string, string>; readonly formula: string };
+
+/**
+ * Whether a formula's element keeps the white space around its text, which Excel drops where it is not asked to keep it: as
+ * the element did, or, where a cell has the text now that it shared before, because it says so.
+ */
+export function keepsSpace(was: FormulaElement, now: FormulaElement): boolean {
+  const [asked, asks] = [was.attrs.get('xml:space'), now.attrs.get('xml:space')];
+  if (asks !== undefined) return asks === 'preserve' || asks === asked;
+  return asked === undefined && (was.formula !== '' || !/^\s|\s$/.test(now.formula));
+}
+
 // ---- Lists of cells ---------------------------------------------------------------------------------------------------
 
 /** The cells an address names: a cell, a block, or whole columns or rows; null for anything else. */

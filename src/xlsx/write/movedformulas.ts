@@ -76,10 +76,11 @@ function elementOf(text: string, { from, to }: FormulaInPart): { readonly at: nu
 
 const SLASH = 0x2f;
 
-/** The element of a formula with a text, by its start tag. */
+/** The element of a formula with a text, by its start tag. A cell that shared the text may not have asked for its spaces. */
 function elementWith(start: string, text: string): string {
   const name = /^<([^\s/>]+)/.exec(start)![1]!;
-  return `${opened(start)}${encodeFormula(text)}</${name}>`;
+  const tag = /^\s|\s$/.test(text) ? tagWithAttr(start, 'xml:space', 'preserve', []) : start;
+  return `${opened(tag)}${encodeFormula(text)}</${name}>`;
 }
 
 /** A start tag that shares its formula with no other cell. */

@@ -24,7 +24,6 @@ type ToolReading = {
     readonly labels: readonly string[];
     readonly values: { readonly [id: string]: string };
     readonly focused: string;
-    readonly under: string | null;
   } | null;
 };
 
@@ -33,11 +32,6 @@ const READ_TOOL = probe(`
   const [row] = rows;
   const buttons = row ? all(':scope > button', row) : [];
   const menu = $('fmt-menu');
-  const at = menu.getBoundingClientRect();
-  const opener = buttons.find(button => {
-    const box = button.getBoundingClientRect();
-    return at.top >= box.bottom - 1 && Math.abs(at.left - box.left) <= 1;
-  });
   return {
     changes: (hook?.changes ?? []).map(change => change.what ?? ''),
     note: note(),
@@ -55,7 +49,6 @@ const READ_TOOL = probe(`
       labels: all('label', menu).map(label => label.firstChild.textContent),
       values: Object.fromEntries(all('input, select', menu).map(box => [box.id, box.value])),
       focused: document.activeElement?.id ?? '',
-      under: opener?.id ?? null,
     },
   };
 `);

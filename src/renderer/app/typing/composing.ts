@@ -4,6 +4,8 @@
  * of these languages the grid takes text. What is composed shows over its cell, and is typed into it once it stands.
  *
  * At all others the grid stays what it is: a screen reader takes whatever takes text for a box, and reads out its lines.
+ *
+ * A word begun while presses wait is for the cell that these lead to. So it waits with them, as `desktop/page/presses` tells.
  */
 import { $, el } from '../elements.ts';
 import { gridFocused, gridOf } from '../sheetgrid.ts';
@@ -15,6 +17,7 @@ import { editRequested } from './typing.ts';
 type EditContext = EventTarget & {
   readonly text: string;
   readonly updateText: (start: number, end: number, text: string) => void;
+  readonly updateSelection: (start: number, end: number) => void;
   /** Where the input method's own window is to stand. */
   readonly updateControlBounds: (box: DOMRect) => void;
   readonly updateSelectionBounds: (box: DOMRect) => void;
@@ -32,12 +35,16 @@ function takeText(host: HTMLElement & Composes): void {
   host.after(shown);
   /** The cell it was begun over; null while nothing is composed. */
   let cell: { readonly row: number; readonly col: number } | null = null;
+  const root = document.documentElement;
+  const othersWait = (): boolean => root.matches('[data-busy], [data-waiting]');
 
   function show(): void {
     const { left, top, width, height } = gridOf().cellBox(cell!.row, cell!.col)!;
     shown.textContent = context.text;
     shown.hidden = false;
-    Object.assign(shown.style, { left: `${left}px`, top: `${top}px`, minWidth: `${width}px`, height: `${height}px` });
+    // Under a value that is on its way.
+    const y = state.editing === null ? top : top + height;
+    Object.assign(shown.style, { left: `${left}px`, top: `${y}px`, minWidth: `${width}px`, height: `${height}px` });
     const box = shown.getBoundingClientRect();
     context.updateControlBounds(box);
     context.updateSelectionBounds(box);
@@ -53,6 +60,12 @@ function takeText(host: HTMLElement & Composes): void {
     cell = null;
     shown.hidden = true;
     context.updateText(0, context.text.length, '');
+    context.updateSelection(0, 0);
+    if (root.hasAttribute('data-composing') || (from === null && othersWait())) {
+      if (text !== '') document.dispatchEvent(new InputEvent('wordkept', { data: text }));
+      root.removeAttribute('data-composing');
+      return;
+    }
     if (text === '' || state.thing !== null || !gridFocused()) return;
     // A press elsewhere ends the word as well.
     if (from !== null && (from.row !== row || from.col !== col)) gridOf().select(from.row, from.col);
@@ -61,13 +74,20 @@ function takeText(host: HTMLElement & Composes): void {
 
   context.addEventListener('compositionstart', () => {
     cell = gridOf().selected();
+    root.toggleAttribute('data-composing', othersWait());
   });
   context.addEventListener('textupdate', () => (cell === null ? type(context.text) : show()));
   context.addEventListener('compositionend', () => type(context.text));
   host.editContext = context;
 }
 
+/** A word that waited. */
+function typeKept(event: Event): void {
+  if (state.thing === null && gridFocused()) void editRequested({ kind: 'type', text: (event as InputEvent).data! });
+}
+
 export const composingFeature: Feature = {
+  starts: () => document.addEventListener('wordback', typeKept),
   follows: {
     bookShown: ({ composes }) => {
       if (composes) takeText($('grid'));

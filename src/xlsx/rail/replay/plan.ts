@@ -62,10 +62,14 @@ export const renamesNow = kept<RenameMap>(['sheets'], rail => {
 
 const shows = (sheet: SheetInfo | undefined): boolean => sheet?.state === 'visible' && sheet.type === 'worksheet';
 
-/** The first sheet that shows at or after a place, else the nearest before it; -1 for none. */
+/**
+ * The first sheet that shows at or after a place, else the nearest before it; -1 for none. A chart's own sheet is in front
+ * only where no sheet of cells shows.
+ */
 function nearestShown(now: readonly SheetInfo[], at: number): number {
-  const after = now.findIndex((sheet, place) => place >= at && shows(sheet));
-  return after >= 0 ? after : now.slice(0, at).findLastIndex(shows);
+  const may = now.some(shows) ? shows : ({ state }: SheetInfo) => state === 'visible';
+  const after = now.findIndex((sheet, place) => place >= at && may(sheet));
+  return after >= 0 ? after : now.slice(0, at).findLastIndex(may);
 }
 
 type Front = Pick<SheetPlan, 'active' | 'select' | 'unselect'>;
@@ -77,18 +81,19 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
   let active = now.findIndex(sheet => sheet.orig === old);
   let select: string | null = null;
   const unselect = new Set<string>();
+  const cellsPart = (place: number): string | null => (shows(now[place]) ? now[place]!.part : null);
   const bring = (place: number): void => {
     const behind = now[active]?.part;
     if (behind) unselect.add(behind);
     active = place;
-    select = now[place]?.part ?? null;
+    select = cellsPart(place);
   };
 
   if (active < 0) {
     const at = Math.min(now.length - 1, now.filter(sheet => sheet.orig !== null && sheet.orig < old).length);
     const shown = nearestShown(now, at);
     active = shown < 0 ? at : shown;
-    select = now[active]?.part ?? null;
+    select = cellsPart(active);
   }
   if (now[active]?.state !== 'visible') {
     const after = nearestShown(now, active + 1);

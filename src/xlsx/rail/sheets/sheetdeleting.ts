@@ -26,6 +26,7 @@ import {
   referenceTo,
   ruleNaming,
   runChanged,
+  tableNamesOn,
   typedAt,
   typedNaming,
 } from '../sheetsindex.ts';
@@ -208,13 +209,14 @@ export function addedReader(
   { key, born, part }: Pick<SheetInfo, 'key' | 'born' | 'part'>,
 ): { readonly words: string; readonly first: string } | null {
   if (born === null) return null;
-  const typed = typedNaming(rail, born, part);
+  const words = { name: born, tables: tableNamesOn(rail, key) };
+  const typed = typedNaming(rail, words, part);
   if (typed) {
     const at = typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name);
     return { words: `The formula typed in ${at}`, first: 'Change that formula first.' };
   }
-  const named = nameNaming(rail, born, key);
+  const named = nameNaming(rail, words, key);
   if (named !== null) return { words: `The name ${named}`, first: 'Change that name first.' };
-  const rule = ruleNaming(rail, born, part);
+  const rule = ruleNaming(rail, words, part);
   return rule === null ? null : { words: `The rule made on "${rule}"`, first: 'Change that rule first.' };
 }

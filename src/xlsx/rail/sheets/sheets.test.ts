@@ -221,6 +221,30 @@ test('a sheet goes once nothing reads it any more, and what read it comes back a
   }
 });
 
+test('a sheet stays while a formula, a rule or a name made here reads a table on it', () => {
+  const rule = { type: 'custom', formula1: 'COUNT(Sales)>0' } as const;
+  const cell = { top: 1, left: 1, bottom: 1, right: 1 };
+  const pasted = [[{ value: { kind: 'f', text: 'COUNT(Sales)' } }]] as const;
+  for (const [make, refused] of [
+    [(rail: Rail) => rail.paste(0, 1, 1, pasted, { how: 'all' }), /^The formula typed in One!A1 refers to "Two"/],
+    [(rail: Rail) => rail.setRules(0, cell, rule), /^The rule made on "One" refers to "Two"/],
+  ] as const) {
+    const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
+    const made = make(rail);
+    assert.equal(why(made), null);
+    assert.match(String(why(rail.deleteSheet(1))), refused);
+    assert.ok(rail.undo(idOf(made)));
+    assert.equal(why(rail.deleteSheet(1)), null);
+  }
+  // The same of a copy, whose table has a name of its own.
+  const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
+  const copied = rail.copySheet(1, null);
+  assert.ok(copied.ok);
+  const name = rail.tablesOn(rail.sheetInfo(copied.key)!.part!)[0]?.name;
+  assert.ok(rail.paste(0, 1, 1, [[{ value: { kind: 'f', text: `COUNT(${name})` } }]], { how: 'all' }).ok);
+  assert.match(String(why(rail.deleteSheet(copied.key))), /^The formula typed in One!A1 reads "Two \(2\)"/);
+});
+
 test('what a formula on a deleted sheet would have filled is no change to save', () => {
   const first = bookBytes({ sheets: { One: sheet(number('A1', 3)), Two: sheet() } });
   const opened = (bytes: Uint8Array): Rail => {
@@ -502,6 +526,24 @@ test('a chart on a copy keeps the sheet that it reads, and follows it', () => {
   assert.match(rail.undoOrWhy(idOf(gone)) ?? '', /Facts/);
 });
 
+test('a formula that cells shared keeps the spaces around it in each of them', () => {
+  const shared = (row: number, f: string) => `<row r="${row}"><c r="B${row}"><f t="shared"${f}<v>1</v></c></row>`;
+  const first = shared(1, ' ref="B1:B3" si="0" xml:space="preserve"> A1+1 </f>');
+  const rail = railOf({ A: sheet(first + shared(2, ' si="0"/>') + shared(3, ' si="0"/>')) });
+  const formulas = (part: string) => textOf(rail, part).match(/<f.*?<\/f>/g);
+  const spaced = (text: string) => `<f xml:space="preserve">${text}</f>`;
+
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  assert.deepEqual(formulas(rail.sheetInfo(copy.key)!.part!), [' A1+1 ', ' A2+1 ', ' A3+1 '].map(spaced));
+  // The next cell has the text where the first one goes.
+  assert.ok(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: false }).ok);
+  assert.match(
+    formulas('xl/worksheets/sheet1.xml')?.join() ?? '',
+    /^<f t="shared"[^>]* xml:space="preserve"> A1\+1 <\/f>$/,
+  );
+});
+
 test('a copied sheet is known to macros by a name of its own', () => {
   const coded = (name: string): string => sheet().replace('<sheetData>', `<sheetPr codeName="${name}"/>$&`);
   const rail = railOf({ A: coded('Sheet1'), B: coded('Sheet3') });
@@ -554,6 +596,27 @@ test('a workbook never ends without a sheet that shows', () => {
   const added = rail.addSheet(null);
   assert.ok(rail.deleteSheet(0).ok && rail.deleteSheet(1).ok);
   assert.match(String(rail.undoProblem(idOf(added))), /at least one sheet showing/);
+});
+
+test("a chart's own sheet comes to the front where no sheet of cells shows any more", () => {
+  const rels = relsXml([
+    ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+    ['rId2', 'chartsheet', 'worksheets/sheet2.xml'],
+    ['rId3', 'worksheet', 'worksheets/sheet3.xml'],
+  ]);
+  const chart = '<chartsheet><sheetViews><sheetView workbookViewId="0"/></sheetViews></chartsheet>';
+  const sheets = { One: sheet(), Chart: chart, Two: sheet() };
+  const bytes = bookBytes({ sheets, parts: { 'xl/_rels/workbook.xml.rels': rels } });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+  const front = (): string | undefined => /activeTab="(\d)"/.exec(textOf(rail, 'xl/workbook.xml'))?.[1];
+  assert.ok(rail.sheetState(0, 'hidden').ok);
+  assert.equal(front(), '2');
+  assert.ok(rail.sheetState(2, 'hidden').ok);
+  assert.equal(front(), '1');
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
 });
 
 spreadTest('sheets of real workbooks go with what is on them, and come back with it', files => {
