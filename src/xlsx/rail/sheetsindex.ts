@@ -211,7 +211,7 @@ export function showsNaming(rail: RailState, name: string, formulas: readonly Bo
 }
 
 /** What formulas call a sheet, and the tables on it, in capitals. */
-export type SheetWords = { readonly name: string; readonly tables: readonly string[] };
+type SheetWords = { readonly name: string; readonly tables: readonly string[] };
 
 /** Whether a formula made here reads a sheet, or a table on it. */
 const readsSheet = (text: string, { name, tables }: SheetWords): boolean =>
