@@ -236,20 +236,22 @@ function edgeHolds(
   own: AxisMoves,
   read: AxisMoves,
 ): boolean {
-  // Written with "$", every member reads the same line.
-  if (fixed) return true;
+  // Written with "$", every member reads the same line; so do members side by side.
+  if (fixed || low === high) return true;
   const off = edge - at;
   const limit = own.axis === 'row' ? MAX_ROW : MAX_COL;
   const tried = [low, high, ...own.breaks.flatMap(line => [line - 1, line])];
   for (const line of read.breaks) tried.push(line - 1 - off, line - off);
-  let first: number | 'lost' | null = null;
+  let first: number | null = null;
   for (const line of tried) {
     if (line < low || line > high) continue;
     const to = own.line(line);
     const reads = line + off;
     if (to === 0 || reads < 1 || reads > limit) continue;
     const moved = read.line(reads);
-    const outcome = moved === 0 ? 'lost' : moved - reads - (to - line);
+    // A block's edge whose line is gone ends at the same line for every member, each at another distance from it.
+    if (moved === 0) return false;
+    const outcome = moved - reads - (to - line);
     if (first !== null && outcome !== first) return false;
     first = outcome;
   }

@@ -106,6 +106,12 @@ test('a shared formula stays shared where one text still serves, and is written 
         '<row r="1"><c r="B1"><f>A2*2</f></c></row><row r="2"><c r="B2"><f>A4*2</f></c></row>' +
           '<row r="4"><c r="B4"><f>A5*2</f></c></row>',
       ],
+      // Both blocks end in the deleted rows, and now with the same row.
+      [
+        run('SUM(A3:A8)', 'B1:B2', [1, 2]),
+        rows(8, 2, false),
+        '<row r="1"><c r="B1"><f>SUM(A3:A7)</f></c></row><row r="2"><c r="B2"><f>SUM(A4:A7)</f></c></row>',
+      ],
     ],
     cells => sheet(cells),
   );
