@@ -98,6 +98,7 @@ export function wayOf(state: CalcState, formula: CalcFormula, area: Area): Stop 
       area,
       state.tables.filter(table => table.sheet === sheet).map(table => table.area),
     ),
+    firstOf(area, pivotsOn(state, formula)),
     firstFilled(state, formula, area),
   );
   if (joined === filled) return joined === NOWHERE ? null : { sub: 6, rows, cols };
@@ -140,6 +141,10 @@ function joinsOn(state: CalcState, formula: CalcFormula): readonly Area[] {
   if (state.laid.joinsNow) return state.options.joinsOf?.(formula.sheet) ?? [];
   return sheetOf(state, formula.sheet)?.merges ?? [];
 }
+
+/** A PivotTable's cells are its own, those that it leaves empty too. */
+const pivotsOn = ({ laid, options }: CalcState, { sheet }: CalcFormula): readonly Area[] =>
+  laid.joinsNow ? (options.pivotsOf?.(sheet) ?? []) : [];
 
 /** Lays the answer of an array formula of the older kind over its block, as Excel stretches and cuts it. */
 export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): LaidOut {

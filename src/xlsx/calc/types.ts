@@ -79,6 +79,8 @@ export type CalcOptions = {
   readonly arrays?: string | null | undefined;
   /** The joined cells of a sheet as they now stand. */
   readonly joinsOf?: ((sheet: SheetKey) => readonly Area[]) | undefined;
+  /** The PivotTables of a sheet where they now stand. */
+  readonly pivotsOf?: ((sheet: SheetKey) => readonly Area[]) | undefined;
   /** The sheet's name as a formula writes it, "!" included. */
   readonly sheetRef?: ((sheet: SheetKey) => string) | undefined;
   /** The blocks of a sheet whose sift keeps something back, as the file has them; only whether there are any counts. */
@@ -429,7 +431,7 @@ export type Laid = {
   readonly outcomes: Map<CalcFormula, Outcome>;
   /** The same of a working out that lies under this one. */
   readonly under: ReadonlyMap<CalcFormula, Outcome> | null;
-  /** Joined cells as they now stand; false for the file alone, whose joined cells are those of its parts. */
+  /** Joined cells and PivotTables as they now stand; false for the file alone, whose joined cells are those of its parts. */
   readonly joinsNow: boolean;
   /** Who reads what among the typed formulas; made on the first question. */
   readers: ReaderIndex | null;

@@ -13,7 +13,7 @@ import { namesChanged, namesNow } from './features/names.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
 import { summaryOn } from './laidsheets.ts';
-import { defaultWidthOf } from './looks/formatchecks.ts';
+import { defaultWidthOf, pivotsOn } from './looks/formatchecks.ts';
 import { mergesNow } from './looks/joins.ts';
 import { showsNeed } from './looks/looks.ts';
 import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
@@ -48,6 +48,7 @@ export const ANSWERS: Questions = {
   colsNow,
   defaultWidthOf,
   tablesOn,
+  pivotsOn,
 
   shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], moves: new BookMoves([]), found: [] }),
 

@@ -472,6 +472,7 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     dynamicCm: arrays.fileCm,
     richWhy: rich.why,
     joinsOf: sheet => onPart(rail, sheet, part => rail.ask.mergesNow(rail, part)),
+    pivotsOf: sheet => rail.ask.pivotsOn(rail, sheet),
     original: textAt,
     scanOf: part =>
       moved?.get(part)?.scan ?? (texts.has(part) ? scanOfText(rail, part, textAt(part)) : openedScan(rail, part)),

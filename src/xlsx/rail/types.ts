@@ -1012,6 +1012,8 @@ export type Questions = {
   /** The width at which a column is written that gets an element only for its format or group. */
   defaultWidthOf(rail: RailState, part: string): number;
   tablesOn(rail: RailState, part: string): readonly TablePlace[];
+  /** Where the sheet's PivotTables stand, those made here among them. */
+  pivotsOn(rail: RailState, sheet: SheetKey): readonly Area[];
 
   /** The frame that the standing row and column changes make of the workbook as it was opened. */
   shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame;

@@ -123,6 +123,9 @@ export const objectsNow = kept(['frame', 'sheets'], rail => {
   return { tables, pivots: [...pivots, ...made] };
 });
 
+export const pivotsOn = (rail: RailState, sheet: SheetKey): readonly Area[] =>
+  objectsNow(rail).pivots.flatMap(one => (one.sheet === sheet ? [one.area] : []));
+
 /** Whether any formula of the workbook as opened could tell how a cell looks. */
 export function looksAreRead(rail: RailState): boolean {
   const { sheets, named } = looksReaders(rail);

@@ -121,6 +121,18 @@ test('round the table its sheet is a sheet as any other', () => {
   assert.match(rail.undoProblem(changes(rail).at(-1)!.id) ?? '', /^The formula typed in Sheet1!A1 reads "Sheet2"/);
 });
 
+test('a spill stops at a table, also at a cell that the table leaves empty', () => {
+  const rail = opened();
+  const key = summarise(rail, { down: [0], across: [1], value: SUM });
+  // C3 is empty, right of the heading over the columns.
+  assert.ok(rail.type(key, 2, 3, '=SEQUENCE(2)').ok);
+  assert.deepEqual(rail.spillsNow(), []);
+  savedBook(rail, original, 'stopped');
+  assert.ok(rail.shiftLines(key, { axis: 'row', at: 3, count: 1, insert: true }).ok);
+  assert.equal(rail.spillsNow()[0]?.spillRef, 'C2:C3');
+  savedBook(rail, original, 'with a row between');
+});
+
 test('a table moves with its rows and columns, also beside others that come and go', () => {
   const rail = opened();
   const key = summarise(rail);
