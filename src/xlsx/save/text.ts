@@ -135,6 +135,15 @@ export const without = (text: string, local: string, keep: (tag: TagRecord) => b
       .map(tag => [tag.start, endOf(text, tag)]),
   );
 
+/** The text with one attribute left out of every start tag of these local names, however it is written. */
+export const withoutAttribute = (text: string, locals: Iterable<string>, name: string): string =>
+  cutOut(
+    text,
+    findTagsAmong(text, new Set(locals))
+      .map(tag => attributeSpan(text, tag, name))
+      .filter(span => span !== null),
+  );
+
 /** The workbook part without the lock on its sheets. */
 export const sansBookLock = (text: string): string => without(text, 'workbookProtection');
 

@@ -3,6 +3,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { assertNamed } from '../../../../test/faults.ts';
+import { madeRail, typeInto } from '../../../../test/rail.ts';
+import { newArchive } from '../../../hearthkit/package.ts';
 import { newWorkbook } from '../../files/blank.ts';
 import { openRail, type Rail } from '../../rail/index.ts';
 import type { SheetKey } from '../../rail/types.ts';
@@ -227,4 +229,24 @@ test('each fault in what a table writes is named', () => {
       return verify(original, buildFile(original, changed), rail, changed).problems;
     },
   );
+});
+
+test('a list changes under a cache that says in single quotes that it is not refreshed', () => {
+  const cache = 'xl/pivotCache/pivotCacheDefinition1.xml';
+  const rail = madeRail(
+    { List: { A1: 'Owes', A2: 1 } },
+    {
+      names: '<pivotCaches><pivotCache cacheId="1" r:id="o2"/></pivotCaches>',
+      relates: [['pivotCacheDefinition', 'pivotCache/pivotCacheDefinition1.xml']],
+      parts: {
+        [cache]: `<pivotCacheDefinition refreshOnLoad='0' recordCount='1'><cacheSource type='worksheet'><worksheetSource ref='A1:A2' sheet='List'/></cacheSource></pivotCacheDefinition>`,
+      },
+    },
+  );
+  const { pkg } = rail.state.book;
+  const before = newArchive(pkg.names().map(name => ({ name, bytes: pkg.read(name) })));
+  assert.ok(typeInto(rail, 'A2', '2').ok);
+  const parts = rail.parts();
+  assert.match(parts.get(cache)?.text() ?? '', / refreshOnLoad='1'/);
+  assert.deepEqual(verify(before, buildFile(before, parts, pkg), rail, parts).problems, []);
 });

@@ -13,7 +13,7 @@ import { readRels, relatedPart, relsFor, resolveTarget } from '../../read/workbo
 import { areaOfTable } from '../../things/summary.ts';
 import { mentions } from '../claims.ts';
 import { looksOf } from '../looks.ts';
-import { cellRef, elementsOf, endOf, refOfArea, without } from '../text.ts';
+import { cellRef, elementsOf, endOf, refOfArea, without, withoutAttribute } from '../text.ts';
 import type { BookCheck, Claims, ReadBack, Side } from '../types.ts';
 
 const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/';
@@ -194,5 +194,4 @@ export const refreshedReadBack: ReadBack = {
     ),
 };
 
-const withoutRefresh = (text: string): string =>
-  text.replace(/(<(?:\w+:)?pivotCacheDefinition\b[^>]*?) refreshOnLoad="[^"]*"/, '$1');
+const withoutRefresh = (text: string): string => withoutAttribute(text, ['pivotCacheDefinition'], 'refreshOnLoad');

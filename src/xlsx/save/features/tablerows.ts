@@ -1,12 +1,11 @@
 /** Tables that took in rows, read back: each reaches as far as it should, with its sift, and says all else that it did. */
 import { standing } from '../../rail/state.ts';
 import { attr, findTag } from '../../read/tags.ts';
-import { refOfArea } from '../text.ts';
+import { refOfArea, withoutAttribute } from '../text.ts';
 import type { BookCheck, ReadBack } from '../types.ts';
 
 /** A table's text without how far it and its sift reach. */
-const lessRef = (text: string): string =>
-  text.replace(/<(?:\w+:)?(?:table|autoFilter)\b[^>]*>/g, tag => tag.replace(/ ref="[^"]*"/, ''));
+const lessRef = (text: string): string => withoutAttribute(text, ['table', 'autoFilter'], 'ref');
 
 const grown = ({ rail, gone }: BookCheck) =>
   standing(rail, 'table').filter(({ target, part }) => !gone.has(target) && !gone.has(part));
