@@ -75,7 +75,7 @@ const ONE_WIDTH = 8;
 /** A formula read and put in; past a usual length, so many more letters with one piece of work. */
 const ONE_FORMULA = 16;
 const USUAL_LENGTH = 64;
-const LETTERS_AT_ONCE = 4;
+const LETTERS_AT_ONCE = 2;
 /** Joined areas that a block meets, with one piece of work. */
 const JOINS_AT_ONCE = 2;
 /** Emptied cells gone through with one piece of work. */
@@ -83,7 +83,7 @@ const EMPTIED_AT_ONCE = 2;
 /** Rows that a look of whole rows or columns is laid over with one piece of work. */
 const ROWS_AT_ONCE = 4;
 /** Cells asked how they look, and lines asked whether they are hidden, with one piece of work. */
-const LOOKS_AT_ONCE = 8;
+const LOOKS_AT_ONCE = 5;
 const LINES_AT_ONCE = 100;
 
 export class SessionHost implements MacroHost {
