@@ -30,7 +30,11 @@ let books = 0;
 beforeEach(() => open(`Book ${++books}.xlsx`, BOOK));
 after(leave);
 
-const act = (action: string) => run(`void document.querySelector('[data-action="${action}"]').click()`);
+/** A press by script does not wait in the page's queue, as a person's does: it comes once what was pressed before is done. */
+const act = async (action: string) => {
+  await until(`!__calvora.acting && !document.documentElement.matches('[data-busy]')`);
+  await run(`void document.querySelector('[data-action="${action}"]').click()`);
+};
 const changes = (count: number) => until(`__calvora.changes.length === ${count}`);
 /** What the first rows of two columns show. */
 const rows = () =>
