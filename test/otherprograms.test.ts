@@ -53,10 +53,20 @@ const WORDS: { readonly [what: string]: Words } = {
     [SHEET, /<sheetViews>.*<\/sheetViews>/, ''],
     [BOOK, /<bookViews>.*<\/bookViews>/, ''],
   ],
+  'no cell styles': [
+    ['xl/styles.xml', /<cellStyleXfs.*<\/cellStyleXfs>/, ''],
+    ['xl/styles.xml', /<cellStyles.*<\/cellStyles>/, ''],
+    ['xl/styles.xml', / xfId="0"/g, ''],
+  ],
   'everything that is not so said': [
     [SHEET, /<sheetFormatPr[^>]*>/, '<sheetFormatPr defaultRowHeight="12.8" customHeight="false" zeroHeight="false"/>'],
   ],
 };
+
+function madeSummary(session: Session): { readonly ok: boolean } {
+  for (const [ref, text] of Object.entries({ F1: 'Kind', F2: 'a', G1: 'Sum', G2: '5' })) session.type(0, ref, text);
+  return session.makeSummary(0, 'F1:G2', { down: [0], across: [], value: { field: 1, count: false } });
+}
 
 const CHANGES: readonly (readonly [what: string, make: (session: Session) => { readonly ok: boolean }])[] = [
   ['figures', s => s.type(0, 'A1', '1')],
@@ -69,6 +79,7 @@ const CHANGES: readonly (readonly [what: string, make: (session: Session) => { r
   ['a zoom', s => s.view(0, { zoom: 150 })],
   ['a copy of the sheet', s => s.copySheet(0)],
   ['a new sheet', s => s.addSheet(0)],
+  ['a PivotTable', madeSummary],
 ];
 
 function inWords(words: Words): Uint8Array {
