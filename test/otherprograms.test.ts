@@ -113,3 +113,19 @@ test('workbooks in other words take links, notes, charts and sheets, and are sav
   });
   packageChecker()?.(files);
 });
+
+test('a workbook in the strict edition is given no parts that only the usual one has been seen to take', t => {
+  const strict = 'http://purl.oclc.org/ooxml/';
+  const words: Words = [BOOK, SHEET].flatMap(part => [
+    [part, 'http://schemas.openxmlformats.org/spreadsheetml/2006/main', `${strict}spreadsheetml/main`],
+    [part, RELS, `${strict}officeDocument/relationships`],
+  ]);
+  const session = sessionOver(join(folderFor(t), 'Strict.xlsx'), inWords(words), { userName: 'Ada' });
+  const refused = (answer: { readonly ok: boolean; readonly why?: string }): void =>
+    assert.match(answer.why ?? '', /"Strict Open XML" one.* Save it in Excel as an "Excel Workbook" first/);
+  refused(madeSummary(session));
+  refused(session.type(0, 'A1', '=SEQUENCE(3)'));
+  refused(session.note(0, 'D1', { words: 'Paid', shown: false }));
+  assert.ok(session.link(0, 'C1', { address: 'https://a.b/', place: '', words: 'Go', tip: '' }).ok);
+  assert.ok(session.save().saved);
+});
