@@ -1,7 +1,9 @@
 /** Changes of sheets, of what lies on them or belongs to them, and of the workbook as a whole. */
+
 import type { Session } from '../../src/main/session/index.ts';
 import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
+import { blockNamed, cellNamed } from '../../test/places.ts';
 import { sheetThings } from '../../test/sheetthings.ts';
 import {
   type Answer,
@@ -50,7 +52,7 @@ function addSheet(session: Session, { sheet, row, col }: Place): Answer {
   if (!added.ok) return added;
   const own = lastSheet(session);
   return looked(
-    session.type(own, 'B2', `=${quoted(name)}!${cellRef(row, col)}`),
+    session.type(own, cellNamed('B2'), `=${quoted(name)}!${cellRef(row, col)}`),
     () => heldAt(session, { sheet: own, row: 2, col: 2 })?.kind === 'f',
   );
 }
@@ -93,21 +95,21 @@ const notesOn = ({ prep }: Session, sheet: number): readonly string[] => {
 };
 
 const note: Make = (session, at) =>
-  looked(session.note(at.sheet, refOf(at), { words: WORDS, shown: false }), () =>
+  looked(session.note(at.sheet, cellNamed(refOf(at)), { words: WORDS, shown: false }), () =>
     notesOn(session, at.sheet).includes(refOf(at)),
   );
 
 const unnote: Make = (session, at) =>
-  looked(session.unnote(at.sheet, refOf(at)), () => !notesOn(session, at.sheet).includes(refOf(at)));
+  looked(session.unnote(at.sheet, cellNamed(refOf(at))), () => !notesOn(session, at.sheet).includes(refOf(at)));
 
 /** Words of a conversation at a cell, the newest last. */
 function saidAt(session: Session, { sheet, ...at }: Place) {
-  const found = session.threadAt(sheet, refOf({ sheet, ...at }));
+  const found = session.threadAt(sheet, cellNamed(refOf({ sheet, ...at })));
   return found.ok ? (found.thread?.messages ?? []) : [];
 }
 
 const comment: Make = (session, at) =>
-  looked(session.comment(at.sheet, refOf(at), WORDS), () => notesOn(session, at.sheet).includes(refOf(at)));
+  looked(session.comment(at.sheet, cellNamed(refOf(at)), WORDS), () => notesOn(session, at.sheet).includes(refOf(at)));
 
 const onMessage = (make: (session: Session, at: Place, id: string) => Answer): Make =>
   after(comment, (session, at) => make(session, at, saidAt(session, at).at(-1)?.id ?? ''));
@@ -133,15 +135,15 @@ const removeName: Make = session => {
 
 const link: Make = (session, at) => {
   const wanted = { address: 'https://a.example/?a=1&b=2', place: '', words: WORDS, tip: '' };
-  return looked(session.link(at.sheet, refOf(at), wanted), () => {
-    const found = session.linkAt(at.sheet, refOf(at));
+  return looked(session.link(at.sheet, blockNamed(refOf(at)), wanted), () => {
+    const found = session.linkAt(at.sheet, cellNamed(refOf(at)));
     return found.ok && found.link?.address === wanted.address;
   });
 };
 
 const unlink: Make = (session, at) =>
-  looked(session.unlink(at.sheet, refOf(at)), () => {
-    const found = session.linkAt(at.sheet, refOf(at));
+  looked(session.unlink(at.sheet, cellNamed(refOf(at))), () => {
+    const found = session.linkAt(at.sheet, cellNamed(refOf(at)));
     return found.ok && found.link === null;
   });
 
@@ -162,13 +164,13 @@ const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwA
 /** Of a figure and the two under it. */
 const makeChart: Make = (session, place) => {
   const block = `${refOf(place)}:${cellRef(place.row + 2, place.col)}`;
-  return putOn(session, place, session.makeChart(place.sheet, block, 'column', { x: 300, y: 100 }));
+  return putOn(session, place, session.makeChart(place.sheet, blockNamed(block), 'column', { x: 300, y: 100 }));
 };
 
 const onShape =
   (make: (session: Session, sheet: number, id: number) => Answer): Make =>
   (session, at) => {
-    const put = session.shape(at.sheet, refOf(at), 'ellipse');
+    const put = session.shape(at.sheet, cellNamed(refOf(at)), 'ellipse');
     return put.ok && put.thing ? make(session, at.sheet, put.thing.id) : null;
   };
 
@@ -176,10 +178,18 @@ const THING_KINDS: readonly Change[] = [
   {
     what: 'picture',
     places: headings,
-    make: (s, at) => putOn(s, at, s.picture(at.sheet, refOf(at), { name: 'dot.png', data: DOT })),
+    make: (s, at) => putOn(s, at, s.picture(at.sheet, cellNamed(refOf(at)), { name: 'dot.png', data: DOT })),
   },
-  { what: 'shape', places: headings, make: (s, at) => putOn(s, at, s.shape(at.sheet, refOf(at), 'roundRect')) },
-  { what: 'wordBox', places: headings, make: (s, at) => putOn(s, at, s.wordBox(at.sheet, refOf(at), WORDS)) },
+  {
+    what: 'shape',
+    places: headings,
+    make: (s, at) => putOn(s, at, s.shape(at.sheet, cellNamed(refOf(at)), 'roundRect')),
+  },
+  {
+    what: 'wordBox',
+    places: headings,
+    make: (s, at) => putOn(s, at, s.wordBox(at.sheet, cellNamed(refOf(at)), WORDS)),
+  },
   {
     what: 'thingPlace',
     places: headings,
@@ -227,13 +237,13 @@ const changeCode: Make = session => {
 const lockSheet: Make = (session, { sheet }) => session.lockSheet(sheet, { allow: ['sort'], select: 'all' });
 
 function summarise(session: Session, { sheet, row, col }: Place): Answer {
-  const list = session.summaryList(sheet, cellRef(row, col));
+  const list = session.summaryList(sheet, blockNamed(cellRef(row, col)));
   if (!list.ok) return list;
   const places = (kind: 'text' | 'number') => list.fields.flatMap((field, at) => (field.kind === kind ? at : []));
   const [down = -1, other = -1] = places('text');
   const [number] = places('number');
   const value = { field: number ?? other, count: number === undefined };
-  const made = session.makeSummary(sheet, list.ref, { down: [down], across: [], value });
+  const made = session.makeSummary(sheet, blockNamed(list.ref), { down: [down], across: [], value });
   const on = made.ok ? (made.show ?? -1) : -1;
   return looked(made, () => heldAt(session, { sheet: on, row: 3, col: 1 })?.kind === 's');
 }
@@ -259,10 +269,18 @@ export const BESIDE_KINDS: readonly Change[] = [
   {
     what: 'commentEdit',
     places: talkedAt,
-    make: onMessage((s, at, id) => s.commentEdit(at.sheet, refOf(at), id, 'Settled')),
+    make: onMessage((s, at, id) => s.commentEdit(at.sheet, cellNamed(refOf(at)), id, 'Settled')),
   },
-  { what: 'commentResolve', places: talkedAt, make: onMessage((s, at) => s.commentResolve(at.sheet, refOf(at), true)) },
-  { what: 'commentDelete', places: talkedAt, make: onMessage((s, at, id) => s.commentDelete(at.sheet, refOf(at), id)) },
+  {
+    what: 'commentResolve',
+    places: talkedAt,
+    make: onMessage((s, at) => s.commentResolve(at.sheet, cellNamed(refOf(at)), true)),
+  },
+  {
+    what: 'commentDelete',
+    places: talkedAt,
+    make: onMessage((s, at, id) => s.commentDelete(at.sheet, cellNamed(refOf(at)), id)),
+  },
   { what: 'setName', places: headings, make: setName },
   { what: 'removeName', places: headings, make: removeName },
   { what: 'link', places: below, make: link },
@@ -272,7 +290,10 @@ export const BESIDE_KINDS: readonly Change[] = [
     what: 'ticks',
     places: below,
     make: (session, { sheet, row }) =>
-      looked(session.ticks(sheet, `B${row}:B${row + 1}`), () => heldAt(session, { sheet, row, col: 2 })?.kind === 'b'),
+      looked(
+        session.ticks(sheet, blockNamed(`B${row}:B${row + 1}`)),
+        () => heldAt(session, { sheet, row, col: 2 })?.kind === 'b',
+      ),
   },
   { what: 'keepCase', places: typedIn, make: keepCase },
   { what: 'showCase', places: headings, make: onCase((s, sheet) => s.showCase(sheet, CASE)) },
@@ -288,7 +309,7 @@ export const BESIDE_KINDS: readonly Change[] = [
     make: (s, { sheet }) =>
       s.setPaper(sheet, { margins: { left: 0.61 }, headers: { texts: { oddFooter: { left: WORDS } } } }),
   },
-  { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, refOf(at), 'put') },
+  { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, cellNamed(refOf(at)), 'put') },
   { what: 'setDetails', places: session => headings(session).slice(0, 1), make: s => s.setDetails({ title: WORDS }) },
   { what: 'setCalcMode', places: session => headings(session).slice(0, 1), make: setCalcMode },
   { what: 'toToday', places: session => headings(session).slice(0, 1), make: toToday },

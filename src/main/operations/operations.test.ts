@@ -1,9 +1,11 @@
 /** The bridge's requests answered as the page sends them, with a program around them that says what it was asked. */
+
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
+import { cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { answersOf } from '../../bridge/handlers.ts';
 import { OPERATIONS } from '../../bridge/operations.ts';
@@ -364,7 +366,7 @@ test('a file that was replaced is named, even where the new one fails', async t 
   const typing = asking(session, {
     ...around(view),
     mayLeave: async () => answers.shift() ?? false,
-    recycle: async () => session.type(0, 'A1', 'typed meanwhile').ok,
+    recycle: async () => session.type(0, cellNamed('A1'), 'typed meanwhile').ok,
   });
   assert.deepEqual(await typing('newWorkbook'), {
     opened: false,

@@ -1,13 +1,16 @@
 /** A sheet's pages handed on: as a PDF, and to the printer. */
+
 import { basename, dirname, extname } from 'node:path';
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Canceled, PdfAnswer, PrintAnswer, Refusal } from '../../bridge/types.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { saveCopy } from '../disk.ts';
 import type { DiskRefusal } from '../diskwords.ts';
 import type { DrawnPages } from '../press.ts';
 import type { Session } from '../session/index.ts';
-import { bookIn, NO_SHEET, NOT_OPEN, numberIn, refusal } from './checks.ts';
-import type { Shell } from './types.ts';
+import { positionOf } from '../session/steps.ts';
+import type { SheetKey } from '../session/types.ts';
+import { idOf, NOT_OPEN, refusal } from './checks.ts';
+import type { Answers, Shell } from './types.ts';
 
 const CANCELED: Canceled = { ok: false, canceled: true };
 const BUSY = refusal('Other pages are still being made. Try again when they are done.');
@@ -20,14 +23,10 @@ const stemOf = (path: string): string => basename(path, extname(path));
 const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'Sheet';
 
 export function printingHandlers(shell: Shell) {
-  /** The sheet, once it is known that its pages can be laid out. */
-  const laidOut = (id: unknown, index: unknown): Refusal | { ok: true; book: Session; i: number; pages: number } => {
-    const book = bookIn(shell, id);
-    if (book === null) return NOT_OPEN;
-    const i = numberIn(index);
-    if (!Number.isInteger(i) || i < 0 || i >= book.sheetCount()) return NO_SHEET;
-    const laid = book.pagesOf(i);
-    return laid.ok ? { ok: true, book, i, pages: laid.pages.length } : laid;
+  /** How many pages a sheet comes to, or why they cannot be laid out. */
+  const pagesOf = (book: Session, sheet: SheetKey): Refusal | { readonly ok: true; readonly pages: number } => {
+    const laid = book.pagesOf(sheet);
+    return laid.ok ? { ok: true, pages: laid.pages.length } : laid;
   };
 
   const whereTo = (book: Session, i: number): Promise<string | null> => {
@@ -44,20 +43,18 @@ export function printingHandlers(shell: Shell) {
     });
   };
 
-  const savePdf = async (id: unknown, index: unknown): Promise<PdfAnswer> => {
-    const on = laidOut(id, index);
+  const savePdf = async (book: Session, sheet: SheetKey): Promise<PdfAnswer> => {
+    const on = pagesOf(book, sheet);
     if (!on.ok) return on;
-    const { book, i } = on;
-    const { key } = book.prep.book.sheets[i]!;
     const printing = shell.press.begin();
     if (printing === null) return BUSY;
     try {
-      const target = await whereTo(book, i);
+      const target = await whereTo(book, positionOf(book, sheet));
       if (target === null) return CANCELED;
       // Another workbook may have been opened meanwhile, and tabs moved.
-      const now = book.prep.book.sheets.findIndex(sheet => sheet.key === key);
-      if (bookIn(shell, id) !== book) return NOT_OPEN;
-      if (now < 0) return NO_SHEET;
+      const now = positionOf(book, sheet);
+      if (idOf(shell, book) === null) return NOT_OPEN;
+      if (now < 0) return refusal(NO_SUCH_SHEET);
       const drawn = await shell.apart(() => printing.draw(book, now));
       return drawn.ok ? written(drawn, target) : drawn;
     } finally {
@@ -119,13 +116,14 @@ export function printingHandlers(shell: Shell) {
       shell.press.stop();
       return { ok: true };
     },
-    print: async (id, index) => {
-      const on = laidOut(id, index);
+    print: async (book, sheet) => {
+      const on = pagesOf(book, sheet);
       if (!on.ok) return on;
+      const index = positionOf(book, sheet);
       const isWindows = process.platform === 'win32' && shell.outlets.printStop === null;
-      return isWindows ? throughWindow(on.book, on.i) : throughSystem(on.book, on.i, on.pages);
+      return isWindows ? throughWindow(book, index) : throughSystem(book, index, on.pages);
     },
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+  } satisfies Partial<Answers>;
 }
 
 /** The disk's own sentences speak of a workbook. */

@@ -5,8 +5,10 @@
  *
  * CALVORA_EVERY=1 takes every workbook, CALVORA_SEED mixes another way.
  */
+
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, remade, sessionOver } from '../../../test/session.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
@@ -40,9 +42,9 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
   const changes = session.changes();
   switch (random(18)) {
     case 0:
-      return session.format(sheet, `${cell()}:${cell()}`, 'bold', true);
+      return session.format(sheet, blockNamed(`${cell()}:${cell()}`), 'bold', true);
     case 1:
-      return session.clear(sheet, `${cell()}:${cell()}`);
+      return session.clear(sheet, blockNamed(`${cell()}:${cell()}`));
     case 2:
       return session.shiftLines(sheet, random(2) === 0 ? 'row' : 'col', 1 + random(9), 1 + random(2), random(3) > 0);
     case 3:
@@ -72,7 +74,7 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
         : session.runMacro(macros[random(macros.length)]!.label, { sheet, ref: cell() });
     }
     default:
-      return session.type(sheet, cell(), INPUTS[random(INPUTS.length)] as string);
+      return session.type(sheet, cellNamed(cell()), INPUTS[random(INPUTS.length)] as string);
   }
 }
 

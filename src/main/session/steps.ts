@@ -3,8 +3,6 @@
  * change that stood.
  */
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
-import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
-import type { Area } from '../../xlsx/read/types.ts';
 import { mustBeListed } from './calls.ts';
 import { refreshLater } from './refresh.ts';
 import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
@@ -13,10 +11,6 @@ import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts'
 export type Refused = { readonly ok: false; readonly why: string };
 
 export const refused = (why: string): Refusal => ({ ok: false, why });
-
-export const NO_SHEET: Refusal = refused('That sheet is not in this workbook.');
-export const NOT_A_CELL: Refusal = refused('That is not a cell.');
-export const NOT_A_BLOCK: Refusal = refused('That is not a block of cells.');
 
 export const readOnlyNo = ({ why }: SessionState): Refusal => refused(why ?? 'This workbook is open to read only.');
 
@@ -33,22 +27,6 @@ export const keyAt = (session: SessionState, index: unknown): SheetKey | null =>
 /** Where a sheet's tab stands now, or -1. */
 export const positionOf = (session: SessionState, key: SheetKey): number =>
   sheetsOf(session).findIndex(sheet => sheet.key === key);
-
-/** The sheet's key and its block, or the refusal that says which of them is none. */
-export function blockOn(
-  session: SessionState,
-  index: number,
-  range: string,
-): { readonly ok: true; readonly key: SheetKey; readonly area: Area } | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const area = parseRange(range);
-  if (area === null) return NOT_A_BLOCK;
-  const key = keyAt(session, index);
-  return key === null ? NO_SHEET : { ok: true, key, area };
-}
-
-export const cellAt = (ref: unknown): { readonly row: number; readonly col: number } | null =>
-  typeof ref === 'string' ? parseRef(ref) : null;
 
 // ---- The rail -----------------------------------------------------------------------------------------------------------------
 
