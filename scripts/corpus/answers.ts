@@ -32,7 +32,7 @@ export function answersOf(session: Session): AnswersReport {
   }
   const tried = [...spread([...read.values()], TRIED)];
   const taken = tried.filter(({ sheet, row, col }) => {
-    const answer = session.type(sheet, cellNamed(cellRef(row, col)), '7');
+    const answer = session.type(sheet, { row: row, col: col }, '7');
     if (answer.ok) session.undoAll();
     return answer.ok;
   });

@@ -1,7 +1,10 @@
 /** Changes of sheets, of what lies on them or belongs to them, and of the workbook as a whole. */
 
 import type { Session } from '../../src/main/session/index.ts';
+import { keyAt, positionOf } from '../../src/main/session/steps.ts';
+import { oneCell } from '../../src/xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
+import type { SheetKey } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import { blockNamed, cellNamed } from '../../test/places.ts';
 import { sheetThings } from '../../test/sheetthings.ts';
@@ -18,6 +21,7 @@ import {
   looked,
   type Place,
   quoted,
+  readOn,
   typedIn,
   WORDS,
 } from './places.ts';
@@ -38,17 +42,21 @@ function copySheet(session: Session, place: Place): Answer {
   const before = heldAt(session, place);
   const copied = session.copySheet(place.sheet);
   return looked(copied, () => {
-    const own = copied.ok ? copied.show : undefined;
-    return own !== undefined && own !== place.sheet && alike(before, heldAt(session, { ...place, sheet: own }));
+    const own = keyAt(session, copied.ok ? copied.show : null);
+    return own !== null && own !== place.sheet && alike(before, heldAt(session, { ...place, sheet: own }));
   });
 }
 
-const lastSheet = (session: Session): number => session.sheetCount() - 1;
+const lastTab = (session: Session): number => session.sheetCount() - 1;
+const lastSheet = (session: Session): SheetKey => keyAt(session, lastTab(session))!;
+
+/** What the workbook says of a sheet. */
+const infoOf = (session: Session, sheet: SheetKey) => session.prep.book.sheets[positionOf(session, sheet)];
 
 /** A sheet of its own, which reads another. */
 function addSheet(session: Session, { sheet, row, col }: Place): Answer {
-  const { name } = session.prep.book.sheets[sheet]!;
-  const added = session.addSheet(lastSheet(session));
+  const { name } = infoOf(session, sheet)!;
+  const added = session.addSheet(lastTab(session));
   if (!added.ok) return added;
   const own = lastSheet(session);
   return looked(
@@ -59,26 +67,30 @@ function addSheet(session: Session, { sheet, row, col }: Place): Answer {
 
 function renameSheet(session: Session, { sheet }: Place): Answer {
   const name = freeName(session);
-  return looked(session.renameSheet(sheet, name), () => session.prep.book.sheets[sheet]?.name === name);
+  return looked(session.renameSheet(sheet, name), () => infoOf(session, sheet)?.name === name);
 }
 
 function deleteAdded(session: Session): Answer | null {
-  if (!session.addSheet(lastSheet(session)).ok) return null;
+  if (!session.addSheet(lastTab(session)).ok) return null;
   const count = session.sheetCount();
-  return looked(session.deleteSheet(count - 1), () => session.sheetCount() === count - 1);
+  return looked(session.deleteSheet(lastSheet(session)), () => session.sheetCount() === count - 1);
 }
 
 /** The sheets in sight, the last first. */
 const lastOf = (session: Session): readonly Place[] =>
   headings(session)
-    .filter(({ sheet }) => session.prep.book.sheets[sheet]?.state === 'visible')
+    .filter(({ sheet }) => infoOf(session, sheet)?.state === 'visible')
     .toReversed();
 
 export const SHEET_KINDS: readonly Change[] = [
   { what: 'copySheet', places: headings, make: copySheet },
   { what: 'addSheet', places: headings, make: addSheet },
   { what: 'renameSheet', places: lastOf, make: renameSheet },
-  { what: 'moveSheet', places: lastOf, make: (s, { sheet }) => (sheet === 0 ? null : s.moveSheet(sheet, 0)) },
+  {
+    what: 'moveSheet',
+    places: lastOf,
+    make: (s, { sheet }) => (positionOf(s, sheet) === 0 ? null : s.moveSheet(sheet, 0)),
+  },
   { what: 'deleteSheet', places: headings, make: deleteAdded },
   {
     what: 'sheetState',
@@ -89,27 +101,28 @@ export const SHEET_KINDS: readonly Change[] = [
 
 // ---- Notes, comments, links and names ------------------------------------------------------------------------------------
 
-const notesOn = ({ prep }: Session, sheet: number): readonly string[] => {
-  const part = prep.book.sheets[sheet]?.part;
-  return part ? [...notesOf(prep.book.pkg, part), ...threadsOf(prep.book.pkg, part)].map(({ ref }) => ref) : [];
+const notesOn = (session: Session, sheet: SheetKey): readonly string[] => {
+  const { pkg } = session.prep.book;
+  const part = infoOf(session, sheet)?.part;
+  return part ? [...notesOf(pkg, part), ...threadsOf(pkg, part)].map(({ ref }) => ref) : [];
 };
 
 const note: Make = (session, at) =>
-  looked(session.note(at.sheet, cellNamed(refOf(at)), { words: WORDS, shown: false }), () =>
+  looked(session.note(at.sheet, at, { words: WORDS, shown: false }), () =>
     notesOn(session, at.sheet).includes(refOf(at)),
   );
 
 const unnote: Make = (session, at) =>
-  looked(session.unnote(at.sheet, cellNamed(refOf(at))), () => !notesOn(session, at.sheet).includes(refOf(at)));
+  looked(session.unnote(at.sheet, at), () => !notesOn(session, at.sheet).includes(refOf(at)));
 
 /** Words of a conversation at a cell, the newest last. */
-function saidAt(session: Session, { sheet, ...at }: Place) {
-  const found = session.threadAt(sheet, cellNamed(refOf({ sheet, ...at })));
+function saidAt(session: Session, at: Place) {
+  const found = session.threadAt(at.sheet, at);
   return found.ok ? (found.thread?.messages ?? []) : [];
 }
 
 const comment: Make = (session, at) =>
-  looked(session.comment(at.sheet, cellNamed(refOf(at)), WORDS), () => notesOn(session, at.sheet).includes(refOf(at)));
+  looked(session.comment(at.sheet, at, WORDS), () => notesOn(session, at.sheet).includes(refOf(at)));
 
 const onMessage = (make: (session: Session, at: Place, id: string) => Answer): Make =>
   after(comment, (session, at) => make(session, at, saidAt(session, at).at(-1)?.id ?? ''));
@@ -120,7 +133,7 @@ const talkedAt = (session: Session): readonly Place[] => figures(session).toReve
 const MADE = 'Made_for_a_check';
 
 const setName: Make = (session, { sheet, row }) => {
-  const text = `=${quoted(session.prep.book.sheets[sheet]!.name)}!$A$${row}`;
+  const text = `=${quoted(infoOf(session, sheet)!.name)}!$A$${row}`;
   return looked(session.setName(null, { name: MADE, text, scope: -1, comment: '' }), () =>
     session.names().names.some(({ name }) => name === MADE),
   );
@@ -135,24 +148,26 @@ const removeName: Make = session => {
 
 const link: Make = (session, at) => {
   const wanted = { address: 'https://a.example/?a=1&b=2', place: '', words: WORDS, tip: '' };
-  return looked(session.link(at.sheet, blockNamed(refOf(at)), wanted), () => {
-    const found = session.linkAt(at.sheet, cellNamed(refOf(at)));
+  return looked(session.link(at.sheet, oneCell(at.row, at.col), wanted), () => {
+    const found = session.linkAt(at.sheet, at);
     return found.ok && found.link?.address === wanted.address;
   });
 };
 
 const unlink: Make = (session, at) =>
-  looked(session.unlink(at.sheet, cellNamed(refOf(at))), () => {
-    const found = session.linkAt(at.sheet, cellNamed(refOf(at)));
+  looked(session.unlink(at.sheet, at), () => {
+    const found = session.linkAt(at.sheet, at);
     return found.ok && found.link === null;
   });
 
 // ---- Things ---------------------------------------------------------------------------------------------------------------
 
 /** The names of what lies on a sheet, as the screen has them. */
-function thingsOn({ prep }: Session, sheet: number): readonly (string | null)[] {
-  const read = prep.reader.sheet(sheet);
-  return read?.info.part ? sheetThings(prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name) : [];
+function thingsOn(session: Session, sheet: SheetKey): readonly (string | null)[] {
+  const read = readOn(session, sheet);
+  return read?.info.part
+    ? sheetThings(session.prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name)
+    : [];
 }
 
 const putOn = (session: Session, { sheet }: Place, answer: ReturnType<Session['shape']>): Answer =>
@@ -168,9 +183,9 @@ const makeChart: Make = (session, place) => {
 };
 
 const onShape =
-  (make: (session: Session, sheet: number, id: number) => Answer): Make =>
+  (make: (session: Session, sheet: SheetKey, id: number) => Answer): Make =>
   (session, at) => {
-    const put = session.shape(at.sheet, cellNamed(refOf(at)), 'ellipse');
+    const put = session.shape(at.sheet, at, 'ellipse');
     return put.ok && put.thing ? make(session, at.sheet, put.thing.id) : null;
   };
 
@@ -178,17 +193,17 @@ const THING_KINDS: readonly Change[] = [
   {
     what: 'picture',
     places: headings,
-    make: (s, at) => putOn(s, at, s.picture(at.sheet, cellNamed(refOf(at)), { name: 'dot.png', data: DOT })),
+    make: (s, at) => putOn(s, at, s.picture(at.sheet, at, { name: 'dot.png', data: DOT })),
   },
   {
     what: 'shape',
     places: headings,
-    make: (s, at) => putOn(s, at, s.shape(at.sheet, cellNamed(refOf(at)), 'roundRect')),
+    make: (s, at) => putOn(s, at, s.shape(at.sheet, at, 'roundRect')),
   },
   {
     what: 'wordBox',
     places: headings,
-    make: (s, at) => putOn(s, at, s.wordBox(at.sheet, cellNamed(refOf(at)), WORDS)),
+    make: (s, at) => putOn(s, at, s.wordBox(at.sheet, at, WORDS)),
   },
   {
     what: 'thingPlace',
@@ -218,7 +233,7 @@ const keepCase: Make = (session, at) => {
 
 /** On a sheet that has the case. */
 const onCase =
-  (make: (session: Session, sheet: number) => Answer): Make =>
+  (make: (session: Session, sheet: SheetKey) => Answer): Make =>
   (session, { sheet }) => {
     const found = session.cases(sheet, 'A1');
     return found.ok && found.cases.some(({ name }) => name === CASE) ? make(session, sheet) : null;
@@ -237,15 +252,17 @@ const changeCode: Make = session => {
 const lockSheet: Make = (session, { sheet }) => session.lockSheet(sheet, { allow: ['sort'], select: 'all' });
 
 function summarise(session: Session, { sheet, row, col }: Place): Answer {
-  const list = session.summaryList(sheet, blockNamed(cellRef(row, col)));
+  const list = session.summaryList(sheet, oneCell(row, col));
   if (!list.ok) return list;
   const places = (kind: 'text' | 'number') => list.fields.flatMap((field, at) => (field.kind === kind ? at : []));
   const [down = -1, other = -1] = places('text');
   const [number] = places('number');
   const value = { field: number ?? other, count: number === undefined };
   const made = session.makeSummary(sheet, blockNamed(list.ref), { down: [down], across: [], value });
-  const on = made.ok ? (made.show ?? -1) : -1;
-  return looked(made, () => heldAt(session, { sheet: on, row: 3, col: 1 })?.kind === 's');
+  return looked(made, () => {
+    const on = keyAt(session, made.ok ? made.show : null);
+    return on !== null && heldAt(session, { sheet: on, row: 3, col: 1 })?.kind === 's';
+  });
 }
 
 /** By hand, and at once again: what is done after it is to be worked out. */
@@ -269,17 +286,17 @@ export const BESIDE_KINDS: readonly Change[] = [
   {
     what: 'commentEdit',
     places: talkedAt,
-    make: onMessage((s, at, id) => s.commentEdit(at.sheet, cellNamed(refOf(at)), id, 'Settled')),
+    make: onMessage((s, at, id) => s.commentEdit(at.sheet, at, id, 'Settled')),
   },
   {
     what: 'commentResolve',
     places: talkedAt,
-    make: onMessage((s, at) => s.commentResolve(at.sheet, cellNamed(refOf(at)), true)),
+    make: onMessage((s, at) => s.commentResolve(at.sheet, at, true)),
   },
   {
     what: 'commentDelete',
     places: talkedAt,
-    make: onMessage((s, at, id) => s.commentDelete(at.sheet, cellNamed(refOf(at)), id)),
+    make: onMessage((s, at, id) => s.commentDelete(at.sheet, at, id)),
   },
   { what: 'setName', places: headings, make: setName },
   { what: 'removeName', places: headings, make: removeName },
@@ -309,7 +326,7 @@ export const BESIDE_KINDS: readonly Change[] = [
     make: (s, { sheet }) =>
       s.setPaper(sheet, { margins: { left: 0.61 }, headers: { texts: { oddFooter: { left: WORDS } } } }),
   },
-  { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, cellNamed(refOf(at)), 'put') },
+  { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, at, 'put') },
   { what: 'setDetails', places: session => headings(session).slice(0, 1), make: s => s.setDetails({ title: WORDS }) },
   { what: 'setCalcMode', places: session => headings(session).slice(0, 1), make: setCalcMode },
   { what: 'toToday', places: session => headings(session).slice(0, 1), make: toToday },

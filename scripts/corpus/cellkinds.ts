@@ -2,7 +2,10 @@
 
 import type { SplitOptions } from '../../src/bridge/types.ts';
 import type { Session } from '../../src/main/session/index.ts';
+import { positionOf } from '../../src/main/session/steps.ts';
 import { cellDetail } from '../../src/main/sheets/index.ts';
+import { oneCell } from '../../src/xlsx/read/areas.ts';
+import type { Area } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import { blockNamed, cellNamed } from '../../test/places.ts';
 import {
@@ -24,14 +27,18 @@ import {
 const refOf = ({ row, col }: Place): string => cellRef(row, col);
 
 /** A block that begins at a cell. */
-const blockAt = ({ row, col }: Place, rows: number, cols: number): string =>
-  `${cellRef(row, col)}:${cellRef(row + rows - 1, col + cols - 1)}`;
+const blockAt = ({ row, col }: Place, rows: number, cols: number): Area => ({
+  top: row,
+  left: col,
+  bottom: row + rows - 1,
+  right: col + cols - 1,
+});
 
 const isEmpty = (session: Session, place: Place): boolean => heldAt(session, place)?.kind === 'blank';
 
 function correct(session: Session, place: Place): Answer {
   const typed = Math.round(Number(heldAt(session, place)?.v ?? 0)) + 1;
-  return looked(session.type(place.sheet, cellNamed(refOf(place)), String(typed)), () => {
+  return looked(session.type(place.sheet, place, String(typed)), () => {
     const held = Number(heldAt(session, place)?.v);
     // Typed into a cell that shows percentages, 5 is 5%.
     return held === typed || held === typed / 100;
@@ -39,7 +46,7 @@ function correct(session: Session, place: Place): Answer {
 }
 
 const write = (session: Session, place: Place): Answer =>
-  looked(session.type(place.sheet, cellNamed(refOf(place)), WORDS), () => heldAt(session, place)?.v === WORDS);
+  looked(session.type(place.sheet, place, WORDS), () => heldAt(session, place)?.v === WORDS);
 
 function copyBelow(session: Session, { sheet, row }: Place): Answer {
   const top = Math.max(1, row - 4);
@@ -53,7 +60,7 @@ function copyBelow(session: Session, { sheet, row }: Place): Answer {
 
 /** What goes along with a cell's row; null too for an answer that stays where its formula above puts it. */
 const goesAlong = (session: Session, place: Place): ReturnType<typeof heldAt> =>
-  cellDetail(session.prep, place.sheet, cellNamed(refOf(place)))?.ghost ? null : heldAt(session, place);
+  cellDetail(session.prep, positionOf(session, place.sheet), place)?.ghost ? null : heldAt(session, place);
 
 function putRowIn(session: Session, { sheet, row }: Place): Answer {
   const before = [1, 2, 3].map(col => goesAlong(session, { sheet, row, col }));
@@ -73,7 +80,7 @@ function moveBelow(session: Session, place: Place): Answer {
   const held = heldAt(session, place);
   const to = below(session).find(({ sheet }) => sheet === place.sheet)!;
   return looked(
-    session.drag(place.sheet, blockNamed(refOf(place)), blockNamed(refOf(to))),
+    session.drag(place.sheet, oneCell(place.row, place.col), oneCell(to.row, to.col)),
     () => alike(held, heldAt(session, to)) && isEmpty(session, place),
   );
 }
@@ -92,7 +99,7 @@ const written =
   (texts: readonly string[], make: Change['make']): Change['make'] =>
   (session, place) => {
     for (const [at, text] of texts.entries()) {
-      const typed = session.type(place.sheet, cellNamed(cellRef(place.row + at, place.col)), text);
+      const typed = session.type(place.sheet, { row: place.row + at, col: place.col }, text);
       if (!typed.ok) return typed;
     }
     return make(session, place);
@@ -105,7 +112,7 @@ const split = written(['North,South'], (session, place) => {
     ...{ quote: '"', widths: [], columns: [], destination: '', decimal: '.', thousands: ',', trailingMinus: true },
   };
   return looked(
-    session.splitText(place.sheet, blockNamed(refOf(place)), options),
+    session.splitText(place.sheet, oneCell(place.row, place.col), options),
     () => heldAt(session, { ...place, col: place.col + 1 })?.v === 'South',
   );
 });
@@ -114,7 +121,7 @@ const split = written(['North,South'], (session, place) => {
 const onList =
   (make: (session: Session, place: Place, list: { ref: string; left: number; right: number }) => Answer) =>
   (session: Session, place: Place): Answer | null => {
-    const info = session.listInfo(place.sheet, blockNamed(refOf(place)));
+    const info = session.listInfo(place.sheet, oneCell(place.row, place.col));
     if (!info.ok) return info;
     const { top, left, bottom, right } = info;
     if (bottom - top < 2) return null;
@@ -131,11 +138,10 @@ const totalled = onList((session, { sheet }, { ref, left, right }) =>
 const CONDITION = { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: WORDS }] } as const;
 
 function sifted(session: Session, { sheet, row, col }: Place): Answer | null {
-  const on =
-    session.siftsOn(sheet).length > 0 ? { ok: true } : session.siftButtons(sheet, blockNamed(cellRef(row, col)));
+  const on = session.siftsOn(sheet).length > 0 ? { ok: true } : session.siftButtons(sheet, oneCell(row, col));
   if (!on.ok) return null;
   const area = session.siftsOn(sheet)[0]?.area;
-  return area ? session.siftColumn(sheet, cellNamed(cellRef(area.top, area.left)), CONDITION) : null;
+  return area ? session.siftColumn(sheet, { row: area.top, col: area.left }, CONDITION) : null;
 }
 
 function whatIf(session: Session, { sheet, row }: Place): Answer | null {
@@ -174,13 +180,13 @@ export const CELL_KINDS: readonly Change[] = [
   {
     what: 'format',
     places: headings,
-    make: (s, at) => s.format(at.sheet, blockNamed(blockAt(at, 1, 3)), 'fill', 'FFF2CC'),
+    make: (s, at) => s.format(at.sheet, blockAt(at, 1, 3), 'fill', 'FFF2CC'),
   },
   {
     what: 'formatMany',
     places: headings,
     make: (session, at) =>
-      session.formatMany(at.sheet, blockNamed(blockAt(at, 1, 2)), [
+      session.formatMany(at.sheet, blockAt(at, 1, 2), [
         ['italic', true],
         ['border', 'outline:medium:auto'],
       ]),
@@ -189,17 +195,16 @@ export const CELL_KINDS: readonly Change[] = [
   {
     what: 'decimals',
     places: figures,
-    make: (session, at) =>
-      looked(session.decimals(at.sheet, blockNamed(refOf(at)), cellNamed(refOf(at)), 1), () => true),
+    make: (session, at) => looked(session.decimals(at.sheet, oneCell(at.row, at.col), at, 1), () => true),
   },
   { what: 'paste', places: below, make: copyBelow },
-  { what: 'fill', places: figures, make: (s, at) => s.fill(at.sheet, blockNamed(blockAt(at, 2, 1)), 'down') },
+  { what: 'fill', places: figures, make: (s, at) => s.fill(at.sheet, blockAt(at, 2, 1), 'down') },
   {
     what: 'autofill',
     places: below,
     make: written(['1', '3'], (session, at) =>
       looked(
-        session.autofill(at.sheet, blockNamed(blockAt(at, 2, 1)), blockNamed(blockAt(at, 4, 1))),
+        session.autofill(at.sheet, blockAt(at, 2, 1), blockAt(at, 4, 1)),
         () => heldAt(session, { ...at, row: at.row + 3 })?.v === 7,
       ),
     ),
@@ -210,26 +215,26 @@ export const CELL_KINDS: readonly Change[] = [
     places: headings,
     make: (session, at) => {
       const to = below(session).find(({ sheet }) => sheet === at.sheet)!;
-      return session.copyLook(at.sheet, blockNamed(refOf(at)), at.sheet, blockNamed(refOf(to)));
+      return session.copyLook(at.sheet, oneCell(at.row, at.col), at.sheet, oneCell(to.row, to.col));
     },
   },
-  { what: 'clearLooks', places: headings, make: (s, at) => s.clearLooks(at.sheet, blockNamed(refOf(at))) },
+  { what: 'clearLooks', places: headings, make: (s, at) => s.clearLooks(at.sheet, oneCell(at.row, at.col)) },
   {
     what: 'clear',
     places: typedIn,
-    make: (session, at) => looked(session.clear(at.sheet, blockNamed(refOf(at))), () => isEmpty(session, at)),
+    make: (session, at) => looked(session.clear(at.sheet, oneCell(at.row, at.col)), () => isEmpty(session, at)),
   },
-  { what: 'join', places: below, make: (s, at) => s.join(at.sheet, blockNamed(blockAt(at, 1, 3)), { centre: true }) },
+  { what: 'join', places: below, make: (s, at) => s.join(at.sheet, blockAt(at, 1, 3), { centre: true }) },
   {
     what: 'separate',
     places: below,
     make: (session, at) => {
       const block = blockAt(at, 1, 2);
-      return session.join(at.sheet, blockNamed(block)).ok ? session.separate(at.sheet, blockNamed(block)) : null;
+      return session.join(at.sheet, block).ok ? session.separate(at.sheet, block) : null;
     },
   },
   { what: 'width', places: headings, make: (s, { sheet, col }) => s.width(sheet, col, col + 1, 21) },
-  { what: 'rows', places: headings, make: (s, at) => s.rows(at.sheet, blockNamed(refOf(at)), { height: 41 }) },
+  { what: 'rows', places: headings, make: (s, at) => s.rows(at.sheet, oneCell(at.row, at.col), { height: 41 }) },
   { what: 'fitCols', places: headings, make: fitColumns },
   // It may be hidden already.
   {
@@ -241,17 +246,17 @@ export const CELL_KINDS: readonly Change[] = [
   {
     what: 'outline',
     places: below,
-    make: (s, at) => s.outline(at.sheet, blockNamed(blockAt(at, 2, 1)), { axis: 'row', how: 'group' }),
+    make: (s, at) => s.outline(at.sheet, blockAt(at, 2, 1), { axis: 'row', how: 'group' }),
   },
-  { what: 'books', places: below, make: (s, at) => s.books(at.sheet, blockNamed(refOf(at)), 'loan', LOAN) },
+  { what: 'books', places: below, make: (s, at) => s.books(at.sheet, oneCell(at.row, at.col), 'loan', LOAN) },
   { what: 'whatIfTable', places: below, make: whatIf },
   // Last: it refuses most of what is typed under it from then on.
   {
     what: 'setEntryRule',
     places: below,
     make: (session, at) =>
-      looked(session.setEntryRule(at.sheet, blockNamed(blockAt(at, 3, 1)), LIST_RULE), () => {
-        const found = session.entryRule(at.sheet, cellNamed(refOf(at)));
+      looked(session.setEntryRule(at.sheet, blockAt(at, 3, 1), LIST_RULE), () => {
+        const found = session.entryRule(at.sheet, at);
         return found.ok && found.rule?.type === 'list';
       }),
   },
@@ -262,7 +267,7 @@ export const LIST_KINDS: readonly Change[] = [
   {
     what: 'quickSort',
     places: beginnings,
-    make: (s, at) => s.quickSort(at.sheet, blockNamed(refOf(at)), cellNamed(refOf(at)), true),
+    make: (s, at) => s.quickSort(at.sheet, oneCell(at.row, at.col), at, true),
   },
   {
     what: 'sort',
@@ -285,18 +290,18 @@ export const LIST_KINDS: readonly Change[] = [
     what: 'removeSubtotals',
     places: beginnings,
     make: (session, at) => {
-      const info = session.listInfo(at.sheet, blockNamed(refOf(at)));
-      return info.ok && info.totals ? session.removeSubtotals(at.sheet, blockNamed(refOf(at))) : null;
+      const info = session.listInfo(at.sheet, oneCell(at.row, at.col));
+      return info.ok && info.totals ? session.removeSubtotals(at.sheet, oneCell(at.row, at.col)) : null;
     },
   },
-  { what: 'siftButtons', places: beginnings, make: (s, at) => s.siftButtons(at.sheet, blockNamed(refOf(at))) },
+  { what: 'siftButtons', places: beginnings, make: (s, at) => s.siftButtons(at.sheet, oneCell(at.row, at.col)) },
   { what: 'siftColumn', places: beginnings, make: sifted },
   {
     what: 'siftClear',
     places: beginnings,
     make: (session, { sheet }) => {
       const sift = session.siftsOn(sheet)[0];
-      return sift ? session.siftClear(sheet, cellNamed(cellRef(sift.area.top, sift.area.left))) : null;
+      return sift ? session.siftClear(sheet, { row: sift.area.top, col: sift.area.left }) : null;
     },
   },
 ];

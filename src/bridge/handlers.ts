@@ -1,5 +1,5 @@
 /** The main process's end of the bridge: the handlers of one table, found by the channel a request arrives on. */
-import { type Handlers, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
+import { type Found, type Handlers, type NothingFound, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
 import type { Nameable } from './types.ts';
 
 /** Answers one request. Throws for a channel that the table does not have, which the page's end never asks. */
@@ -49,13 +49,15 @@ function answererOver(rows: Readonly<Record<string, Row>>, handlers: object, fin
     if (asked === undefined) throw new Error(`bridge: nothing answers ${channel}`);
     const { handler, row } = asked;
     const read = foundIn(row, sent, find);
-    const answer = read.ok ? handler(...read.given) : (row.unfound?.(read.why) ?? read);
+    const answer = read.ok ? handler(...read.given) : row.unfound ? row.unfound(read.why) : read;
     return row.short === undefined ? answer : row.short.packed(answer);
   };
 }
 
-export const answersOf = (handlers: object, find: Finder | null = null): Answerer =>
-  answererOver(OPERATIONS, handlers, find);
+export const answersOf = <Things extends Found = NothingFound>(
+  handlers: Handlers<typeof OPERATIONS, Things>,
+  find: Finder | null = null,
+): Answerer => answererOver(OPERATIONS, handlers, find);
 
 export const printAnswersOf = (
   handlers: Handlers<typeof PRINT_OPERATIONS> & Handlers<typeof PRINT_MESSAGES>,

@@ -649,8 +649,10 @@ export type Asked<Rows> = {
   readonly [Name in keyof Rows]: (...given: GivenOf<Rows[Name]>) => Promise<AnswerOf<Rows[Name]>>;
 };
 
-/** What each handle is found as; nothing is known of what only crosses. */
-type Found = { readonly [What in Nameable]?: unknown };
+/** What each handle is found as. */
+export type Found = { readonly [What in Nameable]?: unknown };
+
+export type NothingFound = Record<never, never>;
 
 type Sent<Given, Things extends Found> = Given extends readonly unknown[]
   ? {
@@ -666,7 +668,7 @@ type Sent<Given, Things extends Found> = Given extends readonly unknown[]
  * The main process's side of a table. What a page sends is believed in nothing: a handle was found before the handler is
  * called, and every other argument is unknown until the handler has looked at it.
  */
-export type Handlers<Rows, Things extends Found = Record<never, never>> = {
+export type Handlers<Rows, Things extends Found = NothingFound> = {
   readonly [Name in keyof Rows]: (
     ...sent: Sent<GivenOf<Rows[Name]>, Things>
   ) => AnswerOf<Rows[Name]> | Promise<AnswerOf<Rows[Name]>>;

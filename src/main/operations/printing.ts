@@ -29,7 +29,8 @@ export function printingHandlers(shell: Shell) {
     return laid.ok ? { ok: true, pages: laid.pages.length } : laid;
   };
 
-  const whereTo = (book: Session, i: number): Promise<string | null> => {
+  const whereTo = (book: Session, sheet: SheetKey): Promise<string | null> => {
+    const i = positionOf(book, sheet);
     if (shell.outlets.pdfTarget !== null) return Promise.resolve(shell.outlets.pdfTarget(book, i) ?? null);
     const name = `${stemOf(book.path)} - ${fileNameOf(book.prep.book.sheets[i]?.name ?? '')}`;
     return shell.askWhere({
@@ -49,13 +50,12 @@ export function printingHandlers(shell: Shell) {
     const printing = shell.press.begin();
     if (printing === null) return BUSY;
     try {
-      const target = await whereTo(book, positionOf(book, sheet));
+      const target = await whereTo(book, sheet);
       if (target === null) return CANCELED;
-      // Another workbook may have been opened meanwhile, and tabs moved.
-      const now = positionOf(book, sheet);
+      // Another workbook may have been opened meanwhile, or the sheet deleted.
       if (idOf(shell, book) === null) return NOT_OPEN;
-      if (now < 0) return refusal(NO_SUCH_SHEET);
-      const drawn = await shell.apart(() => printing.draw(book, now));
+      if (positionOf(book, sheet) < 0) return refusal(NO_SUCH_SHEET);
+      const drawn = await shell.apart(() => printing.draw(book, sheet));
       return drawn.ok ? written(drawn, target) : drawn;
     } finally {
       await shell.apart(printing.end);
@@ -63,7 +63,7 @@ export function printingHandlers(shell: Shell) {
   };
 
   /** Through the system's `lp`, which has no window of its own to choose a printer in. */
-  const throughSystem = async (book: Session, i: number, pages: number): Promise<PrintAnswer> => {
+  const throughSystem = async (book: Session, sheet: SheetKey, pages: number): Promise<PrintAnswer> => {
     const stop = shell.outlets.printStop;
     const printers = stop === null ? await shell.outlets.printers.list() : [''];
     if (printers === null) return NO_PRINTING;
@@ -73,7 +73,7 @@ export function printingHandlers(shell: Shell) {
     if (printing === null) return BUSY;
     try {
       // They are drawn while the person chooses.
-      const drawing = printing.draw(book, i);
+      const drawing = printing.draw(book, sheet);
       // Nobody waits for it any more once the person has stopped.
       drawing.catch(() => {});
       const printer = stop === null ? await shell.choosePrinter(pages, [usual, ...others]) : usual;
@@ -94,12 +94,12 @@ export function printingHandlers(shell: Shell) {
   };
 
   /** Windows asks for the printer in a window of its own, and tells nobody what was chosen there. */
-  const throughWindow = async (book: Session, i: number): Promise<PrintAnswer> => {
+  const throughWindow = async (book: Session, sheet: SheetKey): Promise<PrintAnswer> => {
     const printing = shell.press.begin({ seen: true });
     if (printing === null) return BUSY;
     try {
       return await shell.apart(async () => {
-        const drawn = await printing.draw(book, i);
+        const drawn = await printing.draw(book, sheet);
         if (!drawn.ok) return drawn;
         await printing.toPrinter();
         return CANCELED;
@@ -119,9 +119,8 @@ export function printingHandlers(shell: Shell) {
     print: async (book, sheet) => {
       const on = pagesOf(book, sheet);
       if (!on.ok) return on;
-      const index = positionOf(book, sheet);
       const isWindows = process.platform === 'win32' && shell.outlets.printStop === null;
-      return isWindows ? throughWindow(book, index) : throughSystem(book, index, on.pages);
+      return isWindows ? throughWindow(book, sheet) : throughSystem(book, sheet, on.pages);
     },
   } satisfies Partial<Answers>;
 }
