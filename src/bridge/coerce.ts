@@ -44,9 +44,6 @@ export const numberOr1: Coercion<number> = value => numberOf(value) || 1;
 
 export const wholeOr0: Coercion<number> = value => Math.trunc(numberOf(value)) || 0;
 
-/** No default: what is no number crosses as none. */
-export const number: Coercion<number> = numberOf;
-
 export const text: Coercion<string> = value => (value ? textOf(value) : '');
 
 /** As `text`, but 0 and false are words too: only a missing value is the empty text. */

@@ -53,7 +53,7 @@ export type {
 /** What a handle can name. The main process finds it before it answers. */
 export type Nameable = 'book' | 'sheet' | 'cell' | 'block';
 
-export type Naming<Handle extends number | string, What extends Nameable> = Handle & { readonly names?: What };
+type Naming<Handle extends number | string, What extends Nameable> = Handle & { readonly names?: What };
 
 /** The open workbook: a whole number from 1, rising for the run. 0 never names one. */
 export type BookId = Naming<number, 'book'>;

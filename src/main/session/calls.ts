@@ -67,16 +67,16 @@ type OtherFacts<At extends Addresses = Addresses> = {
   readonly at: At;
 };
 
-const changes = <const At extends Addresses>(...at: At): ChangeFacts<At> => ({
+const changeAt = <const At extends Addresses>(...at: At): ChangeFacts<At> => ({
   makes: 'change',
   at,
   scatters: null,
   macro: false,
 });
-const ON_BOOK = changes();
-const ON_SHEET = changes('sheet');
-const ON_CELL = changes('sheet', 'cell');
-const ON_BLOCK = changes('sheet', 'block');
+const ON_BOOK = changeAt();
+const ON_SHEET = changeAt('sheet');
+const ON_CELL = changeAt('sheet', 'cell');
+const ON_BLOCK = changeAt('sheet', 'block');
 
 type FactsOf<
   Name extends CallName,
@@ -88,15 +88,15 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   format: { ...ON_BLOCK, macro: true },
   clear: { ...ON_BLOCK, macro: true },
   formatMany: ON_BLOCK,
-  decimals: changes('sheet', 'block', 'cell'),
+  decimals: changeAt('sheet', 'block', 'cell'),
   clearLooks: ON_BLOCK,
-  copyLook: changes('sheet', 'block', 'sheet', 'block'),
+  copyLook: changeAt('sheet', 'block', 'sheet', 'block'),
   join: ON_BLOCK,
   separate: ON_BLOCK,
   paste: ON_BLOCK,
   fill: ON_BLOCK,
-  autofill: changes('sheet', 'block', 'block'),
-  drag: changes('sheet', 'block', 'block'),
+  autofill: changeAt('sheet', 'block', 'block'),
+  drag: changeAt('sheet', 'block', 'block'),
   splitText: ON_BLOCK,
   link: ON_BLOCK,
   unlink: ON_CELL,
@@ -111,7 +111,7 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   outline: ON_BLOCK,
 
   sort: { ...ON_BLOCK, scatters: 'A sort' },
-  quickSort: { ...changes('sheet', 'block', 'cell'), scatters: 'A sort' },
+  quickSort: { ...changeAt('sheet', 'block', 'cell'), scatters: 'A sort' },
   removeRepeats: { ...ON_BLOCK, scatters: 'Removing repeats' },
   subtotals: { ...ON_BLOCK, scatters: 'Putting in totals' },
   removeSubtotals: { ...ON_BLOCK, scatters: 'Taking totals away' },

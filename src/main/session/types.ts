@@ -185,7 +185,7 @@ export type Answered = {
   readonly problems: () => readonly string[];
 };
 
-export type ShownCell = CellPlace & { readonly sheet: SheetKey };
+type ShownCell = CellPlace & { readonly sheet: SheetKey };
 
 /** The changes standing at one moment. */
 export type Standing = {

@@ -189,7 +189,7 @@ function changing(session: SessionState, key: SheetKey, id: number, make: (chang
 type ThingBox = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
 
 const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w, h }: ThingBox) =>
-  changing(session, key, id, ({ key, thing, own, change }) => {
+  changing(session, key, id, ({ thing, own, change }) => {
     const problem = railOf(session).moveProblem(thing);
     if (problem) return { why: problem };
     const isPlace = [x, y, w, h].every(Number.isFinite) && x >= 0 && y >= 0 && w >= 0.75 && h >= 0.75;
@@ -273,7 +273,7 @@ const thingFill = (session: SessionState, key: SheetKey, id: number, colour: str
   });
 
 const thingRemove = (session: SessionState, key: SheetKey, id: number) =>
-  changing(session, key, id, ({ key, thing }) => {
+  changing(session, key, id, ({ thing }) => {
     const problem = railOf(session).removeProblem(key, thing);
     return problem ? { why: problem } : { now: null };
   });
