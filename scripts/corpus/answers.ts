@@ -3,8 +3,6 @@
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { calculator } from '../../src/xlsx/rail/frame.ts';
-import { cellRef } from '../../src/xlsx/read/view.ts';
-import { cellNamed } from '../../test/places.ts';
 import { type Place, spread } from './places.ts';
 import type { AnswersReport } from './types.ts';
 

@@ -1,7 +1,7 @@
 /** Changes of sheets, of what lies on them or belongs to them, and of the workbook as a whole. */
 
+import { keyAt, positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
-import { keyAt, positionOf } from '../../src/main/session/steps.ts';
 import { oneCell } from '../../src/xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
 import type { SheetKey } from '../../src/xlsx/read/types.ts';

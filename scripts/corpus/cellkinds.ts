@@ -1,8 +1,8 @@
 /** Changes of cells, of the rows and columns they stand in, of lists, and of what is worked out beside them. */
 
 import type { SplitOptions } from '../../src/bridge/types.ts';
+import { positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
-import { positionOf } from '../../src/main/session/steps.ts';
 import { cellDetail } from '../../src/main/sheets/index.ts';
 import { oneCell } from '../../src/xlsx/read/areas.ts';
 import type { Area } from '../../src/xlsx/read/types.ts';
@@ -24,7 +24,7 @@ import {
   WORDS,
 } from './places.ts';
 
-const refOf = ({ row, col }: Place): string => cellRef(row, col);
+const _refOf = ({ row, col }: Place): string => cellRef(row, col);
 
 /** A block that begins at a cell. */
 const blockAt = ({ row, col }: Place, rows: number, cols: number): Area => ({

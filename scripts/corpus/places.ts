@@ -1,6 +1,8 @@
 /** Where in a workbook a change is tried, and what a cell holds there before and after it. */
+
+import { keyAt, positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
-import { keyAt, positionOf, railOf } from '../../src/main/session/steps.ts';
+import { railOf } from '../../src/main/session/steps.ts';
 import { cellsOf } from '../../src/xlsx/read/sheet.ts';
 import type { CellPlace, CellRecord, ReaderSheet, SheetKey } from '../../src/xlsx/read/types.ts';
 

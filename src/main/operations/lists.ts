@@ -1,8 +1,8 @@
 /** The tools for lists: sifting, sorting, entry rules, repeats, split text, bundles and totals for each group. */
 import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
+import { positionOf } from '../session/addresses.ts';
 import type { Question } from '../session/features/blocks.ts';
 import type { Session } from '../session/index.ts';
-import { positionOf } from '../session/steps.ts';
 import type { SheetKey } from '../session/types.ts';
 import { numberIn, recordIn, refusal, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';

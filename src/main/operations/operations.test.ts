@@ -7,7 +7,6 @@ import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
 import { cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
-import { answersOf } from '../../bridge/handlers.ts';
 import { OPERATIONS } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US, makeLocale } from '../../xlsx/numbers/numfmt.ts';

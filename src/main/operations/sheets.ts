@@ -2,9 +2,8 @@
 
 import type { Direction, ErrorCheck, WatchedCell } from '../../bridge/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
-import { foundAt } from '../session/addresses.ts';
+import { foundAt, positionOf } from '../session/addresses.ts';
 import type { Session } from '../session/index.ts';
-import { positionOf } from '../session/steps.ts';
 import {
   cellDetail,
   chartAt,

@@ -7,8 +7,19 @@ import { areaText, covers, EVERY_CELL } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
-import { keyAt, positionOf, refused } from './steps.ts';
 import type { Refusal, SessionState, SheetKey } from './types.ts';
+
+/** The sheets as their tabs stand now, whether or not the view has followed. */
+const sheetsOf = (session: SessionState): readonly { readonly key?: SheetKey }[] =>
+  (session.isBehind && session.rail?.sheetsNow()) || session.prep.book.sheets;
+
+/** The sheet whose tab stands at a position now; null for anything that is no position. */
+export const keyAt = (session: SessionState, index: unknown): SheetKey | null =>
+  Number.isInteger(index) ? (sheetsOf(session)[index as number]?.key ?? null) : null;
+
+/** Where a sheet's tab stands now, or -1. */
+export const positionOf = (session: SessionState, key: SheetKey): number =>
+  sheetsOf(session).findIndex(sheet => sheet.key === key);
 
 /** What can be addressed, and what it is found as. */
 export type Addressed = { readonly sheet: SheetKey; readonly cell: CellPlace; readonly block: Area };
@@ -53,7 +64,7 @@ export function foundAt<What extends keyof Addressed>(
 ): { readonly ok: true; readonly found: Addressed[What] } | Refusal {
   const { read, none } = ADDRESSES[what];
   const found = read(session, address);
-  return found === null ? refused(none) : { ok: true, found };
+  return found === null ? { ok: false, why: none } : { ok: true, found };
 }
 
 export const addressOf = <What extends keyof Addressed>(

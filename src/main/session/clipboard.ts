@@ -16,6 +16,7 @@ import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { thousandsOf, writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
+import { positionOf } from './addresses.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import {
@@ -36,7 +37,7 @@ import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
-import { done, positionOf, railOf, readOnlyNo, refused } from './steps.ts';
+import { done, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 

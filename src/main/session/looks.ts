@@ -13,11 +13,12 @@ import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
 import { filledIn } from '../sheets/index.ts';
 import { siftsOf } from '../sheets/sifts.ts';
+import { positionOf } from './addresses.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { heldBySize } from './features/things.ts';
 import { changeShown, noneShows, outOfSight, piecesOf, type Stood } from './shownrows.ts';
-import { done, ended, positionOf, type Refused, railOf, refused } from './steps.ts';
+import { done, ended, type Refused, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 

@@ -6,7 +6,8 @@ import type { Area, CellPlace, LayoutFacts } from '../../xlsx/read/types.ts';
 import { boxOf, type Edges } from '../../xlsx/tools/noteboxes.ts';
 import type { NoteBox } from '../../xlsx/tools/types.ts';
 import { linesOn } from '../sheets/index.ts';
-import { BOX_SCALE, positionOf, railOf } from './steps.ts';
+import { positionOf } from './addresses.ts';
+import { BOX_SCALE, railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** Who signs what is written here; null where the computer does not say. */

@@ -20,8 +20,9 @@ import {
   traceOf,
   warningsIn,
 } from '../sheets/index.ts';
+import { positionOf } from './addresses.ts';
 import { piecesRead } from './shownrows.ts';
-import { copying, endCopy, positionOf } from './steps.ts';
+import { copying, endCopy } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 const NO_GROUPS: OutlineSide = { groups: [], depth: 0, below: true };

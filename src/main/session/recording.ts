@@ -17,11 +17,12 @@ import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
+import { positionOf } from './addresses.ts';
 import { CALLS, type CallName, isChange } from './calls.ts';
 import { asOwnMoney, SessionHost, US_TYPING } from './features/macros/host.ts';
 import { projectIn } from './features/macros/index.ts';
 import { outOfSight } from './shownrows.ts';
-import { positionOf, railOf, readOnlyNo, refused } from './steps.ts';
+import { railOf, readOnlyNo, refused } from './steps.ts';
 import type { Made, Recording, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 // ---- Beginning ----------------------------------------------------------------------------------------------------------

@@ -8,10 +8,11 @@ import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { tabColourOf } from '../sheets/index.ts';
+import { keyAt, positionOf } from './addresses.ts';
 import { handShows, shownOn } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import { codeNameOf } from './codenames.ts';
-import { done, type Ending, keyAt, positionOf, type Refused, railOf, refused } from './steps.ts';
+import { done, type Ending, type Refused, railOf, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 const MACRO_SHEET =

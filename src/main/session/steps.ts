@@ -1,11 +1,11 @@
 /**
- * The steps every member of a session takes: from a tab's position to its sheet, to the rail, and the common ending of a
- * change that stood.
+ * The steps every member of a session takes: to the rail, and the common ending of a change that stood.
  */
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
+import { positionOf } from './addresses.ts';
 import { mustBeListed } from './calls.ts';
 import { refreshLater } from './refresh.ts';
-import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
+import type { Copying, Made, Refusal, SessionState } from './types.ts';
 
 /** A refusal as the rail gives it; its sentence alone goes on. */
 export type Refused = { readonly ok: false; readonly why: string };
@@ -13,20 +13,6 @@ export type Refused = { readonly ok: false; readonly why: string };
 export const refused = (why: string): Refusal => ({ ok: false, why });
 
 export const readOnlyNo = ({ why }: SessionState): Refusal => refused(why ?? 'This workbook is open to read only.');
-
-// ---- Sheets ---------------------------------------------------------------------------------------------------------------
-
-/** The sheets as their tabs stand now, whether or not the view has followed. */
-const sheetsOf = (session: SessionState): readonly { readonly key?: SheetKey }[] =>
-  (session.isBehind && session.rail?.sheetsNow()) || session.prep.book.sheets;
-
-/** The sheet whose tab stands at a position now; null for anything that is no position. */
-export const keyAt = (session: SessionState, index: unknown): SheetKey | null =>
-  Number.isInteger(index) ? (sheetsOf(session)[index as number]?.key ?? null) : null;
-
-/** Where a sheet's tab stands now, or -1. */
-export const positionOf = (session: SessionState, key: SheetKey): number =>
-  sheetsOf(session).findIndex(sheet => sheet.key === key);
 
 // ---- The rail -----------------------------------------------------------------------------------------------------------------
 

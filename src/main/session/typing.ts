@@ -8,12 +8,12 @@ import { oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
-import { blockIn, foundAt } from './addresses.ts';
+import { blockIn, foundAt, positionOf } from './addresses.ts';
 import { notYet } from './answered.ts';
 import { heightOf, widthOf } from './copies.ts';
 import { withTable } from './growth.ts';
 import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
-import { positionOf, railOf, readOnlyNo, refused } from './steps.ts';
+import { railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 

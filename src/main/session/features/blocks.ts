@@ -31,8 +31,9 @@ import {
   tableAt,
   tablesOn,
 } from '../../sheets/index.ts';
+import { keyAt, positionOf } from '../addresses.ts';
 import { asUsed } from '../copies.ts';
-import { keyAt, positionOf, railOf, refused } from '../steps.ts';
+import { railOf, refused } from '../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import {
   dataFrom,

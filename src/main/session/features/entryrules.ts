@@ -12,7 +12,8 @@ import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { thousandsOf, writesComma } from '../../formats.ts';
 import { cellsAt } from '../../sheets/cells.ts';
 import { dateTyped } from '../../sheets/index.ts';
-import { done, positionOf, railOf, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 

@@ -13,9 +13,10 @@ import { paperOn, sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
 import { calcOf, everyThing, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
-import { positionOf, railOf } from '../steps.ts';
+import { railOf } from '../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import { paperAt } from './paper.ts';
 

@@ -13,7 +13,8 @@ import { codesOf, partsOf, textOfParts, wordsOf } from '../../../xlsx/tools/head
 import { HF_TEXTS, MARGIN_KEYS, PAPERS } from '../../../xlsx/tools/paper.ts';
 import { areaOfRef, areaWords } from '../../../xlsx/tools/printnames.ts';
 import type { PageBreaks, PrintArea } from '../../../xlsx/tools/types.ts';
-import { done, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Sent = Readonly<Record<string, unknown>>;

@@ -14,10 +14,10 @@ import { cellRef } from '../../../xlsx/read/view.ts';
 import { without } from '../../../xlsx/tools/scenarios.ts';
 import type { SavedCase, ScenarioSet } from '../../../xlsx/tools/types.ts';
 import { editTextOf } from '../../sheets/index.ts';
-import { cellIn } from '../addresses.ts';
+import { cellIn, positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
 import { authorOf } from '../notebox.ts';
-import { ended, positionOf, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
+import { ended, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 

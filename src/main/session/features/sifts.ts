@@ -26,7 +26,8 @@ import {
   siftsOf,
   tableAt,
 } from '../../sheets/index.ts';
-import { done, positionOf, railOf, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { listBlock, listOf } from './blocks.ts';
 import { readTyped } from './sorts.ts';

@@ -14,10 +14,11 @@ import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { newId } from '../../../xlsx/tools/threads.ts';
 import { eachHeld, numberFormatOf } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
 import { authorOf } from '../notebox.ts';
-import { done, positionOf, railOf, refused } from '../steps.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { listBlock } from './blocks.ts';
 

@@ -18,8 +18,9 @@ import { type Edges, EMU_PER_PT, edgesOf, markerAt, placeOf, placeOfCorner } fro
 import { extensionFor, imageInfo, UPRIGHT } from '../../../xlsx/things/images.ts';
 import type { Corner, FileThingChange, RowHeights, ThingAnchor, ThingSpec } from '../../../xlsx/things/types.ts';
 import { linesOn } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
-import { done, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
+import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 /** What goes on a sheet, but for its number, its name and what every thing is given alike. */

@@ -12,7 +12,8 @@ import { pin, pinSplit, single, split } from '../../../xlsx/read/panes.ts';
 import type { CellPlace, PaneSetting, TabColour } from '../../../xlsx/read/types.ts';
 import { cellRef, keptTint, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
 import { COLOURS } from '../../formats.ts';
-import { done, positionOf, railOf, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Sent = Readonly<Record<string, unknown>>;

@@ -3,7 +3,8 @@
 import type { WhatIfInputs } from '../../../bridge/types.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { placeNamed } from '../../sheets/index.ts';
-import { ended, positionOf, railOf, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { ended, railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Input = { readonly ok: true; readonly cell: CellPlace | null } | ReturnType<typeof refused>;
