@@ -10,6 +10,7 @@ import type { Session } from '../src/main/session/index.ts';
 import { drawnChart, sheetView } from '../src/main/sheets/index.ts';
 import { newWorkbook } from '../src/xlsx/files/blank.ts';
 import { textOf } from '../src/xlsx/read/parts.ts';
+import type { SheetKey } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { blockNamed, cellNamed } from './places.ts';
 import { folderFor, sessionOver } from './session.ts';
@@ -33,14 +34,14 @@ function thingsOn({ prep }: Session): unknown {
 }
 
 /** What the program says of all of them. */
-const said = (session: Session): unknown => [
-  session.siftMenu(1, cellNamed('A1')),
-  session.entryRule(1, cellNamed('C2')),
-  session.paperOf(1),
-  session.noteAt(1, cellNamed('D2')),
-  session.threadAt(1, cellNamed('D4')),
-  session.cases(1, 'B2'),
-  session.linkAt(1, cellNamed('E2')),
+const said = (session: Session, sheet: SheetKey): unknown => [
+  session.siftMenu(sheet, cellNamed('A1')),
+  session.entryRule(sheet, cellNamed('C2')),
+  session.paperOf(sheet),
+  session.noteAt(sheet, cellNamed('D2')),
+  session.threadAt(sheet, cellNamed('D4')),
+  session.cases(sheet, 'B2'),
+  session.linkAt(sheet, cellNamed('E2')),
   session.names().names.map(({ comment }) => comment),
   session.details(),
   thingsOn(session),
@@ -79,5 +80,6 @@ test('words with letters that XML does not have come back wherever they are writ
   for (const part of book.pkg.names().filter(name => /\.(?:xml|rels|vml)$/.test(name))) {
     assert.doesNotMatch(textOf(book.pkg.read(part)), /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/, part);
   }
-  assert.deepEqual(said(sessionOver(path, new Uint8Array(readFileSync(path)), options)), said(session));
+  const again = sessionOver(path, new Uint8Array(readFileSync(path)), options);
+  assert.deepEqual(said(again, 1), said(session, 0));
 });

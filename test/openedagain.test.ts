@@ -8,11 +8,12 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { KINDS } from '../scripts/corpus/changes.ts';
-import type { Place } from '../scripts/corpus/places.ts';
+import { keyAt } from '../src/main/session/addresses.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { type PreparedView, sheetRows } from '../src/main/sheets/index.ts';
 import { newWorkbook } from '../src/xlsx/files/blank.ts';
 import { KINDS as ENTRIES } from '../src/xlsx/rail/kinds.ts';
+import type { CellPlace, SheetKey } from '../src/xlsx/read/types.ts';
 import type { MadeSheet } from './book.ts';
 import { blockNamed, cellNamed } from './places.ts';
 import { bytesOf, folderFor, sessionOver } from './session.ts';
@@ -36,7 +37,7 @@ function makeAll(session: Session): void {
   const made = (...answers: readonly Made[]): void => {
     for (const answer of answers) assert.ok(answer.ok, answer.why ?? '');
   };
-  const typed = (sheet: number, cells: Readonly<Record<string, string>>): void =>
+  const typed = (sheet: SheetKey, cells: Readonly<Record<string, string>>): void =>
     made(...Object.entries(cells).map(([ref, text]) => session.type(sheet, cellNamed(ref), text)));
 
   typed(0, { A1: 'Region', A2: 'East', A3: 'West', A4: 'East', A5: 'North', B1: 'Sales', B2: '5', B3: '7', B4: '9' });
@@ -73,10 +74,10 @@ function makeAll(session: Session): void {
     session.view(0, { gridlines: false }),
     session.addSheet(0),
   );
-  typed(1, { A1: 'Who', A2: 'Ada', A3: 'Ada', A4: 'Bob', B1: 'Hours', B2: '5', B3: '2', B4: '1' });
-  typed(1, { D2: '=Sheet1!B8+Growth', G1: 'Kind', G2: 'a', G3: 'b', H1: 'Sum', H2: '1', H3: '2' });
+  typed('n1', { A1: 'Who', A2: 'Ada', A3: 'Ada', A4: 'Bob', B1: 'Hours', B2: '5', B3: '2', B4: '1' });
+  typed('n1', { D2: '=Sheet1!B8+Growth', G1: 'Kind', G2: 'a', G3: 'b', H1: 'Sum', H2: '1', H3: '2' });
   made(
-    session.subtotals(1, blockNamed('A1:B4'), {
+    session.subtotals('n1', blockNamed('A1:B4'), {
       by: 1,
       cols: [2],
       fn: 'sum',
@@ -84,8 +85,8 @@ function makeAll(session: Session): void {
       below: true,
       pageBreaks: false,
     }),
-    session.comment(1, cellNamed('D4'), 'Agreed?'),
-    session.makeSummary(1, blockNamed('G1:H3'), { down: [0], across: [], value: { field: 1, count: false } }),
+    session.comment('n1', cellNamed('D4'), 'Agreed?'),
+    session.makeSummary('n1', blockNamed('G1:H3'), { down: [0], across: [], value: { field: 1, count: false } }),
   );
 }
 
@@ -130,15 +131,18 @@ function takenBack(session: Session, stood: ReadonlySet<number>, names: readonly
     );
   }
   for (const [at, name] of names.entries()) {
-    if (session.prep.book.sheets[at]?.name !== name) assert.ok(session.renameSheet(at, name).ok);
+    if (session.prep.book.sheets[at]?.name !== name) assert.ok(session.renameSheet(keyAt(session, at)!, name).ok);
   }
 }
+
+/** A cell by where its sheet's tab stands, which is the same before a save and after it; the sheet's key is not. */
+type Spot = CellPlace & { readonly tab: number };
 
 /**
  * On the headings, in the list and under it, in the what-if table, at the note, in a spill, at its formula, and below
  * everything; in the PivotTable and the totals, and below.
  */
-const PLACES: readonly Place[] = [
+const PLACES: readonly Spot[] = [
   ...(
     [
       [1, 1],
@@ -150,13 +154,13 @@ const PLACES: readonly Place[] = [
       [2, 18],
       [30, 1],
     ] as const
-  ).map(([row, col]) => ({ sheet: 0, row, col })),
+  ).map(([row, col]) => ({ tab: 0, row, col })),
   ...(
     [
       [3, 2],
       [30, 1],
     ] as const
-  ).flatMap(([row, col]) => [1, 2].map(sheet => ({ sheet, row, col }))),
+  ).flatMap(([row, col]) => [1, 2].map(tab => ({ tab, row, col }))),
 ];
 
 test('a workbook with one of each feature takes every change after it was saved and opened again', t => {
@@ -190,20 +194,21 @@ test('so does one whose table took in rows', t => {
     assert.ok(made.type(0, cellNamed(ref), text).ok);
   assert.ok(made.save().saved);
   const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(made.path), options);
-  const places = [1, 2, 4, 5, 6, 9].map(row => ({ sheet: 0, row, col: 2 }));
-  takesTheSame(made, again, [...places, { sheet: 0, row: 4, col: 3 }, { sheet: 0, row: 1, col: 5 }]);
+  const places = [1, 2, 4, 5, 6, 9].map(row => ({ tab: 0, row, col: 2 }));
+  takesTheSame(made, again, [...places, { tab: 0, row: 4, col: 3 }, { tab: 0, row: 1, col: 5 }]);
 });
 
 /** Every kind of change at some places, made in a workbook as it was changed and as it was saved and opened again. */
-function takesTheSame(made: Session, again: Session, places: readonly Place[]): void {
+function takesTheSame(made: Session, again: Session, places: readonly Spot[]): void {
   assert.deepEqual(cellsOf(again.prep), cellsOf(made.prep));
   const stood = new Set(made.changes().map(({ id }) => id));
   const names = made.prep.book.sheets.map(({ name }) => name);
   let taken = 0;
   for (const { what, make } of KINDS) {
-    for (const place of places) {
-      const [before, after] = [make(made, place), make(again, place)];
-      const where = `${what} at ${JSON.stringify(place)}`;
+    for (const { tab, row, col } of places) {
+      const makeIn = (session: Session) => make(session, { sheet: keyAt(session, tab)!, row, col });
+      const [before, after] = [makeIn(made), makeIn(again)];
+      const where = `${what} at ${row}:${col} of tab ${tab}`;
       if (before?.ok) {
         assert.ok(after?.ok, `${where}: ${after === null || after.ok ? 'no place for it' : after.why}`);
         assert.equal(after.stands, before.stands, where);

@@ -10,10 +10,11 @@ import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Session } from './index.ts';
+import type { SheetKey } from './types.ts';
 
 const texts = (session: Session, refs: string, sheet = 0): string[] =>
   refs.split(' ').map(ref => shown(session, ref, sheet));
-const formula = (session: Session, ref: string, sheet = 0): string => session.editText(sheet, cellNamed(ref));
+const formula = (session: Session, ref: string, sheet: SheetKey = 0): string => session.editText(sheet, cellNamed(ref));
 
 /** Copies a block and pastes it as the clipboard gives it back, line ends written as another desktop writes them. */
 function copied(session: Session, from: string, to: string, how = 'all', sheet = 0) {
@@ -54,8 +55,11 @@ test('a copy goes to other programs as text and as a table, and back as the cell
   );
   // A new sheet is made to paste it on.
   session.addSheet(1);
-  assert.partialDeepStrictEqual(session.paste(2, blockNamed('A1'), { text: copy.text }), { ok: true, pasted: 'A1:B2' });
-  assert.equal(formula(session, 'B1', 2), '=A1*2');
+  assert.partialDeepStrictEqual(session.paste('n1', blockNamed('A1'), { text: copy.text }), {
+    ok: true,
+    pasted: 'A1:B2',
+  });
+  assert.equal(formula(session, 'B1', 'n1'), '=A1*2');
   session.type(0, cellNamed('A9'), 'x');
   assert.equal(session.copying(), null);
   // From here on it is text like any other.

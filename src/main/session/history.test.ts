@@ -81,7 +81,7 @@ test('rows put in on a sheet that has gone since keep nothing from being done ag
   const session = sessionOver(join(folderFor(t), 'Budget.xlsx'), newWorkbook());
   assert.ok(session.type(0, cellNamed('A1'), '1').ok && session.save().saved && session.addSheet(0).ok);
   const [added] = session.changes();
-  assert.ok(session.shiftLines(1, 'row', 1, 1, true).ok);
+  assert.ok(session.shiftLines('n1', 'row', 1, 1, true).ok);
   assert.ok(session.shiftLines(0, 'row', 1, 1, true).ok);
   assert.ok(session.undo(added!.id).ok);
   assert.ok(session.undo(session.changes()[0]!.id).ok);

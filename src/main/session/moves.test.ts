@@ -8,12 +8,13 @@ import { sheetXml } from '../../../test/book.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
+import { keyAt } from './addresses.ts';
 import type { Session } from './index.ts';
 
 const TYPED = { A1: 'Costs', A2: '2', A3: '3', E1: '=Rate*2', E2: '=A2+1', H1: 'Who', H2: 'Ada', H3: 'Bob' };
 
 function makeAll(session: Session): void {
-  assert.ok(session.addSheet(0).ok && session.renameSheet(0, 'One').ok && session.renameSheet(1, 'Two').ok);
+  assert.ok(session.addSheet(0).ok && session.renameSheet(0, 'One').ok && session.renameSheet('n1', 'Two').ok);
   assert.ok(session.setName(null, { name: 'Rate', text: '=One!$A$2', scope: -1, comment: '' }).ok);
   for (const [ref, text] of Object.entries(TYPED)) assert.ok(session.type(0, cellNamed(ref), text).ok, ref);
   assert.ok(session.join(0, blockNamed('A1:C1'), {}).ok);
@@ -30,7 +31,7 @@ const joined = (session: Session, sheet: number): readonly string[] =>
 
 function cut(session: Session, from: string, sheet: number, to: string) {
   const copied = session.copy(0, blockNamed(from), { cut: true });
-  return copied.ok ? session.paste(sheet, blockNamed(to), { text: copied.text }) : copied;
+  return copied.ok ? session.paste(keyAt(session, sheet)!, blockNamed(to), { text: copied.text }) : copied;
 }
 
 type Moved = { readonly joined: string; readonly name: string; readonly reads: string };

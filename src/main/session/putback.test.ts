@@ -48,7 +48,7 @@ test('work that a stop took is put back as it was, and can be taken back again',
   session.type(0, cellNamed('A1'), '3');
   assert.equal(session.type(9, cellNamed('A1'), 'refused, so not written').ok, false);
   session.addSheet(1);
-  session.type(2, cellNamed('C3'), '1/2');
+  session.type('n1', cellNamed('C3'), '1/2');
   const typed = session.changes()[0]?.id ?? 0;
   session.undo(typed);
   session.redo();
@@ -60,15 +60,15 @@ test('work that a stop took is put back as it was, and can be taken back again',
   assert.ok(session.removeSubtotals(1, blockNamed('A1:B6')).ok);
   assert.ok(session.redo().ok);
   session.undo(session.changes().find(({ kind }) => kind === 'format')?.id ?? 0);
-  session.moveSheet(2, 0);
-  session.type(0, cellNamed('D4'), 'kept');
-  session.deleteSheet(0);
+  session.moveSheet('n1', 0);
+  session.type('n1', cellNamed('D4'), 'kept');
+  session.deleteSheet('n1');
   session.undo(session.changes()[0]?.id ?? 0);
-  session.copySheet(0);
-  session.type(1, cellNamed('D5'), 'on the copy');
+  session.copySheet('n1');
+  session.type('n2', cellNamed('D5'), 'on the copy');
   const hash = { algorithm: 'SHA-512', hash: 'aGFzaA==', salt: 'c2FsdA==', spin: 100_000 };
-  assert.ok(session.lockSheet(1, { hash, allow: ['sort'], select: 'none' }).ok);
-  session.deleteSheet(0);
+  assert.ok(session.lockSheet('n2', { hash, allow: ['sort'], select: 'none' }).ok);
+  session.deleteSheet('n1');
 
   const { answer, session: again } = await putBackFrom(dir);
   assert.ok(answer.opened && again);

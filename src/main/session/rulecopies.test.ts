@@ -113,7 +113,7 @@ test('cells that are copied over lose their own rules, and those on another shee
       [],
     ],
     [
-      [pasted('A3:C3', 0, 'A4'), session => session.copySheet(0), session => session.moveSheet(1, 2)],
+      [pasted('A3:C3', 0, 'A4'), session => session.copySheet(0), session => session.moveSheet('n1', 2)],
       ['B2:B4', 'D1', 'A2:A4', 'B2:B4', 'C2:C4'],
       ['B2:B4', 'D1', 'A2:A4', 'B2:B4', 'C2:C4'],
     ],

@@ -60,9 +60,9 @@ test('what is shown after a change is what reading it all again would show', t =
     () => session.format(1, blockNamed('A1'), 'numFmt', 4),
     () => session.shiftLines(0, 'row', 1, 2, true),
     () => session.addSheet(-1),
-    () => session.type(0, cellNamed('A2'), '=Two!A1'),
+    () => session.type('n1', cellNamed('A2'), '=Two!A1'),
     () => session.undo(session.changes().find(({ kind }) => kind === 'format')?.id ?? 0),
-    () => session.deleteSheet(0),
+    () => session.deleteSheet('n1'),
     () => session.undoAll(),
   ];
   for (const [at, step] of steps.entries()) {
@@ -341,7 +341,7 @@ test('Redo puts a change back where its cell stands now', t => {
   session.type(0, cellNamed('B2'), 'here');
   const typed = newest(session);
   session.moveSheet(0, 2);
-  session.shiftLines(2, 'row', 1, 1, true);
+  session.shiftLines(0, 'row', 1, 1, true);
   assert.equal(session.undo(typed).ok, true);
   assert.equal(session.redo().ok, true);
   assert.deepEqual([shown(session, 'B2', 0), shown(session, 'B2', 2), shown(session, 'B3', 2)], ['', '', 'here']);
@@ -373,7 +373,7 @@ test('Undo and Redo go step by step through changes that went on from one anothe
   const session = madeSession(t, { A: { A1: 1.23456 }, B: {}, C: {}, D: {} });
   const order = () => session.sheetList().map(({ name }) => name.slice(0, 1));
   session.moveSheet(0, 2);
-  session.moveSheet(0, 3);
+  session.moveSheet(1, 3);
   const orders = ['CADB', 'BCAD', 'ABCD'];
   for (const [at, step] of [session.undo, session.undo, session.redo, session.redo].entries()) {
     assert.equal(order().join(''), [...orders, 'BCAD'][at]);
@@ -381,20 +381,20 @@ test('Undo and Redo go step by step through changes that went on from one anothe
   }
   assert.equal(order().join(''), 'CADB');
 
-  for (let place = 0; place < 3; place++) session.decimals(1, blockNamed('A1:A1'), cellNamed('A1'), 1);
+  for (let place = 0; place < 3; place++) session.decimals(0, blockNamed('A1:A1'), cellNamed('A1'), 1);
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
   assert.deepEqual([shown(session, 'A1', 1), session.changes().length], ['1.23456000', 3]);
 
-  session.type(0, cellNamed('A1'), '12%');
-  session.type(0, cellNamed('A1'), '7.5');
+  session.type(2, cellNamed('A1'), '12%');
+  session.type(2, cellNamed('A1'), '7.5');
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
   assert.equal(shown(session, 'A1', 0), '8%');
 
   // Where rows stand is nothing to a tab.
-  session.shiftLines(0, 'row', 5, 1, true);
-  session.moveSheet(0, 1);
+  session.shiftLines(2, 'row', 5, 1, true);
+  session.moveSheet(2, 1);
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
 });
@@ -402,8 +402,8 @@ test('Undo and Redo go step by step through changes that went on from one anothe
 test('Redo finds a sheet that it made again under another name of its own', t => {
   const session = madeSession(t, { One: { A1: 1 } });
   session.addSheet(0);
-  session.type(1, cellNamed('A1'), 'first');
-  session.type(1, cellNamed('A2'), 'second');
+  session.type('n1', cellNamed('A1'), 'first');
+  session.type('n1', cellNamed('A2'), 'second');
   for (const _ of [1, 2, 3]) assert.equal(session.undo(newest(session)).ok, true);
   assert.equal(session.sheetCount(), 1);
   for (const _ of [1, 2, 3]) assert.equal(why(session.redo()), null);
@@ -417,16 +417,16 @@ test('sheet changes say which tab to show', t => {
   const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
   const cases: readonly (readonly [() => { readonly ok: boolean }, number | string | undefined])[] = [
     [() => session.addSheet(-1), 0],
-    [() => session.deleteSheet(0), undefined],
+    [() => session.deleteSheet('n1'), undefined],
     [() => session.copySheet(0), 1],
     [() => session.moveSheet(0, 3), 3],
-    [() => session.moveSheet(0, 4), 'A sheet cannot be moved there.'],
+    [() => session.moveSheet('n2', 4), 'A sheet cannot be moved there.'],
     [() => session.renameSheet(1, 'Zwei'), 1],
     [() => session.sheetState(1, 'hidden'), 2],
-    [() => session.sheetState(3, 'hidden'), 2],
+    [() => session.sheetState(0, 'hidden'), 2],
     [() => session.sheetState(1, 'visible'), 1],
     [() => session.renameSheet(9, 'x'), 'That sheet is not in this workbook.'],
-    [() => session.deleteSheet(1.5), 'That sheet is not in this workbook.'],
+    [() => session.deleteSheet('n1'), 'That sheet is not in this workbook.'],
   ];
   for (const [at, [change, shows]] of cases.entries()) {
     const answer = change();
@@ -533,11 +533,11 @@ test('a sheet added here comes back with everything on it, deleted or taken back
   ];
   session.addSheet(1);
   const added = newest(session);
-  session.moveSheet(2, 0);
-  session.type(0, cellNamed('B2'), '=One!A1*3');
-  session.format(0, blockNamed('B2'), 'bold', true);
-  const cut = session.copy(1, blockNamed('B1'), { cut: true });
-  assert.equal(why(session.paste(0, blockNamed('C3'), { text: cut.ok ? cut.text : '' })), null);
+  session.moveSheet('n1', 0);
+  session.type('n1', cellNamed('B2'), '=One!A1*3');
+  session.format('n1', blockNamed('B2'), 'bold', true);
+  const cut = session.copy(0, blockNamed('B1'), { cut: true });
+  assert.equal(why(session.paste('n1', blockNamed('C3'), { text: cut.ok ? cut.text : '' })), null);
   const before = state();
   assert.deepEqual(before.slice(0, 4), [['Sheet1', 'One', 'Two'], '6', 'moved', '']);
 
@@ -549,7 +549,7 @@ test('a sheet added here comes back with everything on it, deleted or taken back
   assert.deepEqual(state(), before);
 
   // Deleted, it takes with it what was moved onto it, as any sheet does.
-  assert.equal(why(session.deleteSheet(0)), null);
+  assert.equal(why(session.deleteSheet('n1')), null);
   assert.deepEqual([shown(session, 'B1'), session.changes()[0]?.what], ['', 'Deleted']);
   session.type(0, cellNamed('A1'), '5');
   assert.equal(why(session.undo(newest(session))), null);

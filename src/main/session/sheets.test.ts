@@ -11,7 +11,7 @@ import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
-import type { JournalLine } from './types.ts';
+import type { JournalLine, SheetKey } from './types.ts';
 
 const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
 
@@ -35,22 +35,22 @@ const WORK: readonly (readonly [what: string, step: (session: Session) => { read
   ['delete a row that was typed in', s => s.shiftLines(0, 'row', 6, 1, false)],
   ['put a row in elsewhere', s => s.shiftLines(1, 'row', 1, 1, true)],
   ['copy the sheet', s => s.copySheet(0)],
-  ['type over a copied value', s => s.type(1, cellNamed('A4'), '50')],
-  ['type what the file had there', s => s.type(1, cellNamed('A5'), '')],
-  ['another look on the copy', s => s.format(1, blockNamed('A4:A6'), 'bold', false)],
-  ['another width', s => s.width(1, 1, 1, 30)],
-  ['the zoom the file had', s => s.view(1, { zoom: 100 })],
-  ['empty a block of the copy', s => s.clear(1, blockNamed('A7:A8'))],
-  ["put a column in before the copy's formula", s => s.shiftLines(1, 'col', 2, 1, true)],
-  ['rename the copy', s => s.renameSheet(1, 'Plan')],
-  ['copy the copy', s => s.copySheet(1)],
-  ["take rows from the copy's copy", s => s.shiftLines(2, 'row', 9, 2, false)],
+  ['type over a copied value', s => s.type('n1', cellNamed('A4'), '50')],
+  ['type what the file had there', s => s.type('n1', cellNamed('A5'), '')],
+  ['another look on the copy', s => s.format('n1', blockNamed('A4:A6'), 'bold', false)],
+  ['another width', s => s.width('n1', 1, 1, 30)],
+  ['the zoom the file had', s => s.view('n1', { zoom: 100 })],
+  ['empty a block of the copy', s => s.clear('n1', blockNamed('A7:A8'))],
+  ["put a column in before the copy's formula", s => s.shiftLines('n1', 'col', 2, 1, true)],
+  ['rename the copy', s => s.renameSheet('n1', 'Plan')],
+  ['copy the copy', s => s.copySheet('n1')],
+  ["take rows from the copy's copy", s => s.shiftLines('n2', 'row', 9, 2, false)],
   ['delete the first sheet', s => s.deleteSheet(0)],
-  ['change what both read', s => s.type(2, cellNamed('A2'), '1000')],
-  ['delete the copy', s => s.deleteSheet(0)],
+  ['change what both read', s => s.type(1, cellNamed('A2'), '1000')],
+  ['delete the copy', s => s.deleteSheet('n1')],
   ['add a sheet', s => s.addSheet(0)],
-  ['type on it', s => s.type(1, cellNamed('B2'), '=Two!A2')],
-  ['delete it', s => s.deleteSheet(1)],
+  ['type on it', s => s.type('n3', cellNamed('B2'), '=Two!A2')],
+  ['delete it', s => s.deleteSheet('n3')],
 ];
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -155,7 +155,7 @@ test('by hand, a copied sheet shows the answers that its sheet showed', t => {
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
   assert.deepEqual(row(1), before);
-  session.type(1, cellNamed('A1'), '7');
+  session.type('n1', cellNamed('A1'), '7');
   assert.deepEqual(row(1), ['7', '6', '4', '50']);
   session.workOutNow();
   assert.deepEqual(
@@ -214,13 +214,13 @@ test('what was copied with a sheet belongs to it by any name', t => {
   const session = madeSession(t, { One: sheet({ A1: 2 }) });
   session.type(0, cellNamed('A1'), '5');
   session.copySheet(0);
-  session.renameSheet(1, 'Plan');
+  session.renameSheet('n1', 'Plan');
   for (const change of [
-    () => session.paste(1, blockNamed('A1'), { text: '7\t8' }),
-    () => session.type(1, cellNamed('A1'), '7'),
-    () => session.type(1, cellNamed('A1'), '2'),
-    () => session.clear(1, blockNamed('A1:A1')),
-    () => session.shiftLines(1, 'row', 1, 1, false),
+    () => session.paste('n1', blockNamed('A1'), { text: '7\t8' }),
+    () => session.type('n1', cellNamed('A1'), '7'),
+    () => session.type('n1', cellNamed('A1'), '2'),
+    () => session.clear('n1', blockNamed('A1:A1')),
+    () => session.shiftLines('n1', 'row', 1, 1, false),
   ]) {
     assert.equal(why(change()), null);
     assert.notEqual(shown(session, 'A1', 1), '5');
@@ -237,7 +237,7 @@ test('Ctrl+Z and Ctrl+Y go through sheets that came and went', t => {
     () => session.addSheet(0),
     () => session.deleteSheet(0),
     () => session.addSheet(0),
-    () => session.deleteSheet(0),
+    () => session.deleteSheet('n1'),
   ];
   const seenNames = [names(session)];
   for (const step of steps) {
@@ -260,7 +260,7 @@ test('Redo knows how to make a change again that went with its sheet, however mu
   const session = madeSession(t, { One: sheet({}), Two: sheet({}) });
   session.type(0, cellNamed('B2'), 'kept');
   session.deleteSheet(0);
-  for (let at = 0; at < 1100; at++) session.type(0, cellNamed('A1'), String(at));
+  for (let at = 0; at < 1100; at++) session.type(1, cellNamed('A1'), String(at));
   while (session.changes().length > 0) assert.equal(why(session.undo(newest(session))), null);
   assert.equal(shown(session, 'B2'), '');
   assert.equal(why(session.redo()), null);
@@ -275,10 +275,10 @@ test('on a sheet and its copy each formula changes alone, also where Excel keeps
   };
   const session = madeSession(t, { Year: cells });
   assert.equal(why(session.copySheet(0)), null);
-  assert.equal(why(session.type(1, cellNamed('B1'), '9')), null);
-  assert.equal(why(session.clear(1, blockNamed('A1:A2'))), null);
-  const formulas = (index: number) => ['B1', 'B2', 'B3'].map(ref => session.editText(index, cellNamed(ref)));
-  assert.deepEqual(formulas(1), ['9', "=A2*2+'Year (2)'!$A$1", "=A3*2+'Year (2)'!$A$1"]);
+  assert.equal(why(session.type('n1', cellNamed('B1'), '9')), null);
+  assert.equal(why(session.clear('n1', blockNamed('A1:A2'))), null);
+  const formulas = (sheet: SheetKey) => ['B1', 'B2', 'B3'].map(ref => session.editText(sheet, cellNamed(ref)));
+  assert.deepEqual(formulas('n1'), ['9', "=A2*2+'Year (2)'!$A$1", "=A3*2+'Year (2)'!$A$1"]);
   assert.equal(formulas(0)[2], '=A3*2+Year!$A$1');
   assert.equal(session.save().saved, true);
 });

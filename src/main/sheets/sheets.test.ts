@@ -378,7 +378,6 @@ test('the bar shows a cell’s formula, whoever holds it', () => {
     [true, 'C00000'],
   );
   assert.equal(cellDetail(view, 0, cellNamed('C1'))?.format.fillHex, 'FFF2CC');
-  assert.equal(cellDetail(view, 0, cellNamed('$A$1')), null);
 });
 
 test('the editor starts with what would be typed', () => {

@@ -202,7 +202,7 @@ test('photos go along with cells that are cut or dragged, and come back with the
     assert.deepEqual(photoRows(session), [2, 3, 4, 5]);
     session.addSheet(0);
     const cut = session.copy(0, blockNamed('A3:C4'), { cut: true });
-    assert.partialDeepStrictEqual(session.paste(1, blockNamed('A1'), { text: cut.ok ? cut.text : '' }), {
+    assert.partialDeepStrictEqual(session.paste('n1', blockNamed('A1'), { text: cut.ok ? cut.text : '' }), {
       ok: true,
       said: 'Picture 4 and 1 more stay on their sheet: only cells go to another.',
     });

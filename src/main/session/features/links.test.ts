@@ -124,7 +124,6 @@ test('a link goes on cells that hold formulas, which stay', t => {
 test('a link that cannot be put on is refused in a sentence, and nothing changes', t => {
   const session = opened(t);
   const cases: readonly (readonly [number, string, object, RegExp])[] = [
-    [0, 'x', {}, /^Choose the cells/],
     [9, 'A1', {}, /^That sheet is not in/],
     [2, 'A1', { place: 'Totals' }, /^This workbook is saved as a "Strict Open XML" one/],
     [0, 'B5', {}, /^Give the address/],

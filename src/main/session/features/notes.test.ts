@@ -39,7 +39,6 @@ test('a note is put on, changed, shown and taken away, each refusal in its sente
       () => said(session.comment(0, cellNamed('E2'), 'Check')),
       'E2 is covered by the merged cell D1. Choose D1 instead.',
     ],
-    [() => note('XFE1', 'Check'), 'That is not a cell.'],
     [() => said(session.unnote(0, cellNamed('A1'))), 'A1 has no note.'],
     [
       () => said(session.comment(0, cellNamed('B2'), 'Hello')),

@@ -158,7 +158,7 @@ test('tables and cases go with their sheet, come back with it, and a copy has it
   assert.equal(why(session.whatIfTable(1, blockNamed('C1:D2'), { rowInput: '', colInput: 'A1' })), 'done');
   assert.equal(why(session.keepCase(1, wanted({ cells: 'A1', figures: ['3'] }))), 'done');
   assert.equal(why(session.copySheet(1)), 'done');
-  session.type(2, cellNamed('A2'), '1');
+  session.type('n1', cellNamed('A2'), '1');
   assert.deepEqual([shown(session, 'D2', 1), shown(session, 'D2', 2)], ['8000', '20']);
   const stood = words(session);
   assert.equal(why(session.deleteSheet(1)), 'done');

@@ -9,6 +9,7 @@ import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { tableOn, tableSheet } from '../../../../test/tables.ts';
+import { positionOf } from '../addresses.ts';
 import type { Session } from '../index.ts';
 
 const LIST: MadeSheet = {
@@ -65,7 +66,7 @@ test('a subtotal on a sheet added here leaves out what its sift keeps back', t =
   const session = madeSession(t, { List: LIST });
   session.addSheet(0);
   session.copySheet(0);
-  const [copied, added] = [1, 2];
+  const [added, copied] = ['n1', 'n2'] as const;
   for (const [at, text] of ['Sum', '1', '2', '4'].entries()) session.type(added, cellNamed(`A${at + 1}`), text);
   for (const [sheet, ref, cell] of [
     [added, 'A1', 'C1'],
@@ -74,7 +75,7 @@ test('a subtotal on a sheet added here leaves out what its sift keeps back', t =
     session.siftButtons(sheet, blockNamed(ref));
     assert.partialDeepStrictEqual(session.siftColumn(sheet, cellNamed(ref), picked(['1', '4'])), { ok: true });
     if (sheet === added) assert.equal(why(session.type(sheet, cellNamed(cell), '=SUBTOTAL(9,A2:A4)')), null);
-    assert.equal(shown(session, cell, sheet), '5');
+    assert.equal(shown(session, cell, positionOf(session, sheet)), '5');
   }
   assert.equal(shown(session, 'D1'), '63');
 });
@@ -264,7 +265,8 @@ test('a copy of a sheet whose table was sifted and sorted is sifted like it, and
   assert.partialDeepStrictEqual(session.siftColumn(0, cellNamed('A1'), picked(['France'])), { ok: true, hidden: 3 });
   assert.equal(why(session.quickSort(0, blockNamed('B2'), cellNamed('B2'), true)), null);
   assert.partialDeepStrictEqual(session.copySheet(0), { ok: true });
-  const sifted = () => [0, 1].map(sheet => [hiddenOf(session, sheet), session.siftsOn(sheet)[0]?.sifted]);
+  const sifted = () =>
+    ([0, 'n1'] as const).map((sheet, at) => [hiddenOf(session, at), session.siftsOn(sheet)[0]?.sifted]);
   assert.deepEqual(sifted(), [
     [[3, 5, 6], [0]],
     [[3, 5, 6], [0]],
@@ -351,11 +353,11 @@ test('the names of sifts and of print areas are saved with their sheets, whereve
   assert.equal(why(again.moveSheet(2, 0)), null);
   assert.equal(
     why(
-      again.siftColumn(1, cellNamed('A1'), { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: '2' }] }),
+      again.siftColumn(0, cellNamed('A1'), { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: '2' }] }),
     ),
     null,
   );
   assert.equal(again.save().saved, true);
-  assert.equal(why(again.setPaper(1, { area: 'A1:B2' })), null);
+  assert.equal(why(again.setPaper(0, { area: 'A1:B2' })), null);
   assert.equal(again.save().saved, true);
 });

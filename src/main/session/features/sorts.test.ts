@@ -503,10 +503,14 @@ test('it is asked whether what stands in the same rows, an empty column away, go
   const left = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Town', B2: 'Rome', B3: 'Oslo', B4: 'Bonn' };
   const right = { D1: 'Owes', D2: 3, D3: 1, D4: 2 };
   const whole = 'A1:D4';
-  for (const range of ['A3', 'D2', 'A1:A1048576']) {
+  for (const [range, cell] of [
+    ['A3', 'A3'],
+    ['D2', 'D2'],
+    ['A1:A1048576', 'A1'],
+  ] as const) {
     const session = madeSession(t, { List: { ...left, ...right } });
     assert.partialDeepStrictEqual(
-      session.quickSort(0, blockNamed(range), cellNamed(range), false),
+      session.quickSort(0, blockNamed(range), cellNamed(cell), false),
       { ok: false, ask: 'alone' },
       range,
     );

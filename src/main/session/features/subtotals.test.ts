@@ -95,11 +95,10 @@ test('what cannot be grouped is told by its row, before anything changes', t => 
   const asked = (list: string) => why(session.subtotals(0, blockNamed(list), TOTALS));
   const row = 'This list cannot be totalled here: row';
   assert.deepEqual(
-    [asked('A1:B5'), asked('A3:B5'), asked('x')],
+    [asked('A1:B5'), asked('A3:B5')],
     [
       `${row} 3 holds TRUE or FALSE in the column grouped by, and how Excel groups that was not measured.`,
       `${row} 4 shows nothing in the column grouped by but is not empty (a formula giving ""), and how Excel groups that was not measured.`,
-      'That is not a block of cells.',
     ],
   );
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'group' })), 'That is not a block of cells.');

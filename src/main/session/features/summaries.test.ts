@@ -15,8 +15,10 @@ import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import type { SummaryRequest } from '../../../xlsx/things/types.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
+import { keyAt } from '../addresses.ts';
 import type { Session } from '../index.ts';
 import { keepJournal, putBack } from '../putback.ts';
+import type { SheetKey } from '../types.ts';
 import { refreshedNow } from './summaries.ts';
 
 const LIST = [
@@ -26,10 +28,10 @@ const LIST = [
   ['East', 'Nuts', '=C2+2'],
 ];
 
-function typed(session: Session): Session {
+function typed(session: Session, sheet: SheetKey = 0): Session {
   for (const [row, line] of LIST.entries()) {
     for (const [col, text] of line.entries())
-      session.type(0, cellNamed(`${'BCD'[col]}${row + 2}`), text.replace('C2', 'D3'));
+      session.type(sheet, cellNamed(`${'BCD'[col]}${row + 2}`), text.replace('C2', 'D3'));
   }
   return session;
 }
@@ -127,7 +129,7 @@ test('dates and formats may stand beside what is shown, and are written down as 
 
   // Totals are plain, whatever they add up or count.
   assert.partialDeepStrictEqual(
-    session.makeSummary(1, blockNamed('B2:F5'), { ...SUM, value: { field: 4, count: false } }),
+    session.makeSummary(0, blockNamed('B2:F5'), { ...SUM, value: { field: 4, count: false } }),
     {
       ok: true,
     },
@@ -178,13 +180,13 @@ test('a table goes with its sheet and comes back with it, and its list stays', t
   assert.partialDeepStrictEqual(session.makeSummary(0, blockNamed('B2:D5'), SUM), { ok: true });
   const [made, list] = tabs(session).split(' ');
   assert.ok(session.addSheet(1).ok);
-  const left = (index: number) => {
-    const answer = session.deleteSheet(index);
+  const left = (sheet: SheetKey) => {
+    const answer = session.deleteSheet(sheet);
     return answer.ok ? tabs(session) : answer.why;
   };
-  assert.equal(left(2), `${made} ${list}`, 'a sheet beside it');
-  assert.equal(left(1), `The PivotTable on "${made}" is made of a list on "${list}", so the sheet is left as it is.`);
-  assert.equal(left(0), list);
+  assert.equal(left('n2'), `${made} ${list}`, 'a sheet beside it');
+  assert.equal(left(0), `The PivotTable on "${made}" is made of a list on "${list}", so the sheet is left as it is.`);
+  assert.equal(left('n1'), list);
   assert.equal(
     [...(session.rail?.parts().keys() ?? [])].find(part => part.includes('pivot')),
     undefined,
@@ -202,11 +204,11 @@ test('a table goes with its sheet and comes back with it, and its list stays', t
   assert.ok(book.ok);
   assert.doesNotMatch(`${book.pkg.names()}${partText(book.pkg, book.workbookPart)}`, /pivot/i);
   // Another table may be made meanwhile.
-  assert.ok(typed(again).makeSummary(0, blockNamed('B2:D5'), SUM).ok && again.save().saved);
+  assert.ok(typed(again, 1).makeSummary(1, blockNamed('B2:D5'), SUM).ok && again.save().saved);
   assert.ok(again.undo(again.changes()[0]!.id).ok);
   // Without its table, the list can go as well; then it has to come back first.
   const gone = again.changes()[0]!.id;
-  assert.ok(again.deleteSheet(0).ok);
+  assert.ok(again.deleteSheet(1).ok);
   const early = again.undo(gone);
   assert.match(early.ok ? '' : early.why, /is made of a list on "Sheet1", which was deleted since\./);
   assert.ok(again.undoAll().ok && again.save().saved);
@@ -215,7 +217,7 @@ test('a table goes with its sheet and comes back with it, and its list stays', t
 
 test('a table on a hidden sheet is not in front', t => {
   const session = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
-  assert.ok(session.makeSummary(0, blockNamed('B2:D5'), SUM).ok && session.sheetState(0, 'hidden').ok);
+  assert.ok(session.makeSummary(0, blockNamed('B2:D5'), SUM).ok && session.sheetState('n1', 'hidden').ok);
   const { pkg, workbookPart } = session.prep.book;
   assert.match(partText(pkg, workbookPart), /<workbookView [^>]*activeTab="1"/);
   assert.ok(session.save().saved);
@@ -229,9 +231,9 @@ test('rows and totals go into the list of a table, which follows it and is saved
       session.rail?.parts().get('xl/pivotCache/pivotCacheDefinition1.xml')?.text() ?? '',
     )?.[0];
   assert.match(source() ?? '', /ref="B2:D5"/);
-  assert.partialDeepStrictEqual(session.shiftLines(1, 'row', 1, 1, true), { ok: true });
+  assert.partialDeepStrictEqual(session.shiftLines(0, 'row', 1, 1, true), { ok: true });
   const totals = { by: 2, cols: [4], fn: 'sum', replace: true, below: true, pageBreaks: false };
-  assert.partialDeepStrictEqual(session.subtotals(1, blockNamed('B3:D6'), totals), { ok: true });
+  assert.partialDeepStrictEqual(session.subtotals(0, blockNamed('B3:D6'), totals), { ok: true });
   assert.match(source() ?? '', /ref="B3:D7"/);
   assert.equal(session.save().saved, true);
   for (const _ of ['totals', 'row', 'table']) {
@@ -253,9 +255,9 @@ test('made, taken back, brought back with its title, and the same to the last le
     ['A3', 'B3', 'A4', 'B4', 'A5', 'B5', 'A6', 'B6'].map(ref => shown(session, ref)),
     ['Row Labels', 'Sum of Sales', 'East', '28', 'South', '6', 'Grand Total', '34'],
   );
-  session.type(0, cellNamed('A1'), 'By region');
+  session.type('n1', cellNamed('A1'), 'By region');
   // The list changed afterwards leaves the table as it was made.
-  session.type(1, cellNamed('D3'), '60');
+  session.type(0, cellNamed('D3'), '60');
   assert.equal(shown(session, 'B5'), '6');
   const table = () => session.changes().find(({ what }) => what === 'Summary table made')!.id;
   const back = session.undo(table());
@@ -343,8 +345,8 @@ test('a sheet that was deleted does not come back without the table that made it
   const session = madeSession(t, { List: cells }, { options: { userName: 'Ada' } });
   const layout = { down: [0], across: [], value: { field: 1, count: false } };
   assert.equal(session.makeSummary(0, blockNamed('A1:B3'), layout).ok, true);
-  assert.equal(session.shiftLines(0, 'row', 1, 1, true).ok, true);
-  assert.equal(session.deleteSheet(0).ok, true);
+  assert.equal(session.shiftLines('n1', 'row', 1, 1, true).ok, true);
+  assert.equal(session.deleteSheet('n1').ok, true);
   for (const { id } of session.changes().toReversed()) session.undo(id);
   assert.deepEqual([session.changes().length, session.sheetCount(), session.rail?.parts().size], [0, 1, 0]);
 });
@@ -356,7 +358,7 @@ test('a table older than its list says so, and has Excel refresh it as it opens 
   const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path), options);
   const cache = ({ prep }: Session) => partText(prep.book.pkg, 'xl/pivotCache/pivotCacheDefinition1.xml');
   for (const session of [made, again]) {
-    const list = session.sheetList().length - 1;
+    const list = keyAt(session, session.sheetCount() - 1)!;
     const opened = cache(session);
     assert.doesNotMatch(opened, /refreshOnLoad/);
     assert.equal(session.quickSort(list, blockNamed('D3'), cellNamed('D3'), false).ok, true);

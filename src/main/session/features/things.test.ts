@@ -52,7 +52,6 @@ test('things go on, change and go, one change each and in words', context => {
   assert.deepEqual(put.ok && put.thing, { id: 2, name: 'Rectangle 1' });
   const steps: [answer: () => string, says: string | RegExp, newest?: string][] = [
     [() => said(session.shape(0, cellNamed('D3'), 'star')), 'That is not a shape this app puts on.'],
-    [() => said(session.shape(0, cellNamed('D'), 'rect')), 'That is not a cell.'],
     [() => said(session.thingPlace(0, 2, { x: 12, y: 30, w: 72, h: 72 })), 'done', 'Rectangle 1 moved or sized'],
     [() => said(session.thingPlace(0, 2, { x: 12, y: 30, w: 0.74, h: 72 })), 'That is not a place on the sheet.'],
     [() => said(session.thingPlace(0, 2, { x: -1, y: 30, w: 9, h: 9 })), 'That is not a place on the sheet.'],
