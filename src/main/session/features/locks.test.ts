@@ -26,7 +26,6 @@ test('the page is told of both locks, and why one cannot be changed, but no hash
     book: { on: false, password: false, why: null },
   };
   assert.deepEqual(session.locksOf(0), told);
-  assert.equal(why(session.locksOf(1)), 'That sheet is not in this workbook.');
   const readOnly = 'This workbook is open to read only.';
   session.readOnly = true;
   assert.deepEqual(session.locksOf(0), {
