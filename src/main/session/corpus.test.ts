@@ -15,6 +15,7 @@ import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { afterChange } from '../operations/replies.ts';
 import { prepare, sheetRows, sheetView } from '../sheets/index.ts';
+import { keyAt } from './addresses.ts';
 import type { Session } from './index.ts';
 import type { JournalLine } from './types.ts';
 
@@ -36,7 +37,8 @@ const INPUTS = ['12.5', '=1+2', 'words', '', '14/3/2026', '=SUM(A1:B3)', '15%', 
 
 /** One thing a person does. */
 function step(session: Session, random: Random): { readonly ok: boolean } {
-  const sheet = random(session.sheetCount());
+  const tab = random(session.sheetCount());
+  const sheet = keyAt(session, tab)!;
   const cell = (): string => `${'ABCDEFGH'[random(8)]}${1 + random(30)}`;
   const { redoStack } = session;
   const changes = session.changes();
@@ -71,7 +73,7 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
       const macros = view.ok ? view.macros : [];
       return macros.length === 0
         ? view
-        : session.runMacro(macros[random(macros.length)]!.label, { sheet, ref: cell() });
+        : session.runMacro(macros[random(macros.length)]!.label, { sheet: tab, ref: cell() });
     }
     default:
       return session.type(sheet, cellNamed(cell()), INPUTS[random(INPUTS.length)] as string);
