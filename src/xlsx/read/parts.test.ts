@@ -24,6 +24,7 @@ test('a part that would not come back with its prefix as it was is read as it st
   for (const written of [
     `${root}<!-- <x:row> --></x:worksheet>`,
     `${root}<own/></x:worksheet>`,
+    `${root}<x:a xmlns:x="other"/></x:worksheet>`,
     `${root}<a:b xmlns="other"/></x:worksheet>`,
     '<x:wsDr xmlns:x="drawing"/>',
     `<worksheet xmlns="${MAIN}"/>`,

@@ -56,13 +56,16 @@ const PREFIXED =
  */
 function withoutPrefix(text: string): { readonly text: string; readonly prefix: string } | null {
   const prefix = PREFIXED.exec(text)?.[1];
-  if (prefix === undefined || text.includes('<!') || /\sxmlns\s*=/.test(text)) return null;
-  const own = prefix.replaceAll('.', '\\.');
-  const plain = text
-    .replace(new RegExp(`<(/?)${own}:`, 'g'), '<$1')
-    .replace(new RegExp(`(\\sxmlns):${own}(?=\\s*=)`), '$1');
-  return withPrefix(plain, prefix) === text ? { text: plain, prefix } : null;
+  if (prefix === undefined || text.includes('<!') || /xmlns\s*=/.test(text) || PLAIN_TAG.test(text)) return null;
+  const declared = new RegExp(`xmlns:${prefix.replaceAll('.', '\\.')}(?=\\s*=)`, 'g');
+  // Declared again further in, it may stand for something else there.
+  if (text.match(declared)?.length !== 1) return null;
+  const plain = text.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</').replace(declared, 'xmlns');
+  return { text: plain, prefix };
 }
+
+/** The tag of an element without a prefix. */
+const PLAIN_TAG = /<\/?[A-Za-z_][\w.-]*[\s/>]/;
 
 const withPrefix = (text: string, prefix: string): string =>
   text.replace(/<(\/?)(?=[A-Za-z_][\w.-]*[\s/>])/g, `<$1${prefix}:`).replace(/\sxmlns(?=\s*=)/, `$&:${prefix}`);
