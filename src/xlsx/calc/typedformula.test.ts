@@ -221,6 +221,24 @@ test('what stands beside ":", beside a space or in "(a,b)" has to be cells', () 
   for (const typed of [...cells, '=SUM((A1:B2):C3)']) assert.ok(fileFormula(typed, CONTEXT).ok, typed);
 });
 
+test('a function that works on cells alone is given no other values, which Excel would take out of the file', () => {
+  const others = 'COUNTIF(UNIQUE(A1:A3),1) SUMIF(A1:A3,1,B1:B3*2) SUMIFS(B1:B3,LEFT(A1:A3),1) SUBTOTAL(9,{1,2}) ROW(5)';
+  for (const typed of [...others.split(' '), 'RANK(1,{1,2})', 'COUNTBLANK(A1:A3&"")', 'COUNTIFS(A1:A3,1,-B1:B3,1)']) {
+    const answer = fileFormula(`=${typed}`, CONTEXT);
+    const why = `${typed.split('(')[0]} works on cells, such as A1:A9, not on values that are typed or worked out. Put those into cells first.`;
+    assert.equal(answer.ok || answer.why, why);
+  }
+  for (const typed of ['COUNTIF(TAKE(A1:A3,2),1)', 'SUM(A1:TAKE(A2:A9,2))']) {
+    const answer = fileFormula(`=${typed}`, CONTEXT);
+    assert.equal(
+      answer.ok || answer.why,
+      'What TAKE answers is not taken as cells here. Put it into cells first, and name those.',
+    );
+  }
+  const cells = ['COUNTIF(TAX,LEFT(A1))', 'COUNTIFS(C1#,1,IF(A1,B1:B3,B4:B6),2)', 'ROW()', 'SUMIF(INDEX(A:B,0,1),1,)'];
+  for (const typed of [...cells, 'LET(x,A1:A3,COUNTIF(x,1))']) assert.ok(fileFormula(`=${typed}`, CONTEXT).ok, typed);
+});
+
 test('every function whose name only a newer Excel knows has its prefix', () => {
   const older = new Set(['ERROR.TYPE', 'ISO.CEILING', 'NETWORKDAYS.INTL', 'WORKDAY.INTL', 'REGISTER.ID']);
   const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && fileName(name) === name && !older.has(name));

@@ -27,8 +27,10 @@ import {
 import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
+import { isAmong } from './arrayrule.ts';
 import {
   joinsBefore,
+  maybeCells,
   NOT_JOINED,
   NOT_TO_CELLS,
   namedAlone,
@@ -39,6 +41,7 @@ import {
   SIDE_BY_SIDE,
   sheetAfter,
   wordsEnd,
+  worksOnCells,
   wrongMarks,
 } from './typedwords.ts';
 
@@ -128,7 +131,7 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
       const why = isBeside ? SIDE_BY_SIDE : `This formula cannot be read: ${parsed.what}${where}.`;
       throw new Refused(why, 'unreadable', at);
     }
-    const slip = pairingSlip(parsed.ast);
+    const slip = slipIn(parsed.ast);
     if (slip !== null) throw new Refused(slip, 'unreadable');
     return { ok: true, text };
   } catch (error) {
@@ -144,7 +147,6 @@ const GIVES_CELLS: ReadonlySet<string> = new Set(
   'ANCHORARRAY CHOOSE IF IFS INDEX INDIRECT LET OFFSET SINGLE SWITCH XLOOKUP'.split(' '),
 );
 
-/** Nothing else can stand beside ":", beside a space that means what two blocks share, or in "(A1,B5)". */
 function mayBeCells(node: FormulaNode): boolean {
   switch (node.t) {
     case 'fn':
@@ -152,17 +154,30 @@ function mayBeCells(node: FormulaNode): boolean {
     case 'err':
       return node.v === '#REF!';
     default:
-      return ['ref', 'name', 'struct', 'param', 'call', 'range', 'isect', 'union'].includes(node.t);
+      return ['ref', 'name', 'struct', 'param', 'call', 'range', 'isect', 'union', 'missing'].includes(node.t);
   }
 }
 
-/** What is said of the first such place; Excel takes a formula with one out of the file. */
-function pairingSlip(tree: FormulaNode): string | null {
+/** What is said of the first value that stands where cells alone can; Excel takes a formula with one out of the file. */
+function slipIn(tree: FormulaNode): string | null {
   let slip: string | null = null;
+  const held = (nodes: readonly FormulaNode[], why: string): void => {
+    const other = nodes.find(node => !mayBeCells(node));
+    if (other === undefined) return;
+    slip ??= other.t === 'fn' && FACTS.get(other.name)?.cells === 'maybe' ? maybeCells(other.name) : why;
+  };
   walk(tree, node => {
-    if (node.t === 'union' && !node.items.every(mayBeCells)) slip ??= NOT_JOINED;
-    if ((node.t !== 'range' && node.t !== 'isect') || (mayBeCells(node.a) && mayBeCells(node.b))) return;
-    slip ??= node.t === 'range' ? NOT_TO_CELLS : SIDE_BY_SIDE;
+    if (node.t === 'range') held([node.a, node.b], NOT_TO_CELLS);
+    else if (node.t === 'isect') held([node.a, node.b], SIDE_BY_SIDE);
+    else if (node.t === 'union') held(node.items, NOT_JOINED);
+    else if (node.t === 'fn') {
+      const places = FACTS.get(node.name)?.inCells;
+      if (places)
+        held(
+          node.args.filter((_, i) => isAmong(i + 1, places)),
+          worksOnCells(node.name),
+        );
+    }
   });
   return slip;
 }

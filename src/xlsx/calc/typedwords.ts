@@ -73,6 +73,14 @@ export const NOT_TO_CELLS =
 
 export const NOT_JOINED = 'Commas in brackets join cells alone, as in (A1,B5) — Excel would not take this formula.';
 
+/** Of a value given to a function that works on cells alone. */
+export const worksOnCells = (fn: string): string =>
+  `${fn} works on cells, such as A1:A9, not on values that are typed or worked out. Put those into cells first.`;
+
+/** Of a function in such a place whose answer may be cells in Excel. */
+export const maybeCells = (fn: string): string =>
+  `What ${fn} answers is not taken as cells here. Put it into cells first, and name those.`;
+
 type Sheets = readonly { readonly name: string }[];
 
 /** Of marks that Excel never takes, wherever they stand in a formula that is refused; null without any. */

@@ -11,7 +11,7 @@ import type {
   SheetArea,
   WorksheetFunction,
 } from '../types.ts';
-import { isArray, isBlank, isError, isRef, MISSING, Unsupported, VALUE } from '../values.ts';
+import { isArray, isBlank, isError, isRef, MISSING, notCells, Unsupported, VALUE } from '../values.ts';
 import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum } from './common.ts';
 import { type AskedPair, askedPair, askedPairs, criterionOf, type Hit, hitsOf, sameShape } from './criteria.ts';
 import { type ListAnswer, plainMean, some } from './stats.ts';
@@ -41,6 +41,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that are empty.',
     phrase: 'how many are empty in {1}',
     word: 'a count',
+    inCells: 'all',
     totals: true,
     fn: countBlank,
   },
@@ -50,6 +51,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'how many cells of {1} are {c2}',
     word: 'a count',
     one: [2],
+    inCells: [1],
     totals: true,
     fn: countIfs,
   },
@@ -60,6 +62,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the number of rows where {pairs:1}',
     word: 'a count',
     one: argument => argument % 2 === 0,
+    inCells: argument => argument % 2 === 1,
     totals: true,
     fn: countIfs,
   },
@@ -69,6 +72,7 @@ export const counting = (): FunctionFamily => ({
     said: words.ofMatching('the total of'),
     word: 'a total',
     one: [2],
+    inCells: [1, 3],
     totals: true,
     fn: overOneCriterion(plainSum),
   },
@@ -78,6 +82,7 @@ export const counting = (): FunctionFamily => ({
     said: words.ofMatching('the average of'),
     word: 'an average',
     one: [2],
+    inCells: [1, 3],
     totals: true,
     fn: overOneCriterion(some(plainMean)),
   },
@@ -87,6 +92,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the total of {1} where {pairs:2}',
     word: 'a total',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(plainSum),
   },
@@ -96,6 +102,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the average of {1} where {pairs:2}',
     word: 'an average',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(some(plainMean)),
   },
@@ -105,6 +112,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the largest of {1} where {pairs:2}',
     word: 'a largest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(some(largest, 1, 0)),
   },
@@ -114,6 +122,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the smallest of {1} where {pairs:2}',
     word: 'a smallest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(some(smallest, 1, 0)),
   },
@@ -155,7 +164,7 @@ const countFilled: WorksheetFunction = (args, h) => {
 const countBlank: WorksheetFunction = ([node], h) => {
   const value = h.ev(node!);
   const area = oneArea(value);
-  if (area === null || !isRef(value)) return VALUE;
+  if (area === null || !isRef(value)) return notCells(value);
   let filled = 0;
   eachCell(value, h, cell => {
     if (cell !== '') filled++;
@@ -239,13 +248,14 @@ function numbersAt(target: SheetArea, hits: readonly Hit[], h: FunctionHelper): 
 /** SUMIF and AVERAGEIF: of a block to add up only the first cell counts. */
 function overOneCriterion(f: ListAnswer): WorksheetFunction {
   return ([range, criterion, block], h) => {
-    const area = oneArea(h.ev(range!));
-    if (area === null) return VALUE;
+    const among = h.ev(range!);
+    const area = oneArea(among);
+    if (area === null) return notCells(among);
     let target: SheetArea = area;
     const given = block === undefined ? MISSING : h.ev(block);
     if (given !== MISSING) {
       const start = oneArea(given);
-      if (start === null) return VALUE;
+      if (start === null) return notCells(given);
       target = {
         sheet: start.sheet,
         top: start.top,
@@ -266,8 +276,9 @@ function overOneCriterion(f: ListAnswer): WorksheetFunction {
 function overCriteria(f: ListAnswer): WorksheetFunction {
   return (args: readonly FormulaNode[], h) => {
     if (args.length % 2 === 0) return VALUE;
-    const target = oneArea(h.ev(args[0]!));
-    if (target === null) return VALUE;
+    const value = h.ev(args[0]!);
+    const target = oneArea(value);
+    if (target === null) return notCells(value);
     const pairs = askedPairs(args.slice(1), h);
     if (!Array.isArray(pairs)) return pairs;
     return forCriteria(pairs, h, list => {

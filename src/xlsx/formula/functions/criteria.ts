@@ -5,7 +5,7 @@
 import { p15 } from '../coerce.ts';
 import { compare, equal, wildMatch } from '../textorder.ts';
 import type { ErrorValue, FormulaNode, FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
-import { BLANK, ERRORS, isBlank, isError, MISSING, Unsupported, VALUE } from '../values.ts';
+import { BLANK, ERRORS, isBlank, isError, MISSING, notCells, Unsupported, VALUE } from '../values.ts';
 import { type Column, keptColumn, placesOf, wordKey } from './columns.ts';
 import { type LiftedValue, oneArea, takenEach } from './common.ts';
 
@@ -132,8 +132,9 @@ export type AskedPair = {
 export function askedPairs(nodes: readonly FormulaNode[], h: FunctionHelper): AskedPair[] | ErrorValue {
   const pairs: AskedPair[] = [];
   for (let i = 0; i < nodes.length; i += 2) {
-    const area = oneArea(h.ev(nodes[i]!));
-    if (area === null) return VALUE;
+    const value = h.ev(nodes[i]!);
+    const area = oneArea(value);
+    if (area === null) return notCells(value);
     pairs.push(askedPair(area, nodes[i + 1]!, h));
   }
   return pairs;
