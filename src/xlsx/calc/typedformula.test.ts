@@ -15,6 +15,8 @@ const CONTEXT: FormulaContext = {
     { name: 'Q1 2026', opened: 'Q1 2026' },
     { name: 'ab12', opened: 'AB12' },
     { name: 'New', opened: "Old's" },
+    { name: 'R', opened: 'R' },
+    { name: 'True', opened: 'True' },
   ],
   names: new Map([
     ['tax', 'TAX'],
@@ -42,6 +44,8 @@ test('a typed formula becomes the text a file stores', () => {
     ['=c1#', '_xlfn.ANCHORARRAY(C1)'],
     ['=Sheet1!C1#', '_xlfn.ANCHORARRAY(Sheet1!C1)'],
     ["='my data'!b2+'q1 2026'!$a$1", "'My Data'!B2+'Q1 2026'!$A$1"],
+    // Bare, these would read as a row and as a value.
+    ['=r!a1+true!a1', "'R'!A1+'True'!A1"],
     ['=ab12!a1+new!a:a', "'AB12'!A1+'Old''s'!A:A"],
     [
       '=SUM(c1#, d1#)+SUM(A1:A3 c1#)',

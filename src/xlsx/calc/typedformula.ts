@@ -24,6 +24,7 @@ import {
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
+import { writtenName } from '../formula/sheetprefix.ts';
 import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
@@ -577,9 +578,7 @@ function sheetPrefix(typed: string, context: FormulaContext): string {
   const key = typed.toLowerCase();
   const sheet = context.sheets.find(one => one.name.toLowerCase() === key);
   if (sheet === undefined) throw new Refused(noSheet(typed));
-  const { opened } = sheet;
-  const bare = /^[A-Za-z_][\w.]*$/.test(opened) && !/^(?:[A-Za-z]{1,3}\d+|[Rr]\d*[Cc]\d*)$/.test(opened);
-  return bare ? `${opened}!` : `'${opened.replaceAll("'", "''")}'!`;
+  return `${writtenName(sheet.opened)}!`;
 }
 
 // ---------------------------------------------------------------- file text as the formula bar shows it
