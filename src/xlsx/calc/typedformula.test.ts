@@ -232,11 +232,11 @@ test('a function that works on cells alone is given no other values, which Excel
     const why = `${typed.split('(')[0]} works on cells, such as A1:A9, not on values that are typed or worked out. Put those into cells first.`;
     assert.equal(answer.ok || answer.why, why);
   }
-  for (const typed of ['COUNTIF(TAKE(A1:A3,2),1)', 'SUM(A1:TAKE(A2:A9,2))']) {
+  for (const typed of ['COUNTIF(TAKE(A1:A3,2),1)', 'SUM(A1:TAKE(A2:A9,2))', 'SUM(A1:IFERROR(A2,A3))']) {
     const answer = fileFormula(`=${typed}`, CONTEXT);
-    assert.equal(
-      answer.ok || answer.why,
-      'What TAKE answers is not taken as cells here. Put it into cells first, and name those.',
+    assert.match(
+      answer.ok ? '' : answer.why,
+      /^What (?:TAKE|IFERROR) answers is not taken as cells here\. Put it into /,
     );
   }
   const cells = ['COUNTIF(TAX,LEFT(A1))', 'COUNTIFS(C1#,1,IF(A1,B1:B3,B4:B6),2)', 'ROW()', 'SUMIF(INDEX(A:B,0,1),1,)'];

@@ -143,7 +143,10 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
   }
 }
 
-/** Excel's functions whose answer may be cells. A name that is called may come to some too. */
+/**
+ * Functions that Excel certainly takes in the place of cells. Of others whose record says that they answer some, as IFERROR's,
+ * nobody knows. A name that is called may come to cells too.
+ */
 const GIVES_CELLS: ReadonlySet<string> = new Set(
   'ANCHORARRAY CHOOSE IF IFS INDEX INDIRECT LET OFFSET SINGLE SWITCH XLOOKUP'.split(' '),
 );
@@ -165,7 +168,7 @@ function slipIn(tree: FormulaNode): string | null {
   const held = (nodes: readonly FormulaNode[], why: string): void => {
     const other = nodes.find(node => !mayBeCells(node));
     if (other === undefined) return;
-    slip ??= other.t === 'fn' && FACTS.get(other.name)?.cells === 'maybe' ? maybeCells(other.name) : why;
+    slip ??= other.t === 'fn' && FACTS.get(other.name)?.cells !== undefined ? maybeCells(other.name) : why;
   };
   walk(tree, node => {
     if (node.t === 'range') held([node.a, node.b], NOT_TO_CELLS);
