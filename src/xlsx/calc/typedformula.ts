@@ -291,10 +291,15 @@ function next(reading: Reading, at: number): number {
     case ',':
       comma(reading, frame);
       return at + 1;
+    case ':':
+      // A1 : A3 is one block.
+      takeSpaces(out);
+      out.push(char);
+      return skipSpaces(text, at + 1);
     case '@':
       throw new Refused('The @ sign (one value of a range) is not built into typed formulas yet.');
     default:
-      if ('+-*/^&=<>%:'.includes(char)) {
+      if ('+-*/^&=<>%'.includes(char)) {
         out.push(char);
         return at + 1;
       }
