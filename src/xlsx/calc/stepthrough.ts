@@ -10,9 +10,9 @@ import { parse, walk } from '../formula/parser.ts';
 import { parseFormula } from '../formula/references.ts';
 import { writtenPrefix } from '../formula/sheetprefix.ts';
 import type { BinaryOp, FormulaNode, OpNode, RefNode, SheetSpan } from '../formula/types.ts';
+import { numberText } from '../numbers/fullnumber.ts';
 import { colName } from '../read/sheet.ts';
 import { chainOf, type Link } from './chains.ts';
-import { numberText } from './showformulas.ts';
 import { shownFormula } from './typedformula.ts';
 import type { FormulaStep, FormulaSteps, PieceAnswer, WorkedValue } from './types.ts';
 

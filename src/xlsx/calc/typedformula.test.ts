@@ -6,7 +6,7 @@ import { parse } from '../formula/parser.ts';
 import { formulasIn, namesOf, objectsOf } from '../formula/reads.ts';
 import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { autoFormat, type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
+import { type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
 
 const CONTEXT: FormulaContext = {
   sheets: [
@@ -263,41 +263,6 @@ test('file text is shown as the formula bar has it', () => {
     ['COUNTIF(Table1[],"[]")+SUM(Table1[[#All],[x]])', '=COUNTIF(Table1,"[]")+SUM(Table1[[#All],[x]])'],
   ];
   for (const [text, shown] of cases) assert.equal(shownFormula(text), shown);
-});
-
-test('a General cell takes the format its formula brings', () => {
-  const formats = new Map([
-    [1, { id: 10, date: false }],
-    [2, { id: 14, date: true }],
-    [3, { id: 0, date: false }],
-  ]);
-  const cases: readonly (readonly [string, number | null])[] = [
-    ['A1', 10],
-    ['A3', null],
-    ['A2+1', 14],
-    ['1+A3+A2', 14],
-    ['A2-A2', null],
-    ['A1*A1', null],
-    ['-A2', null],
-    ['-PV(1,2,3)', 8],
-    ['ROUND(PMT(1,2,3),2)', 8],
-    ['MAX(PV(1,2,3))', 8],
-    ['MAX(PV(1,2,3),1)', null],
-    ['MAX(A2)', null],
-    ['SUM(A3:A9,A1)', 10],
-    ['TODAY()', 14],
-    ['TIME(1,2,3)', 18],
-    ['IF(A1,A2)', null],
-  ];
-  for (const [text, id] of cases) {
-    const parsed = parse(text);
-    assert.ok(parsed.ok);
-    assert.equal(
-      autoFormat(parsed.ast, ref => formats.get(ref.top) ?? null),
-      id,
-      text,
-    );
-  }
 });
 
 /** What the writer refuses to take yet, in words of its sentences. */

@@ -11,7 +11,7 @@ import { type LiftedValue, oneArea, takenEach } from './common.ts';
 
 type Operator = '=' | '<>' | '<' | '>' | '<=' | '>=';
 
-export type Criterion = {
+type Criterion = {
   readonly holds: (value: PlainValue) => boolean;
   /** What a cell must equal, where the criterion asks just that: such cells can be looked up. */
   readonly equals: number | string | null;
