@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
 import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
-import { parse } from '../formula/parser.ts';
 import { formulasIn, namesOf, objectsOf } from '../formula/reads.ts';
 import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -163,6 +162,9 @@ test('a word that stands for nothing is refused with what is missing', () => {
     ["=IF(A1>2,'yes','no')", 'Text stands between straight double quotation marks: "yes".'],
     ['=IF(A1>2,“yes”,0)', 'Text stands between straight double quotation marks: "yes".'],
     ['=IF(A1=>2,1,0)', 'Values are compared with =, <>, <, >, <= or >=.'],
+    ['=2(A1+1)', 'A sign is missing in front of a bracket, such as * in A1*(B1+1).'],
+    ['=(A1+1)(A2-1)', 'A sign is missing in front of a bracket, such as * in A1*(B1+1).'],
+    ['=SUM(A1:A3)/A2(1+A4)', 'A sign is missing in front of a bracket, such as * in A1*(B1+1).'],
     ['=A1 x 2', 'In the place of "x" belongs a sign: + - * / or &.'],
     [
       '=LEN(A1 " " B1)',
@@ -240,7 +242,13 @@ test('a function that works on cells alone is given no other values, which Excel
       /^What (?:TAKE|IFERROR) answers is not taken as cells here\. Put it into /,
     );
   }
-  const cells = ['COUNTIF(TAX,LEFT(A1))', 'COUNTIFS(C1#,1,IF(A1,B1:B3,B4:B6),2)', 'ROW()', 'SUMIF(INDEX(A:B,0,1),1,)'];
+  const cells = [
+    'IF(A1,TWICE,TAX)(2)+LOG10(2)',
+    'COUNTIF(TAX,LEFT(A1))',
+    'COUNTIFS(C1#,1,IF(A1,B1:B3,B4:B6),2)',
+    'ROW()',
+    'SUMIF(INDEX(A:B,0,1),1,)',
+  ];
   for (const typed of [...cells, 'LET(x,A1:A3,COUNTIF(x,1))']) assert.ok(fileFormula(`=${typed}`, CONTEXT).ok, typed);
 });
 

@@ -32,6 +32,7 @@ import { isAmong } from './arrayrule.ts';
 import {
   joinsBefore,
   maybeCells,
+  NO_SIGN_BEFORE,
   NOT_JOINED,
   NOT_TO_CELLS,
   namedAlone,
@@ -162,7 +163,13 @@ function mayBeCells(node: FormulaNode): boolean {
   }
 }
 
-/** What is said of the first value that stands where cells alone can; Excel takes a formula with one out of the file. */
+/** Nothing else can be called, as LAMBDA(x,x+1)(5) is. */
+function mayBeLambda(node: FormulaNode): boolean {
+  if (node.t !== 'fn') return ['call', 'name', 'param'].includes(node.t);
+  return /^(?:LAMBDA|LET)$/.test(node.name) || FACTS.get(node.name)?.chooses === true || !EXCEL_NAMES.has(node.name);
+}
+
+/** What is said of the first value that stands where only cells or a LAMBDA can; Excel takes such a formula out of the file. */
 function slipIn(tree: FormulaNode): string | null {
   let slip: string | null = null;
   const held = (nodes: readonly FormulaNode[], why: string): void => {
@@ -174,6 +181,7 @@ function slipIn(tree: FormulaNode): string | null {
     if (node.t === 'range') held([node.a, node.b], NOT_TO_CELLS);
     else if (node.t === 'isect') held([node.a, node.b], SIDE_BY_SIDE);
     else if (node.t === 'union') held(node.items, NOT_JOINED);
+    else if (node.t === 'call' && !mayBeLambda(node.fn)) slip ??= NO_SIGN_BEFORE;
     else if (node.t === 'fn') {
       const places = FACTS.get(node.name)?.inCells;
       if (places)
@@ -480,6 +488,8 @@ function operand(reading: Reading, at: number): number {
   const joins = prefix.used === 0 && afterOperand(out) ? joinsBefore(word) : null;
   if (joins !== null) throw new Refused(joins);
   if (end > from && bracket >= 0) {
+    if (readsAsCell(word) === 'a1' && !EXCEL_NAMES.has(functionName(word)) && !context.names?.has(word.toLowerCase()))
+      throw new Refused(NO_SIGN_BEFORE);
     out.push(`${calledName(word, context)}(`);
     const name = bareName(word);
     open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call', name);

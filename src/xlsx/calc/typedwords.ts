@@ -64,6 +64,9 @@ const SHEET_OF_WORDS = /[\p{L}\p{N}\p{M}_.]+(?: +[\p{L}\p{N}\p{M}_.]+)+(?=!)/uy;
 /** Of a word between two figures, where Excel wants a sign. */
 export const noSign = (word: string): string => `In the place of ${quoted(word)} belongs a sign: + - * / or &.`;
 
+/** Of a value right before a bracket, as one multiplies by hand. */
+export const NO_SIGN_BEFORE = 'A sign is missing in front of a bracket, such as * in A1*(B1+1).';
+
 export const SIDE_BY_SIDE =
   'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.';
 
