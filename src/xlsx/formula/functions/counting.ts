@@ -12,7 +12,7 @@ import type {
   WorksheetFunction,
 } from '../types.ts';
 import { isArray, isBlank, isError, isRef, MISSING, notCells, Unsupported, VALUE } from '../values.ts';
-import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum } from './common.ts';
+import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum, refuseEmpty } from './common.ts';
 import { type AskedPair, askedPair, askedPairs, criterionOf, type Hit, hitsOf, sameShape } from './criteria.ts';
 import { type ListAnswer, plainMean, some } from './stats.ts';
 
@@ -139,7 +139,7 @@ const countNumbers: WorksheetFunction = (args, h) => {
   for (const node of args) {
     const value = h.ev(node);
     if (isRef(value)) eachCell(value, h, take);
-    else if (isArray(value)) eachItem(value, take);
+    else if (isArray(value)) eachItem(value, item => (isBlank(item) ? refuseEmpty() : take(item)));
     else if (value === MISSING || typeof value === 'number' || typeof value === 'boolean') count++;
     else if (typeof value === 'string' && !isError(h.textToNumber(value))) count++;
   }
@@ -155,7 +155,7 @@ const countFilled: WorksheetFunction = (args, h) => {
   for (const node of args) {
     const value = h.ev(node);
     if (isRef(value)) eachCell(value, h, take);
-    else if (isArray(value)) eachItem(value, take);
+    else if (isArray(value)) eachItem(value, item => (isBlank(item) ? refuseEmpty() : take(item)));
     else if (!isBlank(value)) count++;
   }
   return count;
