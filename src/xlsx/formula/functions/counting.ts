@@ -13,7 +13,16 @@ import type {
 } from '../types.ts';
 import { isArray, isBlank, isError, isRef, MISSING, notCells, Unsupported, VALUE } from '../values.ts';
 import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum, refuseEmpty } from './common.ts';
-import { type AskedPair, askedPair, askedPairs, criterionOf, type Hit, hitsOf, sameShape } from './criteria.ts';
+import {
+  type AskedPair,
+  askedPair,
+  askedPairs,
+  criterionOf,
+  type Hit,
+  hitsOf,
+  pairsFor,
+  sameShape,
+} from './criteria.ts';
 import { type ListAnswer, plainMean, some } from './stats.ts';
 
 const largest = (list: readonly number[]): number => list.reduce((a, b) => Math.max(a, b));
@@ -210,7 +219,7 @@ function answerAt(
   f: ListAnswer,
   h: FunctionHelper,
 ): ReturnType<ListAnswer> | ErrorValue {
-  const hits = hitsOf(pairs, h);
+  const hits = hitsOf(pairsFor(target, pairs), h);
   if ('kind' in hits) return hits;
   if (!sameShape(target, pairs[0]!.area)) return VALUE;
   const { sheet, top, left } = target;

@@ -153,6 +153,15 @@ export function sameShape(a: SheetArea, b: SheetArea): boolean {
   return heightOf(a) === heightOf(b) && widthOf(a) === widthOf(b);
 }
 
+const FILLED = fixed(value => value !== BLANK);
+
+/** Pairs to find what counts of a target: where empty cells meet them all over a long block, only what the target holds does. */
+export function pairsFor(target: SheetArea, pairs: readonly Pair[]): readonly Pair[] {
+  const isLong = heightOf(target) * widthOf(target) > MOST_EMPTY;
+  const isMet = isLong && pairs.every(({ criterion }) => criterion.holds(BLANK));
+  return isMet ? [...pairs, { area: target, criterion: FILLED }] : pairs;
+}
+
 /** Where the cells of a long column are that equal something, by what they equal and how many cells were asked. */
 type Met = Map<number | string, { readonly count: number; readonly hits: readonly Hit[] }>;
 
