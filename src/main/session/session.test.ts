@@ -434,6 +434,20 @@ test('sheet changes say which tab to show', t => {
   }
 });
 
+test('whatever was asked of a sheet that went meanwhile is refused', t => {
+  const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 } });
+  session.deleteSheet(1);
+  const block = blockNamed('A1');
+  const asked = [
+    session.copy(1, block),
+    session.copyLook(1, block, 0, block),
+    session.decimals(1, block, cellNamed('A1'), 1),
+    session.siftButtons(1, block),
+  ];
+  for (const answer of asked) assert.equal(why(answer), 'That sheet is not in this workbook.');
+  assert.deepEqual([session.changes().length, session.copying()], [1, null]);
+});
+
 test('saved, changed back and forth: only what the file lacks is unsaved', t => {
   const session = madeSession(t, { One: { A1: 1 } });
   session.format(0, blockNamed('A1'), 'bold', true);
