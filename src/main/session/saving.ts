@@ -193,10 +193,13 @@ export type SaveFormat = {
 
 const WORKBOOK: SaveFormat = { ext: '.xlsx', label: '.xlsx (Workbook)', kind: 'xlsx' };
 
-/** The file's own kind first. */
-function saveAsFormats({ textKind, book }: SessionState): readonly [SaveFormat, ...SaveFormat[]] {
+/** The file's own kind first; a workbook once it has more sheets than a text file holds. */
+function saveAsFormats({ textKind, book, prep }: SessionState): readonly [SaveFormat, ...SaveFormat[]] {
   const kind = kindOf(textKind);
-  if (kind !== null) return [{ ext: kind.ext, label: kind.label, kind: String(textKind) }, WORKBOOK];
+  if (kind !== null) {
+    const own = { ext: kind.ext, label: kind.label, kind: String(textKind) };
+    return prep.book.sheets.length > 1 ? [WORKBOOK, own] : [own, WORKBOOK];
+  }
   switch (book.kind) {
     case 'xlsx':
       return [WORKBOOK];
