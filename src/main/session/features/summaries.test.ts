@@ -135,6 +135,28 @@ test('dates and formats may stand beside what is shown, and are written down as 
   assert.equal(session.save().saved, true);
 });
 
+test('a column of dates and words stands beside what is shown; its entries can be counted, not added up', t => {
+  const path = join(folderFor(t), 'Sales.xlsx');
+  const session = typed(sessionOver(path, newWorkbook(), options));
+  for (const [ref, text] of Object.entries({ E2: 'Sold', E3: '12/30/2025', E4: '30/12/2025', E5: '1/1/2026' })) {
+    session.type(0, ref, text);
+  }
+  session.type(0, 'F2', 'Left');
+  for (const [ref, text] of Object.entries({ F3: '3', F4: 'none', F5: '4' })) session.type(0, ref, text);
+  const list = session.summaryList(0, 'B2');
+  assert.deepEqual(list.ok && list.fields.slice(3).map(({ kind }) => kind), ['other', 'other']);
+  const left = session.makeSummary(0, 'B2:F5', { ...SUM, value: { field: 4, count: false } });
+  assert.equal(left.ok || left.why, '"Left" holds words: its entries can be counted, not added up.');
+  assert.ok(session.makeSummary(0, 'B2:F5', SUM).ok);
+  const part = (name: string) => session.rail?.parts().get(`xl/pivotCache/pivotCache${name}1.xml`)?.text() ?? '';
+  assert.match(
+    part('Definition'),
+    /name="Sold" [^>]*><sharedItems containsDate="1" containsMixedTypes="1" minDate="2025-12-30T00:00:00" maxDate="2026-01-02T00:00:00"\/>/,
+  );
+  assert.match(part('Records'), /<d v="2025-12-30T00:00:00"\/><n v="3"\/>.*<s v="30\/12\/2025"\/><s v="none"\/>/);
+  assert.equal(session.save().saved, true);
+});
+
 test('a layout that is not built is refused in its sentence', t => {
   const session = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
   const value = { field: 2, count: false };

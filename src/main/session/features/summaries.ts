@@ -150,9 +150,8 @@ function formatProblem(
 function summaryList(session: SessionState, index: number, range: string): SummaryFields | SummaryRefusal {
   const list = listAt(session, index, range);
   if (!list.ok) return list;
-  const fields = list.fields.map(field => {
-    const kind = field.kind === 'date' ? 'other' : field.kind;
-    return { name: field.name, kind } as const;
+  const fields = list.fields.map(({ name, kind, hasWords }) => {
+    return { name, kind: kind === 'date' || hasWords ? 'other' : kind } as const;
   });
   return { ok: true, ref: list.ref, fields };
 }
@@ -183,7 +182,7 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
   if (sides.includes(value.field)) {
     return `"${field.name}" is down the side or across the top already. Adding it up or counting it there too is not built yet.`;
   }
-  return value.count || field.kind === 'number'
+  return value.count || (field.kind === 'number' && !field.hasWords)
     ? null
     : `"${field.name}" holds words: its entries can be counted, not added up.`;
 }
