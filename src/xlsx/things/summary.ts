@@ -82,11 +82,17 @@ export function fieldsOf(
       isAlike &&= value.format === format;
       const ref = refOf(row + 1, col);
       if (kind === null) {
-        return no(`${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet.`, ref);
+        return no(
+          `${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet: choose the list without that column.`,
+          ref,
+        );
       }
       kinds.add(kind);
       if (kinds.has('date') && kinds.has('number')) {
-        return no(`Column "${name}" holds both dates and numbers. A summary table of that is not built yet.`, ref);
+        return no(
+          `Column "${name}" holds both dates and numbers. A summary table of that is not built yet: choose the list without it.`,
+          ref,
+        );
       }
       values.push(value.v as string | number);
     }

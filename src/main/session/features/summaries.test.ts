@@ -65,12 +65,18 @@ test('one cell stands for the filled cells round it, and a cell in the way is na
     undefined,
   ]);
   const cases: readonly (readonly [typed: string, why: string])[] = [
-    ['1/2/2026', 'Column "Sales" holds both dates and numbers. A summary table of that is not built yet.'],
-    ['1/2/2026 10:30', 'D4 holds a time. A summary table of a list with times is not built yet.'],
-    ['10:30', 'D4 holds a time. A summary table of a list with times is not built yet.'],
+    [
+      '1/2/2026',
+      'Column "Sales" holds both dates and numbers. A summary table of that is not built yet: choose the list without it.',
+    ],
+    [
+      '1/2/2026 10:30',
+      'D4 holds a time. A summary table of times is not built yet: choose the list without that column.',
+    ],
+    ['10:30', 'D4 holds a time. A summary table of times is not built yet: choose the list without that column.'],
     [
       '1/2/1900',
-      'D4 holds a date from before March 1900, or one counted in another way. A summary table of a list with those is not built yet.',
+      'D4 holds a date from before March 1900, or one counted in another way. A summary table of those is not built yet: choose the list without that column.',
     ],
   ];
   for (const [text, why] of cases) {

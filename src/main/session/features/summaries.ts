@@ -136,10 +136,10 @@ function formatProblem(
   { id, isDate, isTime }: CellFormat,
 ): string | null {
   if (kind === 'n' && (isTime || (isDate && !Number.isInteger(v)))) {
-    return 'holds a time. A summary table of a list with times is not built yet.';
+    return 'holds a time. A summary table of times is not built yet: choose the list without that column.';
   }
   if (kind === 'n' && isDate && (v < FIRST_DAY || v > LAST_DAY || session.book.date1904)) {
-    return 'holds a date from before March 1900, or one counted in another way. A summary table of a list with those is not built yet.';
+    return 'holds a date from before March 1900, or one counted in another way. A summary table of those is not built yet: choose the list without that column.';
   }
   // One made here goes when its change is taken back, and the table would name it still.
   return id >= FIRST_OWN && !railOf(session).reader.styles.numFmts.has(id)
