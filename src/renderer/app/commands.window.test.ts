@@ -440,6 +440,22 @@ test('a workbook left for the start screen with changes unsaved can be gone back
   await hands.until(`__calvora.book?.label === 'Other.xlsx' && __calvora.sheetView`);
 });
 
+test('before the sheets go that a text file has no room for, a person is asked', async () => {
+  await open('May.csv', new TextEncoder().encode('Tea,2\r\n'));
+  await hands.press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheetView');
+  await hands.key('s', { ctrl: true });
+  await program.answer('Save only Sheet1');
+  await says('Saved May.csv');
+  assert.equal(await hands.shown('book-state'), '1 change not saved');
+  await hands.key('w', { ctrl: true });
+  await program.answer('Cancel');
+  await hands.key('w', { ctrl: true });
+  await program.answer('Save');
+  await program.answer('Save only Sheet1');
+  await hands.until(`!document.getElementById('start').hidden`);
+});
+
 test('a text file that got a second sheet is offered as a workbook, for as long as a person asks for one', async () => {
   const [text, book] = ['Orders.csv', 'Orders.xlsx'].map(name => join(documents, name)) as [string, string];
   await open('Orders.csv', new TextEncoder().encode('Tea,2\r\n'));
