@@ -70,7 +70,7 @@ export async function pressKey(page: Session, press: KeyPress, commands: readonl
       autoRepeat: repeats > 0,
     });
   }
-  await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+  if (!press.leaves) await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
 }
 
 const BUTTONS = { left: 1, right: 2, middle: 4 } as const;

@@ -113,6 +113,38 @@ test('what is written is what the keyboard writes, not what the key is called', 
   assert.equal(await run('box.value[0]'), 'é');
 });
 
+test('text that comes without keys waits among them', async () => {
+  await run('busy(true)');
+  await press('a');
+  await window.driver.type('dictated');
+  await press('b');
+  assert.equal(await run('box.value'), '');
+  await run('busy(false)');
+  await settled();
+  assert.equal(await run('box.value'), 'adictatedb');
+});
+
+test('Alt opens the menu after a wait too, unless it was pressed to leave the window', async () => {
+  const choose = () => {};
+  window.setMenu([
+    {
+      kind: 'submenu',
+      label: 'File',
+      enabled: true,
+      entries: [{ kind: 'item', label: 'Open', key: null, enabled: true, choose }],
+    },
+  ]);
+  for (const leaves of [true, false]) {
+    await run('busy(true)');
+    await window.driver.press({ key: 'Alt', leaves });
+    await run('busy(false)');
+    await settled();
+    await press('ArrowDown');
+    assert.equal((await window.driver.find('Open')) !== null, !leaves);
+  }
+  await press('Escape', 'Escape');
+});
+
 test('a script gets no press out of what waits', async () => {
   while (await window.takeWaitingPress());
   await window.takePress();

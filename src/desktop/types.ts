@@ -297,6 +297,8 @@ export interface KeyPress {
   readonly writes?: string;
   /** How often the key comes again while it is held down. */
   readonly repeats?: number;
+  /** It is let go where the window does not hear of it, as Alt is after Alt and Tab. */
+  readonly leaves?: boolean;
 }
 
 export interface MouseInput {
