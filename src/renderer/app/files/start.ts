@@ -141,6 +141,8 @@ const readRecents = async () => {
 export async function showStart(): Promise<void> {
   showRefusal();
   tell('bookLeft');
+  // What was still to be said is about the workbook that is left.
+  note(null, { grave: true });
   state.book = null;
   state.sheetView = null;
   showTitle();
