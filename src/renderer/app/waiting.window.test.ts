@@ -271,6 +271,66 @@ test('a refusal keeps its text, lets go of what was pressed after it, and says h
   assert.deepEqual(await page.run('[__calvora.typing.text, __calvora.sheet, __calvora.changes.length]'), ['11', 0, 0]);
 });
 
+test('a name refused for a sheet says how much was pressed after it', async t => {
+  const { page, asked, answered, holdBack } = await openLate(t, 'sheetRename');
+  await page.press('#sheet-tabs [data-index="0"]', { clicks: 2 });
+  await page.until(`document.activeElement.id === 'tab-rename'`);
+  holdBack();
+  await page.write('Notes');
+  await page.key('Enter');
+  await asked();
+  await page.keys('5', 'Enter');
+  answered();
+  await page.until(
+    `document.getElementById('edit-note-text').textContent.endsWith(' 2 presses after it were left out.')`,
+  );
+  assert.equal(await page.run(`document.activeElement.value`), 'Notes');
+});
+
+test('a save asked for before the person gave up waiting lets nothing typed since go astray', async t => {
+  let saved = () => {};
+  const { page, asked, answered, holdBack } = await openLate(t, 'type', own => ({
+    ...own,
+    save: () => new Promise(resolve => (saved = () => resolve({ saved: true, says: 'Saved.', dirty: false } as never))),
+  }));
+  await page.pressCell(2, 3);
+  await page.keys('5', 'Enter');
+  await asked();
+  page.window.send('qor:menu-action', { action: 'save' });
+  await page.keys('Escape', 'Escape');
+  answered();
+  for (let looks = 0; looks < 500 && !page.asked.some(([name]) => name === 'save'); looks++) await page.run('0');
+  holdBack();
+  await page.pressCell(3, 3);
+  await page.keys('7', 'Enter');
+  await asked();
+  await page.keys('8', 'Enter');
+  answered();
+  await page.until(`${change}.length === 3`);
+  saved();
+  assert.deepEqual(await page.run(`${change}.sort()`), ['0 C2 5', '0 C3 7', '0 C4 8']);
+});
+
+test('a refusal that comes after the person gave up waiting lets go of nothing pressed since', async t => {
+  let refused = () => {};
+  const { page, asked, answered } = await openLate(t, 'type', own => ({
+    ...own,
+    setLock: () => new Promise(resolve => (refused = () => resolve({ ok: false, why: 'No.' } as never))),
+  }));
+  await page.pressCell(2, 3);
+  page.window.send('qor:menu-action', { action: 'lock-open' });
+  for (let looks = 0; looks < 500 && !page.asked.some(([name]) => name === 'setLock'); looks++) await page.run('0');
+  await page.keys('Escape', 'Escape');
+  await page.keys('7', 'Enter');
+  await asked();
+  await page.keys('8', 'Enter');
+  refused();
+  await page.until(`document.getElementById('edit-note-text').textContent === 'No.'`);
+  answered();
+  await page.until(`${change}.length === 2`);
+  assert.deepEqual(await page.run(`${change}.sort()`), ['0 C3 8', '0 C2 7'].sort());
+});
+
 test('a press on a greyed button leaves the keyboard with the cells, and what was said outlives the next value', async t => {
   const { page, answered } = await openLate(t, 'save', own => ({
     ...own,
