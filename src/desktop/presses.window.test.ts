@@ -1,15 +1,11 @@
 // What a person presses while the page waits for an answer, in the installed browser without a display.
 
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { smallPage } from '../../test/smallwindow.ts';
 import type { DesktopWindow } from './types.ts';
-import { openWindow } from './window.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'calvora-presses-'));
 const PAGE = `<!doctype html>
 <title>Page</title>
 <body style="margin: 40px">
@@ -22,6 +18,7 @@ const SCRIPT = `
   for (const name of ['keydown', 'mousedown', 'click', 'contextmenu'])
     addEventListener(name, event => heard.push([name, event.target.id, event.key].filter(Boolean).join(' ')));
   globalThis.busy = on => document.documentElement.toggleAttribute('data-busy', on);`;
+const page = smallPage({ 'index.html': PAGE, 'page.js': SCRIPT });
 
 let window: DesktopWindow;
 const run = (script: string) => window.driver.run(script);
@@ -42,26 +39,7 @@ async function settled(): Promise<void> {
 }
 
 before(async () => {
-  mkdirSync(join(folder, 'page'));
-  writeFileSync(join(folder, 'page', 'index.html'), PAGE);
-  writeFileSync(join(folder, 'page', 'page.js'), SCRIPT);
-  window = await openWindow({
-    title: 'Check',
-    icon: null,
-    background: '#f6f8fa',
-    leastWidth: 600,
-    leastHeight: 400,
-    place: () => ({ width: 900, height: 600, maximized: false }),
-    files: join(folder, 'page'),
-    policy: "default-src 'none'; script-src 'self'; style-src 'unsafe-inline'",
-    preload: 'host => {}',
-    onRequest: () => null,
-    onAddress: () => {},
-    onFault: () => {},
-    profile: join(folder, 'browser'),
-    headless: true,
-    browser: null,
-  });
+  window = await page.open({ policy: "default-src 'none'; script-src 'self'; style-src 'unsafe-inline'" });
   await window.load('index.html');
 });
 beforeEach(() =>
@@ -69,7 +47,7 @@ beforeEach(() =>
 );
 after(async () => {
   await window?.destroy();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  page.remove();
 });
 
 test('keys and presses wait for an answer and come in their order, each as the browser takes a person’s own', async () => {

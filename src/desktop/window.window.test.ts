@@ -1,22 +1,20 @@
 // The layer as a whole, in the installed browser without a display.
 
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { smallPage } from '../../test/smallwindow.ts';
 import { findBrowser } from './browser.ts';
 import { COVER } from './files.ts';
 import type { DesktopWindow, Menu, MenuEntry, MessageBox, PageFault } from './types.ts';
-import { openWindow } from './window.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'calvora-desktop-'));
 const PAGE = `<!doctype html>
 <title>Page</title>
 <body>
   <input id="box"><a id="link" href="https://example.com/link">link</a>
-  <a id="new" target="_blank" href="https://example.com/new">new</a>
+  <a id="other" target="_blank" href="https://example.com/new">new</a>
   <script src="page.js"></script>`;
 const SCRIPT = `
   const heard = [];
@@ -24,6 +22,8 @@ const SCRIPT = `
   bridge.hear('news', payload => heard.push(payload));
   addEventListener('keydown', event => setTimeout(() => keys.push(event.key + ' ' + event.defaultPrevented)));
 `;
+const page = smallPage({ 'index.html': PAGE, 'page.js': SCRIPT });
+const { folder } = page;
 
 let window: DesktopWindow;
 let addresses: string[] = [];
@@ -33,27 +33,20 @@ const faults: PageFault[] = [];
 const closes: boolean[] = [];
 
 const open = (name: string, browser: string | null = null) =>
-  openWindow({
-    title: 'Check',
-    icon: null,
-    background: '#f6f8fa',
-    leastWidth: 600,
-    leastHeight: 400,
-    place: () => ({ width: 900, height: 600, maximized: false }),
-    files: join(folder, 'page'),
-    policy: "default-src 'none'; script-src 'self'; img-src data:",
-    preload: `host => Object.defineProperty(globalThis, 'bridge', { value: Object.freeze({ ...host }) })`,
-    onRequest: (channel, args) => {
-      requests.push([channel, args]);
-      if (channel === 'fail') throw new Error('That cannot be done.');
-      return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+  page.open(
+    {
+      policy: "default-src 'none'; script-src 'self'; img-src data:",
+      onRequest: (channel, args) => {
+        requests.push([channel, args]);
+        if (channel === 'fail') throw new Error('That cannot be done.');
+        return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+      },
+      onAddress: address => addresses.push(address),
+      onFault: fault => faults.push(fault),
+      browser,
     },
-    onAddress: address => addresses.push(address),
-    onFault: fault => faults.push(fault),
-    profile: join(folder, name),
-    headless: true,
-    browser,
-  });
+    name,
+  );
 
 const item = (label: string, key: string | null, enabled = true): MenuEntry => ({
   kind: 'item',
@@ -101,9 +94,6 @@ async function clickInPage(id: string): Promise<void> {
 }
 
 before(async () => {
-  mkdirSync(join(folder, 'page'));
-  writeFileSync(join(folder, 'page', 'index.html'), PAGE.replace('id="new"', 'id="other"'));
-  writeFileSync(join(folder, 'page', 'page.js'), SCRIPT);
   window = await open('browser');
   window.on('closed', agreed => closes.push(agreed));
   window.setMenu(MENU);
@@ -116,7 +106,7 @@ beforeEach(() => {
 });
 after(async () => {
   await window?.destroy();
-  rmSync(folder, { recursive: true, force: true });
+  page.remove();
 });
 
 test('the page’s requests are answered and events reach it, through the bridge alone', async () => {
