@@ -221,8 +221,11 @@ const IN_PAGE = `
       return;
     }
     document.getElementById(tab).click();
+    const named = () => inRows().find(one => nameOf(one) === button);
+    // That a sheet was unlocked again shows on its button a moment later.
+    await soon(named, 2000);
     was = seen();
-    inRows().find(one => nameOf(one) === button)?.click();
+    named()?.click();
     if (!item) return;
     await soon(() => offered().length > 0, 400);
     was = seen();
