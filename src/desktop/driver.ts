@@ -113,11 +113,13 @@ export function makeDriver(
   const pressing = async () => {
     if (isHeldBack) isHeldBack = await isWaiting();
   };
-  /** A person sees what came of a press before the next, unless the page takes too long. */
+  /**
+   * A person sees what came of a press before the next, unless the page takes too long. That is counted in looks at it, which
+   * take the longer the busier the computer is, as the answers do: some 0.6 seconds where nothing else runs.
+   */
   const taken = async () => {
-    const until = performance.now() + (isHeldBack ? 0 : 600);
-    while (await isWaiting()) {
-      if (performance.now() >= until) {
+    for (let looks = isHeldBack ? 0 : 90; await isWaiting(); looks--) {
+      if (looks === 0) {
         isHeldBack = true;
         return;
       }
