@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DesktopWindow, WindowOptions } from '../src/desktop/types.ts';
+import type { DesktopWindow, MessageBox, WindowOptions } from '../src/desktop/types.ts';
 import { openWindow } from '../src/desktop/window.ts';
 
 /** Gives the page what it has of the program, as `bridge`. */
@@ -42,3 +42,13 @@ export function smallPage(files: { readonly [name: string]: string }) {
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
   };
 }
+
+export const QUESTION: MessageBox = {
+  kind: 'question',
+  title: 'Check',
+  message: 'Keep it?',
+  detail: '',
+  buttons: ['Keep it', 'Cancel'],
+  defaultButton: 0,
+  cancelButton: 1,
+};

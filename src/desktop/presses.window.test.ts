@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { smallPage } from '../../test/smallwindow.ts';
+import { QUESTION, smallPage } from '../../test/smallwindow.ts';
 import type { DesktopWindow } from './types.ts';
 
 const PAGE = `<!doctype html>
@@ -150,15 +150,7 @@ test('a script gets no press out of what waits', async () => {
 test('what waits never answers a question asked above the page, and goes on after it', async () => {
   await run('busy(true)');
   await press('a', 'Enter');
-  const asked = window.showMessage({
-    kind: 'question',
-    title: 'Check',
-    message: 'Keep it?',
-    detail: '',
-    buttons: ['Keep it', 'Cancel'],
-    defaultButton: 0,
-    cancelButton: 1,
-  });
+  const asked = window.showMessage(QUESTION);
   const shown = await window.driver.dialog();
   await run('busy(false)');
   await settled();
