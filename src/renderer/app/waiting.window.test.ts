@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { SomeAnswers as Answers } from '../../../test/answers.ts';
 import { type DrivenPage, openPage, pageBook } from '../../../test/pagewindow.ts';
+import type { SheetSift } from '../../bridge/types.ts';
 
 const BOOK = pageBook({
   Budget: { A1: 1, B1: 2, A2: 3, B2: 4, A3: 5, B3: 6 },
@@ -269,6 +270,45 @@ test('a refusal keeps its text, lets go of what was pressed after it, and says h
   const says = 'Only dates go here. 4 presses after it were left out.';
   await page.until(`document.getElementById('edit-note-text').textContent === '${says}'`);
   assert.deepEqual(await page.run('[__calvora.typing.text, __calvora.sheet, __calvora.changes.length]'), ['11', 0, 0]);
+});
+
+test('a key for the chosen cell is about what the press before made of it', async t => {
+  let sifts: readonly SheetSift[] = [];
+  const { page, asked, answered, holdBack } = await openLate(t, 'siftsOn', own => ({
+    ...own,
+    siftsOn: () => sifts,
+    siftMenu: () => ({ ok: false, why: 'Sifted here.' }),
+  }));
+  answered();
+  await page.pressCell(1, 1);
+  holdBack();
+  sifts = [{ area: { top: 1, left: 1, bottom: 3, right: 2 }, sifted: [], target: null }];
+  await page.keys('5', 'Enter', 'ArrowUp');
+  await asked();
+  await page.key('ArrowDown', { alt: true });
+  answered();
+  await page.until(`document.getElementById('edit-note-text').textContent === 'Sifted here.'`);
+});
+
+test('the width that a column is offered is its own, however soon it is asked for', async t => {
+  const widths = { A1: 20, B1: 9 };
+  const { page, answered, holdBack } = await openLate(t, 'cell', own => ({
+    ...own,
+    cell: async (id, index, ref) => ({
+      ...(await own.cell!(id, index, ref))!,
+      width: widths[ref as 'A1'],
+    }),
+  }));
+  answered();
+  await page.pressCell(1, 1);
+  await page.until(`__calvora.detail?.width === 20`);
+  holdBack();
+  await page.pressCell(1, 2);
+  page.window.send('qor:menu-action', { action: 'fmt-width' });
+  await page.run('new Promise(resolve => setTimeout(resolve, 100))');
+  answered();
+  await page.until(`document.activeElement.id === 'fmt-width-input'`);
+  assert.equal(await page.run('document.activeElement.value'), '9');
 });
 
 test('a name refused for a sheet says how much was pressed after it', async t => {

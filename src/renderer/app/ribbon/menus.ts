@@ -5,6 +5,7 @@ import type { NamedColour } from '../../../bridge/types.ts';
 import { act } from '../actions.ts';
 import { arrowKeys } from '../arrows.ts';
 import { chosenInWindow } from '../cellarea.ts';
+import { detailNow } from '../cells/chosencell.ts';
 import { changeable, formattable } from '../command.ts';
 import { $, button, el } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
@@ -316,6 +317,12 @@ export function openMenu(which: string): void {
   if (first instanceof HTMLInputElement) first.select();
 }
 
+/** Opens what shows how the chosen cell is now. */
+const openOfCell = (which: string) => async () => {
+  await detailNow();
+  openMenu(which);
+};
+
 /** The keys that open a list, with Alt and an arrow. */
 const OPENS: ReadonlySet<string> = new Set([' ', 'Enter', 'F4']);
 
@@ -362,10 +369,10 @@ function menuKeys(event: KeyboardEvent): void {
 export const menusFeature: Feature = {
   actions: {
     'ribbon-list': ({ list }) => openMenu(`list:${list}`),
-    'fmt-colours': () => openMenu('colours'),
-    'fmt-fills': () => openMenu('fills'),
+    'fmt-colours': openOfCell('colours'),
+    'fmt-fills': openOfCell('fills'),
     'fmt-lines': () => openMenu('lines'),
-    'fmt-width': () => openMenu('width'),
+    'fmt-width': openOfCell('width'),
     'rows-height': () => openMenu('rowheight'),
   },
   follows: {
