@@ -70,6 +70,32 @@ test('keys and presses wait for an answer and come in their order, each as the b
   );
 });
 
+test('a press on one of several alike is for that one, also where all are made anew', async () => {
+  const rows = (top: number) => `(() => {
+    document.getElementById('rows')?.remove();
+    const made = document.createElement('div');
+    made.id = 'rows';
+    made.style.marginTop = '${top}px';
+    for (const id of ['one', 'two']) {
+      const button = Object.assign(document.createElement('button'), { id, textContent: 'Undo' });
+      Object.assign(button.dataset, { action: 'undo', id });
+      button.style.display = 'block';
+      made.append(button);
+    }
+    document.body.append(made);
+  })()`;
+  await run(rows(0));
+  await run('busy(true)');
+  await click('two');
+  await run(rows(90));
+  await run('busy(false)');
+  await settled();
+  assert.deepEqual(
+    ((await run('heard')) as string[]).filter(one => /^click/.test(one)),
+    ['click two'],
+  );
+});
+
 test('a press that asks for something holds back those after it, though they were handed over with it', async () => {
   await run(`box.onkeydown = ({ key }) => void (key === 'b' && busy(true)); busy(true)`);
   await press('a', 'b', 'c', 'd');

@@ -31,7 +31,7 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
   /** What stood under the mouse, and where. */
   interface Control {
     readonly element: Element;
-    readonly words: string | null;
+    readonly name: string;
     readonly left: number;
     readonly top: number;
   }
@@ -104,17 +104,19 @@ export function makePresses({ tell, make, root, host }: Surface<GroundMessage>):
   };
 
   const ACTION = 'data-action';
+  /** What tells it from others that do the same: its words, and what it does that to. */
+  const nameOf = (element: Element) => JSON.stringify([element.textContent, { ...(element as HTMLElement).dataset }]);
   const controlAt = (on: Element | null): Control | null => {
     const element = on?.closest(`button, input, select, textarea, a, [role], [${ACTION}]`) ?? on;
     if (!element) return null;
     const { left, top } = element.getBoundingClientRect();
-    return { element, words: element.textContent, left, top };
+    return { element, name: nameOf(element), left, top };
   };
-  /** Where it stands now; one that was made anew since is known by its words. */
-  const movedBy = ({ element, words, left, top }: Control) => {
+  /** Where it stands now; one that was made anew since is known by its name. */
+  const movedBy = ({ element, name, left, top }: Control) => {
     const action = element.getAttribute(ACTION);
     const twins = element.isConnected || action === null ? [] : document.querySelectorAll(`[${ACTION}="${action}"]`);
-    const now = element.isConnected ? element : [...twins].find(({ textContent }) => textContent === words);
+    const now = element.isConnected ? element : [...twins].find(one => nameOf(one) === name);
     const box = now?.getBoundingClientRect();
     return box && box.width > 0 ? { x: box.left - left, y: box.top - top } : { x: 0, y: 0 };
   };
