@@ -289,11 +289,12 @@ export const startFeature: Feature = {
     'default-later': () => answerDefault('later'),
     'default-never': () => answerDefault('never'),
     'close-workbook': closeWorkbook,
-    'open-anew': data => {
+    'open-anew': async data => {
       const { book } = state;
-      if (book === null) return;
+      // What is being typed is a change too, once it is in.
+      if (book === null || !(await readyForCommand()) || state.book !== book) return;
       if (state.dirty) refuse(UNSAVED_TOO);
-      else return opens(() => qor.openAnew(book.bookId))(data);
+      else await opens(() => qor.openAnew(book.bookId))(data);
     },
     'go-home': async () => {
       if (await leaving()) await showStart();
