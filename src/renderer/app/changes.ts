@@ -3,6 +3,7 @@
  * calculation.
  */
 import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
+import { keepingRow } from '../windows/keyboard.ts';
 import { $, button, el, say } from './elements.ts';
 import { state } from './state.ts';
 import { plural, sheetRef } from './words.ts';
@@ -109,7 +110,7 @@ export function drawFurther(): void {
 export function renderChanges(): void {
   $('changes-empty').hidden = state.changes.length > 0;
   $<HTMLButtonElement>('undo-all').disabled = state.changes.length === 0;
-  drawList();
+  keepingRow($('changes-list'), drawList, $('show-changes'));
   say('changes-recalc', recalculatedWords(state.recalculated));
   showState();
 }
