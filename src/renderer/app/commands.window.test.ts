@@ -440,6 +440,27 @@ test('a workbook left for the start screen with changes unsaved can be gone back
   await hands.until(`__calvora.book?.label === 'Other.xlsx' && __calvora.sheetView`);
 });
 
+test('a look is copied from its own cells wherever their tab goes, and from no others once rows have moved', async () => {
+  const { press, pressCell, until } = hands;
+  await open('Looks.xlsx', newWorkbook());
+  await press('#sheet-add');
+  await until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
+  await pressCell(2, 2);
+  await hands.key('b', { ctrl: true });
+  await changes(2);
+  await press('#copy-look');
+  program.window.send('qor:menu-action', { action: 'sheet-left' });
+  await until('__calvora.sheet === 0 && __calvora.sheetView');
+  await pressCell(5, 1);
+  await until(`__calvora.detail?.ref === 'A5' && __calvora.detail.format.bold`);
+  await pressCell(2, 2);
+  await press('#copy-look');
+  program.window.send('qor:menu-action', { action: 'lines-rows-insert' });
+  await until(`__calvora.changes.some(({ moved }) => moved)`);
+  await pressCell(7, 1);
+  await says('The cells that the look comes from have moved');
+});
+
 test('many tabs scroll one by one, and the one shown stays in sight', async t => {
   const names = Array.from({ length: 40 }, (_, at) => `Sheet number ${at + 1}`);
   const page = await openPage({ bytes: pageBook(Object.fromEntries(names.map(name => [name, { A1: 1 }]))) });

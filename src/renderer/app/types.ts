@@ -124,8 +124,8 @@ export type PageState = {
   /** A thing just put on the sheet, to be chosen once it is drawn. */
   chooseAfter: number | null;
   copying: Copying | null;
-  /** The look being copied comes from here. */
-  lookFrom: { readonly sheet: number; readonly ref: string } | null;
+  /** The look being copied comes from here, as long as no row or column has moved since. */
+  lookFrom: { readonly sheetId: string | null; readonly ref: string; readonly lines: string } | null;
   find: {
     readonly query: string;
     readonly hits: readonly FindHit[];
