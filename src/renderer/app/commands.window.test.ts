@@ -321,6 +321,19 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
   assert.equal(await run('__calvora.range.name'), 'B30');
   await keys('Enter');
   await count('1 of 2');
+  // Rows that were put in and cells that were filled since are gone through where they are now.
+  program.window.send('qor:menu-action', { action: 'lines-rows-insert' });
+  await hands.until(`__calvora.grid.drawnText().B3 === 'Total'`);
+  await pressCell(2, 2);
+  await write('Total');
+  await keys('Enter');
+  await hands.press('#find-bar [data-action="find-next"]');
+  await count('3 of 3');
+  assert.equal(await run('__calvora.range.name'), 'B31');
+  await hands.press('#find-bar [data-action="find-next"]');
+  await count('1 of 3');
+  assert.equal(await run('__calvora.range.name'), 'B2');
+  await key('f', { ctrl: true });
   await key('a', { ctrl: true });
   await write('nowhere');
   await keys('Enter');
@@ -448,6 +461,7 @@ test('a look is copied from its own cells wherever their tab goes, and from no o
   await pressCell(2, 2);
   await hands.key('b', { ctrl: true });
   await changes(2);
+  await press('#tab-cells');
   await press('#copy-look');
   program.window.send('qor:menu-action', { action: 'sheet-left' });
   await until('__calvora.sheet === 0 && __calvora.sheetView');

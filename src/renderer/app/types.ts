@@ -132,6 +132,8 @@ export type PageState = {
     /** The hit shown; -1 before the first step. */
     readonly at: number;
     readonly more: boolean;
+    /** The changes that stood then: another one may have filled, emptied or moved a hit. */
+    readonly over: PageState['changes'];
   };
   watches: readonly WatchedPlace[];
   /** The list last matched in this run. */
