@@ -118,8 +118,8 @@ export function makeDriver(
    * take the longer the busier the computer is, as the answers do: some 0.6 seconds where nothing else runs.
    */
   const taken = async () => {
-    for (let looks = isHeldBack ? 0 : 90; await isWaiting(); looks--) {
-      if (looks === 0) {
+    for (let looks = 90; await isWaiting(); looks--) {
+      if (isHeldBack || looks === 0) {
         isHeldBack = true;
         return;
       }
@@ -142,6 +142,9 @@ export function makeDriver(
       await pressing();
       await pressKey(cover, key);
       await taken();
+    },
+    heldBack: () => {
+      isHeldBack = true;
     },
     type: async text => {
       await cover.send('Input.insertText', { text });

@@ -16,6 +16,7 @@ const change = '__calvora.changes.map(({ sheet, ref, now }) => [sheet, ref, now]
 async function openLate(t: TestContext, late: string, answers: (own: Answers) => Answers = own => own) {
   const waiting: (() => void)[] = [];
   let isLate = late !== 'sheet';
+  let held = () => {};
   const page = await openPage({
     bytes: BOOK,
     menu: true,
@@ -26,13 +27,16 @@ async function openLate(t: TestContext, late: string, answers: (own: Answers) =>
         ...given,
         [late]: async (...sent: unknown[]) => {
           const answered = await answer(...sent);
-          if (isLate) await new Promise<void>(resolve => waiting.push(resolve));
+          if (!isLate) return answered;
+          held();
+          await new Promise<void>(resolve => waiting.push(resolve));
           return answered;
         },
       } as Answers;
     },
   });
   t.after(page.close);
+  held = page.window.driver.heldBack;
   await page.press('#open-workbook');
   await page.until('__calvora.sheetView && __calvora.grid.visible');
   const asked = async () => {
