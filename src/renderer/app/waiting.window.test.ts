@@ -315,6 +315,22 @@ test('the width that a column is offered is its own, however soon it is asked fo
   assert.equal(await page.run('document.activeElement.value'), '9');
 });
 
+test('the pages come up over nobody who types on until they are laid out', async t => {
+  const { page, asked, answered } = await openLate(t, 'printJob', own => ({
+    ...own,
+    printJob: () => ({ ok: true, pages: [] }) as never,
+  }));
+  await page.pressCell(2, 3);
+  page.window.send('qor:menu-action', { action: 'preview-open' });
+  await asked();
+  await page.write('5');
+  await page.until(`__calvora.typing?.text === '5'`);
+  answered();
+  await page.until(`document.getElementById('edit-note-text').textContent.startsWith('The pages are laid out')`);
+  await page.keys('6', 'Enter');
+  await page.until(`${change}.includes('0 C2 56')`);
+});
+
 test('a name refused for a sheet says how much was pressed after it', async t => {
   const { page, asked, answered, holdBack } = await openLate(t, 'sheetRename');
   await page.press('#sheet-tabs [data-index="0"]', { clicks: 2 });
