@@ -1,7 +1,7 @@
 // Text that comes without keys: composed by an input method, dictated, from a panel of signs, or put in by another program.
 // Where presses wait it is for what these bring about, and waits with them.
 
-export interface Words {
+interface Words {
   /** A key has just been heard whose character the browser writes next. */
   readonly keyWrites: () => void;
   /** A word that is being composed ends here: of a box that went in the middle of one the browser tells no end. */
