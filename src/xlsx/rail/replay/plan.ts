@@ -83,8 +83,9 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
   const unselect = new Set<string>();
   const cellsPart = (place: number): string | null => (shows(now[place]) ? now[place]!.part : null);
   const bring = (place: number): void => {
-    const behind = now[active]?.part;
-    if (behind) unselect.add(behind);
+    const behind = now[active];
+    // Another than the file's own has no mark of ours to lose.
+    if (behind?.part && behind.orig === old) unselect.add(behind.part);
     active = place;
     select = cellsPart(place);
   };
