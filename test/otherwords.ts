@@ -120,6 +120,9 @@ function withoutPlaces(text: string): string {
   });
 }
 
+const absoluteSifts = (text: string): string =>
+  text.replace(/<autoFilter [^<>]*\bref="[^"]*"/g, tag => tag.replace(/([A-Z]+)(\d+)(?=[:"])/g, '$$$1$$$2'));
+
 export const WAYS = {
   controls: withControls,
   'texts in cells': textsInCells,
@@ -130,6 +133,8 @@ export const WAYS = {
   'without places': texts => rewritten(texts, isSheet, withoutPlaces),
   'bound late': texts => rewritten(texts, part => isSheet(part) || part === 'xl/workbook.xml', boundLate),
   indented: texts => rewritten(texts, isPlain, indented),
+  spaced: texts => rewritten(texts, isPlain, text => text.replace(/(?<=["'\w])\/>/g, ' />')),
+  'absolute sifts': texts => rewritten(texts, isSheet, absoluteSifts),
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),
   'under a prefix': texts =>
     rewritten(texts, part => part.startsWith('xl/') && isPlain(part) && !part.endsWith('.rels'), prefixed),

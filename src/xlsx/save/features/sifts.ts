@@ -102,7 +102,7 @@ function lessNote(text: string): string {
   const tag = findTag(text, 'autoFilter');
   if (tag === null) return '';
   const notes = elementsOf(text, 'sortState').map(({ start, end }): Span => [start, end]);
-  return tag.empty ? `${text.slice(0, -2)}></${tag.name}>` : cutOut(text, notes);
+  return tag.empty ? `${text.slice(0, -2).trimEnd()}></${tag.name}>` : cutOut(text, notes);
 }
 
 function* sortProblems(rail: RailState, part: string, was: string, now: string): Generator<string> {
