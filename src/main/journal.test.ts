@@ -97,6 +97,14 @@ test('a journal says that it stopped also where a full disk tore its last line',
   assert.partialDeepStrictEqual(readJournal(dir, journal.id), { lines: [typing(1)], stopped: true });
 });
 
+test('a save leaves nothing to be put back of a journal that stopped before it', () => {
+  const dir = dataFolder();
+  const journal = opened(dir, typing(1));
+  journal.stop();
+  assert.ok(!journal.write({ saved: 'cd' }));
+  assert.deepEqual(filesIn(dir), []);
+});
+
 test('a disk that takes nothing for a while loses nothing of what is done after it', t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const save: JournalLine = { saved: 'cd' };

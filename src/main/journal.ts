@@ -226,17 +226,20 @@ export function openJournal(
     off = true;
     tryNoMore();
   };
+  const put = (line: JournalLine): boolean => {
+    const text = lineText(line);
+    lines.push(text);
+    if (kept === 'locked') return false;
+    const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
+    if (!isWritten && again === null) failed();
+    return isWritten;
+  };
   if (carried.length > 0 && !attempt(start)) failed();
 
   return {
     id,
     write: line => {
-      if (off) return false;
-      const text = lineText(line);
-      lines.push(text);
-      if (kept === 'locked') return false;
-      const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
-      if (!isWritten && again === null) failed();
+      const isWritten = !off && put(line);
       // The file on the disk is newer by now than what could be put back.
       if (!isWritten && isSaved(line) && forget(dir, id)) started = false;
       return isWritten;

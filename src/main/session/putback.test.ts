@@ -142,6 +142,18 @@ test('what was done before, under and after a password that was taken off again 
   assert.deepEqual(again && ['A1', 'A2', 'A3'].map(ref => shown(again, ref)), ['before', 'under', 'after']);
 });
 
+test('work on a file that Save as wrote without the password of the one before is put back', async t => {
+  const dir = folderFor(t);
+  const lock = { password: 'x', disk: new TextEncoder().encode('locked') };
+  const session = sessionOver(join(dir, 'Locked.xlsx'), bytesOf({ One: { A1: 1 } }), { lock });
+  keepJournal(session, { ...place(dir), dpr: 1 });
+  assert.ok(session.setLock(null).ok);
+  assert.ok(session.saveAs(join(dir, 'Open.xlsx'), 'xlsx').saved);
+  session.type(0, cellNamed('A1'), 'after');
+  const { session: again } = await putBackFrom(dir);
+  assert.deepEqual(again && [again.label, shown(again, 'A1')], ['Open.xlsx', 'after']);
+});
+
 test('up to a change of a damaged sheet, which an earlier version took, all is put back too', async t => {
   const dir = folderFor(t);
   const damaged = sheetXml({ A1: 2 }).replace('</worksheet>', '<colBreaks><brk id="1"></colBreaks></worksheet>');

@@ -255,6 +255,7 @@ function saveAs(
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
+  restJournal(session);
   settleWritable(session);
   const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
   return { saved: true, says, ...workedOut(waited) };
