@@ -215,7 +215,12 @@ export function fileHandlers(shell: Shell) {
       if (shell.isLeftOpen(path) || (await shell.pressed())) return shell.openListed(path);
       return { opened: false, reason: NOT_PRESSED };
     },
-    fileNow: async book => ({ changed: await hasChanged(book.path, book.fingerprint) }),
+    fileNow: async book => {
+      const { path, fingerprint } = book;
+      // A drive elsewhere may take its time, and a save meanwhile settles it.
+      const changed = await shell.apart(() => hasChanged(path, fingerprint));
+      return { changed: changed && book.fingerprint === fingerprint };
+    },
     openAnew: async book => {
       if (!(await shell.pressed())) return { opened: false, reason: NOT_PRESSED };
       return shell.openPath(book.path, { password: book.lock?.password ?? null });

@@ -1,7 +1,9 @@
 /** The bridge's requests answered as the page sends them, with a program around them that says what it was asked. */
 
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
@@ -70,6 +72,8 @@ function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { 
   const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(OPERATIONS[name].channel, sent);
   return Object.assign(ask as unknown as Ask, { asked });
 }
+
+const onLinux = { skip: process.platform === 'win32' };
 
 const small = (t: TestContext): Session => madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 1 } });
 
@@ -246,6 +250,31 @@ test('others are answered while a password of very many rounds is checked, and t
   const moved = await queue.run(() => ask('sheetMove', 1, 0, 1));
   assert.deepEqual([typed.ok, moved.ok, checked], [true, true, false]);
   assert.equal(await checking, 'That is not the password this sheet was locked with.');
+});
+
+test('nobody waits for a drive or a print server that does not answer', onLinux, async t => {
+  const session = small(t);
+  const queue = createQueue();
+  const answers = Promise.withResolvers<readonly string[]>();
+  const outlets = {
+    pdfTarget: null,
+    printStop: null,
+    printers: { list: () => answers.promise, print: async () => null },
+  };
+  const ask = asking(session, { apart: queue.apart, outlets });
+  // Read as a file that never comes.
+  rmSync(session.path);
+  execFileSync('mkfifo', [session.path]);
+  const looking = queue.run(() => ask<{ readonly changed: boolean }>('fileNow', 1));
+  const printing = queue.run(() => ask('print', 1, 0));
+  assert.equal((await queue.run(() => ask('type', 1, 0, 'A1', '5'))).ok, true);
+  assert.equal((await queue.run(() => ask('sheetDelete', 1, 0))).ok, true);
+  answers.resolve(['Office']);
+  assert.equal((await printing).why, 'That sheet is not in this workbook.');
+  // Saved as another meanwhile, it is that file that was not changed.
+  session.fingerprint = 'of the new file';
+  await writeFile(session.path, 'other bytes');
+  assert.deepEqual(await looking, { changed: false });
 });
 
 test('a text longer than a cell holds reaches the page as far as one goes, and is not edited', async t => {
