@@ -29,6 +29,8 @@ export function printingHandlers(shell: Shell) {
 
   /** How many pages a sheet comes to, or why they cannot be laid out. */
   const pagesOf = (book: Session, sheet: SheetKey): Refusal | { readonly ok: true; readonly pages: number } => {
+    const early = book.notYetPrinted();
+    if (early !== null) return refusal(early);
     const laid = book.pagesOf(sheet);
     return laid.ok ? { ok: true, pages: laid.pages.length } : laid;
   };

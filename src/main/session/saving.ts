@@ -13,6 +13,7 @@ import { verify } from '../../xlsx/save/verify.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';
 import { REFUSALS } from '../diskwords.ts';
+import { notYet } from './answered.ts';
 import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
@@ -319,7 +320,7 @@ function copyTo(session: SessionState, into: string): SaveAnswer {
 /** Why a sheet cannot be written as text; null when it can. */
 function textCopyProblem(session: SessionState, sheet: number): string | null {
   const position = sheetAt(session, sheet);
-  if (session.prep.reader.sheet(position) !== null) return null;
+  if (session.prep.reader.sheet(position) !== null) return notYet(session, 'the sheet can be saved as text');
   return `"${session.prep.book.sheets[position]?.name}" has no cells to write as text. Choose another sheet.`;
 }
 
