@@ -343,6 +343,9 @@ test('a copy is of the workbook and sheet it was asked of, whatever happened mea
   assert.match((await copied(() => {})) ?? '', /^Saved the sheet Two as CSV/);
   // The tab at that place is another sheet's now.
   assert.equal(await copied(() => session.deleteSheet(1)), 'That sheet is not in this workbook.');
+  // Nor is another one taken where there is none at that place any more.
+  assert.equal(await copied(() => {}), 'That sheet is not in this workbook.');
+  assert.ok(session.undoAll().ok);
   assert.equal(await copied(() => books.clear()), 'That workbook is no longer open.');
 });
 
