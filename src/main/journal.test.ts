@@ -101,6 +101,9 @@ test('a save leaves nothing to be put back of a journal that stopped before it',
   const dir = dataFolder();
   const journal = opened(dir, typing(1));
   journal.stop();
+  // A text file holds one sheet of several.
+  assert.ok(!journal.write({ saved: 'cd', leaves: true }));
+  assert.equal(readJournal(dir, journal.id)?.lines.length, 1);
   assert.ok(!journal.write({ saved: 'cd' }));
   assert.deepEqual(filesIn(dir), []);
 });

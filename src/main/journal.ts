@@ -246,8 +246,8 @@ export function openJournal(
     id,
     write: line => {
       const isWritten = !off && put(line);
-      // The file on the disk is newer by now than what could be put back.
-      if (!isWritten && isSaved(line) && forget(dir, id)) started = false;
+      // The file on the disk is newer by now than what could be put back, unless it is a text file without the other sheets.
+      if (!isWritten && isSaved(line) && !line.leaves && forget(dir, id)) started = false;
       return isWritten;
     },
     stop: () => {
