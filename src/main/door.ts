@@ -251,6 +251,12 @@ export function createDoor(needs: DoorNeeds) {
           'A new workbook cannot go in its place while it is open. Choose another name — the next free one is filled in for you.',
       };
     }
+    if (!existsSync(open.path)) {
+      return {
+        message: `“${basename(target)}” is the workbook open now, and its file is gone.`,
+        detail: 'To put the file there again, use Save as. A copy has to go somewhere else.',
+      };
+    }
     return {
       message: 'That is the workbook itself.',
       detail: 'A copy has to go somewhere else. To keep your changes in this workbook, use Save.',

@@ -121,7 +121,8 @@ export function fileHandlers(shell: Shell) {
     if (chosen === null) return STOPPED;
     if (!isOpen(book)) return GONE;
     const { target, format } = chosen;
-    if (isItself(target)) {
+    // One that was moved or deleted is written there again.
+    if (isItself(target) && existsSync(target)) {
       const answer = await shell.saveSession(book, book.shownTab());
       return nowOpen(book, answer);
     }

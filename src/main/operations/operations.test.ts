@@ -349,6 +349,19 @@ test('a copy is of the workbook and sheet it was asked of, whatever happened mea
   assert.equal(await copied(() => books.clear()), 'That workbook is no longer open.');
 });
 
+test('a file that was deleted meanwhile is written again where it was by Save as', async t => {
+  const session = small(t);
+  const { path } = session;
+  await asking(session)('type', 1, 0, 'A1', '5');
+  rmSync(path);
+  const ask = asking(session, { askWhereAs: async ({ formats }) => ({ target: path, format: formats[0]! }) });
+  assert.equal((await ask<SaveAnswer>('save', 1, 0)).saved, false);
+  const again = await ask<SaveAnswer>('saveAs', 1);
+  assert.deepEqual([again.says, session.dirty()], ['Saved Budget.xlsx. Its file is where it was again.', false]);
+  await ask('type', 1, 0, 'A1', '6');
+  assert.equal((await ask<SaveAnswer>('save', 1, 0)).saved, true);
+});
+
 test('Save as to a text file asks for the one sheet it keeps, and writes the sheet shown', async t => {
   const folder = folderFor(t);
   const disk = new TextEncoder().encode('one\r\n');

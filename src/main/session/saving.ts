@@ -257,14 +257,17 @@ function saveAs(
   const copy = saveCopy({ bytes, into });
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
 
-  const before = session.label;
-  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, before));
+  const before = sameFile(into, session.path) ? null : session.label;
+  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, session.label));
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
   restJournal(session);
   settleWritable(session);
-  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
+  const says =
+    before === null
+      ? `Saved ${session.label}. Its file is where it was again.${shortened}`
+      : `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 
