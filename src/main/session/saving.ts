@@ -16,7 +16,7 @@ import { REFUSALS } from '../diskwords.ts';
 import { notYet } from './answered.ts';
 import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
-import { savedLine } from './journalling.ts';
+import { savedLine, savingLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
 import {
@@ -116,13 +116,19 @@ function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number, l
   if (!isSound(session)) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
   const made = lettered(session, sheet, kind, letters, true);
   if ('answer' in made) return { ...made.answer, ...workedOut(waited) };
-  const answer = saveText({ filePath: session.path, bytes: made.bytes, fingerprint: session.fingerprint });
+  const becomes = made.kind === kind ? {} : { path: session.path, textKind: made.kind };
+  const answer = saveText({
+    filePath: session.path,
+    bytes: made.bytes,
+    fingerprint: session.fingerprint,
+    begins: savingLine(session, becomes),
+  });
   session.fingerprint = answer.fingerprint;
   const unchanged = answer.refused?.reason === 'nothingToSave';
   if (answer.saved || unchanged) {
     session.textKind = made.kind;
     noteSaved(session);
-    savedLine(session, made.kind === kind ? {} : { path: session.path, textKind: made.kind });
+    savedLine(session, becomes);
   }
   const words = kindOf(made.kind)?.words ?? '';
   const lines = keepsLines(session, sheet) ? ', and the lines you did not touch as they were' : '';
@@ -147,6 +153,7 @@ function saveBook(session: SessionState): SaveAnswer {
     rail,
     fingerprint: session.fingerprint,
     seal: session.lock === null ? null : bytes => sealed(session, bytes),
+    begins: savingLine(session),
   });
   session.fingerprint = answer.fingerprint;
   session.offer =
