@@ -206,8 +206,8 @@ test('only a run that stopped leaves work to offer, and it waits through clean e
   );
   assert.equal(filesIn(dir).length, 3);
 
-  assert.ok(stoppedCleanly(dir));
   opened(dir, typing(1));
+  assert.ok(stoppedCleanly(dir));
   settle(dir, { stopped: startedRunning(dir) });
   assert.deepEqual(
     waiting(dir).map(row => row.id),
@@ -218,6 +218,19 @@ test('only a run that stopped leaves work to offer, and it waits through clean e
   assert.equal(
     stepsUnsaved([typing(1), { saved: 'x' }, { call: 'viewPlace', args: [] }, { call: 'workOutNow', args: [] }]),
     1,
+  );
+});
+
+test('a run that could not be marked as it started leaves its work to offer too', () => {
+  const dir = dataFolder();
+  const { operations } = onFaultyDisk(null, () => startedRunning(dataFolder()));
+  const at = operations.indexOf('writeFileSync');
+  onFaultyDisk({ at, kind: 'fails', code: 'EBUSY' }, () => startedRunning(dir));
+  const { id } = opened(dir, typing(1));
+  settle(dir, { stopped: startedRunning(dir) });
+  assert.deepEqual(
+    waiting(dir).map(row => row.id),
+    [id],
   );
 });
 

@@ -207,6 +207,8 @@ export function openJournal(
   const isWhole = (): boolean => fs.statSync(files.base, { throwIfNoEntry: false })?.size === base.length;
   const start = (): void => {
     fs.mkdirSync(join(dir, FOLDER), { recursive: true });
+    // Without it the next run would take this one for ended, and the work for answered for.
+    if (!fs.existsSync(join(dir, RUNNING))) markRunning(dir);
     // The base first: lines without what they replay onto would be no work to offer.
     if (!isWhole() && !shareBase(dir, files.base, base)) putWhole(files.base, [base]);
     putWhole(files.lines, encoded(lines));
@@ -400,14 +402,15 @@ function idsIn(dir: string): readonly JournalId[] {
 
 // ---- Runs -------------------------------------------------------------------------------------------------------------------
 
+function markRunning(dir: string): void {
+  fs.mkdirSync(dir, { recursive: true });
+  fs.writeFileSync(join(dir, RUNNING), JSON.stringify({ startedAt: Date.now(), pid: process.pid }));
+}
+
 /** Whether the run before this one stopped without ending. Asked once a run, since it leaves this run's own mark. */
-export function startedRunning(dir: string, now: number = Date.now()): boolean {
-  const mark = join(dir, RUNNING);
-  const stopped = fs.existsSync(mark);
-  attempt(() => {
-    fs.mkdirSync(dir, { recursive: true });
-    fs.writeFileSync(mark, JSON.stringify({ startedAt: now, pid: process.pid }));
-  });
+export function startedRunning(dir: string): boolean {
+  const stopped = fs.existsSync(join(dir, RUNNING));
+  attempt(() => markRunning(dir));
   return stopped;
 }
 
