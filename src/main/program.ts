@@ -156,6 +156,7 @@ export function createProgram({ places, version, launch, installation, report }:
     const session = books.get(id);
     if (session !== undefined) letGo(session);
     const closed = books.delete(id);
+    onKept();
     refreshMenu();
     return { closed };
   }
@@ -163,7 +164,10 @@ export function createProgram({ places, version, launch, installation, report }:
   // ---- The door and the start screen --------------------------------------------------------------------------------------------
 
   /** Whether what is done now would come back after a crash. */
-  const isKept = (): WorkKept => [...books.values()].find(({ journal }) => journal !== null)?.journal?.kept ?? 'yes';
+  const isKept = (): WorkKept => {
+    const [session] = books.values();
+    return session?.journal?.kept ?? (data === null && session?.readOnly === false ? 'disk' : 'yes');
+  };
   const onKept = (): void => {
     window?.send('qor:kept', isKept());
   };

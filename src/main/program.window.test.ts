@@ -466,6 +466,8 @@ async function works(data: string | null, path: string): Promise<void> {
   try {
     const book = await open(path, started);
     assert.equal((await type(book, 'works', started)).ok, true);
+    const keeps = data !== null && existsSync(join(data, 'unsaved'));
+    await handsOn(started.window.driver).until(`document.getElementById('not-kept').hidden === ${keeps}`);
     assert.deepEqual(
       (await recent(started)).map(({ label }) => label),
       [basename(path)],
