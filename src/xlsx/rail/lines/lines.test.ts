@@ -435,6 +435,16 @@ test('rows at many places are one change, and are what they are put in one by on
   }
 });
 
+test('joined cells that rows at many places cut come back whole, also after other rows came and went', () => {
+  const one = madeRail({ A: {} });
+  assert.equal(why(one.join(0, { top: 5, left: 2, bottom: 7, right: 3 })), null);
+  const before = one.list();
+  const cut = one.shiftLines(0, [rows(1, 1, false), rows(6, 1, false)]);
+  const more = one.shiftLines(0, rows(1, 1));
+  for (const shift of [more, cut]) one.undo(idOf(shift));
+  assert.deepEqual(one.list(), before);
+});
+
 test('what stands at one of many places refuses all of them', () => {
   const one = rail();
   const block = { top: 6, left: 2, bottom: 8, right: 2 };
