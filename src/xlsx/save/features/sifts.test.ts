@@ -3,10 +3,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sheetXml } from '../../../../test/book.ts';
 import { assertNamed, type Fault } from '../../../../test/faults.ts';
+import { bookBytes } from '../../../../test/package.ts';
 import { madeRail } from '../../../../test/rail.ts';
 import { newArchive } from '../../../hearthkit/package.ts';
-import type { Rail } from '../../rail/index.ts';
+import { openRail, type Rail } from '../../rail/index.ts';
 import { textPart } from '../../read/parts.ts';
+import { openWorkbook } from '../../read/workbook.ts';
 import { buildFile } from '../build.ts';
 import { verify } from '../verify.ts';
 
@@ -89,6 +91,22 @@ const CASES: readonly {
     ],
   },
 ];
+
+test('a list that another program sifted is sifted again, whatever words it has for yes', () => {
+  const name = '<definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="true">List!$A$1:$B$4</definedName>';
+  for (const own of [name, name.replace(' hidden="true"', '')]) {
+    const bytes = bookBytes({
+      sheets: { List: sheetXml(LIST, '<autoFilter ref="A1:B4"/>') },
+      names: `<definedNames>${own}</definedNames>`,
+    });
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    const rail = openRail(book);
+    assert.ok(rail.sift(0, { area: AREA, columns: [picked], hidden: new Set([3]) }).ok);
+    const parts = rail.parts();
+    assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
+  }
+});
 
 test('sifts, sorts and rules: each fault in what was written is named', () => {
   for (const { change, faults } of CASES) {
