@@ -92,19 +92,28 @@ const CASES: readonly {
   },
 ];
 
-test('a list that another program sifted is sifted again, whatever words it has for yes', () => {
-  const name = '<definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="true">List!$A$1:$B$4</definedName>';
-  for (const own of [name, name.replace(' hidden="true"', '')]) {
+test('a list that another program sifted is sifted and sorted, however that writes it', () => {
+  const hidden = ' hidden="true"';
+  for (const [filter, name] of [
+    ['<autoFilter ref="A1:B4"/>', hidden],
+    ['<autoFilter ref="A1:B4"/>', ''],
+    ['<autoFilter ref="$A$1:$B$4" />', hidden],
+  ]) {
     const bytes = bookBytes({
-      sheets: { List: sheetXml(LIST, '<autoFilter ref="A1:B4"/>') },
-      names: `<definedNames>${own}</definedNames>`,
+      sheets: { List: sheetXml(LIST, filter) },
+      names: `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0"${name}>List!$A$1:$B$4</definedName></definedNames>`,
     });
     const book = openWorkbook(bytes);
     assert.ok(book.ok);
-    const rail = openRail(book);
-    assert.ok(rail.sift(0, { area: AREA, columns: [picked], hidden: new Set([3]) }).ok);
-    const parts = rail.parts();
-    assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
+    for (const change of [
+      (rail: Rail) => rail.sift(0, { area: AREA, columns: [picked], hidden: new Set([3]) }),
+      (rail: Rail) => rail.sort(0, AREA, { keys, header: true }),
+    ]) {
+      const rail = openRail(book);
+      assert.ok(change(rail).ok);
+      const parts = rail.parts();
+      assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
+    }
   }
 });
 
