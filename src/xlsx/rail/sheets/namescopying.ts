@@ -7,6 +7,7 @@ import { placeOfKey } from '../../read/sheetplaces.ts';
 import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
 import { mentions, sameName } from '../../write/sheetnames.ts';
 import type { TableNames } from '../../write/tablenames.ts';
+import { readsAsFile } from '../features/names.ts';
 import { paperNow } from '../features/paper.ts';
 import { SIFTED } from '../features/siftswritten.ts';
 import { partOfSheet } from '../identity.ts';
@@ -99,10 +100,11 @@ export function copyNames(
   formulaOf: (text: string) => string,
 ): void {
   const scope = placeOfKey(copy.sheet, rail.book.sheets.length);
-  for (const { name, text, comment, hidden } of names) {
+  for (const { name, text, comment, hidden, key } of names) {
     const id = nextId(rail);
     const now = { name, scope, text: formulaOf(text), comment };
+    const twin = readsAsFile(rail, key) ? 'same' : 'changed';
     const whole = { sheet: null, part: null, was: null, group: copy.id } as const;
-    put(rail, { ...whole, id, kind: 'name', ref: name, key: `nm:n:${id}`, now, hidden, twin: true });
+    put(rail, { ...whole, id, kind: 'name', ref: name, key: `nm:n:${id}`, now, hidden, twin });
   }
 }
