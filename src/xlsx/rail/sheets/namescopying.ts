@@ -72,14 +72,19 @@ class NameReads {
 
 type Twins = { readonly ok: true; readonly names: readonly NameNow[] } | { readonly ok: false; readonly name: string };
 
+const PRINTED = { area: PRINT_AREA, titles: PRINT_TITLES };
+
 /** The names that a copy of a sheet gets twins of, or the one for which that cannot be said. */
 export function namesToCopy(rail: RailState, key: SheetKey, copied: Copied): Twins {
   const scope = placeOfKey(key, rail.book.sheets.length);
   const all = rail.ask.namesNow(rail);
   const reads = new NameReads(all, scope, copied);
-  // What prints and what is sifted is copied otherwise, where it is read here; and some names belong to no formula.
+  // What prints and what is sifted is copied otherwise, where it is read or set here; and some names belong to no formula.
   const part = partOfSheet(rail, key);
-  const printed = part !== null && paperNow(rail, part).readable ? [PRINT_AREA, PRINT_TITLES] : [];
+  const paper = part === null ? null : paperNow(rail, part);
+  const printed = (['area', 'titles'] as const).flatMap(aspect =>
+    paper?.readable || paper?.changed.has(aspect) ? PRINTED[aspect] : [],
+  );
   const isApart = (one: NameNow): boolean =>
     [...printed, SIFTED].includes(one.name) || (one.scope < 0 && /^_xl/i.test(one.name));
   const own = all.filter(one => one.scope === scope && !isApart(one));
