@@ -124,9 +124,10 @@ function assertReads(rail: Rail, reading: Reading, parts: PartsMap): void {
     if (entry.kind === 'value') expect(entry.part, entry.ref, entry.row, entry.col, entry.value);
   }
   for (const { part, ref, row, col, value } of rail.recalculated()) expect(part, ref, row, col, value);
-  // A spill fills the cells that are empty, also those a person emptied; what it fills no longer is empty.
+  // What-if tables and spills fill cells that are empty, also those a person emptied; what they fill no longer is empty.
   for (const { part } of rail.sheetsNow()) {
     if (part === null) continue;
+    for (const [ref, { result }] of rail.whatIfMade(part)) if (result) expect(part, ref, ...placeOf(ref), result);
     for (const [ref, value] of rail.spilledCells(part)) expect(part, ref, ...placeOf(ref), value);
     for (const ref of rail.unspilledCells(part).keys()) {
       if (!expected.get(part)?.has(ref)) expect(part, ref, ...placeOf(ref), { kind: 'blank', v: null });
