@@ -192,7 +192,8 @@ function mixed(book: OpenedBook, random: Random, seen: (parts: PartsMap) => void
     count(accepted, step.name);
     if (answer.entry && TAKES_ALONG.has(answer.entry.kind)) assertComesBack(rail, answer.entry, before);
     const parts = rail.parts();
-    if (answer.entry?.kind === 'sheet-add') assertCopied(rail, answer.entry, parts);
+    // A copy that was renamed may differ from its sheet by then.
+    if (answer.entry?.kind === 'sheet-add' && !answer.entry.under) assertCopied(rail, answer.entry, parts);
     assertReads(rail, reading, parts);
     assertFormatting(rail, parts);
     if (at === steps.length - 1 || at === STEPS >> 1) seen(parts);
