@@ -183,10 +183,11 @@ export class Laying {
   }
 
   #started(made: Map<number, Laid>, s: number, exists: boolean): Laid {
-    const need = needOfFormat(this.#rail, s);
-    const known = made.get(s) ?? { need, base: s, exists, numFmtBy: 0, wrapBy: 0, lookBy: 0 };
-    made.set(s, known);
-    return known;
+    const had = made.get(s);
+    if (had) return had;
+    const now = { need: needOfFormat(this.#rail, s), base: s, exists, numFmtBy: 0, wrapBy: 0, lookBy: 0 };
+    made.set(s, now);
+    return now;
   }
 
   /** What the file has in a cell of this format. */

@@ -79,7 +79,7 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
   const view = findTag(base(rail, rail.book.workbookPart), 'workbookView');
   const old = numberAttr(view, 'activeTab') ?? 0;
   let active = now.findIndex(sheet => sheet.orig === old);
-  // No other has the mark.
+  // No sheet that takes its place has the mark in the file.
   const marked = now[active]?.part;
   let select: string | null = null;
   const unselect = new Set<string>();
