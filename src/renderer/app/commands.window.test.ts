@@ -1,6 +1,6 @@
 /** Sheets, rows, columns, Find, the view and Save in the whole program, with real keys and a real mouse. */
 import assert from 'node:assert/strict';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { handsOn } from '../../../test/hands.ts';
@@ -438,6 +438,38 @@ test('a workbook left for the start screen with changes unsaved can be gone back
   await opens(other);
   await program.answer("Don't save");
   await hands.until(`__calvora.book?.label === 'Other.xlsx' && __calvora.sheetView`);
+});
+
+test('before the sheets go that a text file has no room for, a person is asked', async () => {
+  await open('May.csv', new TextEncoder().encode('Tea,2\r\n'));
+  await hands.press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheetView');
+  await hands.key('s', { ctrl: true });
+  await program.answer('Save only Sheet1');
+  await says('Saved May.csv');
+  assert.equal(await hands.shown('book-state'), '1 change not saved');
+  await hands.key('w', { ctrl: true });
+  await program.answer('Cancel');
+  await hands.key('w', { ctrl: true });
+  await program.answer('Save');
+  await program.answer('Save only Sheet1');
+  await hands.until(`!document.getElementById('start').hidden`);
+});
+
+test('a text file that got a second sheet is offered as a workbook, for as long as a person asks for one', async () => {
+  const [text, book] = ['Orders.csv', 'Orders.xlsx'].map(name => join(documents, name)) as [string, string];
+  await open('Orders.csv', new TextEncoder().encode('Tea,2\r\n'));
+  await hands.press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheetView');
+  await hands.key('s', { ctrl: true });
+  await program.answer('Save as a workbook…');
+  const offered = await program.pick(text);
+  assert.ok(offered.kind === 'save');
+  assert.deepEqual([offered.picker.defaultPath, offered.picker.filters[0]?.extensions], [book, ['xlsx']]);
+  await program.answer('Save as a workbook…');
+  await program.pick(book);
+  await hands.until(`__calvora.book?.label === 'Orders.xlsx'`);
+  assert.equal(readFileSync(text, 'utf8'), 'Tea,2\r\n');
 });
 
 test('many tabs scroll one by one, and the one shown stays in sight', async t => {

@@ -113,8 +113,8 @@ export type PageState = {
   check: TypingCheck | null;
   detail: CellDetail | null;
   editing: Typing | null;
-  /** The chosen cell's list of choices. */
-  pick: { readonly ref: string; readonly items: readonly string[] } | null;
+  /** The chosen cell's list of choices, and what the cell shows. */
+  pick: { readonly ref: string; readonly items: readonly string[]; readonly shown: string } | null;
   /** The sifts whose buttons stand on the sheet shown. */
   sifts: readonly SheetSift[];
   /** The open menu of one of them: its heading cell, and what the column holds. */

@@ -515,6 +515,10 @@ test('the list of what a cell takes opens however soon it is asked for', async (
   await key('ArrowDown', { alt: true });
   await keys('ArrowDown', 'Enter');
   await until(`__calvora.changes[0]?.now === 'Late'`);
+  // It begins at what the cell holds.
+  await key('ArrowDown', { alt: true });
+  await keys('ArrowDown', 'Enter');
+  await until(`__calvora.changes[0]?.now === 'Night'`);
 
   // The arrow goes with a row that is hidden, and comes back with it.
   await until(`!document.getElementById('pick-arrow').hidden`);

@@ -270,8 +270,10 @@ export const siftNamesReadBack: ReadBack = {
       const tag = nameAt(text, place);
       if (!tag) return [`the workbook part does not name the sift on sheet ${place + 1}`];
       const held = decodeText(innerOf(text, tag));
-      if (plainRef(held) === `${sheet}!${ref}`.toUpperCase() && flagAttr(tag, 'hidden')) return [];
-      return [`the workbook part names the sift on sheet ${place + 1} as ${held}, and should name ${sheet}!${ref}`];
+      if (plainRef(held) !== `${sheet}!${ref}`.toUpperCase()) {
+        return [`the workbook part names the sift on sheet ${place + 1} as ${held}, and should name ${sheet}!${ref}`];
+      }
+      return flagAttr(tag, 'hidden') ? [] : [`the workbook part shows the name of the sift on sheet ${place + 1}`];
     });
   },
 };
