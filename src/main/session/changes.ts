@@ -4,11 +4,11 @@
  */
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
-import { areaRef, cellRef } from '../../xlsx/rail/areas.ts';
+import { areaRef, cellRef, inArea } from '../../xlsx/rail/areas.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { whatWent } from '../../xlsx/rail/kinds.ts';
-import { listed, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
-import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
+import { factsOf, whatWent } from '../../xlsx/rail/kinds.ts';
+import { listed, othersOnlyIn, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
+import type { KeptEntries, RailEntry, ValueEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { anchorIn } from '../../xlsx/things/drawing.ts';
@@ -47,7 +47,10 @@ type Told = { readonly by: readonly unknown[]; readonly entries: KeptEntries; re
 
 const told = new WeakMap<SessionState, Told>();
 
-/** While nothing changes but typed values, of which there may be tens of thousands, only those that came and went are looked at. */
+/**
+ * Of typed values there may be tens of thousands. While nothing else changes, only those that came and went are looked at;
+ * else each is told anew, but for what its cell shows.
+ */
 function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
@@ -55,7 +58,9 @@ function changes(session: SessionState): readonly ChangeRecord[] {
   const entries = rail.keep();
   const last = told.get(session);
   const isAlike = last?.by.every((one, at) => one === by[at]) === true;
-  const list = isAlike ? listSince(session, last, entries) : rowsOf(session, rail, listed(rail.state));
+  const list = isAlike
+    ? listSince(session, last, entries)
+    : rowsOf(session, rail, listed(rail.state), last && shownStill(last, entries));
   told.set(session, { by, entries, list });
   return list;
 }
@@ -68,7 +73,40 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
 }
 
-function rowsOf(session: SessionState, rail: Rail, entries: readonly RailEntry[]): readonly ChangeRecord[] {
+/** What the cell of a value typed before goes on showing; null where it may show something else now. */
+type ShownStill = (entry: ValueEntry) => string | null;
+
+/** From so many other looks on all values are read again. */
+const MANY_LOOKS = 20;
+
+/** A value shows something else once another look came over its cell, or went. Rows and columns take both along. */
+function shownStill({ list, entries: then }: Told, entries: KeptEntries): ShownStill {
+  const [came, went] = [othersOnlyIn(entries, then), othersOnlyIn(then, entries)];
+  const [now, before] = [came, went].map(some => new Set(some.map(({ id }) => id))) as [Set<number>, Set<number>];
+  const looks = [...came, ...went]
+    .filter(({ id, kind }) => kind !== 'shift' && !(now.has(id) && before.has(id)))
+    .map(whatWent)
+    .filter(entry => factsOf(entry).feeds.includes('looks'))
+    .flatMap(entry =>
+      factsOf(entry)
+        .areas(entry)
+        .map(area => ({ area, sheet: entry.sheet })),
+    );
+  if (looks.length >= MANY_LOOKS) return () => null;
+  const known = new Map(list.map(record => [record.id, record]));
+  return ({ id, sheet, value, ...cell }) => {
+    const record = known.get(id);
+    if (value.kind === 'f' || record?.now === undefined || record.sheet === -1) return null;
+    return looks.some(look => look.sheet === sheet && inArea(cell, look.area)) ? null : record.now;
+  };
+}
+
+function rowsOf(
+  session: SessionState,
+  rail: Rail,
+  entries: readonly RailEntry[],
+  still: ShownStill = () => null,
+): readonly ChangeRecord[] {
   const { savedIds, prep } = session;
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
@@ -78,7 +116,8 @@ function rowsOf(session: SessionState, rail: Rail, entries: readonly RailEntry[]
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
     const { id, kind } = entry;
-    const record = { id, kind, ...rowOf(session, tabs, entry), saved: savedIds.has(id) };
+    const shown = kind === 'value' ? still(entry) : null;
+    const record = { id, kind, ...rowOf(session, tabs, entry, shown), saved: savedIds.has(id) };
     return moved ? { ...record, moved } : record;
   });
 }
@@ -92,7 +131,8 @@ const book = (what: string, sheetName = 'The workbook'): Row => ({
   what,
 });
 
-function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
+/** `shown` is what a typed cell shows now, where that is known. */
+function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry, shown: string | null = null): Row {
   const tab = entry.sheet === null ? undefined : tabs.get(entry.sheet);
   const on = { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '' };
   const at = ({ top, left }: Pick<Area, 'top' | 'left'>) => ({ ...on, ref: entry.ref, row: top, col: left });
@@ -112,7 +152,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       return {
         ...at({ top: entry.row, left: entry.col }),
         was: entry.wasShown,
-        now: tab ? nowShown(session, tab.index, entry) : '',
+        now: shown ?? (tab ? nowShown(session, tab.index, entry) : ''),
         ...(entry.need.wrap ? { heights: true } : {}),
       };
     case 'back': {
