@@ -122,7 +122,8 @@ export function hasTwice(text: string): boolean {
   // Tags are mostly alike.
   const known = new Set<string>();
   for (const [, attributes] of text.matchAll(/<[^\s<>/!?]+\s([^<>]*)/g)) {
-    if (known.has(attributes!)) continue;
+    // Most cells say nothing but where they stand.
+    if (attributes!.indexOf('=') === attributes!.lastIndexOf('=') || known.has(attributes!)) continue;
     if (saysTwice(attributes!)) return true;
     if (known.size < MOST_KNOWN) known.add(attributes!);
   }

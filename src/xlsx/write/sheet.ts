@@ -27,6 +27,7 @@ import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText } fro
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { filledSpans } from './filledrows.ts';
+import { numbersPut } from './numberrows.ts';
 import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { restyledCells, restyledEdits, restyledNewRow } from './restyledrows.ts';
 import { AFTER_DATA, tagWith, topLevelFrom } from './sheetxml.ts';
@@ -549,6 +550,8 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
     own.style === null && own.attrs === null && edits.every(edit => edit.styleOnly && !edit.formula && !edit.shared);
   const restyled =
     plain && restyledRow(text, row, { cols: edits.map(({ col }) => col), formats: edits.map(({ s }) => s ?? 0) });
+  const numbers = rows.bare !== null && own === NOTHING_OWN ? numbersPut(text, row, edits) : null;
+  if (numbers) return { splices: numbers, added: EMPTY };
   const splices: Splice[] = restyled ? [restyled.splice] : [];
   const added: Place[] = restyled ? restyled.added.map(col => ({ row: row.r, col })) : [];
   if (!restyled) {
