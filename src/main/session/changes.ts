@@ -73,14 +73,14 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
 }
 
-/** What the cell of a value typed before goes on showing; null where it may show something else now. */
-type ShownStill = (entry: ValueEntry) => string | null;
+/** What was told of a typed value whose cell goes on showing the same, wherever it stands now; null for any other. */
+type ToldOf = (entry: ValueEntry) => ChangeRecord | null;
 
 /** From so many other looks on all values are read again. */
 const MANY_LOOKS = 20;
 
 /** A value shows something else once another look came over its cell, or went. Rows and columns take both along. */
-function shownStill({ list, entries: then }: Told, entries: KeptEntries): ShownStill {
+function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf {
   const [came, went] = [othersOnlyIn(entries, then), othersOnlyIn(then, entries)];
   const [now, before] = [came, went].map(some => new Set(some.map(({ id }) => id))) as [Set<number>, Set<number>];
   const looks = [...came, ...went]
@@ -94,10 +94,10 @@ function shownStill({ list, entries: then }: Told, entries: KeptEntries): ShownS
     );
   if (looks.length >= MANY_LOOKS) return () => null;
   const known = new Map(list.map(record => [record.id, record]));
-  return ({ id, sheet, value, ...cell }) => {
-    const record = known.get(id);
-    if (value.kind === 'f' || record?.now === undefined || record.sheet === -1) return null;
-    return looks.some(look => look.sheet === sheet && inArea(cell, look.area)) ? null : record.now;
+  return entry => {
+    const record = known.get(entry.id);
+    if (entry.value.kind === 'f' || record?.now === undefined || record.sheet === -1) return null;
+    return looks.some(({ sheet, area }) => sheet === entry.sheet && inArea(entry, area)) ? null : record;
   };
 }
 
@@ -105,21 +105,31 @@ function rowsOf(
   session: SessionState,
   rail: Rail,
   entries: readonly RailEntry[],
-  still: ShownStill = () => null,
+  told: ToldOf = () => null,
 ): readonly ChangeRecord[] {
   const { savedIds, prep } = session;
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
   return entries.map(entry => {
-    const moved = moves.get(entry.id)?.flatMap(shift => {
+    const { id, kind } = entry;
+    const saved = savedIds.has(id);
+    const known = entry.kind === 'value' ? told(entry) : null;
+    if (known) return placedNow(known, entry as ValueEntry, tabs, saved);
+    const moved = moves.get(id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
-    const { id, kind } = entry;
-    const shown = kind === 'value' ? still(entry) : null;
-    const record = { id, kind, ...rowOf(session, tabs, entry, shown), saved: savedIds.has(id) };
+    const record = { id, kind, ...rowOf(session, tabs, entry), saved };
     return moved ? { ...record, moved } : record;
   });
+}
+
+/** The same record where it stands where it stood. */
+function placedNow(record: ChangeRecord, entry: ValueEntry, tabs: Tabs, saved: boolean): ChangeRecord {
+  const { ref, row, col } = entry;
+  const { index: sheet = -1, name: sheetName = '' } = tabs.get(entry.sheet) ?? {};
+  const isSame = record.row === row && record.col === col && record.sheet === sheet && record.saved === saved;
+  return isSame && record.sheetName === sheetName ? record : { ...record, sheet, sheetName, ref, row, col, saved };
 }
 
 const book = (what: string, sheetName = 'The workbook'): Row => ({
@@ -131,8 +141,7 @@ const book = (what: string, sheetName = 'The workbook'): Row => ({
   what,
 });
 
-/** `shown` is what a typed cell shows now, where that is known. */
-function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry, shown: string | null = null): Row {
+function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
   const tab = entry.sheet === null ? undefined : tabs.get(entry.sheet);
   const on = { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '' };
   const at = ({ top, left }: Pick<Area, 'top' | 'left'>) => ({ ...on, ref: entry.ref, row: top, col: left });
@@ -152,7 +161,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry, shown: strin
       return {
         ...at({ top: entry.row, left: entry.col }),
         was: entry.wasShown,
-        now: shown ?? (tab ? nowShown(session, tab.index, entry) : ''),
+        now: tab ? nowShown(session, tab.index, entry) : '',
         ...(entry.need.wrap ? { heights: true } : {}),
       };
     case 'back': {

@@ -36,7 +36,7 @@ export function numbersPut(text: string, row: RowEntry, edits: readonly ReplayEd
 }
 
 /** What an edit puts in a number's place; null for one that does more. */
-function numberOf({ value, shared, tableCell }: ReplayEdit): number | null {
+export function numberOf({ value, shared, tableCell }: ReplayEdit): number | null {
   if (value?.kind !== 'n' || shared || tableCell || 'spelt' in value) return null;
   return 'rich' in value || 'ca' in value || 'block' in value ? null : value.v;
 }

@@ -46,6 +46,7 @@ import {
   tagWithNew,
   withColon,
 } from './splice.ts';
+import { numbersKept, stayingRows } from './stayingrows.ts';
 import type {
   Attribute,
   FilledRun,
@@ -86,13 +87,18 @@ export function rowsWritten(
   filled: readonly FilledRun[] = [],
   restyled: ReadonlyMap<number, RestyledRow> = NONE,
   attrs: ReadonlyMap<number, RowAttributes> = NONE,
+  before: WrittenRows | null = null,
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
   const bare = new Set<number>();
-  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read, filled, restyled }, edits, NONE, attrs);
-  const spans = wholeRows(scan, text, inOrder(splices));
+  const whole = new Set<number>([...restyled.keys(), ...attrs.keys()]);
+  const all = edits.toSorted(byPlace);
+  const staying = before && filled.length + whole.size === 0 ? stayingRows(before, text, scan, all) : null;
+  const rows = { kept: null, bare, whole, read, filled, restyled };
+  const { splices, added } = rowSplices(text, scan, rows, staying?.edits ?? all, NONE, attrs);
+  const spans = wholeRows(scan, text, inOrder([...splices, ...(staying?.spans ?? [])]));
   const now = rescanSheet(scan, text, spans);
-  return now && { text, scan, spans, now, added: boxOf(added), attrs, bare };
+  return now && { text, scan, spans, now, numbers: numbersKept(all, whole), added: boxOf(added), attrs, bare };
 }
 
 type RowsSaying = ReadonlyMap<number, RowAttributes>;
@@ -255,6 +261,7 @@ function rowSplices(
       for (const splice of change.splices) into.push(splice);
       for (const place of change.added) added.push(place);
     } else {
+      rows.whole?.add(number);
       const markup = newRow(number, inRow, own, added);
       const next = scan.rows[index];
       if (markup === '') continue;
@@ -529,6 +536,8 @@ type RowsDone = {
    * where they go.
    */
   readonly bare: Set<number> | null;
+  /** Takes the rows in which more changes than numbers. */
+  readonly whole?: Set<number>;
   /** Cells of rows that were read before. */
   readonly read?: RowMemo | null;
   /** Other rows that are put in: nothing else stands in them, and none of the sheet's lies between them. */
@@ -552,6 +561,7 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
     plain && restyledRow(text, row, { cols: edits.map(({ col }) => col), formats: edits.map(({ s }) => s ?? 0) });
   const numbers = rows.bare !== null && own === NOTHING_OWN ? numbersPut(text, row, edits) : null;
   if (numbers) return { splices: numbers, added: EMPTY };
+  rows.whole?.add(row.r);
   const splices: Splice[] = restyled ? [restyled.splice] : [];
   const added: Place[] = restyled ? restyled.added.map(col => ({ row: row.r, col })) : [];
   if (!restyled) {

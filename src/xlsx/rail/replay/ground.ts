@@ -240,14 +240,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
   const answers = numbersAnswered(rail, part);
+  const text = base(rail, part);
   const same =
-    known &&
+    known?.base === text &&
     saidOver(known.attrs, said) !== null &&
     stillAhead(replay, part, known.filled, here.filled, MANY_CELLS) &&
     [...known.answered.keys()].every(key => answers.has(key));
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
-  const text = base(rail, part);
   const numbers = new Map<StyleNeed, number>();
   const note = ({ changes, need }: Pick<StyledCell, 'changes' | 'need'>): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
@@ -281,12 +281,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
   }
-  const answered = new Map<PlaceKey, number>();
-  for (const [key, v] of answers) {
-    const [row, col] = [rowOf(key), colOf(key)];
-    if (replay.styled.cells.has(key) || fills({ row, col }) !== null) continue;
-    edits.push({ row, col, s: null, value: { kind: 'n', v }, formula: true });
-    answered.set(key, v);
+  // Nothing was typed into their cells, but these may look otherwise, or be filled.
+  const { cells: looks } = formatsNow(rail);
+  const alone = ([key]: readonly [PlaceKey, number]): boolean =>
+    !looks.has(key) && fills({ row: rowOf(key), col: colOf(key) }) === null;
+  const answered = here.formattedCount + filled.blocks.length === 0 ? answers : new Map([...answers].filter(alone));
+  for (const [key, v] of answered) {
+    const row = rowOf(key);
+    edits.push({ row, col: colOf(key), s: null, value: { kind: 'n', v }, formula: true });
     busy.add(row);
   }
   for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
@@ -307,7 +309,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
   for (const edit of ahead.edits) edits.push(edit);
   const read = rowsMemo(rail, part);
-  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs, known);
   letRowsGo(read);
   if (!ground) return null;
   const asked = valuesOn(otherValues(here.values), part);
@@ -363,7 +365,6 @@ function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {
 const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
 
 function stillGround(rail: RailState, replay: Replay, part: string, known: KeptGround, here: CellsHere): boolean {
-  if (known.base !== base(rail, part)) return false;
   const { formats, emptied, below, joins, numbers, since, count } = known.seen;
   // So many more than before: there is no need to look at each.
   if (countOf(here) - count >= 2 * MANY_CELLS) return false;
