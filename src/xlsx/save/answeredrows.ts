@@ -34,7 +34,7 @@ export function answeredRow(before: string, after: string, wanted: readonly Numb
     [was, now] = [endOfCell(before, from), endOfCell(after, start)];
     const [old, got] = [before.slice(from, was), after.slice(start, now)];
     const isRight = typed
-      ? isTyped(old, got, typed, look)
+      ? isTyped(open, old, got, typed, look)
       : answer && !answer.table && isAnswered(old, got, answer.value);
     // Or it is written twice.
     if (!isRight || after.includes(open, now)) return false;
@@ -44,19 +44,15 @@ export function answeredRow(before: string, after: string, wanted: readonly Numb
 
 const endOfCell = (row: string, start: number): number => row.indexOf('</c>', start) + 4;
 
-/** Whether a number stands in place of another, in the format that was there. */
-function isTyped(old: string, got: string, { value }: ValueEntry, look: StyledCell | undefined): boolean {
+/** Whether a number stands in place of another, in the format that was there; `open` is how its cell begins. */
+function isTyped(open: string, old: string, got: string, { value }: ValueEntry, look: StyledCell | undefined): boolean {
   if (value.kind !== 'n' || look === undefined || look.changes) return false;
-  const [tag, s = '0'] = PLAIN_TAG.exec(got) ?? [];
-  if (tag === undefined || !old.startsWith(tag) || Number(s) !== ((look.exists ? look.originalS : look.base) ?? 0)) {
-    return false;
-  }
+  const s = (look.exists ? look.originalS : look.base) ?? 0;
+  const tag = `${open}${s === 0 ? '' : ` s="${s}"`}>${VALUE}`;
+  if (!old.startsWith(tag) || !got.startsWith(tag)) return false;
   const [was, now] = [numberIn(old, tag.length), numberIn(got, tag.length)];
   return was !== null && now !== null && expectedOf(value)({ t: 'n', v: now, text: null, twice: false });
 }
-
-/** A cell that says no more than its place and its format, up to its value. */
-const PLAIN_TAG = /^<c r="[A-Z]+\d+"(?: s="(\d+)")?><v>/;
 
 /** What a cell holds from a place on, where that is all of it. */
 const numberIn = (cell: string, from: number): string | null =>

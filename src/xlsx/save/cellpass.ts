@@ -150,14 +150,19 @@ function rowsNamed(wants: SheetWants): {
   const typed = countedByRow(wants.values);
   const looked = countedByRow(wants.looks);
   const numbers = new Map<number, NumberWanted[]>();
+  const unordered = new Set<NumberWanted[]>();
   const want = (row: number, one: NumberWanted): void => {
     const inRow = numbers.get(row);
-    if (inRow === undefined) numbers.set(row, [one]);
-    else inRow.push(one);
+    if (inRow === undefined) {
+      numbers.set(row, [one]);
+      return;
+    }
+    if (byColumn(inRow.at(-1)!, one) > 0) unordered.add(inRow);
+    inRow.push(one);
   };
   for (const [ref, entry] of wants.values) want(entry.row, { ref, typed: entry, look: wants.looks.get(ref) });
   for (const [ref, answer] of wants.recalculated) want(answer.row, { ref, answer });
-  for (const inRow of numbers.values()) if (inRow.length > 1) inRow.sort(byColumn);
+  for (const inRow of unordered) inRow.sort(byColumn);
   for (const map of [wants.spilled.others, wants.whatIf])
     for (const ref of map.keys()) named.add(Number(/\d+$/.exec(ref)?.[0]));
   const runs = wants.rowLooks.map(({ first, last }) => ({ top: first, bottom: last }));
