@@ -18,6 +18,8 @@ test('the list of changes says the same asked after each change and asked once a
     session => session.type(1, 'D2', ''),
     session => session.shiftLines(1, 'row', 1, 1, false),
     session => session.renameSheet(1, 'Figures'),
+    session => session.deleteSheet(1),
+    session => session.undo(session.changes()[0]!.id),
     session => session.undo(session.changes()[0]!.id),
     session => session.format(1, 'A1:F9', 'numFmt', 9),
   ];

@@ -40,7 +40,8 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
 type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 
 /** Where each sheet's tab stands now, and its name. */
-type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
+type Tabs = ReadonlyMap<SheetKey, Tab>;
+type Tab = { readonly index: number; readonly name: string };
 
 /** The list as it was last asked for. */
 type Told = { readonly by: readonly unknown[]; readonly entries: KeptEntries; readonly list: readonly ChangeRecord[] };
@@ -82,7 +83,8 @@ const MANY_LOOKS = 20;
 /** A value shows something else once another look came over its cell, or went. Rows and columns take both along. */
 function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf {
   const [came, went] = [othersOnlyIn(entries, then), othersOnlyIn(then, entries)];
-  const [now, before] = [came, went].map(some => new Set(some.map(({ id }) => id))) as [Set<number>, Set<number>];
+  const idsOf = (some: readonly RailEntry[]): ReadonlySet<number> => new Set(some.map(({ id }) => id));
+  const [now, before] = [idsOf(came), idsOf(went)];
   const looks = [...came, ...went]
     .filter(({ id, kind }) => kind !== 'shift' && !(now.has(id) && before.has(id)))
     .map(whatWent)
@@ -113,8 +115,10 @@ function rowsOf(
   return entries.map(entry => {
     const { id, kind } = entry;
     const saved = savedIds.has(id);
-    const known = entry.kind === 'value' ? told(entry) : null;
-    if (known) return placedNow(known, entry as ValueEntry, tabs, saved);
+    if (entry.kind === 'value') {
+      const [tab, known] = [tabs.get(entry.sheet), told(entry)];
+      if (tab && known) return placedNow(known, entry, tab, saved);
+    }
     const moved = moves.get(id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
@@ -124,12 +128,11 @@ function rowsOf(
   });
 }
 
-/** The same record where it stands where it stood. */
-function placedNow(record: ChangeRecord, entry: ValueEntry, tabs: Tabs, saved: boolean): ChangeRecord {
-  const { ref, row, col } = entry;
-  const { index: sheet = -1, name: sheetName = '' } = tabs.get(entry.sheet) ?? {};
-  const isSame = record.row === row && record.col === col && record.sheet === sheet && record.saved === saved;
-  return isSame && record.sheetName === sheetName ? record : { ...record, sheet, sheetName, ref, row, col, saved };
+/** The very same record where the cell is where it was. */
+function placedNow(record: ChangeRecord, { ref, row, col }: ValueEntry, tab: Tab, saved: boolean): ChangeRecord {
+  const { index: sheet, name: sheetName } = tab;
+  const stays = record.row === row && record.col === col && record.sheet === sheet && record.sheetName === sheetName;
+  return stays && record.saved === saved ? record : { ...record, sheet, sheetName, ref, row, col, saved };
 }
 
 const book = (what: string, sheetName = 'The workbook'): Row => ({
