@@ -74,7 +74,10 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
 }
 
-/** What was told of a typed value whose cell goes on showing the same, wherever it stands now; null for any other. */
+/**
+ * What was told of a typed value whose cell goes on showing the same, wherever it stands now; null for any other. They are
+ * asked about in the order of the list.
+ */
 type ToldOf = (entry: ValueEntry) => ChangeRecord | null;
 
 /** From so many other looks on all values are read again. */
@@ -95,10 +98,12 @@ function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf
         .map(area => ({ area, sheet: entry.sheet })),
     );
   if (looks.length >= MANY_LOOKS) return () => null;
-  const known = new Map(list.map(record => [record.id, record]));
+  let at = 0;
   return entry => {
-    const record = known.get(entry.id);
-    if (entry.value.kind === 'f' || record?.now === undefined || record.sheet === -1) return null;
+    while (at < list.length && list[at]!.id > entry.id) at++;
+    const record = list[at];
+    if (record?.id !== entry.id || entry.value.kind === 'f' || record.now === undefined || record.sheet === -1)
+      return null;
     return looks.some(({ sheet, area }) => sheet === entry.sheet && inArea(entry, area)) ? null : record;
   };
 }

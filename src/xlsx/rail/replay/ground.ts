@@ -43,11 +43,13 @@ const MANY_CELLS = 2_000;
 const PER_ROW = 16_385;
 export const at = (row: number, col: number): number => col + row * PER_ROW;
 
+type PartCell = CellPlace & { readonly part: string };
+
 /**
  * What was written into cells of one kind. Nearly all of them come to what a rule makes of what stood there, which is kept
  * anyway: only the others are remembered.
  */
-class WrittenCells<C> {
+class WrittenCells<C extends PartCell> {
   readonly #stood: ReadonlyMap<PlaceKey, C>;
   readonly #rule: (cell: C) => ReplayEdit | null;
   readonly #others = new Map<PlaceKey, ReplayEdit | null>();
@@ -68,9 +70,9 @@ class WrittenCells<C> {
   }
 
   /** `stood` is the cell that stood there then, where the caller has it. */
-  add(key: PlaceKey, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(key)): void {
+  add(cell: PartCell, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(placeOf(cell))): void {
     if (edit) this.#size++;
-    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(key, edit);
+    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(placeOf(cell), edit);
   }
 
   /** What was written at a place that one of these cells had then; null for nothing. */
@@ -164,7 +166,7 @@ export type CellsHere = {
 
 /** Those that were not typed over since, as they look. */
 export function* standingOf({ lower, upper }: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
-  for (const entry of below) if (!upper.has(placeKey(entry.part, entry.row, entry.col))) yield lower.made(entry);
+  for (const entry of below) if (upper.size === 0 || !upper.has(placeOf(entry))) yield lower.made(entry);
 }
 
 /** The cell format a styled cell ends with. */
@@ -260,13 +262,13 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const fills = fillers(filled.blocks);
   /** Rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
-  const write = <C>(
+  const write = <C extends PartCell>(
     into: WrittenCells<C>,
     cell: StyledCell | ClearedCell,
     edit: ReplayEdit | null,
     stood?: C,
   ): void => {
-    into.add(placeOf(cell), edit, stood);
+    into.add(cell, edit, stood);
     busy.add(cell.row);
     if (edit && fills(cell) === null) edits.push(edit);
   };
@@ -338,7 +340,7 @@ function restyledRows({ indexOf }: Pick<Replay, 'indexOf'>): (styled: StyledRow)
   };
 }
 
-const placeOf = ({ part, row, col }: CellPlace & { readonly part: string }): PlaceKey => placeKey(part, row, col);
+const placeOf = ({ part, row, col }: PartCell): PlaceKey => placeKey(part, row, col);
 
 /** What the ground is held to at every replay. */
 const standsOn = (
