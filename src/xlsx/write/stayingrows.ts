@@ -8,13 +8,13 @@ import { numberOf } from './numberrows.ts';
 import { rowAt } from './place.ts';
 import type { ReplayEdit, WrittenRows } from './types.ts';
 
-/** Each edit as its row, its column, its format and its number, in the order of the sheet. */
-export type NumbersKept = Float64Array<ArrayBuffer>;
-
 const SIZE = 4;
 
-/** Of the rows in `read` more changed than numbers: those are written each time. */
-export function numbersKept(edits: readonly ReplayEdit[], read: ReadonlySet<number>): NumbersKept {
+/**
+ * Each edit as its row, its column, its format and its number, in the order of the sheet. Of the rows in `read` more changed
+ * than numbers: those are written each time.
+ */
+export function numbersKept(edits: readonly ReplayEdit[], read: ReadonlySet<number>): WrittenRows['numbers'] {
   const kept = new Float64Array(edits.length * SIZE);
   let at = 0;
   for (const edit of edits) {
