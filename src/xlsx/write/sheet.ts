@@ -77,7 +77,7 @@ export function replaySheet(
 
 /**
  * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
- * them.
+ * them. Of those written `before`, the ones that stay as they are are taken over.
  */
 export function rowsWritten(
   opened: string,
