@@ -1,6 +1,8 @@
 /** What a chart costs on a large sheet: laid out after a typed value, and the value itself while the chart is on screen. */
+
 import { chartAt } from '../src/main/sheets/index.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../test/charts.ts';
+import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, must, timed } from './measure.ts';
 
@@ -17,7 +19,8 @@ const chart = chartXml(`<c:lineChart>${series.join('')}${AXIS_IDS}</c:lineChart>
 
 const session = openedSession(packed({ Ledger: ledger({ after: CHART_HERE }) }, 0, chartParts(chart)));
 const drawn = () => must(chartAt(session.prep, 0, 0, 480, 288));
-const typed = (row: number): void => answered(session, () => session.type(0, `C${row}`, String(row + 0.5)), { row });
+const typed = (row: number): void =>
+  answered(session, () => session.type(0, cellNamed(`C${row}`), String(row + 0.5)), { row });
 
 export const measures: readonly Measure[] = [
   {

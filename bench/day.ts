@@ -2,10 +2,12 @@
  * A whole working day in one session: what is typed, put in and saved at its end costs what it did in its first minute, with
  * every change still on the list. The other topics each begin with a fresh workbook.
  */
+
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Session, SessionAnswer } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { sessionOver } from '../test/session.ts';
 import { answered, inQuiet, ledger, openedSession, packed } from './ledger.ts';
 import { heldNow, type Limit, type Measure, middle, must, timed } from './measure.ts';
@@ -48,7 +50,7 @@ async function worked(): Promise<Day> {
     for (let round = 0; round < ROUNDS; round++) {
       for (let at = 0; at < TYPED; at++) {
         const row = 1 + ((round * 7919 + at) % ROWS);
-        await change(typed, () => session.type(0, `${'BCDE'[at % 4]}${row}`, String((round + at) / 4)), row);
+        await change(typed, () => session.type(0, cellNamed(`${'BCDE'[at % 4]}${row}`), String((round + at) / 4)), row);
       }
       for (let at = 0; at < ROWS_IN; at++) {
         await change(rowsIn, () => session.shiftLines(0, 'row', 2 + ((round * 1201 + at * 97) % ROWS), 1, true));
@@ -90,13 +92,13 @@ let sorted: Promise<Sorted> | null = null;
 
 async function sortedAgain(): Promise<Sorted> {
   const session = openedSession(packed({ Ledger: ledger({ rows: ROWS }) }));
-  answered(session, () => session.type(0, 'C10', '5'));
+  answered(session, () => session.type(0, cellNamed('C10'), '5'));
   inQuiet(session);
   const kept: number[] = [];
   let held = await heldNow();
   for (let at = 1; at <= SORTS; at++) {
     const wanted = { keys: [{ at, descending: false }], headings: true, matchCase: false, across: false };
-    answered(session, () => session.sort(0, `A1:J${ROWS}`, wanted) as SessionAnswer);
+    answered(session, () => session.sort(0, blockNamed(`A1:J${ROWS}`), wanted) as SessionAnswer);
     inQuiet(session);
     const now = await heldNow();
     kept.push(now - held);

@@ -2,7 +2,9 @@
  * What rows, columns and looks cost on a large sheet with a formula in each row, in time and in memory, beside scanning the
  * sheet once and beside its text; and what they cost where much was typed.
  */
+
 import type { Session } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
 import { heldNow, type Measure, middle, must, type Times, timed } from './measure.ts';
 
@@ -31,7 +33,7 @@ function onTypedRows(): Measure {
     measure: () => {
       const session = openedSession(packed({ Ledger: ledger() }));
       for (let at = 0; at < 10; at++) {
-        answered(session, () => session.type(0, `${'ABCDEFGHIJ'[at]}${TYPED}`, String(at)));
+        answered(session, () => session.type(0, cellNamed(`${'ABCDEFGHIJ'[at]}${TYPED}`), String(at)));
       }
       deleted(session, UNTOUCHED);
       const runs = Array.from({ length: 5 }, () => [deleted(session, TYPED), deleted(session, UNTOUCHED)] as const);
@@ -50,8 +52,8 @@ function afterPaste(): Measure {
     measure: async () => {
       const text = ledger({ rows: 10_000 });
       const session = openedSession(packed({ Ledger: text }));
-      const copied = must(session.copy(0, 'A1:J10000'));
-      answered(session, () => session.paste(0, 'L1', { text: copied.text }));
+      const copied = must(session.copy(0, blockNamed('A1:J10000')));
+      answered(session, () => session.paste(0, blockNamed('L1'), { text: copied.text }));
       // The first ones take the place of something that was kept.
       for (const row of [5, 6, 7]) shift(session, row);
       const first = await heldNow();
@@ -76,7 +78,7 @@ async function large(): Promise<Ground> {
   const session = openedSession(packed({ Ledger: text }));
   text = '';
   // The first change reads the workbook's formulas, and another row change stands under those that are measured.
-  answered(session, () => session.type(0, 'C10', '5'));
+  answered(session, () => session.type(0, cellNamed('C10'), '5'));
   shift(session, 500);
   return { session, scan, text: size, before };
 }
@@ -112,7 +114,8 @@ const thenBack = (session: Session, change: () => void): number => {
   return took;
 };
 
-const bold = (session: Session): void => answered(session, () => session.format(0, 'C1:C1048576', 'bold', true));
+const bold = (session: Session): void =>
+  answered(session, () => session.format(0, blockNamed('C1:C1048576'), 'bold', true));
 
 async function heldInQuiet(session: Session): Promise<number> {
   inQuiet(session);

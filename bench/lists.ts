@@ -1,5 +1,7 @@
 /** Long lists sorted, sifted, formatted and pasted as a whole, each followed by typing into them. */
+
 import type { Session, SessionAnswer } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { heldNow, type Measure, middle, must, timed } from './measure.ts';
 
@@ -63,7 +65,7 @@ function changed(
       measure: () => {
         const opened = openedSession(bytes);
         // The first change reads the workbook's formulas, which is measured with typing.
-        answered(opened, () => opened.type(0, 'C10', '5'));
+        answered(opened, () => opened.type(0, cellNamed('C10'), '5'));
         prepare(opened);
         session = opened;
         return { took: timed(() => answered(opened, () => change(opened))), unavoidable: unavoidable() };
@@ -75,7 +77,8 @@ function changed(
       promised: { ms: 50 },
       measure: () => {
         const opened = session!;
-        const typed = (at: number): number => timed(() => answered(opened, () => opened.type(0, 'C30', String(at))));
+        const typed = (at: number): number =>
+          timed(() => answered(opened, () => opened.type(0, cellNamed('C30'), String(at))));
         const took = middle(Array.from({ length: 20 }, (_, at) => typed(at)));
         session = null;
         return { took, unavoidable: unavoidable() };
@@ -105,7 +108,7 @@ const million: readonly Measure[] = (() => {
           { at, descending: at % 2 === 0 },
           { at: at + 1, descending: false },
         ];
-        return opened.sort(0, LIST, { ...sorted, keys, headings: false }) as SessionAnswer;
+        return opened.sort(0, blockNamed(LIST), { ...sorted, keys, headings: false }) as SessionAnswer;
       }),
     );
   const beside = 'walking 100,000 rows once';
@@ -116,7 +119,7 @@ const million: readonly Measure[] = (() => {
       promised: { ms: 6000 },
       measure: () => {
         session = openedSession(bytes);
-        answered(session, () => session!.type(0, 'C10', '5'));
+        answered(session, () => session!.type(0, cellNamed('C10'), '5'));
         return { took: Math.max(sort(session, 1), sort(session, 2)), unavoidable: timed(() => walked(text)) };
       },
     },
@@ -146,26 +149,26 @@ const million: readonly Measure[] = (() => {
 })();
 
 const sifted = (session: Session, value: string) =>
-  session.siftColumn(0, 'B1', { kind: 'values', values: [value], dates: [], blank: false });
+  session.siftColumn(0, cellNamed('B1'), { kind: 'values', values: [value], dates: [], blank: false });
 
 const pasted = (session: Session): SessionAnswer => {
-  const copied = must(session.copy(1, `A1:J${PASTED}`));
-  return session.paste(0, 'A2', { text: copied.text });
+  const copied = must(session.copy(1, blockNamed(`A1:J${PASTED}`)));
+  return session.paste(0, blockNamed('A2'), { text: copied.text });
 };
 
-const withButtons = (session: Session): void => void must(session.siftButtons(0, LIST));
+const withButtons = (session: Session): void => void must(session.siftButtons(0, blockNamed(LIST)));
 
 export const measures: readonly Measure[] = [
   ...changed(
     '30,000 rows by 12 columns sorted by two columns',
     3000,
-    session => session.sort(0, 'A1:L30001', sorted) as SessionAnswer,
+    session => session.sort(0, blockNamed('A1:L30001'), sorted) as SessionAnswer,
     { bytes: packed({ Orders: order(30_001) }, 500) },
   ),
   ...changed(
     'a list with 10,000 links sorted',
     3000,
-    session => session.sort(0, `A1:L${LINKS}`, sorted) as SessionAnswer,
+    session => session.sort(0, blockNamed(`A1:L${LINKS}`), sorted) as SessionAnswer,
     { bytes: linked },
   ),
   ...million,
@@ -176,20 +179,27 @@ export const measures: readonly Measure[] = [
       answered(session, () => sifted(session, '100'));
     },
   }),
-  ...changed('a block of a million cells made bold', 1000, session => session.format(0, LIST, 'bold', true)),
-  ...changed('the same coloured', 1000, session => session.format(0, LIST, 'fill', 'FFFF00')),
-  ...changed('the same given a number format', 1000, session => session.format(0, LIST, 'numFmt', 4)),
+  ...changed('a block of a million cells made bold', 1000, session =>
+    session.format(0, blockNamed(LIST), 'bold', true),
+  ),
+  ...changed('the same coloured', 1000, session => session.format(0, blockNamed(LIST), 'fill', 'FFFF00')),
+  ...changed('the same given a number format', 1000, session => session.format(0, blockNamed(LIST), 'numFmt', 4)),
   ...changed('400,000 cells pasted from another sheet', 5000, pasted),
-  ...changed('the heading over them made bold', 1000, session => session.format(0, 'A1:J1', 'bold', true), {
-    prepare: session => void answered(session, () => pasted(session)),
-  }),
-  ...changed('one of their rows made higher', 2000, session => session.rows(0, 'A1', { height: 41 }) as SessionAnswer, {
+  ...changed('the heading over them made bold', 1000, session => session.format(0, blockNamed('A1:J1'), 'bold', true), {
     prepare: session => void answered(session, () => pasted(session)),
   }),
   ...changed(
+    'one of their rows made higher',
+    2000,
+    session => session.rows(0, blockNamed('A1'), { height: 41 }) as SessionAnswer,
+    {
+      prepare: session => void answered(session, () => pasted(session)),
+    },
+  ),
+  ...changed(
     'a value typed into 160,000 cells beside 20,000 joined ones',
     5000,
-    session => session.type(0, 'K1', '5', { all: `K1:N${PASTED}` }),
+    session => session.type(0, cellNamed('K1'), '5', { all: `K1:N${PASTED}` }),
     { bytes: joined },
   ),
 ];

@@ -1,10 +1,12 @@
 /** What a lock costs whoever types into the cells that it leaves free, and how long a password takes to be checked. */
+
 import { railOf } from '../src/main/session/steps.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
 import { done, spun } from '../src/xlsx/files/rounds.ts';
 import { EVERY_CELL } from '../src/xlsx/read/areas.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { newHash, opens } from '../src/xlsx/tools/locks.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { compared, type Measure, middle, timed } from './measure.ts';
 
@@ -15,10 +17,10 @@ const ROUNDS = 100_000;
 function opened(locked: boolean) {
   const session = openedSession(packed({ Ledger: text }));
   sheetRows(session.prep, 0, 1, 60);
-  answered(session, () => session.format(0, 'C1:C9000', 'locked', false));
+  answered(session, () => session.format(0, blockNamed('C1:C9000'), 'locked', false));
   if (locked) answered(session, () => session.lockSheet(0, { allow: ['deleteRows', 'insertHyperlinks'] }));
   const typed = (row: number) =>
-    timed(() => answered(session, () => session.type(0, `C${row}`, String(row / 2)), { sheet: 0, row }));
+    timed(() => answered(session, () => session.type(0, cellNamed(`C${row}`), String(row / 2)), { sheet: 0, row }));
   typed(2);
   return { session, typed };
 }

@@ -1,12 +1,14 @@
 /** Whole columns formatted and 100,000 cells copied, pasted and moved, up to the screen's rows read again. */
+
 import type { SessionAnswer } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { compared, type Measure, middle, must, timed } from './measure.ts';
 
 const text = ledger();
 const session = openedSession(packed({ Ledger: text }));
 // The first change reads the workbook's formulas, which is measured with typing.
-answered(session, () => session.type(0, 'C10', '5'));
+answered(session, () => session.type(0, cellNamed('C10'), '5'));
 
 const BLOCK = 'A1:J10000';
 const COLUMN = 'C1:C1048576';
@@ -30,7 +32,9 @@ const within = (what: string, change: () => SessionAnswer, prepare: () => void =
 
 const typing = () => ({
   took: middle(
-    Array.from({ length: 20 }, (_, at) => timed(() => answered(session, () => session.type(0, 'C20000', `${at}`)))),
+    Array.from({ length: 20 }, (_, at) =>
+      timed(() => answered(session, () => session.type(0, cellNamed('C20000'), `${at}`))),
+    ),
   ),
   unavoidable: timed(() => walked(text)),
 });
@@ -45,28 +49,32 @@ const sortedBy = { keys: [{ at: 1, descending: false }], headings: true, matchCa
 const undone = (): SessionAnswer => session.undo(session.changes()[0]?.id ?? 0);
 
 export const measures: readonly Measure[] = [
-  within('a whole column filled with a colour', () => session.format(0, COLUMN, 'fill', 'FFFF00')),
-  within('a whole column at 14 points', () => session.format(0, COLUMN, 'fontSize', 14)),
-  within('a whole column emptied', () => session.clear(0, COLUMN)),
+  within('a whole column filled with a colour', () => session.format(0, blockNamed(COLUMN), 'fill', 'FFFF00')),
+  within('a whole column at 14 points', () => session.format(0, blockNamed(COLUMN), 'fontSize', 14)),
+  within('a whole column emptied', () => session.clear(0, blockNamed(COLUMN))),
   within('100,000 cells copied and pasted', () => {
-    const copied = must(session.copy(0, BLOCK));
-    return session.paste(0, 'A60001', { text: copied.text });
+    const copied = must(session.copy(0, blockNamed(BLOCK)));
+    return session.paste(0, blockNamed('A60001'), { text: copied.text });
   }),
-  within('100,000 cells of text pasted', () => session.paste(0, 'A60001', { text: plain })),
+  within('100,000 cells of text pasted', () => session.paste(0, blockNamed('A60001'), { text: plain })),
   within(
     '10,000 rows by 10 columns sorted',
-    () => session.sort(0, LIST, sortedBy) as SessionAnswer,
-    () => answered(session, () => session.paste(0, 'A2', { text: shuffled })),
+    () => session.sort(0, blockNamed(LIST), sortedBy) as SessionAnswer,
+    () => answered(session, () => session.paste(0, blockNamed('A2'), { text: shuffled })),
   ),
   within('every third of 10,000 rows kept in sight, and coloured', () => {
-    must(session.paste(0, 'A2', { text: shuffled.replaceAll(/\tName \d+/g, (_, at: number) => `\t${at % 3}`) }));
-    must(session.siftButtons(0, LIST));
-    must(session.siftColumn(0, 'B1', { kind: 'values', values: ['1'], dates: [], blank: false }));
-    return session.format(0, 'A2:J10001', 'fill', 'FFFF00');
+    must(
+      session.paste(0, blockNamed('A2'), {
+        text: shuffled.replaceAll(/\tName \d+/g, (_, at: number) => `\t${at % 3}`),
+      }),
+    );
+    must(session.siftButtons(0, blockNamed(LIST)));
+    must(session.siftColumn(0, cellNamed('B1'), { kind: 'values', values: ['1'], dates: [], blank: false }));
+    return session.format(0, blockNamed('A2:J10001'), 'fill', 'FFFF00');
   }),
   within('100,000 cells moved', () => {
-    const copied = must(session.copy(0, BLOCK, { cut: true }));
-    return session.paste(0, 'A100001', { text: copied.text });
+    const copied = must(session.copy(0, blockNamed(BLOCK), { cut: true }));
+    return session.paste(0, blockNamed('A100001'), { text: copied.text });
   }),
   {
     what: 'a value typed after that',
@@ -89,7 +97,7 @@ export const measures: readonly Measure[] = [
     promised: { ms: 50 },
     measure: () => {
       must(session.undoAll());
-      answered(session, () => session.type(0, 'L1', '=SEQUENCE(100000)'));
+      answered(session, () => session.type(0, cellNamed('L1'), '=SEQUENCE(100000)'));
       return typing();
     },
   },
@@ -99,9 +107,9 @@ export const measures: readonly Measure[] = [
     promised: null,
     measure: () => {
       must(session.undoAll());
-      answered(session, () => session.type(0, 'L1', '=SUM(A1:I1)'));
-      const copied = must(session.copy(0, 'L1'));
-      answered(session, () => session.paste(0, 'L1:L10000', { text: copied.text }));
+      answered(session, () => session.type(0, cellNamed('L1'), '=SUM(A1:I1)'));
+      const copied = must(session.copy(0, blockNamed('L1')));
+      answered(session, () => session.paste(0, blockNamed('L1:L10000'), { text: copied.text }));
       return typing();
     },
   },

@@ -1,4 +1,5 @@
 /** What macros cost, with the cells they change and apart from them, and the reading of a long project. */
+
 import type { Session } from '../src/main/session/index.ts';
 import { parseProject } from '../src/xlsx/macro/parse.ts';
 import { readProject } from '../src/xlsx/macro/project.ts';
@@ -7,6 +8,7 @@ import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import { macroBook, moduleOf } from '../test/macrobook.ts';
 import { macroHost } from '../test/macrohost.ts';
 import { madeProject } from '../test/macroproject.ts';
+import { cellNamed } from '../test/places.ts';
 import { openedSession } from './ledger.ts';
 import { compared, type Measure, timed } from './measure.ts';
 
@@ -36,7 +38,7 @@ const opened = (...lines: readonly string[]): Session => {
   const code = ['Sub Main()', 'Dim r As Long, x As Double', ...lines, 'End Sub'].join('\n');
   const session = openedSession(macroBook([moduleOf(code)], { Sheet1: { ...figures, L1: ['SUM(A1:A9)', 0] } }));
   // Every formula is read before the first change.
-  session.type(0, 'Z1', '1');
+  session.type(0, cellNamed('Z1'), '1');
   return session;
 };
 

@@ -1,6 +1,8 @@
 /** What a name and a link cost on large workbooks, beside a value typed into a cell that comes to the same. */
+
 import type { Session } from '../src/main/session/index.ts';
 import { bookBytes } from '../test/package.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
@@ -33,7 +35,7 @@ function nameChanged(): Measure {
           ),
         );
       const value = (at: number): number =>
-        timed(() => answered(session, () => session.type(1, `A${at + 2}`, String(at))));
+        timed(() => answered(session, () => session.type(1, cellNamed(`A${at + 2}`), String(at))));
       value(0);
       name(0);
       const runs = Array.from({ length: RUNS }, (_, at) => [name(at + 1), value(at + 1)] as const);
@@ -50,8 +52,10 @@ function linkPutOn(): Measure {
     measure: () => {
       const session = opened({ Ledger: ledger().replace('<worksheet>', `<worksheet xmlns:r="${RELS}">`) });
       const wanted = { address: 'https://example.com/', place: '', words: 'x', tip: '' };
-      const link = (row: number): number => timed(() => answered(session, () => session.link(0, `C${row}`, wanted)));
-      const value = (row: number): number => timed(() => answered(session, () => session.type(0, `C${row}`, 'x')));
+      const link = (row: number): number =>
+        timed(() => answered(session, () => session.link(0, blockNamed(`C${row}`), wanted)));
+      const value = (row: number): number =>
+        timed(() => answered(session, () => session.type(0, cellNamed(`C${row}`), 'x')));
       value(10);
       link(11);
       const runs = Array.from({ length: RUNS }, (_, at) => [link(1000 + at * 900), value(1500 + at * 900)] as const);

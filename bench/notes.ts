@@ -1,6 +1,8 @@
 /** Notes on a large sheet, and many of them: each costs little more than a value typed there, however many there are. */
+
 import { newArchive } from '../src/hearthkit/package.ts';
 import type { Session } from '../src/main/session/index.ts';
+import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
@@ -11,11 +13,13 @@ const opened = (rows: number): Session =>
 
 const put = (session: Session, row: number): number =>
   timed(() =>
-    answered(session, () => session.note(0, `C${row}`, { words: `Check row ${row}`, shown: false }), { row }),
+    answered(session, () => session.note(0, cellNamed(`C${row}`), { words: `Check row ${row}`, shown: false }), {
+      row,
+    }),
   );
 
 const typed = (session: Session, row: number): number =>
-  timed(() => answered(session, () => session.type(0, `D${row}`, String(row)), { row }));
+  timed(() => answered(session, () => session.type(0, cellNamed(`D${row}`), String(row)), { row }));
 
 const MANY = 5_000;
 

@@ -1,5 +1,7 @@
 /** What a sheet's pages cost: laid out again after each value while the page map is on, fitted, and made ready to be seen. */
+
 import type { Session } from '../src/main/session/index.ts';
+import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, must, timed } from './measure.ts';
 
@@ -7,7 +9,8 @@ const RUNS = 25;
 
 const opened = (): Session => openedSession(packed({ Ledger: ledger() }));
 
-const typed = (session: Session, row: number): unknown => answered(session, () => session.type(0, `C${row}`, `${row}`));
+const typed = (session: Session, row: number): unknown =>
+  answered(session, () => session.type(0, cellNamed(`C${row}`), `${row}`));
 /** As the page is sent them. */
 const pages = (session: Session): unknown => JSON.stringify(must(session.pagesOf(0)));
 

@@ -1,13 +1,15 @@
 /** What a copy of a large sheet costs: its text read once, and what stands on the sheet goes onto it for next to nothing. */
+
 import type { Session } from '../src/main/session/index.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../test/charts.ts';
 import { relsXml } from '../test/package.ts';
+import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
 import { compared, type Measure, must } from './measure.ts';
 
 const text = ledger();
 const session = openedSession(packed({ Ledger: text }));
-for (let row = 1; row <= 50; row++) answered(session, () => session.type(0, `C${row}`, '5'));
+for (let row = 1; row <= 50; row++) answered(session, () => session.type(0, cellNamed(`C${row}`), '5'));
 const changes = session.changes().length;
 
 const CHARTS = 20;

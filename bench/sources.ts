@@ -2,10 +2,12 @@
  * What asking where figures come from costs whoever works on: looking through a large sheet goes in steps that let typing
  * through, a list of watched cells is drawn again after every change, and arrows move with the sheet they lie on.
  */
+
 import type { Session } from '../src/main/session/index.ts';
 import { sheetRows, watchedCell } from '../src/main/sheets/index.ts';
 import { openGridPage } from '../test/gridpage.ts';
 import { filledSheet } from '../test/gridsheets.ts';
+import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed, ROWS, walked } from './ledger.ts';
 import { type Measure, middle, type Times, timed } from './measure.ts';
 
@@ -72,7 +74,7 @@ async function scrolledWithArrows(): Promise<Times> {
 
 export const measures: readonly Measure[] = [
   looked('error checks', session => session.errorChecks(0)),
-  looked('what reads a cell', session => session.trace(0, 'B500', 'readBy')),
+  looked('what reads a cell', session => session.trace(0, cellNamed('B500'), 'readBy')),
   {
     what: '200 watched cells read again after a typed value',
     beside: 'walking the text once',
@@ -80,9 +82,9 @@ export const measures: readonly Measure[] = [
     measure: () => {
       const { session, text } = opened();
       const times = [5, 6, 7, 8, 9].map(row => {
-        answered(session, () => session.type(0, `C${row}`, '0.25'), { sheet: 0, row });
+        answered(session, () => session.type(0, cellNamed(`C${row}`), '0.25'), { sheet: 0, row });
         return timed(() => {
-          for (let at = 0; at < 200; at++) watchedCell(session.prep, 0, `J${1 + at * (ROWS / 200)}`);
+          for (let at = 0; at < 200; at++) watchedCell(session.prep, 0, cellNamed(`J${1 + at * (ROWS / 200)}`));
         });
       });
       return { took: middle(times), unavoidable: timed(() => walked(text)) };

@@ -16,7 +16,7 @@ function typedInto(session: Session): number {
   const send = listsSent();
   const times = Array.from({ length: 60 }, (_, at) =>
     timed(() => {
-      answered(session, () => session.type(0, `L${at + 1}`, '7'), { row: at + 1 });
+      answered(session, () => session.type(0, { row: at + 1, col: 12 }, '7'), { row: at + 1 });
       JSON.stringify(send({ changes: session.changes() }, false));
     }),
   );

@@ -1,5 +1,7 @@
 /** A long list summarised, what a value then costs elsewhere, and many tick boxes put on at once. */
+
 import type { Session } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, must, timed } from './measure.ts';
 
@@ -22,22 +24,22 @@ const other = (): string =>
 
 const opened = (): Session => {
   const session = openedSession(packed({ List: list(), Other: other() }), { dpr: 1 });
-  answered(session, () => session.type(1, 'A1', '1'), { sheet: 1 });
+  answered(session, () => session.type(1, cellNamed('A1'), '1'), { sheet: 1 });
   return session;
 };
 
 const typed = (session: Session, sheet: number): number =>
   middle(
     Array.from({ length: 60 }, (_, at) =>
-      timed(() => answered(session, () => session.type(sheet, 'B2', String(at)), { sheet })),
+      timed(() => answered(session, () => session.type(sheet, cellNamed('B2'), String(at)), { sheet })),
     ),
   );
 
 const BY_TOWN = { down: [0, 1], across: [], value: { field: 5, count: false } };
 
 const summarise = (session: Session): void => {
-  must(session.summaryList(0, 'C3'));
-  answered(session, () => session.makeSummary(0, 'C3', BY_TOWN));
+  must(session.summaryList(0, blockNamed('C3')));
+  answered(session, () => session.makeSummary(0, blockNamed('C3'), BY_TOWN));
 };
 
 export const measures: readonly Measure[] = [
@@ -71,8 +73,11 @@ export const measures: readonly Measure[] = [
     promised: { ms: 1000 },
     measure: () => {
       const session = opened();
-      const unavoidable = timed(() => answered(session, () => session.ticks(1, 'Z1'), { sheet: 1 }));
-      return { took: timed(() => answered(session, () => session.ticks(1, 'M1:V1000'), { sheet: 1 })), unavoidable };
+      const unavoidable = timed(() => answered(session, () => session.ticks(1, blockNamed('Z1')), { sheet: 1 }));
+      return {
+        took: timed(() => answered(session, () => session.ticks(1, blockNamed('M1:V1000')), { sheet: 1 })),
+        unavoidable,
+      };
     },
   },
   {
@@ -82,9 +87,9 @@ export const measures: readonly Measure[] = [
     measure: () => {
       const session = opened();
       const unavoidable = typed(session, 1);
-      answered(session, () => session.ticks(1, 'M1:V1000'), { sheet: 1 });
+      answered(session, () => session.ticks(1, blockNamed('M1:V1000')), { sheet: 1 });
       const times = Array.from({ length: 40 }, (_, at) =>
-        timed(() => answered(session, () => session.type(1, `N${at + 1}`, 'TRUE'), { sheet: 1 })),
+        timed(() => answered(session, () => session.type(1, cellNamed(`N${at + 1}`), 'TRUE'), { sheet: 1 })),
       );
       return { took: middle(times), unavoidable };
     },

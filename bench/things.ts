@@ -1,8 +1,10 @@
 /** What a change costs with a large chart and a picture on the sheet, and what a photograph costs from the picker on. */
+
 import { randomBytes } from 'node:crypto';
 import type { Session } from '../src/main/session/index.ts';
 import { pictureAt, sheetRows, sheetView } from '../src/main/sheets/index.ts';
 import { RELS_NS } from '../src/xlsx/read/workbook.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { pngBytes } from '../test/things.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
@@ -10,7 +12,9 @@ import { type Measure, middle, timed } from './measure.ts';
 const related = (text: string): string => text.replace('<worksheet>', `<worksheet xmlns:r="${RELS_NS}">`);
 
 const typed = (session: Session, ref: string, value: number): number =>
-  timed(() => answered(session, () => session.type(0, ref, String(value)), { sheet: 0, row: Number(ref.slice(1)) }));
+  timed(() =>
+    answered(session, () => session.type(0, cellNamed(ref), String(value)), { sheet: 0, row: Number(ref.slice(1)) }),
+  );
 
 const PHOTO = 10_000_000;
 
@@ -33,7 +37,7 @@ function onLargeSheet(): readonly Measure[] {
       measure: () => {
         const file = photograph();
         const took = timed(() => {
-          answered(session, () => session.picture(0, 'L2', file));
+          answered(session, () => session.picture(0, cellNamed('L2'), file));
           sheetView(session.prep, 0);
           if (!pictureAt(session.prep, 0, 0).ok) throw new Error('the photograph is not there');
         });
@@ -45,7 +49,7 @@ function onLargeSheet(): readonly Measure[] {
       beside,
       promised: null,
       measure: () => {
-        const make = () => session.makeChart(0, 'A1:J1000', 'line', { x: 500, y: 100 });
+        const make = () => session.makeChart(0, blockNamed('A1:J1000'), 'line', { x: 500, y: 100 });
         return { took: timed(() => answered(session, make)), unavoidable: bare };
       },
     },

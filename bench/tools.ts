@@ -1,5 +1,7 @@
 /** What-if tables and the tools that write beside a person's figures. */
+
 import type { Session } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, openedSession, packed, walked } from './ledger.ts';
 import { type Measure, middle, must, timed } from './measure.ts';
 
@@ -31,9 +33,9 @@ function tableOver(others: number, of: string): readonly Measure[] {
   const session = openedSession(packed({ Plan: text }));
   const unavoidable = (): number => timed(() => walked(text));
   // Who reads whom is known before somebody makes a table.
-  must(session.type(0, 'H1', 'words'));
+  must(session.type(0, cellNamed('H1'), 'words'));
   const beside = 'walking the text once';
-  const make = () => session.whatIfTable(0, `J1:K${CELLS + 1}`, { rowInput: '', colInput: 'A1' });
+  const make = () => session.whatIfTable(0, blockNamed(`J1:K${CELLS + 1}`), { rowInput: '', colInput: 'A1' });
   return [
     {
       what: `a what-if table of ${CELLS} cells over ${CHAIN} formulas${of}`,
@@ -47,7 +49,7 @@ function tableOver(others: number, of: string): readonly Measure[] {
       promised: { ms: 50 },
       measure: () => {
         const typed = (at: number): number =>
-          timed(() => answered(session, () => session.type(0, `H${at + 2}`, 'words')));
+          timed(() => answered(session, () => session.type(0, cellNamed(`H${at + 2}`), 'words')));
         return { took: middle(Array.from({ length: 50 }, (_, at) => typed(at))), unavoidable: unavoidable() };
       },
     },
@@ -63,9 +65,9 @@ const tool = (name: string, given: Parameters<Session['books']>[3], what: string
   promised: { ms: 2000 },
   measure: () => {
     const session = openedSession(packed({ Plan: AMOUNTS }));
-    must(session.type(0, 'H1', 'words'));
+    must(session.type(0, cellNamed('H1'), 'words'));
     return {
-      took: timed(() => answered(session, () => session.books(0, `B1:B${ROWS}`, name, given))),
+      took: timed(() => answered(session, () => session.books(0, blockNamed(`B1:B${ROWS}`), name, given))),
       unavoidable: timed(() => walked(AMOUNTS)),
     };
   },

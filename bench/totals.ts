@@ -1,5 +1,7 @@
 /** What a list's totals cost, and the level buttons over a whole sheet. */
+
 import type { Session } from '../src/main/session/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, openedSession, packed } from './ledger.ts';
 import { type Measure, must, timed } from './measure.ts';
 
@@ -20,14 +22,14 @@ function listOf(groups: number): Session {
   });
   const session = openedSession(packed({ List: sheetOf([`<row r="1">${headings}</row>`, ...rows]) }));
   // The first change reads every formula once.
-  answered(session, () => session.type(0, 'M1', '1'));
+  answered(session, () => session.type(0, cellNamed('M1'), '1'));
   return session;
 }
 
 const TOTALS = { by: 1, cols: [9, 10], fn: 'sum', replace: true, below: true, pageBreaks: false };
 
 const totalled = (session: Session): number =>
-  timed(() => answered(session, () => session.subtotals(0, `A1:J${LIST + 1}`, TOTALS)));
+  timed(() => answered(session, () => session.subtotals(0, blockNamed(`A1:J${LIST + 1}`), TOTALS)));
 
 const ROWS = 100_000;
 
@@ -47,7 +49,7 @@ export const measures: readonly Measure[] = [
     measure: () => {
       const session = listOf(500);
       const took = totalled(session);
-      return { took, unavoidable: timed(() => must(session.removeSubtotals(0, `A1:J${LIST + 502}`))) };
+      return { took, unavoidable: timed(() => must(session.removeSubtotals(0, blockNamed(`A1:J${LIST + 502}`)))) };
     },
   },
   {
@@ -66,8 +68,8 @@ export const measures: readonly Measure[] = [
     measure: () => {
       const session = listOf(1000);
       const unavoidable = totalled(session);
-      must(session.type(0, 'M1', '2'));
-      return { took: timed(() => must(session.removeSubtotals(0, `A1:J${LIST + 1002}`))), unavoidable };
+      must(session.type(0, cellNamed('M1'), '2'));
+      return { took: timed(() => must(session.removeSubtotals(0, blockNamed(`A1:J${LIST + 1002}`)))), unavoidable };
     },
   },
   {
@@ -76,7 +78,7 @@ export const measures: readonly Measure[] = [
     promised: { ms: 1000 },
     measure: () => {
       const session = openedSession(packed({ Groups: grouped() }));
-      answered(session, () => session.type(0, 'M1', '1'));
+      answered(session, () => session.type(0, cellNamed('M1'), '1'));
       const level = (shown: number): number =>
         timed(() => {
           answered(session, () => session.outline(0, null, { axis: 'row', how: 'levels', level: shown }));

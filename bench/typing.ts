@@ -2,13 +2,17 @@
  * What a change costs, from the key press to the screen's rows read again, on a large sheet and among many: what a change
  * does not touch is not done again, so each stays below walking the text once.
  */
+
 import type { Session } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
+import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
 const typed = (session: Session, row: number, value: number, { sheet = 0, column = 'C' } = {}): number =>
-  timed(() => answered(session, () => session.type(sheet, `${column}${row}`, String(value)), { sheet, row }));
+  timed(() =>
+    answered(session, () => session.type(sheet, cellNamed(`${column}${row}`), String(value)), { sheet, row }),
+  );
 
 /** The measures share their session, in this order. */
 function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
@@ -47,7 +51,9 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
       promised: { times: 1 },
       measure: () =>
         middleOf(
-          [5, 6, 7].map(row => timed(() => answered(session, () => session.format(0, `C${row}`, 'bold', true)))),
+          [5, 6, 7].map(row =>
+            timed(() => answered(session, () => session.format(0, blockNamed(`C${row}`), 'bold', true))),
+          ),
         ),
     },
     {
@@ -89,7 +95,7 @@ function besideOthers(): readonly Measure[] {
       promised: { ms: 50 },
       measure: () => {
         for (let row = 1; row <= ARRAYS; row++) {
-          answered(session, () => session.type(0, `M${row}`, `=SUM((C${row}:C${row + 9}>1)*1)`));
+          answered(session, () => session.type(0, cellNamed(`M${row}`), `=SUM((C${row}:C${row + 9}>1)*1)`));
         }
         return { took: values(5000), unavoidable: unavoidable() };
       },

@@ -2,12 +2,14 @@
  * Lists as people keep them for weeks: records typed and pasted under them, between sorts, sifts, saves and changes taken back, at
  * random from a seed. No record is ever torn apart, and what reads the list holds all of them.
  */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Session } from '../src/main/session/index.ts';
 import { type Random, randomFrom } from './mixes.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { why } from './refusals.ts';
 import { bytesOf, folderFor, sessionOver, shown } from './session.ts';
 import { tableOn, tableSheet } from './tables.ts';
@@ -37,7 +39,7 @@ const lastRow = (session: Session): number => session.siftsOn(0)[0]!.area.bottom
 
 const sifted = (session: Session, random: Random): string | null =>
   why(
-    session.siftColumn(0, 'A1', {
+    session.siftColumn(0, cellNamed('A1'), {
       kind: 'custom',
       and: true,
       conditions: [{ op: 'greaterThan', val: String(random.below(6)) }],
@@ -57,7 +59,10 @@ test('lists grow between sorts, sifts and saves, and keep each record whole', t 
         () => {
           const row = lastRow(session) + 1;
           const id = ++count;
-          return why(session.type(0, `A${row}`, String(id))) ?? why(session.type(0, `B${row}`, String(2 * id)));
+          return (
+            why(session.type(0, cellNamed(`A${row}`), String(id))) ??
+            why(session.type(0, cellNamed(`B${row}`), String(2 * id)))
+          );
         },
       ],
       [
@@ -65,12 +70,18 @@ test('lists grow between sorts, sifts and saves, and keep each record whole', t 
         () => {
           const ids = [++count, ++count];
           const text = ids.map(id => `${id}\t${2 * id}\r\n`).join('');
-          return why(session.paste(0, `A${lastRow(session) + 1}`, { text }));
+          return why(session.paste(0, blockNamed(`A${lastRow(session) + 1}`), { text }));
         },
       ],
-      ['sorted', () => why(session.quickSort(0, 'B2', random.pick(['A2', 'B2', 'C2']), random.below(2) === 0))],
+      [
+        'sorted',
+        () =>
+          why(
+            session.quickSort(0, blockNamed('B2'), cellNamed(random.pick(['A2', 'B2', 'C2'])), random.below(2) === 0),
+          ),
+      ],
       ['sifted', () => sifted(session, random)],
-      ['cleared', () => (session.siftsOn(0)[0]!.sifted.length > 0 ? why(session.siftClear(0, 'A1')) : null)],
+      ['cleared', () => (session.siftsOn(0)[0]!.sifted.length > 0 ? why(session.siftClear(0, cellNamed('A1'))) : null)],
       [
         'a row put in',
         () => {
@@ -78,8 +89,8 @@ test('lists grow between sorts, sifts and saves, and keep each record whole', t 
           const id = ++count;
           return (
             why(session.shiftLines(0, 'row', at, 1, true)) ??
-            why(session.type(0, `A${at}`, String(id))) ??
-            why(session.type(0, `B${at}`, String(2 * id)))
+            why(session.type(0, cellNamed(`A${at}`), String(id))) ??
+            why(session.type(0, cellNamed(`B${at}`), String(2 * id)))
           );
         },
       ],

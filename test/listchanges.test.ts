@@ -2,6 +2,7 @@
  * What a person does to a list, done to the real ones: sorted by two columns, sifted by a value, a number and a colour,
  * given a rule, rid of repeats. Each is saved past the check, opened again the same, and undone to the opened bytes.
  */
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,6 +11,7 @@ import { after } from 'node:test';
 import type { Session } from '../src/main/session/index.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { cellRef } from '../src/xlsx/read/view.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { sessionOver } from './session.ts';
 import { packageChecker, spreadTest } from './shared.ts';
 
@@ -26,7 +28,7 @@ function listIn({
     const sheet = type === 'worksheet' ? prep.reader.sheet(index) : null;
     for (const row of sheet?.rows.slice(0, 12) ?? []) {
       for (const col of [1, 2, 3]) {
-        const area = blockInfo(index, cellRef(row.r, col));
+        const area = blockInfo(index, blockNamed(cellRef(row.r, col)));
         if (!area.ok || area.bottom - area.top < LEAST_ROWS || area.right === area.left) continue;
         const joined = sheet?.merges.some(one => one.top <= area.bottom && one.bottom >= area.top);
         if (!joined) return { index, area, headings: area.headings };
@@ -44,14 +46,14 @@ function changesTo(session: Session): readonly (readonly [what: string, change: 
   const ref = `${cellRef(top, left)}:${cellRef(bottom, right)}`;
   const head = cellRef(top, left);
   const sifted = (choice: () => Parameters<Session['siftColumn']>[2]) => (): Answer => {
-    const isOn = session.siftMenu(index, head).ok;
-    let on: Answer = isOn ? { ok: true } : session.siftButtons(index, ref);
+    const isOn = session.siftMenu(index, cellNamed(head)).ok;
+    let on: Answer = isOn ? { ok: true } : session.siftButtons(index, blockNamed(ref));
     // The buttons stood on another block, and went.
-    if (on.ok && !session.siftMenu(index, head).ok) on = session.siftButtons(index, ref);
-    return on.ok ? session.siftColumn(index, head, choice()) : on;
+    if (on.ok && !session.siftMenu(index, cellNamed(head)).ok) on = session.siftButtons(index, blockNamed(ref));
+    return on.ok ? session.siftColumn(index, cellNamed(head), choice()) : on;
   };
   const menu = () => {
-    const view = session.siftMenu(index, head);
+    const view = session.siftMenu(index, cellNamed(head));
     return view.ok ? view : null;
   };
   const keys = [
@@ -61,7 +63,8 @@ function changesTo(session: Session): readonly (readonly [what: string, change: 
   return [
     [
       'sorted',
-      () => session.sort(index, ref, { keys, headings, matchCase: false, across: false, textAsNumbers: false }),
+      () =>
+        session.sort(index, blockNamed(ref), { keys, headings, matchCase: false, across: false, textAsNumbers: false }),
     ],
     [
       'sifted by a value',
@@ -72,13 +75,13 @@ function changesTo(session: Session): readonly (readonly [what: string, change: 
     [
       'given a rule',
       () =>
-        session.setEntryRule(index, ref, {
+        session.setEntryRule(index, blockNamed(ref), {
           ...{ type: 'textLength', operator: 'lessThan', value1: '99', value2: '', allowBlank: true },
           ...{ showDropDown: false, showInput: true, promptTitle: '', prompt: 'Short, please', showError: true },
           ...{ errorStyle: 'stop', errorTitle: '', error: '' },
         }),
     ],
-    ['rid of repeats', () => session.removeRepeats(index, ref, { columns: [left], headings })],
+    ['rid of repeats', () => session.removeRepeats(index, blockNamed(ref), { columns: [left], headings })],
   ];
 }
 

@@ -2,6 +2,7 @@
  * Real lists as Excel left them: a filter asked again hides the very rows that the file hides, a sort made again moves no
  * cell, and an entry rule opened in its window and applied unchanged still says the same.
  */
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,6 +14,7 @@ import { readRule } from '../src/renderer/windows/tidyrules.ts';
 import { partText } from '../src/xlsx/read/parts.ts';
 import { attr, findTags, regionOf } from '../src/xlsx/read/tags.ts';
 import { cellOf, cellRef } from '../src/xlsx/read/view.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusTest } from './shared.ts';
@@ -27,14 +29,14 @@ function siftsAgain(session: Session, name: string, counts: Map<string, number>)
     for (const { area, sifted } of session.siftsOn(index)) {
       for (const colId of sifted) {
         const ref = cellRef(area.top, area.left + colId);
-        const menu = session.siftMenu(index, ref);
+        const menu = session.siftMenu(index, cellNamed(ref));
         assert.ok(menu.ok);
         if (!menu.current || menu.current.kind === 'unknown') {
           noted(counts, 'filter that cannot be worked out');
           continue;
         }
         const before = hiddenOf(session, index);
-        assert.equal(why(session.siftColumn(index, ref, menu.current)), null, `${name} ${ref}`);
+        assert.equal(why(session.siftColumn(index, cellNamed(ref), menu.current)), null, `${name} ${ref}`);
         assert.equal(hiddenOf(session, index), before, `${name} ${ref} hides other rows than Excel`);
         noted(counts, 'filter asked again');
       }
@@ -77,7 +79,7 @@ function sortsAgain(session: Session, name: string, counts: Map<string, number>)
       return { at, descending: key.startsWith('-') };
     });
     const how = { headings: false, matchCase: note.includes('caseSensitive="1"'), across: false, textAsNumbers: false };
-    const answer = session.sort(index, ref, { keys, ...how });
+    const answer = session.sort(index, blockNamed(ref), { keys, ...how });
     const said = why(answer);
     if (said !== null) {
       noted(counts, 'sort refused');
@@ -106,14 +108,14 @@ function rulesAgain(session: Session, name: string, counts: Map<string, number>)
       const [range = ''] = sqref.split(' ');
       const ref = range.split(':')[0]!;
       if (!/^[A-Z]+\d+$/.test(ref)) continue;
-      const before = session.entryRule(index, ref);
+      const before = session.entryRule(index, cellNamed(ref));
       assert.ok(before.ok && before.rule, `${name} ${ref}`);
-      const said = why(session.setEntryRule(index, range, readRule(before.rule).rule));
+      const said = why(session.setEntryRule(index, blockNamed(range), readRule(before.rule).rule));
       if (said !== null) {
         noted(counts, said.startsWith('A cell here has a rule Excel keeps') ? 'rule of the extension' : said);
         continue;
       }
-      const after = session.entryRule(index, ref);
+      const after = session.entryRule(index, cellNamed(ref));
       assert.ok(after.ok && after.rule);
       assert.deepEqual({ ...after.rule, cells: '' }, { ...before.rule, cells: '' }, `${name} ${ref}`);
       noted(counts, 'rule applied again');

@@ -2,45 +2,50 @@
  * Nothing goes through a list once for each member of a list: with four times as much of anything, no step of a person takes
  * ten times as long. Timed by what this thread works, and what seems to grow is measured twice more: noise passes.
  */
+
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Session } from '../src/main/session/index.ts';
 import { LONG_LISTS, list, sheet } from './longlists.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { bytesOf, folderFor, sessionOver } from './session.ts';
 
 const STEPS: Readonly<Record<string, (session: Session) => unknown>> = {
   'a row put in': session => session.shiftLines(0, 'row', 4, 1, true),
-  'a sort': session => session.quickSort(0, 'A5', 'A5', true),
+  'a sort': session => session.quickSort(0, blockNamed('A5'), cellNamed('A5'), true),
   'a copy of the sheet': session => session.copySheet(0),
-  'a value typed after it': session => session.type(0, 'A3', '10'),
+  'a value typed after it': session => session.type(0, cellNamed('A3'), '10'),
 };
 
 type Answer = { readonly ok: boolean; readonly why?: string };
 
 const sorted = (session: Session, at: number): Answer =>
-  session.quickSort(0, at % 2 ? 'A5' : 'D5', at % 2 ? 'A5' : 'D5', at % 2 === 1);
+  session.quickSort(0, blockNamed(at % 2 ? 'A5' : 'D5'), cellNamed(at % 2 ? 'A5' : 'D5'), at % 2 === 1);
 
 /** Changes that stand on a list of some hundred rows: how many at first, and how each is made. */
 const CHANGES: Readonly<Record<string, readonly [n: number, make: (session: Session, at: number) => Answer]>> = {
-  'values typed': [125, (session, at) => session.type(0, `F${at}`, String(at))],
-  'formulas typed': [75, (session, at) => session.type(0, `F${at}`, `=A${(at % 20) + 1}+${at}`)],
-  'fills changed': [50, (session, at) => session.format(0, `F${at}`, 'fill', String(100_000 + at))],
+  'values typed': [125, (session, at) => session.type(0, cellNamed(`F${at}`), String(at))],
+  'formulas typed': [75, (session, at) => session.type(0, cellNamed(`F${at}`), `=A${(at % 20) + 1}+${at}`)],
+  'fills changed': [50, (session, at) => session.format(0, blockNamed(`F${at}`), 'fill', String(100_000 + at))],
   'rows put in': [25, session => session.shiftLines(0, 'row', 5, 1, true)],
   'names made': [
     100,
     (session, at) => session.setName(null, { name: `M_${at}`, text: `=Sheet!$A$${at}`, scope: -1, comment: '' }),
   ],
-  'notes made': [25, (session, at) => session.note(0, `F${at}`, { words: `n${at}`, shown: false })],
-  'shapes made': [25, (session, at) => session.shape(0, `F${at}`, 'ellipse')],
+  'notes made': [25, (session, at) => session.note(0, cellNamed(`F${at}`), { words: `n${at}`, shown: false })],
+  'shapes made': [25, (session, at) => session.shape(0, cellNamed(`F${at}`), 'ellipse')],
   'sheets copied': [6, session => session.copySheet(0)],
-  'rows grouped': [25, (session, at) => session.outline(0, `A${at * 4}:A${at * 4 + 1}`, { axis: 'row', how: 'group' })],
-  'cells joined': [50, (session, at) => session.join(0, `F${at}:G${at}`)],
+  'rows grouped': [
+    25,
+    (session, at) => session.outline(0, blockNamed(`A${at * 4}:A${at * 4 + 1}`), { axis: 'row', how: 'group' }),
+  ],
+  'cells joined': [50, (session, at) => session.join(0, blockNamed(`F${at}:G${at}`))],
   'rows pasted': [
     50,
     (session, at) => {
-      const copied = session.copy(0, 'A1:D1');
-      return copied.ok ? session.paste(0, `H${at}`, { text: copied.text }) : copied;
+      const copied = session.copy(0, blockNamed('A1:D1'));
+      return copied.ok ? session.paste(0, blockNamed(`H${at}`), { text: copied.text }) : copied;
     },
   ],
   sorts: [4, sorted],

@@ -2,17 +2,20 @@
  * What a workbook takes before it is saved, it takes after it was opened again, with the same result, and no more: one of
  * each feature is made in a workbook, and every kind of change is tried on it and on the file that it was saved as.
  */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { KINDS } from '../scripts/corpus/changes.ts';
-import type { Place } from '../scripts/corpus/places.ts';
+import { keyAt } from '../src/main/session/addresses.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { type PreparedView, sheetRows } from '../src/main/sheets/index.ts';
 import { newWorkbook } from '../src/xlsx/files/blank.ts';
 import { KINDS as ENTRIES } from '../src/xlsx/rail/kinds.ts';
+import type { CellPlace, SheetKey } from '../src/xlsx/read/types.ts';
 import type { MadeSheet } from './book.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { bytesOf, folderFor, sessionOver } from './session.ts';
 import { tableOn, tableSheet } from './tables.ts';
 
@@ -34,45 +37,56 @@ function makeAll(session: Session): void {
   const made = (...answers: readonly Made[]): void => {
     for (const answer of answers) assert.ok(answer.ok, answer.why ?? '');
   };
-  const typed = (sheet: number, cells: Readonly<Record<string, string>>): void =>
-    made(...Object.entries(cells).map(([ref, text]) => session.type(sheet, ref, text)));
+  const typed = (sheet: SheetKey, cells: Readonly<Record<string, string>>): void =>
+    made(...Object.entries(cells).map(([ref, text]) => session.type(sheet, cellNamed(ref), text)));
 
   typed(0, { A1: 'Region', A2: 'East', A3: 'West', A4: 'East', A5: 'North', B1: 'Sales', B2: '5', B3: '7', B4: '9' });
   typed(0, { B5: '2', C1: 'Double', C2: '=B2*2', B8: '=SUM(B2:B5)', P2: '3', N2: '=P2*2', M3: '1', M4: '2' });
   typed(0, { R2: '=SEQUENCE(3)*P2' });
   made(
-    session.fill(0, 'C2:C5', 'down'),
-    session.siftButtons(0, 'A1'),
-    session.siftColumn(0, 'A1', { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: 'North' }] }),
-    session.setEntryRule(0, 'F2:F4', RULE),
-    session.join(0, 'H1:I1', { centre: true }),
-    session.link(0, 'H3', { address: 'https://a.example/', place: '', words: 'There', tip: '' }),
-    session.note(0, 'H5', { words: 'Check', shown: false }),
-    session.ticks(0, 'K2:K3'),
-    session.makeChart(0, 'B2:B5', 'column', { x: 900, y: 300 }),
-    session.picture(0, 'A20', { name: 'dot.png', data: DOT }),
-    session.shape(0, 'A25', 'roundRect'),
-    session.wordBox(0, 'C25', 'Words'),
-    session.outline(0, 'A12:A13', { axis: 'row', how: 'group' }),
+    session.fill(0, blockNamed('C2:C5'), 'down'),
+    session.siftButtons(0, blockNamed('A1')),
+    session.siftColumn(0, cellNamed('A1'), {
+      kind: 'custom',
+      and: true,
+      conditions: [{ op: 'notEqual', val: 'North' }],
+    }),
+    session.setEntryRule(0, blockNamed('F2:F4'), RULE),
+    session.join(0, blockNamed('H1:I1'), { centre: true }),
+    session.link(0, blockNamed('H3'), { address: 'https://a.example/', place: '', words: 'There', tip: '' }),
+    session.note(0, cellNamed('H5'), { words: 'Check', shown: false }),
+    session.ticks(0, blockNamed('K2:K3')),
+    session.makeChart(0, blockNamed('B2:B5'), 'column', { x: 900, y: 300 }),
+    session.picture(0, cellNamed('A20'), { name: 'dot.png', data: DOT }),
+    session.shape(0, cellNamed('A25'), 'roundRect'),
+    session.wordBox(0, cellNamed('C25'), 'Words'),
+    session.outline(0, blockNamed('A12:A13'), { axis: 'row', how: 'group' }),
     session.width(0, 2, 2, 21),
-    session.cols(0, 'L1', { hidden: true }),
-    session.rows(0, 'A15', { height: 41 }),
-    session.format(0, 'A1:C1', 'fill', 'FFF2CC'),
-    session.whatIfTable(0, 'M2:N4', { rowInput: '', colInput: 'P2' }),
+    session.cols(0, blockNamed('L1'), { hidden: true }),
+    session.rows(0, blockNamed('A15'), { height: 41 }),
+    session.format(0, blockNamed('A1:C1'), 'fill', 'FFF2CC'),
+    session.whatIfTable(0, blockNamed('M2:N4'), { rowInput: '', colInput: 'P2' }),
     session.keepCase(0, { was: null, name: 'Good', cells: 'P2', figures: ['4'], comment: '' }),
     session.setName(null, { name: 'Growth', text: '=Sheet1!$P$2', scope: -1, comment: '' }),
     session.setName(null, { name: 'Chosen', text: '=OFFSET(Sheet1!$P$2,1,0)', scope: -1, comment: '' }),
     session.setPaper(0, { margins: { left: 0.61 }, headers: { texts: { oddFooter: { left: 'Page' } } } }),
-    session.pageBreak(0, 'A9', 'put'),
+    session.pageBreak(0, cellNamed('A9'), 'put'),
     session.view(0, { gridlines: false }),
     session.addSheet(0),
   );
-  typed(1, { A1: 'Who', A2: 'Ada', A3: 'Ada', A4: 'Bob', B1: 'Hours', B2: '5', B3: '2', B4: '1' });
-  typed(1, { D2: '=Sheet1!B8+Growth', G1: 'Kind', G2: 'a', G3: 'b', H1: 'Sum', H2: '1', H3: '2' });
+  typed('n1', { A1: 'Who', A2: 'Ada', A3: 'Ada', A4: 'Bob', B1: 'Hours', B2: '5', B3: '2', B4: '1' });
+  typed('n1', { D2: '=Sheet1!B8+Growth', G1: 'Kind', G2: 'a', G3: 'b', H1: 'Sum', H2: '1', H3: '2' });
   made(
-    session.subtotals(1, 'A1:B4', { by: 1, cols: [2], fn: 'sum', replace: true, below: true, pageBreaks: false }),
-    session.comment(1, 'D4', 'Agreed?'),
-    session.makeSummary(1, 'G1:H3', { down: [0], across: [], value: { field: 1, count: false } }),
+    session.subtotals('n1', blockNamed('A1:B4'), {
+      by: 1,
+      cols: [2],
+      fn: 'sum',
+      replace: true,
+      below: true,
+      pageBreaks: false,
+    }),
+    session.comment('n1', cellNamed('D4'), 'Agreed?'),
+    session.makeSummary('n1', blockNamed('G1:H3'), { down: [0], across: [], value: { field: 1, count: false } }),
   );
 }
 
@@ -117,15 +131,18 @@ function takenBack(session: Session, stood: ReadonlySet<number>, names: readonly
     );
   }
   for (const [at, name] of names.entries()) {
-    if (session.prep.book.sheets[at]?.name !== name) assert.ok(session.renameSheet(at, name).ok);
+    if (session.prep.book.sheets[at]?.name !== name) assert.ok(session.renameSheet(keyAt(session, at)!, name).ok);
   }
 }
+
+/** A cell by where its sheet's tab stands, which is the same before a save and after it; the sheet's key is not. */
+type Spot = CellPlace & { readonly tab: number };
 
 /**
  * On the headings, in the list and under it, in the what-if table, at the note, in a spill, at its formula, and below
  * everything; in the PivotTable and the totals, and below.
  */
-const PLACES: readonly Place[] = [
+const PLACES: readonly Spot[] = [
   ...(
     [
       [1, 1],
@@ -137,13 +154,13 @@ const PLACES: readonly Place[] = [
       [2, 18],
       [30, 1],
     ] as const
-  ).map(([row, col]) => ({ sheet: 0, row, col })),
+  ).map(([row, col]) => ({ tab: 0, row, col })),
   ...(
     [
       [3, 2],
       [30, 1],
     ] as const
-  ).flatMap(([row, col]) => [1, 2].map(sheet => ({ sheet, row, col }))),
+  ).flatMap(([row, col]) => [1, 2].map(tab => ({ tab, row, col }))),
 ];
 
 test('a workbook with one of each feature takes every change after it was saved and opened again', t => {
@@ -173,23 +190,25 @@ test('so does one whose table took in rows', t => {
     E1: ['=SUM(T[Double])', 8],
   };
   const made = sessionOver(join(folder, 'Made.xlsx'), bytesOf({ Sheet1: tableSheet(cells) }, tableOn(table)), options);
-  for (const [ref, text] of Object.entries({ A4: 'Cy', B4: '3', A5: 'Di' })) assert.ok(made.type(0, ref, text).ok);
+  for (const [ref, text] of Object.entries({ A4: 'Cy', B4: '3', A5: 'Di' }))
+    assert.ok(made.type(0, cellNamed(ref), text).ok);
   assert.ok(made.save().saved);
   const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(made.path), options);
-  const places = [1, 2, 4, 5, 6, 9].map(row => ({ sheet: 0, row, col: 2 }));
-  takesTheSame(made, again, [...places, { sheet: 0, row: 4, col: 3 }, { sheet: 0, row: 1, col: 5 }]);
+  const places = [1, 2, 4, 5, 6, 9].map(row => ({ tab: 0, row, col: 2 }));
+  takesTheSame(made, again, [...places, { tab: 0, row: 4, col: 3 }, { tab: 0, row: 1, col: 5 }]);
 });
 
 /** Every kind of change at some places, made in a workbook as it was changed and as it was saved and opened again. */
-function takesTheSame(made: Session, again: Session, places: readonly Place[]): void {
+function takesTheSame(made: Session, again: Session, places: readonly Spot[]): void {
   assert.deepEqual(cellsOf(again.prep), cellsOf(made.prep));
   const stood = new Set(made.changes().map(({ id }) => id));
   const names = made.prep.book.sheets.map(({ name }) => name);
   let taken = 0;
   for (const { what, make } of KINDS) {
-    for (const place of places) {
-      const [before, after] = [make(made, place), make(again, place)];
-      const where = `${what} at ${JSON.stringify(place)}`;
+    for (const { tab, row, col } of places) {
+      const makeIn = (session: Session) => make(session, { sheet: keyAt(session, tab)!, row, col });
+      const [before, after] = [makeIn(made), makeIn(again)];
+      const where = `${what} at ${row}:${col} of tab ${tab}`;
       if (before?.ok) {
         assert.ok(after?.ok, `${where}: ${after === null || after.ok ? 'no place for it' : after.why}`);
         assert.equal(after.stands, before.stands, where);

@@ -41,6 +41,7 @@ import { type SomeAnswers as Answers, answersBeside } from './answers.ts';
 import { type MadeSheet, sheetXml } from './book.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { bookBytes } from './package.ts';
+import { cellNamed } from './places.ts';
 import { readThrough } from './reading.ts';
 import { viewOver } from './views.ts';
 
@@ -199,13 +200,13 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
     rows: (_id, index, first, last) => sheetRows(view.shown(), Number(index), Number(first), Number(last)),
     chart: (_id, index, n, w, h) => chartAt(view.shown(), Number(index), Number(n), Number(w), Number(h)),
     picture: (_id, index, n) => pictureAt(view.shown(), Number(index), Number(n)),
-    cell: (_id, index, ref) => cellDetail(view.shown(), Number(index), String(ref)),
+    cell: (_id, index, ref) => cellDetail(view.shown(), Number(index), cellNamed(String(ref))),
     jump: (_id, index, row, col, dir) => jumpFrom(view.shown(), Number(index), Number(row), Number(col), dir as 'up'),
     region: (_id, index, row, col) => regionAround(view.shown(), Number(index), Number(row), Number(col)),
     placeNamed: (_id, index, words) => placeNamed(view.shown(), Number(index), String(words)),
     openLink: (_id, index, ref) => ({
       opened: false,
-      ...(linkAt(view.shown(), Number(index), String(ref)) as { readonly internal: string } | null),
+      ...(linkAt(view.shown(), Number(index), cellNamed(String(ref))) as { readonly internal: string } | null),
     }),
     lastCell: (_id, index) => lastCellOf(view.shown(), Number(index)),
     totals: (_id, index, ref) => readThrough(totalsOf(view.shown(), Number(index), area(ref))),
@@ -213,7 +214,7 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
       const { row, col } = parseRef(String(ref))!;
       const why = rail.check(key(index), row, col, { opening: true });
       if (why !== null) return { ok: false, why };
-      return { ok: true, text: editTextOf(view.shown(), Number(index), String(ref)) };
+      return { ok: true, text: editTextOf(view.shown(), Number(index), cellNamed(String(ref))) };
     },
     type: (_id, index, ref, text) => {
       const { row, col } = parseRef(String(ref))!;

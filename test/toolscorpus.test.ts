@@ -2,6 +2,7 @@
  * Real workbooks under the tools that write beside a person's figures, what-if tables and saved cases: each tool runs on ten
  * lists that suit it, tables follow their input cells beside new ones, and cases nobody touched keep every byte.
  */
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,8 +14,9 @@ import { blockCells, regionAround } from '../src/main/sheets/index.ts';
 import { formulasIn } from '../src/xlsx/formula/reads.ts';
 import { partText } from '../src/xlsx/read/parts.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
-import { cellOf, cellRef, colName, colNumber } from '../src/xlsx/read/view.ts';
+import { cellRef, colName, colNumber } from '../src/xlsx/read/view.ts';
 import { savedBook, takenBack } from './changedbook.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusTest } from './shared.ts';
@@ -71,7 +73,7 @@ corpusTest('each tool runs on ten real lists, and goes back to the byte', files 
         if (ran.get(tool)! >= ENOUGH) continue;
         const left = Math.max(area.left, area.right - columns + 1);
         const range = `${colName(left)}${area.top}:${cellRef(area.bottom, area.right)}`;
-        const answer = session.books(index, range, tool, given);
+        const answer = session.books(index, blockNamed(range), tool, given);
         if (!answer.ok) continue;
         ran.set(tool, ran.get(tool)! + 1);
         if (tool === 'cross') {
@@ -120,7 +122,7 @@ function typedAsTried(session: Session, index: number, { area, dt }: Table) {
   for (const [input, figure] of dt.twoWay ? [one, [dt.r2, beside] as const] : [one]) {
     const tried = valueAt(session, index, figure.row, figure.col);
     if (input === null || typeof tried !== 'number') return null;
-    if (!session.type(index, cellRef(input.row, input.col), String(tried)).ok) return null;
+    if (!session.type(index, cellNamed(cellRef(input.row, input.col)), String(tried)).ok) return null;
   }
   const comesTo = valueAt(session, index, edge.row, edge.col);
   const body = valueAt(session, index, area.bottom, area.right);
@@ -143,7 +145,7 @@ corpusTest('tables of real workbooks follow their input cells, beside new ones o
       followed.add(name);
 
       const input = cellRef(table.dt.r1!.row, table.dt.r1!.col);
-      const now = session.editText(index, input);
+      const now = session.editText(index, cellNamed(input));
       const cells = {
         B5000: `=${formula}`,
         A5001: now,
@@ -153,7 +155,7 @@ corpusTest('tables of real workbooks follow their input cells, beside new ones o
         H5000: now,
       };
       for (const [ref, text] of Object.entries({ ...cells, G5001: '1' })) {
-        assert.equal(why(session.type(index, ref, text)), null, `${name} ${ref}`);
+        assert.equal(why(session.type(index, cellNamed(ref), text)), null, `${name} ${ref}`);
       }
       const made = [
         ['A5000:B5001', '', input],
@@ -161,7 +163,11 @@ corpusTest('tables of real workbooks follow their input cells, beside new ones o
         ['G5000:H5001', input, 'K5000'],
       ] as const;
       for (const [range, rowInput, colInput] of made) {
-        assert.equal(why(session.whatIfTable(index, range, { rowInput, colInput })), null, `${name} ${range}`);
+        assert.equal(
+          why(session.whatIfTable(index, blockNamed(range), { rowInput, colInput })),
+          null,
+          `${name} ${range}`,
+        );
       }
       for (const col of [2, 5, 8]) assert.equal(valueAt(session, index, 5001, col), comesTo, `${name} ${col}`);
       savedBook(session.rail!, bytes, name);
@@ -196,7 +202,7 @@ corpusTest(
         session.unlockSheet(index);
         assert.equal(why(session.showCase(index, first.name)), null);
         for (const { ref, val } of first.cells) {
-          const { row, col } = cellOf(ref)!;
+          const { row, col } = cellNamed(ref)!;
           assert.equal(valueAt(session, index, row, col), Number(val), `${name} ${ref}`);
         }
         assert.equal(why(session.keepCase(index, { ...kept, was: first.name, name: first.name })), null);

@@ -2,6 +2,7 @@
  * Lists that Excel totalled, planned again and taken apart; and totals, folds and levels over every real workbook that takes
  * them, each time back to the opened file.
  */
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -12,6 +13,7 @@ import { agreed } from '../src/xlsx/formula/textorder.ts';
 import { cellRef } from '../src/xlsx/read/view.ts';
 import { type GroupKey, isTotal, type ListRow, plan } from '../src/xlsx/tools/subtotals.ts';
 import { savedBook } from './changedbook.ts';
+import { blockNamed } from './places.ts';
 import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { type CorpusFile, corpusTest, spreadTest } from './shared.ts';
@@ -46,7 +48,7 @@ corpusTest('a list without its totals is planned as Excel left it', files => {
   if (!file) return;
   const session = opened(file);
   const [sheet, top, bottom, by, total] = [3, 4, 57, 7, 6];
-  session.listInfo(sheet, 'A4:I57');
+  session.listInfo(sheet, blockNamed('A4:I57'));
   const totals = new Map<number, string>();
   const rows: ListRow[] = [];
   for (let row = top + 1; row <= bottom; row++) {
@@ -82,11 +84,11 @@ corpusTest(
       [1, 'B2:J34'],
     ] as const;
     for (const [sheet, list] of lists) {
-      const taken = session.removeSubtotals(sheet, list);
+      const taken = session.removeSubtotals(sheet, blockNamed(list));
       assert.ok(taken.ok && taken.removed === 12, why(taken) ?? '');
       assert.deepEqual(
-        [session.outlineOf(sheet).rows.depth, session.listInfo(sheet, list)],
-        [0, { ...session.listInfo(sheet, list), totals: false }],
+        [session.outlineOf(sheet).rows.depth, session.listInfo(sheet, blockNamed(list))],
+        [0, { ...session.listInfo(sheet, blockNamed(list)), totals: false }],
       );
     }
     savedBook(railOf(session), file.read(), file.name);
@@ -103,7 +105,7 @@ function* tries(session: Session): Generator<readonly [sheet: number, list: stri
     const rows = (type === 'worksheet' && part !== null && session.prep.reader.sheet(index)?.rows) || [];
     const seen = new Set<string>();
     for (const { r } of rows.filter(row => !row.empty).slice(0, 12)) {
-      const info = session.listInfo(index, cellRef(r, 2));
+      const info = session.listInfo(index, blockNamed(cellRef(r, 2)));
       if (!info.ok || seen.has(info.block) || info.bottom - info.top < 4 || info.right === info.left) continue;
       seen.add(info.block);
       for (const down of [0, 1, 3]) {
@@ -128,7 +130,7 @@ spreadTest('totals are put in, put inside, replaced and taken away over real lis
     const session = opened(file);
     let refused: string | null = null;
     for (const [sheet, list, choices] of tries(session)) {
-      const first = session.subtotals(sheet, list, choices);
+      const first = session.subtotals(sheet, blockNamed(list), choices);
       if (!first.ok) {
         refused ??= why(first);
         continue;
@@ -136,10 +138,10 @@ spreadTest('totals are put in, put inside, replaced and taken away over real lis
       refused = null;
       totalled++;
       const steps = [
-        () => session.subtotals(sheet, first.totalled, { ...choices, fn: 'max', replace: false }),
+        () => session.subtotals(sheet, blockNamed(first.totalled), { ...choices, fn: 'max', replace: false }),
         () => session.outline(sheet, null, { axis: 'row', how: 'levels', level: 2 }),
-        () => session.subtotals(sheet, first.totalled, { ...choices, fn: 'sum', below: false }),
-        () => session.removeSubtotals(sheet, first.totalled),
+        () => session.subtotals(sheet, blockNamed(first.totalled), { ...choices, fn: 'sum', below: false }),
+        () => session.removeSubtotals(sheet, blockNamed(first.totalled)),
         () => session.redo(),
       ];
       for (const [at, step] of steps.entries()) {

@@ -1,8 +1,8 @@
 /** A workbook whose answers were worked out as it opened: how many of them, and a few of the figures they read typed over. */
+
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { calculator } from '../../src/xlsx/rail/frame.ts';
-import { cellRef } from '../../src/xlsx/read/view.ts';
 import { type Place, spread } from './places.ts';
 import type { AnswersReport } from './types.ts';
 
@@ -30,7 +30,7 @@ export function answersOf(session: Session): AnswersReport {
   }
   const tried = [...spread([...read.values()], TRIED)];
   const taken = tried.filter(({ sheet, row, col }) => {
-    const answer = session.type(sheet, cellRef(row, col), '7');
+    const answer = session.type(sheet, { row: row, col: col }, '7');
     if (answer.ok) session.undoAll();
     return answer.ok;
   });

@@ -1,7 +1,12 @@
 /** Changes of sheets, of what lies on them or belongs to them, and of the workbook as a whole. */
+
+import { keyAt, positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
+import { oneCell } from '../../src/xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
+import type { SheetKey } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
+import { blockNamed, cellNamed } from '../../test/places.ts';
 import { sheetThings } from '../../test/sheetthings.ts';
 import {
   type Answer,
@@ -16,6 +21,7 @@ import {
   looked,
   type Place,
   quoted,
+  readOn,
   typedIn,
   WORDS,
 } from './places.ts';
@@ -36,47 +42,55 @@ function copySheet(session: Session, place: Place): Answer {
   const before = heldAt(session, place);
   const copied = session.copySheet(place.sheet);
   return looked(copied, () => {
-    const own = copied.ok ? copied.show : undefined;
-    return own !== undefined && own !== place.sheet && alike(before, heldAt(session, { ...place, sheet: own }));
+    const own = keyAt(session, copied.ok ? copied.show : null);
+    return own !== null && own !== place.sheet && alike(before, heldAt(session, { ...place, sheet: own }));
   });
 }
 
-const lastSheet = (session: Session): number => session.sheetCount() - 1;
+const lastTab = (session: Session): number => session.sheetCount() - 1;
+const lastSheet = (session: Session): SheetKey => keyAt(session, lastTab(session))!;
+
+/** What the workbook says of a sheet. */
+const infoOf = (session: Session, sheet: SheetKey) => session.prep.book.sheets[positionOf(session, sheet)];
 
 /** A sheet of its own, which reads another. */
 function addSheet(session: Session, { sheet, row, col }: Place): Answer {
-  const { name } = session.prep.book.sheets[sheet]!;
-  const added = session.addSheet(lastSheet(session));
+  const { name } = infoOf(session, sheet)!;
+  const added = session.addSheet(lastTab(session));
   if (!added.ok) return added;
   const own = lastSheet(session);
   return looked(
-    session.type(own, 'B2', `=${quoted(name)}!${cellRef(row, col)}`),
+    session.type(own, cellNamed('B2'), `=${quoted(name)}!${cellRef(row, col)}`),
     () => heldAt(session, { sheet: own, row: 2, col: 2 })?.kind === 'f',
   );
 }
 
 function renameSheet(session: Session, { sheet }: Place): Answer {
   const name = freeName(session);
-  return looked(session.renameSheet(sheet, name), () => session.prep.book.sheets[sheet]?.name === name);
+  return looked(session.renameSheet(sheet, name), () => infoOf(session, sheet)?.name === name);
 }
 
 function deleteAdded(session: Session): Answer | null {
-  if (!session.addSheet(lastSheet(session)).ok) return null;
+  if (!session.addSheet(lastTab(session)).ok) return null;
   const count = session.sheetCount();
-  return looked(session.deleteSheet(count - 1), () => session.sheetCount() === count - 1);
+  return looked(session.deleteSheet(lastSheet(session)), () => session.sheetCount() === count - 1);
 }
 
 /** The sheets in sight, the last first. */
 const lastOf = (session: Session): readonly Place[] =>
   headings(session)
-    .filter(({ sheet }) => session.prep.book.sheets[sheet]?.state === 'visible')
+    .filter(({ sheet }) => infoOf(session, sheet)?.state === 'visible')
     .toReversed();
 
 export const SHEET_KINDS: readonly Change[] = [
   { what: 'copySheet', places: headings, make: copySheet },
   { what: 'addSheet', places: headings, make: addSheet },
   { what: 'renameSheet', places: lastOf, make: renameSheet },
-  { what: 'moveSheet', places: lastOf, make: (s, { sheet }) => (sheet === 0 ? null : s.moveSheet(sheet, 0)) },
+  {
+    what: 'moveSheet',
+    places: lastOf,
+    make: (s, { sheet }) => (positionOf(s, sheet) === 0 ? null : s.moveSheet(sheet, 0)),
+  },
   { what: 'deleteSheet', places: headings, make: deleteAdded },
   {
     what: 'sheetState',
@@ -87,27 +101,28 @@ export const SHEET_KINDS: readonly Change[] = [
 
 // ---- Notes, comments, links and names ------------------------------------------------------------------------------------
 
-const notesOn = ({ prep }: Session, sheet: number): readonly string[] => {
-  const part = prep.book.sheets[sheet]?.part;
-  return part ? [...notesOf(prep.book.pkg, part), ...threadsOf(prep.book.pkg, part)].map(({ ref }) => ref) : [];
+const notesOn = (session: Session, sheet: SheetKey): readonly string[] => {
+  const { pkg } = session.prep.book;
+  const part = infoOf(session, sheet)?.part;
+  return part ? [...notesOf(pkg, part), ...threadsOf(pkg, part)].map(({ ref }) => ref) : [];
 };
 
 const note: Make = (session, at) =>
-  looked(session.note(at.sheet, refOf(at), { words: WORDS, shown: false }), () =>
+  looked(session.note(at.sheet, at, { words: WORDS, shown: false }), () =>
     notesOn(session, at.sheet).includes(refOf(at)),
   );
 
 const unnote: Make = (session, at) =>
-  looked(session.unnote(at.sheet, refOf(at)), () => !notesOn(session, at.sheet).includes(refOf(at)));
+  looked(session.unnote(at.sheet, at), () => !notesOn(session, at.sheet).includes(refOf(at)));
 
 /** Words of a conversation at a cell, the newest last. */
-function saidAt(session: Session, { sheet, ...at }: Place) {
-  const found = session.threadAt(sheet, refOf({ sheet, ...at }));
+function saidAt(session: Session, at: Place) {
+  const found = session.threadAt(at.sheet, at);
   return found.ok ? (found.thread?.messages ?? []) : [];
 }
 
 const comment: Make = (session, at) =>
-  looked(session.comment(at.sheet, refOf(at), WORDS), () => notesOn(session, at.sheet).includes(refOf(at)));
+  looked(session.comment(at.sheet, at, WORDS), () => notesOn(session, at.sheet).includes(refOf(at)));
 
 const onMessage = (make: (session: Session, at: Place, id: string) => Answer): Make =>
   after(comment, (session, at) => make(session, at, saidAt(session, at).at(-1)?.id ?? ''));
@@ -118,7 +133,7 @@ const talkedAt = (session: Session): readonly Place[] => figures(session).toReve
 const MADE = 'Made_for_a_check';
 
 const setName: Make = (session, { sheet, row }) => {
-  const text = `=${quoted(session.prep.book.sheets[sheet]!.name)}!$A$${row}`;
+  const text = `=${quoted(infoOf(session, sheet)!.name)}!$A$${row}`;
   return looked(session.setName(null, { name: MADE, text, scope: -1, comment: '' }), () =>
     session.names().names.some(({ name }) => name === MADE),
   );
@@ -133,24 +148,26 @@ const removeName: Make = session => {
 
 const link: Make = (session, at) => {
   const wanted = { address: 'https://a.example/?a=1&b=2', place: '', words: WORDS, tip: '' };
-  return looked(session.link(at.sheet, refOf(at), wanted), () => {
-    const found = session.linkAt(at.sheet, refOf(at));
+  return looked(session.link(at.sheet, oneCell(at.row, at.col), wanted), () => {
+    const found = session.linkAt(at.sheet, at);
     return found.ok && found.link?.address === wanted.address;
   });
 };
 
 const unlink: Make = (session, at) =>
-  looked(session.unlink(at.sheet, refOf(at)), () => {
-    const found = session.linkAt(at.sheet, refOf(at));
+  looked(session.unlink(at.sheet, at), () => {
+    const found = session.linkAt(at.sheet, at);
     return found.ok && found.link === null;
   });
 
 // ---- Things ---------------------------------------------------------------------------------------------------------------
 
 /** The names of what lies on a sheet, as the screen has them. */
-function thingsOn({ prep }: Session, sheet: number): readonly (string | null)[] {
-  const read = prep.reader.sheet(sheet);
-  return read?.info.part ? sheetThings(prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name) : [];
+function thingsOn(session: Session, sheet: SheetKey): readonly (string | null)[] {
+  const read = readOn(session, sheet);
+  return read?.info.part
+    ? sheetThings(session.prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name)
+    : [];
 }
 
 const putOn = (session: Session, { sheet }: Place, answer: ReturnType<Session['shape']>): Answer =>
@@ -162,13 +179,13 @@ const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwA
 /** Of a figure and the two under it. */
 const makeChart: Make = (session, place) => {
   const block = `${refOf(place)}:${cellRef(place.row + 2, place.col)}`;
-  return putOn(session, place, session.makeChart(place.sheet, block, 'column', { x: 300, y: 100 }));
+  return putOn(session, place, session.makeChart(place.sheet, blockNamed(block), 'column', { x: 300, y: 100 }));
 };
 
 const onShape =
-  (make: (session: Session, sheet: number, id: number) => Answer): Make =>
+  (make: (session: Session, sheet: SheetKey, id: number) => Answer): Make =>
   (session, at) => {
-    const put = session.shape(at.sheet, refOf(at), 'ellipse');
+    const put = session.shape(at.sheet, at, 'ellipse');
     return put.ok && put.thing ? make(session, at.sheet, put.thing.id) : null;
   };
 
@@ -176,10 +193,18 @@ const THING_KINDS: readonly Change[] = [
   {
     what: 'picture',
     places: headings,
-    make: (s, at) => putOn(s, at, s.picture(at.sheet, refOf(at), { name: 'dot.png', data: DOT })),
+    make: (s, at) => putOn(s, at, s.picture(at.sheet, at, { name: 'dot.png', data: DOT })),
   },
-  { what: 'shape', places: headings, make: (s, at) => putOn(s, at, s.shape(at.sheet, refOf(at), 'roundRect')) },
-  { what: 'wordBox', places: headings, make: (s, at) => putOn(s, at, s.wordBox(at.sheet, refOf(at), WORDS)) },
+  {
+    what: 'shape',
+    places: headings,
+    make: (s, at) => putOn(s, at, s.shape(at.sheet, at, 'roundRect')),
+  },
+  {
+    what: 'wordBox',
+    places: headings,
+    make: (s, at) => putOn(s, at, s.wordBox(at.sheet, at, WORDS)),
+  },
   {
     what: 'thingPlace',
     places: headings,
@@ -208,7 +233,7 @@ const keepCase: Make = (session, at) => {
 
 /** On a sheet that has the case. */
 const onCase =
-  (make: (session: Session, sheet: number) => Answer): Make =>
+  (make: (session: Session, sheet: SheetKey) => Answer): Make =>
   (session, { sheet }) => {
     const found = session.cases(sheet, 'A1');
     return found.ok && found.cases.some(({ name }) => name === CASE) ? make(session, sheet) : null;
@@ -227,15 +252,17 @@ const changeCode: Make = session => {
 const lockSheet: Make = (session, { sheet }) => session.lockSheet(sheet, { allow: ['sort'], select: 'all' });
 
 function summarise(session: Session, { sheet, row, col }: Place): Answer {
-  const list = session.summaryList(sheet, cellRef(row, col));
+  const list = session.summaryList(sheet, oneCell(row, col));
   if (!list.ok) return list;
   const places = (kind: 'text' | 'number') => list.fields.flatMap((field, at) => (field.kind === kind ? at : []));
   const [down = -1, other = -1] = places('text');
   const [number] = places('number');
   const value = { field: number ?? other, count: number === undefined };
-  const made = session.makeSummary(sheet, list.ref, { down: [down], across: [], value });
-  const on = made.ok ? (made.show ?? -1) : -1;
-  return looked(made, () => heldAt(session, { sheet: on, row: 3, col: 1 })?.kind === 's');
+  const made = session.makeSummary(sheet, blockNamed(list.ref), { down: [down], across: [], value });
+  return looked(made, () => {
+    const on = keyAt(session, made.ok ? made.show : null);
+    return on !== null && heldAt(session, { sheet: on, row: 3, col: 1 })?.kind === 's';
+  });
 }
 
 /** By hand, and at once again: what is done after it is to be worked out. */
@@ -259,10 +286,18 @@ export const BESIDE_KINDS: readonly Change[] = [
   {
     what: 'commentEdit',
     places: talkedAt,
-    make: onMessage((s, at, id) => s.commentEdit(at.sheet, refOf(at), id, 'Settled')),
+    make: onMessage((s, at, id) => s.commentEdit(at.sheet, at, id, 'Settled')),
   },
-  { what: 'commentResolve', places: talkedAt, make: onMessage((s, at) => s.commentResolve(at.sheet, refOf(at), true)) },
-  { what: 'commentDelete', places: talkedAt, make: onMessage((s, at, id) => s.commentDelete(at.sheet, refOf(at), id)) },
+  {
+    what: 'commentResolve',
+    places: talkedAt,
+    make: onMessage((s, at) => s.commentResolve(at.sheet, at, true)),
+  },
+  {
+    what: 'commentDelete',
+    places: talkedAt,
+    make: onMessage((s, at, id) => s.commentDelete(at.sheet, at, id)),
+  },
   { what: 'setName', places: headings, make: setName },
   { what: 'removeName', places: headings, make: removeName },
   { what: 'link', places: below, make: link },
@@ -272,7 +307,10 @@ export const BESIDE_KINDS: readonly Change[] = [
     what: 'ticks',
     places: below,
     make: (session, { sheet, row }) =>
-      looked(session.ticks(sheet, `B${row}:B${row + 1}`), () => heldAt(session, { sheet, row, col: 2 })?.kind === 'b'),
+      looked(
+        session.ticks(sheet, blockNamed(`B${row}:B${row + 1}`)),
+        () => heldAt(session, { sheet, row, col: 2 })?.kind === 'b',
+      ),
   },
   { what: 'keepCase', places: typedIn, make: keepCase },
   { what: 'showCase', places: headings, make: onCase((s, sheet) => s.showCase(sheet, CASE)) },
@@ -288,7 +326,7 @@ export const BESIDE_KINDS: readonly Change[] = [
     make: (s, { sheet }) =>
       s.setPaper(sheet, { margins: { left: 0.61 }, headers: { texts: { oddFooter: { left: WORDS } } } }),
   },
-  { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, refOf(at), 'put') },
+  { what: 'pageBreak', places: below, make: (s, at) => s.pageBreak(at.sheet, at, 'put') },
   { what: 'setDetails', places: session => headings(session).slice(0, 1), make: s => s.setDetails({ title: WORDS }) },
   { what: 'setCalcMode', places: session => headings(session).slice(0, 1), make: setCalcMode },
   { what: 'toToday', places: session => headings(session).slice(0, 1), make: toToday },

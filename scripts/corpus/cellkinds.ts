@@ -1,8 +1,13 @@
 /** Changes of cells, of the rows and columns they stand in, of lists, and of what is worked out beside them. */
+
 import type { SplitOptions } from '../../src/bridge/types.ts';
+import { positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
 import { cellDetail } from '../../src/main/sheets/index.ts';
+import { oneCell } from '../../src/xlsx/read/areas.ts';
+import type { Area } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
+import { blockNamed, cellNamed } from '../../test/places.ts';
 import {
   type Answer,
   alike,
@@ -19,17 +24,21 @@ import {
   WORDS,
 } from './places.ts';
 
-const refOf = ({ row, col }: Place): string => cellRef(row, col);
+const _refOf = ({ row, col }: Place): string => cellRef(row, col);
 
 /** A block that begins at a cell. */
-const blockAt = ({ row, col }: Place, rows: number, cols: number): string =>
-  `${cellRef(row, col)}:${cellRef(row + rows - 1, col + cols - 1)}`;
+const blockAt = ({ row, col }: Place, rows: number, cols: number): Area => ({
+  top: row,
+  left: col,
+  bottom: row + rows - 1,
+  right: col + cols - 1,
+});
 
 const isEmpty = (session: Session, place: Place): boolean => heldAt(session, place)?.kind === 'blank';
 
 function correct(session: Session, place: Place): Answer {
   const typed = Math.round(Number(heldAt(session, place)?.v ?? 0)) + 1;
-  return looked(session.type(place.sheet, refOf(place), String(typed)), () => {
+  return looked(session.type(place.sheet, place, String(typed)), () => {
     const held = Number(heldAt(session, place)?.v);
     // Typed into a cell that shows percentages, 5 is 5%.
     return held === typed || held === typed / 100;
@@ -37,21 +46,21 @@ function correct(session: Session, place: Place): Answer {
 }
 
 const write = (session: Session, place: Place): Answer =>
-  looked(session.type(place.sheet, refOf(place), WORDS), () => heldAt(session, place)?.v === WORDS);
+  looked(session.type(place.sheet, place, WORDS), () => heldAt(session, place)?.v === WORDS);
 
 function copyBelow(session: Session, { sheet, row }: Place): Answer {
   const top = Math.max(1, row - 4);
-  const copied = session.copy(sheet, `A${top}:C${top + 1}`);
+  const copied = session.copy(sheet, blockNamed(`A${top}:C${top + 1}`));
   if (!copied.ok) return copied;
   const before = [1, 2, 3].map(col => heldAt(session, { sheet, row: top, col }));
-  return looked(session.paste(sheet, `A${row + 1}`, { text: copied.text }), () =>
+  return looked(session.paste(sheet, blockNamed(`A${row + 1}`), { text: copied.text }), () =>
     before.every((held, at) => alike(held, heldAt(session, { sheet, row: row + 1, col: at + 1 }))),
   );
 }
 
 /** What goes along with a cell's row; null too for an answer that stays where its formula above puts it. */
 const goesAlong = (session: Session, place: Place): ReturnType<typeof heldAt> =>
-  cellDetail(session.prep, place.sheet, refOf(place))?.ghost ? null : heldAt(session, place);
+  cellDetail(session.prep, positionOf(session, place.sheet), place)?.ghost ? null : heldAt(session, place);
 
 function putRowIn(session: Session, { sheet, row }: Place): Answer {
   const before = [1, 2, 3].map(col => goesAlong(session, { sheet, row, col }));
@@ -71,14 +80,14 @@ function moveBelow(session: Session, place: Place): Answer {
   const held = heldAt(session, place);
   const to = below(session).find(({ sheet }) => sheet === place.sheet)!;
   return looked(
-    session.drag(place.sheet, refOf(place), refOf(to)),
+    session.drag(place.sheet, oneCell(place.row, place.col), oneCell(to.row, to.col)),
     () => alike(held, heldAt(session, to)) && isEmpty(session, place),
   );
 }
 
 /** All columns of a sheet. Once they are fitted there is nothing left to do. */
 function fitColumns(session: Session, { sheet }: Place): Answer {
-  const fit = (): Answer => session.fitCols(sheet, 'A1:XFD1');
+  const fit = (): Answer => session.fitCols(sheet, blockNamed('A1:XFD1'));
   return looked(fit(), () => {
     const before = session.changes()[0]?.id;
     return fit().ok && session.changes()[0]?.id === before;
@@ -90,7 +99,7 @@ const written =
   (texts: readonly string[], make: Change['make']): Change['make'] =>
   (session, place) => {
     for (const [at, text] of texts.entries()) {
-      const typed = session.type(place.sheet, cellRef(place.row + at, place.col), text);
+      const typed = session.type(place.sheet, { row: place.row + at, col: place.col }, text);
       if (!typed.ok) return typed;
     }
     return make(session, place);
@@ -103,7 +112,7 @@ const split = written(['North,South'], (session, place) => {
     ...{ quote: '"', widths: [], columns: [], destination: '', decimal: '.', thousands: ',', trailingMinus: true },
   };
   return looked(
-    session.splitText(place.sheet, refOf(place), options),
+    session.splitText(place.sheet, oneCell(place.row, place.col), options),
     () => heldAt(session, { ...place, col: place.col + 1 })?.v === 'South',
   );
 });
@@ -112,7 +121,7 @@ const split = written(['North,South'], (session, place) => {
 const onList =
   (make: (session: Session, place: Place, list: { ref: string; left: number; right: number }) => Answer) =>
   (session: Session, place: Place): Answer | null => {
-    const info = session.listInfo(place.sheet, refOf(place));
+    const info = session.listInfo(place.sheet, oneCell(place.row, place.col));
     if (!info.ok) return info;
     const { top, left, bottom, right } = info;
     if (bottom - top < 2) return null;
@@ -123,16 +132,16 @@ const onList =
 const TOTALS = { fn: 'count', replace: true, below: true, pageBreaks: false } as const;
 
 const totalled = onList((session, { sheet }, { ref, left, right }) =>
-  session.subtotals(sheet, ref, { ...TOTALS, by: left, cols: [right] }),
+  session.subtotals(sheet, blockNamed(ref), { ...TOTALS, by: left, cols: [right] }),
 );
 
 const CONDITION = { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: WORDS }] } as const;
 
 function sifted(session: Session, { sheet, row, col }: Place): Answer | null {
-  const on = session.siftsOn(sheet).length > 0 ? { ok: true } : session.siftButtons(sheet, cellRef(row, col));
+  const on = session.siftsOn(sheet).length > 0 ? { ok: true } : session.siftButtons(sheet, oneCell(row, col));
   if (!on.ok) return null;
   const area = session.siftsOn(sheet)[0]?.area;
-  return area ? session.siftColumn(sheet, cellRef(area.top, area.left), CONDITION) : null;
+  return area ? session.siftColumn(sheet, { row: area.top, col: area.left }, CONDITION) : null;
 }
 
 function whatIf(session: Session, { sheet, row }: Place): Answer | null {
@@ -141,9 +150,9 @@ function whatIf(session: Session, { sheet, row }: Place): Answer | null {
     [`A${row + 1}`, '1'],
     [`A${row + 2}`, '2'],
   ] as const;
-  for (const [ref, text] of cells) if (!session.type(sheet, ref, text).ok) return null;
+  for (const [ref, text] of cells) if (!session.type(sheet, cellNamed(ref), text).ok) return null;
   return looked(
-    session.whatIfTable(sheet, `A${row}:B${row + 2}`, { rowInput: '', colInput: `D${row}` }),
+    session.whatIfTable(sheet, blockNamed(`A${row}:B${row + 2}`), { rowInput: '', colInput: `D${row}` }),
     () => heldAt(session, { sheet, row: row + 2, col: 2 })?.kind !== 'blank',
   );
 }
@@ -168,7 +177,11 @@ export const CELL_KINDS: readonly Change[] = [
   { what: 'type figures', places: figures, make: correct },
   { what: 'type words', places: below, make: write },
   { what: 'shiftLines out', places: typedIn, make: takeRowOut },
-  { what: 'format', places: headings, make: (s, at) => s.format(at.sheet, blockAt(at, 1, 3), 'fill', 'FFF2CC') },
+  {
+    what: 'format',
+    places: headings,
+    make: (s, at) => s.format(at.sheet, blockAt(at, 1, 3), 'fill', 'FFF2CC'),
+  },
   {
     what: 'formatMany',
     places: headings,
@@ -182,7 +195,7 @@ export const CELL_KINDS: readonly Change[] = [
   {
     what: 'decimals',
     places: figures,
-    make: (session, at) => looked(session.decimals(at.sheet, refOf(at), refOf(at), 1), () => true),
+    make: (session, at) => looked(session.decimals(at.sheet, oneCell(at.row, at.col), at, 1), () => true),
   },
   { what: 'paste', places: below, make: copyBelow },
   { what: 'fill', places: figures, make: (s, at) => s.fill(at.sheet, blockAt(at, 2, 1), 'down') },
@@ -202,14 +215,14 @@ export const CELL_KINDS: readonly Change[] = [
     places: headings,
     make: (session, at) => {
       const to = below(session).find(({ sheet }) => sheet === at.sheet)!;
-      return session.copyLook(at.sheet, refOf(at), at.sheet, refOf(to));
+      return session.copyLook(at.sheet, oneCell(at.row, at.col), at.sheet, oneCell(to.row, to.col));
     },
   },
-  { what: 'clearLooks', places: headings, make: (s, at) => s.clearLooks(at.sheet, refOf(at)) },
+  { what: 'clearLooks', places: headings, make: (s, at) => s.clearLooks(at.sheet, oneCell(at.row, at.col)) },
   {
     what: 'clear',
     places: typedIn,
-    make: (session, at) => looked(session.clear(at.sheet, refOf(at)), () => isEmpty(session, at)),
+    make: (session, at) => looked(session.clear(at.sheet, oneCell(at.row, at.col)), () => isEmpty(session, at)),
   },
   { what: 'join', places: below, make: (s, at) => s.join(at.sheet, blockAt(at, 1, 3), { centre: true }) },
   {
@@ -221,13 +234,13 @@ export const CELL_KINDS: readonly Change[] = [
     },
   },
   { what: 'width', places: headings, make: (s, { sheet, col }) => s.width(sheet, col, col + 1, 21) },
-  { what: 'rows', places: headings, make: (s, at) => s.rows(at.sheet, refOf(at), { height: 41 }) },
+  { what: 'rows', places: headings, make: (s, at) => s.rows(at.sheet, oneCell(at.row, at.col), { height: 41 }) },
   { what: 'fitCols', places: headings, make: fitColumns },
   // It may be hidden already.
   {
     what: 'cols',
     places: below,
-    make: (session, { sheet }) => looked(session.cols(sheet, 'AZ1', { hidden: true }), () => true),
+    make: (session, { sheet }) => looked(session.cols(sheet, blockNamed('AZ1'), { hidden: true }), () => true),
   },
   { what: 'splitText', places: below, make: split },
   {
@@ -235,7 +248,7 @@ export const CELL_KINDS: readonly Change[] = [
     places: below,
     make: (s, at) => s.outline(at.sheet, blockAt(at, 2, 1), { axis: 'row', how: 'group' }),
   },
-  { what: 'books', places: below, make: (s, at) => s.books(at.sheet, refOf(at), 'loan', LOAN) },
+  { what: 'books', places: below, make: (s, at) => s.books(at.sheet, oneCell(at.row, at.col), 'loan', LOAN) },
   { what: 'whatIfTable', places: below, make: whatIf },
   // Last: it refuses most of what is typed under it from then on.
   {
@@ -243,7 +256,7 @@ export const CELL_KINDS: readonly Change[] = [
     places: below,
     make: (session, at) =>
       looked(session.setEntryRule(at.sheet, blockAt(at, 3, 1), LIST_RULE), () => {
-        const found = session.entryRule(at.sheet, refOf(at));
+        const found = session.entryRule(at.sheet, at);
         return found.ok && found.rule?.type === 'list';
       }),
   },
@@ -251,20 +264,24 @@ export const CELL_KINDS: readonly Change[] = [
 
 /** What is done to whole lists: last among cells, for it moves the rows that others changed. */
 export const LIST_KINDS: readonly Change[] = [
-  { what: 'quickSort', places: beginnings, make: (s, at) => s.quickSort(at.sheet, refOf(at), refOf(at), true) },
+  {
+    what: 'quickSort',
+    places: beginnings,
+    make: (s, at) => s.quickSort(at.sheet, oneCell(at.row, at.col), at, true),
+  },
   {
     what: 'sort',
     places: beginnings,
     make: onList((session, { sheet }, { ref, left, right }) => {
       const keys = [left, right].map(at => ({ at, descending: false }));
-      return session.sort(sheet, ref, { keys, headings: true, matchCase: false, across: false });
+      return session.sort(sheet, blockNamed(ref), { keys, headings: true, matchCase: false, across: false });
     }),
   },
   {
     what: 'removeRepeats',
     places: beginnings,
     make: onList((session, { sheet }, { ref, left }) => {
-      const answer = session.removeRepeats(sheet, ref, { columns: [left], headings: true });
+      const answer = session.removeRepeats(sheet, blockNamed(ref), { columns: [left], headings: true });
       return answer.ok && answer.removed === 0 ? { ok: true, stands: true } : answer;
     }),
   },
@@ -273,18 +290,18 @@ export const LIST_KINDS: readonly Change[] = [
     what: 'removeSubtotals',
     places: beginnings,
     make: (session, at) => {
-      const info = session.listInfo(at.sheet, refOf(at));
-      return info.ok && info.totals ? session.removeSubtotals(at.sheet, refOf(at)) : null;
+      const info = session.listInfo(at.sheet, oneCell(at.row, at.col));
+      return info.ok && info.totals ? session.removeSubtotals(at.sheet, oneCell(at.row, at.col)) : null;
     },
   },
-  { what: 'siftButtons', places: beginnings, make: (s, at) => s.siftButtons(at.sheet, refOf(at)) },
+  { what: 'siftButtons', places: beginnings, make: (s, at) => s.siftButtons(at.sheet, oneCell(at.row, at.col)) },
   { what: 'siftColumn', places: beginnings, make: sifted },
   {
     what: 'siftClear',
     places: beginnings,
     make: (session, { sheet }) => {
       const sift = session.siftsOn(sheet)[0];
-      return sift ? session.siftClear(sheet, cellRef(sift.area.top, sift.area.left)) : null;
+      return sift ? session.siftClear(sheet, { row: sift.area.top, col: sift.area.left }) : null;
     },
   },
 ];

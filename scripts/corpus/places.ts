@@ -1,8 +1,10 @@
 /** Where in a workbook a change is tried, and what a cell holds there before and after it. */
+
+import { keyAt, positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { cellsOf } from '../../src/xlsx/read/sheet.ts';
-import type { CellRecord } from '../../src/xlsx/read/types.ts';
+import type { CellPlace, CellRecord, ReaderSheet, SheetKey } from '../../src/xlsx/read/types.ts';
 
 export type Refusal = { readonly ok: false; readonly why: string };
 
@@ -19,7 +21,7 @@ export type Change = {
 
 export const WORDS = 'Checked & agreed';
 
-export type Place = { readonly sheet: number; readonly row: number; readonly col: number };
+export type Place = CellPlace & { readonly sheet: SheetKey };
 
 /** Up to so many of a list, spread over it. */
 export function* spread<Item>(items: readonly Item[], count: number): Generator<Item> {
@@ -28,14 +30,19 @@ export function* spread<Item>(items: readonly Item[], count: number): Generator<
 }
 
 /** The worksheets, the one in front first. */
-export function worksheets({ prep }: Session): readonly number[] {
+export function worksheets({ prep }: Session): readonly SheetKey[] {
   const { sheets, activeTab } = prep.book;
-  const all = sheets.filter(({ type, part }) => type === 'worksheet' && part !== null).map(({ index }) => index);
-  return all.includes(activeTab) ? [activeTab, ...all.filter(index => index !== activeTab)] : all;
+  const all = sheets.filter(({ type, part }) => type === 'worksheet' && part !== null);
+  const [first, others] = [true, false].map(isFirst => all.filter(({ index }) => (index === activeTab) === isFirst));
+  return [...first!, ...others!].map(({ key }) => key!);
 }
 
-export const cellsOn = ({ prep }: Session, sheet: number): readonly CellRecord[] => {
-  const read = prep.reader.sheet(sheet);
+/** A sheet as it stands. */
+export const readOn = (session: Session, sheet: SheetKey): ReaderSheet | null =>
+  session.prep.reader.sheet(positionOf(session, sheet));
+
+export const cellsOn = (session: Session, sheet: SheetKey): readonly CellRecord[] => {
+  const read = readOn(session, sheet);
   return read === null ? [] : [...spread(read.rows, 40)].flatMap(row => [...cellsOf(read.text, row)]);
 };
 
@@ -48,14 +55,14 @@ export function figures(session: Session): readonly (Place & { readonly value: n
 }
 
 /** The last row a sheet has anything on; 0 for an empty one. */
-export const lastRow = ({ prep }: Session, sheet: number): number => prep.reader.sheet(sheet)?.rows.at(-1)?.r ?? 0;
+export const lastRow = (session: Session, sheet: SheetKey): number => readOn(session, sheet)?.rows.at(-1)?.r ?? 0;
 
 /** Each sheet's first cells and those below everything, where a person goes on writing. */
 export const below = (session: Session): readonly Place[] =>
   worksheets(session).map(sheet => ({ sheet, row: lastRow(session, sheet) + 2, col: 1 }));
 
 export const headings = (session: Session): readonly Place[] =>
-  worksheets(session).map(sheet => ({ sheet, row: session.prep.reader.sheet(sheet)?.rows[0]?.r ?? 1, col: 1 }));
+  worksheets(session).map(sheet => ({ sheet, row: readOn(session, sheet)?.rows[0]?.r ?? 1, col: 1 }));
 
 export const inside = (session: Session): readonly Place[] =>
   worksheets(session).flatMap(sheet => {
@@ -67,7 +74,9 @@ export const inside = (session: Session): readonly Place[] =>
 export const typedIn = (session: Session): readonly Place[] =>
   session
     .changes()
-    .flatMap(({ kind, sheet, row, col }) => (kind === 'value' && sheet !== null ? { sheet, row, col } : []));
+    .flatMap(({ kind, sheet, row, col }) =>
+      kind === 'value' && sheet !== null ? { sheet: keyAt(session, sheet)!, row, col } : [],
+    );
 
 export const quoted = (name: string): string => `'${name.replaceAll("'", "''")}'`;
 
@@ -84,8 +93,7 @@ export function heldAt(
   session: Session,
   { sheet, row, col }: Place,
 ): { readonly kind: string; readonly v: unknown } | null {
-  const key = session.prep.book.sheets[sheet]?.key;
-  const held = key === undefined ? null : railOf(session).contentAt(key, row, col);
+  const held = positionOf(session, sheet) < 0 ? null : railOf(session).contentAt(sheet, row, col);
   if (!held || held.why !== undefined) return null;
   return held.value.kind === 'f' ? { kind: 'f', v: null } : { kind: held.shown.kind, v: held.shown.v };
 }

@@ -4,8 +4,22 @@
  * flattened on the page's side. No rule refuses: what means nothing becomes the rule's default, and the main process
  * answers that default in a sentence.
  */
+import type { Nameable } from './types.ts';
 
 export type Coercion<Crossed = unknown> = (value: unknown) => Crossed;
+
+/** The rule of a handle, with what it names. */
+export type HandleRule<Crossed = unknown, What extends Nameable = Nameable> = Coercion<Crossed> & {
+  readonly names: What;
+  /** Whether null may be sent, for none. */
+  readonly orNull: boolean;
+};
+
+const naming = <Crossed, What extends Nameable>(
+  names: What,
+  rule: Coercion<Crossed>,
+  orNull = false,
+): HandleRule<Crossed, What> => Object.assign((value: unknown) => rule(value), { names, orNull });
 
 /** A value whose conversion itself fails (a symbol, an object without a text) gives no number. */
 function numberOf(value: unknown): number {
@@ -29,9 +43,6 @@ export const numberOr0: Coercion<number> = value => numberOf(value) || 0;
 export const numberOr1: Coercion<number> = value => numberOf(value) || 1;
 
 export const wholeOr0: Coercion<number> = value => Math.trunc(numberOf(value)) || 0;
-
-/** No default: what is no number crosses as none. */
-export const number: Coercion<number> = numberOf;
 
 export const text: Coercion<string> = value => (value ? textOf(value) : '');
 
@@ -120,4 +131,9 @@ export const afterTab: Coercion<number> = value => {
 
 export const onOffOrToggle: Coercion<boolean | null> = value => (typeof value === 'boolean' ? value : null);
 
-export const blockOrNull: Coercion<string | null> = value => (value ? textOf(value) : null);
+export const book = naming('book', numberOr0);
+export const sheet = naming('sheet', numberOr0);
+export const cell = naming('cell', text);
+export const block = naming('block', text);
+
+export const blockOrNull = naming('block', value => (value ? textOf(value) : null), true);

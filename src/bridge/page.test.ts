@@ -107,7 +107,7 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
   ['saveCopy', [1], [1, 'workbook', 0]],
   ['thingFill', [1, 0, 5, null], [1, 0, 5, null]],
   ['setName', [1, 0, { name: 'x' }], [1, '0', { name: 'x' }]],
-  ['recordStart', [1, 'x'], [1, null]], // not a number, which JSON writes as null
+  ['recordStart', [1, 'x'], [1, 0]],
 ];
 
 test('every argument is coerced to a plain value before it crosses', async () => {

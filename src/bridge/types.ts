@@ -50,8 +50,22 @@ export type {
 
 // --- Handles ------------------------------------------------------------------------------------------------------
 
+/** What a handle can name. The main process finds it before it answers. */
+export type Nameable = 'book' | 'sheet' | 'cell' | 'block';
+
+type Naming<Handle extends number | string, What extends Nameable> = Handle & { readonly names?: What };
+
 /** The open workbook: a whole number from 1, rising for the run. 0 never names one. */
-export type BookId = number;
+export type BookId = Naming<number, 'book'>;
+
+/** A sheet, by where its tab stands now, from 0. */
+export type TabPosition = Naming<number, 'sheet'>;
+
+/** "B2". */
+export type CellName = Naming<string, 'cell'>;
+
+/** "A1:C3", or one cell. */
+export type BlockName = Naming<string, 'block'>;
 
 /** A listed file: a random identifier the main process made for it; it means nothing after this run. */
 export type Token = string;

@@ -2,6 +2,7 @@
  * A sheet's pages drawn out of sight, for a PDF copy or the printer: in a browser engine of their own, from the workbook as
  * it stood when they were asked for, so that a person works on meanwhile. One sheet at a time.
  */
+
 import { readFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { printAnswersOf } from '../bridge/handlers.ts';
@@ -9,7 +10,9 @@ import { preloadText } from '../bridge/preload.ts';
 import type { Canceled, PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
 import type { HiddenPage } from '../desktop/hidden.ts';
 import { inWords } from './diskwords.ts';
+import { positionOf } from './session/addresses.ts';
 import type { Session } from './session/index.ts';
+import type { SheetKey } from './session/types.ts';
 import { chartAt, pictureAt, sheetRows } from './sheets/index.ts';
 import { withRoom } from './sheets/longtexts.ts';
 import { createPictures } from './sheets/pictures.ts';
@@ -27,7 +30,7 @@ export type DrawnPages = {
 /** One sheet on its way to paper. */
 type Printing = {
   /** Takes the sheet as it stands at this moment; what comes later changes nothing of it. */
-  readonly draw: (session: Session, index: number) => Promise<DrawnPages | Canceled | Refusal>;
+  readonly draw: (session: Session, sheet: SheetKey) => Promise<DrawnPages | Canceled | Refusal>;
   readonly going: () => { readonly done: number; readonly count: number } | null;
   readonly stop: () => void;
   /** Resolves when the engine is up. */
@@ -130,9 +133,10 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
 
   return {
     ready: () => opening,
-    async draw(session, index) {
-      const laid = session.printJob(index);
+    async draw(session, sheet) {
+      const laid = session.printJob(sheet);
       if (!laid.ok) return laid;
+      const index = positionOf(session, sheet);
       const frozen = session.frozen();
       const timer = Promise.withResolvers<Refusal>();
       clock = setTimeout(() => timer.resolve(refusal(TOO_LONG)), patience);

@@ -9,6 +9,7 @@ import { png } from '../../test/corpus-maker/image.ts';
 import { enginesOn } from '../../test/engines.ts';
 import { randomFrom } from '../../test/mixes.ts';
 import { readPdf } from '../../test/pdf.ts';
+import { blockNamed, cellNamed } from '../../test/places.ts';
 import { folderFor, madeSession } from '../../test/session.ts';
 import { pngBytes } from '../../test/things.ts';
 import type { PrintJob } from '../bridge/types.ts';
@@ -66,20 +67,20 @@ const SHEETS: { readonly [what: string]: Sheet } = {
   },
   'a chart': {
     cells: { A1: 'North', B1: 3, A2: 'South', B2: 5 },
-    set: session => session.makeChart(0, 'A1:B2', 'column', { x: 10, y: 80 }),
+    set: session => session.makeChart(0, blockNamed('A1:B2'), 'column', { x: 10, y: 80 }),
     pages: 1,
     charted: true,
   },
   'a small picture, a large one, and one that nobody could draw': {
     cells: { A1: 'Map' },
     set: session => {
-      session.picture(0, 'B3', pictureOf(png(40, 30, () => [200, 30, 30])));
+      session.picture(0, cellNamed('B3'), pictureOf(png(40, 30, () => [200, 30, 30])));
       session.picture(
         0,
-        'F3',
+        cellNamed('F3'),
         pictureOf(png(200, 200, (x, y) => [(x * x * y) % 251, (x * y * y) % 241, (x ^ y) % 239])),
       );
-      return session.picture(0, 'B9', pictureOf(pngBytes()));
+      return session.picture(0, cellNamed('B9'), pictureOf(pngBytes()));
     },
     pages: 1,
     pictures: 2,
@@ -87,7 +88,7 @@ const SHEETS: { readonly [what: string]: Sheet } = {
   'slanted headings that wrap': {
     cells: { A1: 'A long heading here', B1: 'Share of the year', C1: 'Amounts in all, taxed', D1: 'Paid on the day' },
     set: session =>
-      session.formatMany(0, 'A1:D1', [
+      session.formatMany(0, blockNamed('A1:D1'), [
         ['rotation', 45],
         ['wrap', true],
       ]),
@@ -144,7 +145,7 @@ for (const [what, { cells, set, pages, size = [612, 792], charted, pictures = 0 
     assert.notEqual(answer?.ok, false, JSON.stringify(answer));
     const { drawing, end } = await pdfOf(t, session);
     // What is typed from now on is not in it.
-    session.type(0, 'A1', 'too late');
+    session.type(0, cellNamed('A1'), 'too late');
     const drawn = await drawing;
     await end();
     session.undoAll();

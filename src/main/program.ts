@@ -7,7 +7,6 @@
  */
 import { basename, dirname, join, resolve } from 'node:path';
 import { listsSent } from '../bridge/changelist.ts';
-import { answersOf } from '../bridge/handlers.ts';
 import { OPERATIONS } from '../bridge/operations.ts';
 import type { BookId, JournalId, OpenAnswer, WaitingRow, WorkKept } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
@@ -299,7 +298,7 @@ export function createProgram({ places, version, launch, installation, report }:
     },
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
-  const answer = answersOf(operationsOf(shell));
+  const answer = operationsOf(shell);
   const lists = listsSent();
 
   const refreshMenu = (): void => {

@@ -2,16 +2,13 @@
  * The second checks. The page draws files that strangers wrote, so nothing it sends is taken on trust, the shape of a value
  * included: every handler looks at each argument again before anything is read or changed.
  */
-import type { FormatPair, FormatProperty, FormatValue, Refusal } from '../../bridge/types.ts';
+import type { BookId, FormatPair, FormatProperty, FormatValue, Refusal } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
 import type { Shell } from './types.ts';
 
 export const refusal = (why: string): Refusal => ({ ok: false, why });
 
 export const NOT_OPEN = refusal('That workbook is no longer open.');
-export const NO_SHEET = refusal('That sheet is not in this workbook.');
-export const NOT_A_CELL = refusal('That is not a cell.');
-export const NOT_A_BLOCK = refusal('That is not a block of cells.');
 /** Nobody who presses a key or a button ever reads it. */
 export const NOT_PRESSED = 'That is done only when a key or a button is pressed for it. Press it again.';
 export const NOT_A_FORMAT = refusal('That is not a format this app can set.');
@@ -67,57 +64,13 @@ export function textsIn<Name extends string>(
   return Object.fromEntries(texts) as { [name in Name]: string };
 }
 
-// ---- Books, sheets and cells ------------------------------------------------------------------------------------------------
+// ---- Books and cells --------------------------------------------------------------------------------------------------------
 
-export const bookIn = ({ books }: Shell, id: unknown): Session | null => books.get(numberIn(id)) ?? null;
-
-export type OnSheet = { readonly book: Session; readonly i: number };
-
-export function bookAndSheet(shell: Shell, id: unknown, index: unknown): OnSheet | null {
-  const book = bookIn(shell, id);
-  const i = numberIn(index);
-  return book !== null && Number.isInteger(i) && i >= 0 && i < book.sheetCount() ? { book, i } : null;
-}
-
-const CELL_REF = /^[A-Z]{1,3}\d{1,7}$/i;
-const BLOCK_REF = /^[A-Z]{1,3}\d{1,7}(?::[A-Z]{1,3}\d{1,7})?$/i;
-
-const matching =
-  (shape: RegExp) =>
-  (value: unknown): string | null =>
-    typeof value === 'string' && shape.test(value) ? value.toUpperCase() : null;
-
-/** The reference in capitals, or null. */
-export const cellIn = matching(CELL_REF);
-export const blockIn = matching(BLOCK_REF);
-
-/** What is asked of a cell or a block: the workbook, the sheet and the reference are looked at first, in this order. */
-export const asksOf = (shell: Shell) => ({
-  onCell<Answer>(
-    id: unknown,
-    index: unknown,
-    ref: unknown,
-    ask: (book: Session, i: number, cell: string) => Answer,
-  ): Answer | Refusal {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const cell = cellIn(ref);
-    return cell === null ? NOT_A_CELL : ask(on.book, on.i, cell);
-  },
-  /** `unread` is answered for what is no block. */
-  onBlock<Answer>(
-    id: unknown,
-    index: unknown,
-    range: unknown,
-    ask: (book: Session, i: number, block: string) => Answer,
-    unread: Refusal = NOT_A_BLOCK,
-  ): Answer | Refusal {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const block = blockIn(range);
-    return block === null ? unread : ask(on.book, on.i, block);
-  },
-});
+/** The number an open workbook has; null for one that was closed meanwhile. */
+export const idOf = ({ books }: Pick<Shell, 'books'>, book: Session): BookId | null => {
+  const [found] = [...books].filter(([, one]) => one === book);
+  return found?.[0] ?? null;
+};
 
 /** A cell of a sheet of the grid. */
 export const isPlace = (row: number, col: number): boolean =>

@@ -1,34 +1,14 @@
 /** Copy and paste with the computer's clipboard, fills, blocks dragged, and looks copied and cleared. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { tableText } from '../clipboardtables.ts';
 import { isCopiedHere } from '../session/clipboard.ts';
-import type { Session } from '../session/index.ts';
-import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, NOT_PRESSED, numberIn, refusal, textIn } from './checks.ts';
-import { afterChange, type Result } from './replies.ts';
-import type { Shell } from './types.ts';
+import { idOf, NOT_OPEN, NOT_PRESSED, refusal, textIn } from './checks.ts';
+import { afterChange } from './replies.ts';
+import type { Answers, Shell } from './types.ts';
 
-export function clipboardHandlers(shell: Shell) {
-  /** The book, the sheet and the blocks are looked at first, in this order. */
-  const onBlocks = (
-    id: unknown,
-    index: unknown,
-    ranges: readonly unknown[],
-    change: (book: Session, i: number, blocks: readonly string[]) => Result,
-  ) => {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const blocks = ranges.map(blockIn).filter(block => block !== null);
-    return blocks.length < ranges.length ? NOT_A_BLOCK : afterChange(on.book, change(on.book, on.i, blocks));
-  };
-
-  return {
-    copy: async (id, index, range, cut) => {
-      const on = bookAndSheet(shell, id, index);
-      if (on === null) return NOT_OPEN;
-      const block = blockIn(range);
-      if (block === null) return NOT_A_BLOCK;
-      const { book, i } = on;
-      const copied = book.copy(i, block, { cut: cut === true });
+export const clipboardHandlers = (shell: Shell) =>
+  ({
+    copy: async (book, sheet, block, cut) => {
+      const copied = book.copy(sheet, block, { cut: cut === true });
       if (!copied.ok) return copied;
       const { text, html, copying } = copied;
       if (await shell.writeClipboard({ text, html })) return { ok: true, copying };
@@ -36,40 +16,22 @@ export function clipboardHandlers(shell: Shell) {
       book.endCopy();
       return refusal('The clipboard could not be written to, so nothing was copied. Try again.');
     },
-    paste: async (id, index, range, how) => {
-      if (bookAndSheet(shell, id, index) === null) return NOT_OPEN;
-      if (blockIn(range) === null) return NOT_A_BLOCK;
+    paste: async (book, sheet, block, how) => {
       if (!(await shell.pressed())) return refusal(NOT_PRESSED);
       const { text, html } = await shell.readClipboard();
+      // Whoever waits gives up the turn, and another workbook may have been opened meanwhile.
+      if (idOf(shell, book) === null) return NOT_OPEN;
       const given = isCopiedHere(text) ? text : (tableText(html, text) ?? text);
-      let [pasted, said]: (string | null)[] = [null, null];
-      const answer = onBlocks(id, index, [range], (book, i, [block = '']) => {
-        const result = book.paste(i, block, { how: textIn(how) || 'all', text: given });
-        if (result.ok) [pasted, said] = [result.pasted, result.said ?? null];
-        return result;
-      });
-      return { ...answer, pasted, said };
+      const result = book.paste(sheet, block, { how: textIn(how) || 'all', text: given });
+      const { pasted = null, said = null } = result.ok ? result : {};
+      return { ...afterChange(book, result), pasted, said };
     },
-    fill: (id, index, range, dir) =>
-      onBlocks(id, index, [range], (book, i, [block = '']) => book.fill(i, block, dir === 'right' ? 'right' : 'down')),
-    autofill: (id, index, from, to) =>
-      onBlocks(id, index, [from, to], (book, i, [block = '', out = '']) => book.autofill(i, block, out)),
-    drag: (id, index, from, to, copy) => {
-      let said: string | null = null;
-      const answer = onBlocks(id, index, [from, to], (book, i, [block = '', onto = '']) => {
-        const result = book.drag(i, block, onto, { copy: copy === true });
-        if (result.ok) said = result.said ?? null;
-        return result;
-      });
-      return { ...answer, said };
+    fill: (book, sheet, block, dir) => afterChange(book, book.fill(sheet, block, dir === 'right' ? 'right' : 'down')),
+    autofill: (book, sheet, from, to) => afterChange(book, book.autofill(sheet, from, to)),
+    drag: (book, sheet, from, to, copy) => {
+      const result = book.drag(sheet, from, to, { copy: copy === true });
+      return { ...afterChange(book, result), said: result.ok ? (result.said ?? null) : null };
     },
-    copyLook: (id, fromIndex, from, index, range) => {
-      const source = numberIn(fromIndex);
-      return onBlocks(id, index, [from, range], (book, i, [block = '', onto = '']) =>
-        book.copyLook(Number.isNaN(source) ? 0 : source, block, i, onto),
-      );
-    },
-    clearLooks: (id, index, range) =>
-      onBlocks(id, index, [range], (book, i, [block = '']) => book.clearLooks(i, block)),
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
-}
+    copyLook: (book, source, from, sheet, block) => afterChange(book, book.copyLook(source, from, sheet, block)),
+    clearLooks: (book, sheet, block) => afterChange(book, book.clearLooks(sheet, block)),
+  }) satisfies Partial<Answers>;

@@ -5,16 +5,17 @@
  * While a picker is open other requests are answered, and a second launch may open another workbook. So book and sheet are
  * looked at again after each: a copy is of the workbook it was asked of, or there is none.
  */
+
 import { existsSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { BookId, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
+import type { OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { hasChanged } from '../disk.ts';
 import type { SaveFormat, Session } from '../session/index.ts';
-import { bookIn, NOT_OPEN, NOT_PRESSED, numberIn, textIn } from './checks.ts';
+import { idOf, NOT_OPEN, NOT_PRESSED, numberIn, textIn } from './checks.ts';
 import { viewOf } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 const notSaved = (says: string): SaveAnswer => ({ saved: false, says });
 const GONE = notSaved(NOT_OPEN.why);
@@ -40,7 +41,7 @@ const WORKBOOK_LABELS: ReadonlyMap<string, string> = new Map([
 const stemOf = (path: string): string => basename(path, extname(path));
 
 export function fileHandlers(shell: Shell) {
-  const isOpen = (id: unknown, book: Session): boolean => bookIn(shell, id) === book;
+  const isOpen = (book: Session): boolean => idOf(shell, book) !== null;
   const nextFree = (target: string, ext = extname(target)): string =>
     shell.freeName(dirname(target), stemOf(target), ext);
 
@@ -106,15 +107,12 @@ export function fileHandlers(shell: Shell) {
 
   // ---- Save as --------------------------------------------------------------------------------------------------------------
 
-  const nowOpen = (id: unknown, book: Session, answer: SaveAnswer): SaveAnswer => ({
-    ...answer,
-    dirty: book.dirty(),
-    view: viewOf(shell, numberIn(id) as BookId),
-  });
+  const nowOpen = (book: Session, answer: SaveAnswer): SaveAnswer => {
+    const id = idOf(shell, book);
+    return { ...answer, dirty: book.dirty(), ...(id === null ? {} : { view: viewOf(shell, id) }) };
+  };
 
-  const saveAs = async (id: unknown): Promise<SaveAnswer> => {
-    const book = bookIn(shell, id);
-    if (book === null) return GONE;
+  const saveAs = async (book: Session): Promise<SaveAnswer> => {
     const formats = book.saveAsFormats();
     const [own] = formats;
     const isItself = (target: string): boolean => shell.sameFile(target, book.path);
@@ -127,11 +125,11 @@ export function fileHandlers(shell: Shell) {
       nextFree: (target, format) => nextFree(target, format.ext),
     });
     if (chosen === null) return STOPPED;
-    if (!isOpen(id, book)) return GONE;
+    if (!isOpen(book)) return GONE;
     const { target, format } = chosen;
     if (isItself(target)) {
       const answer = await shell.saveSession(book, book.shownTab());
-      return nowOpen(id, book, answer);
+      return nowOpen(book, answer);
     }
     if (format.losesMacros && !(await shell.confirmDropMacros(book, target))) return STOPPED;
     const stop = await oneSheetAsked(book, format);
@@ -143,7 +141,7 @@ export function fileHandlers(shell: Shell) {
     if (!answer.saved) return { ...answer, dirty: book.dirty() };
     if (!answer.reopen) {
       shell.remember(target);
-      return nowOpen(id, book, answer);
+      return nowOpen(book, answer);
     }
     const opened = await shell.openPath(target, { asked: true, password: book.lock?.password ?? null });
     if (opened.opened) return { saved: true, says: answer.says, reopened: opened };
@@ -162,9 +160,7 @@ export function fileHandlers(shell: Shell) {
 
   // ---- Copies ---------------------------------------------------------------------------------------------------------------
 
-  const saveCopy = async (id: unknown, sent: unknown, sheet: unknown): Promise<SaveAnswer> => {
-    const book = bookIn(shell, id);
-    if (book === null) return GONE;
+  const saveCopy = async (book: Session, sent: unknown, sheet: unknown): Promise<SaveAnswer> => {
     const kind = textIn(sent);
     const textKind = COPY_KINDS.has(kind) ? KINDS.get(kind) : undefined;
     if (textKind === undefined && kind !== '' && kind !== 'workbook') {
@@ -188,10 +184,10 @@ export function fileHandlers(shell: Shell) {
       nextFree,
     });
     if (target === null) return STOPPED;
-    if (!isOpen(id, book)) return GONE;
+    if (!isOpen(book)) return GONE;
     if (textKind === undefined) return book.saveCopy(target);
     const index = sheetAfter(book, key);
-    if (index === null) return notSaved('That sheet is not in this workbook.');
+    if (index === null) return notSaved(NO_SUCH_SHEET);
     return shell.withLetters(letters => book.saveTextCopy(target, kind, index, letters));
   };
 
@@ -219,13 +215,8 @@ export function fileHandlers(shell: Shell) {
       if (shell.isLeftOpen(path) || (await shell.pressed())) return shell.openListed(path);
       return { opened: false, reason: NOT_PRESSED };
     },
-    fileNow: async id => {
-      const book = bookIn(shell, id);
-      return { changed: book !== null && (await hasChanged(book.path, book.fingerprint)) };
-    },
-    openAnew: async id => {
-      const book = bookIn(shell, id);
-      if (book === null) return NOTHING_OPENED;
+    fileNow: async book => ({ changed: await hasChanged(book.path, book.fingerprint) }),
+    openAnew: async book => {
       if (!(await shell.pressed())) return { opened: false, reason: NOT_PRESSED };
       return shell.openPath(book.path, { password: book.lock?.password ?? null });
     },
@@ -250,18 +241,14 @@ export function fileHandlers(shell: Shell) {
       }
     },
 
-    save: async (id, sheet) => {
-      const book = bookIn(shell, id);
-      if (book === null) return GONE;
+    save: async (book, sheet) => {
       const index = sheetAfter(book, keyOf(book, sheet)) ?? 0;
       const answer = await shell.saveSession(book, index);
       return { ...answer, dirty: book.dirty() };
     },
     saveCopy,
     saveAs,
-    setLock: async id => {
-      const book = bookIn(shell, id);
-      if (book === null) return NOT_OPEN;
+    setLock: async book => {
       const state = () => ({ dirty: book.dirty(), locked: book.lock !== null });
       for (let problem: string | null = null; ; ) {
         const wanted = await shell.askNewPassword(book.lock !== null, problem);
@@ -308,5 +295,5 @@ export function fileHandlers(shell: Shell) {
         bytes,
       });
     },
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+  } satisfies Partial<Answers>;
 }

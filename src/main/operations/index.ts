@@ -1,28 +1,40 @@
 /** What answers each operation of the bridge. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import { answersOf, type Finder } from '../../bridge/handlers.ts';
+import { foundAt } from '../session/addresses.ts';
+import type { Session } from '../session/index.ts';
 import { cellHandlers } from './cells.ts';
+import { NOT_OPEN, numberIn } from './checks.ts';
 import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
-import { linkHandlers } from './links.ts';
+import { LINKS } from './links.ts';
 import { listHandlers } from './lists.ts';
 import { lockHandlers } from './locks.ts';
 import { macroHandlers } from './macros.ts';
-import { nameHandlers } from './names.ts';
-import { noteHandlers } from './notes.ts';
+import { NAMES } from './names.ts';
+import { NOTES } from './notes.ts';
 import { paperHandlers } from './paper.ts';
 import { printingHandlers } from './printing.ts';
 import { sheetHandlers } from './sheets.ts';
-import { summaryHandlers } from './summaries.ts';
+import { SUMMARIES } from './summaries.ts';
 import { thingHandlers } from './things.ts';
 import { toolHandlers } from './tools.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 import { updateHandlers } from './updates.ts';
 
 export { viewAgain } from './comeback.ts';
 export { viewOf } from './replies.ts';
 export type { Shell } from './types.ts';
 
-export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
+/** Finds what the page's handles name. */
+const finderOf =
+  ({ books }: Shell): Finder =>
+  (names, handle, book) => {
+    if (names !== 'book') return foundAt(book as Session, names, handle);
+    const found = books.get(numberIn(handle));
+    return found === undefined ? NOT_OPEN : { ok: true, found };
+  };
+
+const answersIn = (shell: Shell): Answers => ({
   ...fileHandlers(shell),
   ...sheetHandlers(shell),
   ...cellHandlers(shell),
@@ -30,13 +42,16 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...lockHandlers(shell),
   ...listHandlers(shell),
   ...macroHandlers(shell),
-  ...nameHandlers(shell),
-  ...linkHandlers(shell),
-  ...noteHandlers(shell),
+  ...NAMES,
+  ...LINKS,
+  ...NOTES,
   ...thingHandlers(shell),
-  ...summaryHandlers(shell),
+  ...SUMMARIES,
   ...paperHandlers(shell),
   ...printingHandlers(shell),
   ...toolHandlers(shell),
   ...updateHandlers(shell),
 });
+
+/** Answers whatever the page asks. */
+export const operationsOf = (shell: Shell) => answersOf(answersIn(shell), finderOf(shell));

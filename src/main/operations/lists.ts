@@ -1,22 +1,12 @@
 /** The tools for lists: sifting, sorting, entry rules, repeats, split text, bundles and totals for each group. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
+import { positionOf } from '../session/addresses.ts';
 import type { Question } from '../session/features/blocks.ts';
 import type { Session } from '../session/index.ts';
-import {
-  asksOf,
-  blockIn,
-  bookAndSheet,
-  cellIn,
-  NOT_A_BLOCK,
-  NOT_OPEN,
-  numberIn,
-  recordIn,
-  refusal,
-  textIn,
-} from './checks.ts';
+import type { SheetKey } from '../session/types.ts';
+import { numberIn, recordIn, refusal, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 const MOST_KEYS = 64;
 const BUNDLING = ['group', 'ungroup', 'close', 'open', 'levels', 'clear'] as const;
@@ -27,7 +17,7 @@ const CANCELLED: Declined = { ok: false, cancelled: true, why: null };
 const isQuestion = (answer: object): answer is Question => 'ask' in answer && 'why' in answer;
 
 /** What the person said so far to the questions of one call. */
-type Answers = { readonly alone?: boolean; readonly textAsNumbers?: boolean; readonly replace?: boolean };
+type Said = { readonly alone?: boolean; readonly textAsNumbers?: boolean; readonly replace?: boolean };
 
 /**
  * A filter may pick any of its column's values, one a row, and each whole: they are taken one by one, not through the usual
@@ -67,11 +57,9 @@ const splitIn = (sent: unknown): SplitOptions => {
 };
 
 export function listHandlers(shell: Shell) {
-  const { onCell, onBlock } = asksOf(shell);
-
   /** Makes a call, and again with each answer that the person gives to what it asks; null where one closed a question. */
-  async function settled<Answer extends object>(call: (answers: Answers) => Answer | Question): Promise<Answer | null> {
-    let answers: Answers = {};
+  async function settled<Answer extends object>(call: (answers: Said) => Answer | Question): Promise<Answer | null> {
+    let answers: Said = {};
     for (;;) {
       const answer = call(answers);
       if (!isQuestion(answer)) return answer;
@@ -87,7 +75,7 @@ export function listHandlers(shell: Shell) {
     }
   }
 
-  const changed = async (book: Session, call: (answers: Answers) => Result | Question) => {
+  const changed = async (book: Session, call: (answers: Said) => Result | Question) => {
     const result = await settled(call);
     return result === null ? CANCELLED : afterChange(book, result);
   };
@@ -97,8 +85,8 @@ export function listHandlers(shell: Shell) {
 
   const sorted = async (
     book: Session,
-    index: number,
-    call: (answers: Answers) => ReturnType<Session['quickSort']> | Question,
+    sheet: SheetKey,
+    call: (answers: Said) => ReturnType<Session['quickSort']> | Question,
   ) => {
     const lists = told.get(book) ?? new Map();
     told.set(book, lists);
@@ -110,7 +98,8 @@ export function listHandlers(shell: Shell) {
       if (!isQuestion(answer) || answer.list === undefined) return answer;
       list = answer.list;
       const before = lists.get(list);
-      if (!book.changes().some(({ id, sheet }) => id === before?.change && sheet === index)) return answer;
+      const index = positionOf(book, sheet);
+      if (!book.changes().some(one => one.id === before?.change && one.sheet === index)) return answer;
       alone = before.alone;
       return call({ ...answers, alone });
     });
@@ -122,62 +111,43 @@ export function listHandlers(shell: Shell) {
   };
 
   return {
-    sort: async (id, index, range, sent) =>
-      onBlock(id, index, range, (book, i, block) => {
-        const { keys, headings, matchCase, across, alone } = recordIn(sent);
-        const options = {
-          keys: (Array.isArray(keys) ? keys.slice(0, MOST_KEYS) : []).map(key => {
-            const { at, descending } = recordIn(key);
-            return { at: numberIn(at) || 0, descending: Boolean(descending) };
-          }),
-          headings: headings === true,
-          matchCase: matchCase === true,
-          across: across === true,
-          ...(alone === true ? { alone } : {}),
-        };
-        return sorted(book, i, answers => book.sort(i, block, { ...options, ...answers }));
-      }),
-    quickSort: async (id, index, range, active, descending) =>
-      onBlock(id, index, range, (book, i, block) => {
-        const cell = cellIn(active);
-        if (cell === null) return NOT_A_BLOCK;
-        return sorted(book, i, answers => book.quickSort(i, block, cell, descending === true, answers));
-      }),
-    blockInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.blockInfo(i, block)),
-    rowsInfo: async (id, index, range) =>
-      onBlock(id, index, range, async (book, i, block) => {
-        return (await settled(answers => book.rowsInfo(i, block, answers))) ?? CANCELLED;
-      }),
-    entryRule: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.entryRule(i, cell)),
-    setEntryRule: (id, index, range, rule) =>
-      onBlock(id, index, range, (book, i, block) =>
-        afterChange(book, book.setEntryRule(i, block, rule === null ? null : ruleIn(rule))),
-      ),
-    removeRepeats: async (id, index, range, sent) =>
-      onBlock(id, index, range, async (book, i, block) => {
-        const { columns, headings, alone } = recordIn(sent);
-        const compared = (Array.isArray(columns) ? columns : []).map(Number).filter(Number.isInteger);
-        const options = { columns: compared, headings: headings === true, ...(alone === true ? { alone } : {}) };
-        const result = await settled(answers => book.removeRepeats(i, block, { ...options, ...answers }));
-        if (result === null) return CANCELLED;
-        const { said = null, removed = 0 } = result.ok ? result : {};
-        return { ...afterChange(book, result), said, removed };
-      }),
-    splitPreview: (id, index, range, sent) =>
-      onBlock(id, index, range, (book, i, block) => book.splitPreview(i, block, splitIn(sent))),
-    splitText: async (id, index, range, sent) =>
-      onBlock(id, index, range, async (book, i, block) => {
-        const options = splitIn(sent);
-        if (options.destination && cellIn(options.destination) === null) {
-          return refusal('That is not a cell to put the pieces in.');
-        }
-        return changed(book, answers => book.splitText(i, block, { ...options, replace: false, ...answers }));
-      }),
-    outline: (id, index, range, sent) => {
-      const on = bookAndSheet(shell, id, index);
-      if (on === null) return NOT_OPEN;
-      const block = range ? blockIn(range) : null;
-      if (range && block === null) return NOT_A_BLOCK;
+    sort: (book, sheet, block, sent) => {
+      const { keys, headings, matchCase, across, alone } = recordIn(sent);
+      const options = {
+        keys: (Array.isArray(keys) ? keys.slice(0, MOST_KEYS) : []).map(key => {
+          const { at, descending } = recordIn(key);
+          return { at: numberIn(at) || 0, descending: Boolean(descending) };
+        }),
+        headings: headings === true,
+        matchCase: matchCase === true,
+        across: across === true,
+        ...(alone === true ? { alone } : {}),
+      };
+      return sorted(book, sheet, answers => book.sort(sheet, block, { ...options, ...answers }));
+    },
+    quickSort: (book, sheet, block, active, descending) =>
+      sorted(book, sheet, answers => book.quickSort(sheet, block, active, descending === true, answers)),
+    blockInfo: (book, sheet, block) => book.blockInfo(sheet, block),
+    rowsInfo: async (book, sheet, block) =>
+      (await settled(answers => book.rowsInfo(sheet, block, answers))) ?? CANCELLED,
+    entryRule: (book, sheet, cell) => book.entryRule(sheet, cell),
+    setEntryRule: (book, sheet, block, rule) =>
+      afterChange(book, book.setEntryRule(sheet, block, rule === null ? null : ruleIn(rule))),
+    removeRepeats: async (book, sheet, block, sent) => {
+      const { columns, headings, alone } = recordIn(sent);
+      const compared = (Array.isArray(columns) ? columns : []).map(Number).filter(Number.isInteger);
+      const options = { columns: compared, headings: headings === true, ...(alone === true ? { alone } : {}) };
+      const result = await settled(answers => book.removeRepeats(sheet, block, { ...options, ...answers }));
+      if (result === null) return CANCELLED;
+      const { said = null, removed = 0 } = result.ok ? result : {};
+      return { ...afterChange(book, result), said, removed };
+    },
+    splitPreview: (book, sheet, block, sent) => book.splitPreview(sheet, block, splitIn(sent)),
+    splitText: (book, sheet, block, sent) => {
+      const options = splitIn(sent);
+      return changed(book, answers => book.splitText(sheet, block, { ...options, replace: false, ...answers }));
+    },
+    outline: (book, sheet, block, sent) => {
       const { axis, how, at, level } = recordIn(sent);
       const way = BUNDLING.find(one => one === how);
       if (way === undefined) return refusal('That is not a change to bundles.');
@@ -187,37 +157,28 @@ export function listHandlers(shell: Shell) {
         at: numberIn(at) || 0,
         level: numberIn(level) || 0,
       } as const;
-      return afterChange(on.book, on.book.outline(on.i, block, change));
+      return afterChange(book, book.outline(sheet, block, change));
     },
-    listInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.listInfo(i, block)),
-    subtotals: (id, index, range, sent) =>
-      onBlock(id, index, range, (book, i, block) => {
-        const { by, fn, cols, replace, below, pageBreaks } = recordIn(sent);
-        const result = book.subtotals(i, block, {
-          by: numberIn(by) || 0,
-          fn: textIn(fn),
-          cols: (Array.isArray(cols) ? cols : []).map(Number).filter(Number.isInteger),
-          replace: replace !== false,
-          below: below !== false,
-          pageBreaks: pageBreaks === true,
-        });
-        const { totalled = null, groups = 0 } = result.ok ? result : {};
-        return { ...afterChange(book, result), totalled, groups };
-      }),
-    removeSubtotals: (id, index, range) =>
-      onBlock(id, index, range, (book, i, block) => afterChange(book, book.removeSubtotals(i, block))),
-    siftsOn: (id, index) => {
-      const on = bookAndSheet(shell, id, index);
-      return on === null ? [] : on.book.siftsOn(on.i);
+    listInfo: (book, sheet, block) => book.listInfo(sheet, block),
+    subtotals: (book, sheet, block, sent) => {
+      const { by, fn, cols, replace, below, pageBreaks } = recordIn(sent);
+      const result = book.subtotals(sheet, block, {
+        by: numberIn(by) || 0,
+        fn: textIn(fn),
+        cols: (Array.isArray(cols) ? cols : []).map(Number).filter(Number.isInteger),
+        replace: replace !== false,
+        below: below !== false,
+        pageBreaks: pageBreaks === true,
+      });
+      const { totalled = null, groups = 0 } = result.ok ? result : {};
+      return { ...afterChange(book, result), totalled, groups };
     },
-    siftMenu: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.siftMenu(i, cell)),
-    siftButtons: (id, index, range) =>
-      onBlock(id, index, range, (book, i, block) => afterChange(book, book.siftButtons(i, block))),
-    siftColumn: (id, index, ref, sift) =>
-      onCell(id, index, ref, (book, i, cell) =>
-        afterChange(book, book.siftColumn(i, cell, sift === null ? null : siftIn(sift))),
-      ),
-    siftClear: (id, index, ref) =>
-      onCell(id, index, ref, (book, i, cell) => afterChange(book, book.siftClear(i, cell))),
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+    removeSubtotals: (book, sheet, block) => afterChange(book, book.removeSubtotals(sheet, block)),
+    siftsOn: (book, sheet) => book.siftsOn(sheet),
+    siftMenu: (book, sheet, cell) => book.siftMenu(sheet, cell),
+    siftButtons: (book, sheet, block) => afterChange(book, book.siftButtons(sheet, block)),
+    siftColumn: (book, sheet, cell, sift) =>
+      afterChange(book, book.siftColumn(sheet, cell, sift === null ? null : siftIn(sift))),
+    siftClear: (book, sheet, cell) => afterChange(book, book.siftClear(sheet, cell)),
+  } satisfies Partial<Answers>;
 }

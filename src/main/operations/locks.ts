@@ -3,14 +3,13 @@
  * that stands, and nothing that is called with it keeps it. That takes as long as the file's own count of rounds says, so
  * it goes in slices; sheet and lock are looked at again afterwards.
  */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Refusal } from '../../bridge/types.ts';
-import { canBeOpened, NO_LOCK, newHash, opens } from '../../xlsx/tools/locks.ts';
+import { canBeOpened, newHash, opens } from '../../xlsx/tools/locks.ts';
 import type { BookLock, LockHash, SheetLock } from '../../xlsx/tools/types.ts';
 import type { Session } from '../session/index.ts';
-import { bookAndSheet, bookIn, NOT_OPEN, recordIn, refusal, textIn } from './checks.ts';
+import { idOf, NOT_OPEN, recordIn, refusal, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 /** Letters, as Excel counts them. */
 const LONGEST = 255;
@@ -33,18 +32,9 @@ const OF_TABS: LockWords = {
 const passwordIn = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export function lockHandlers(shell: Shell) {
-  /** The workbook, and where its sheet stands whenever that is asked: its tab may move meanwhile. */
-  const at = (id: unknown, index: unknown) => {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return null;
-    const { book, i } = on;
-    const key = book.prep.book.sheets[i]?.key;
-    return {
-      book,
-      place: () => book.prep.book.sheets.findIndex(sheet => sheet.key === key),
-      change: (make: () => Result) => (bookIn(shell, id) === book ? afterChange(book, make()) : NOT_OPEN),
-    };
-  };
+  /** A password takes its time, and another workbook may have been opened meanwhile. */
+  const changed = (book: Session, make: () => Result) =>
+    idOf(shell, book) === null ? NOT_OPEN : afterChange(book, make());
 
   /** The hash of a new lock; none for an empty password. */
   async function hashFor(password: string): Promise<{ readonly hash: LockHash | null } | Refusal> {
@@ -71,45 +61,26 @@ export function lockHandlers(shell: Shell) {
     return right === null ? ANOTHER : right ? null : refusal(wrong);
   }
 
-  const sheetLock = (book: Session, place: () => number) => (): SheetLock => book.lockHashes(place()).sheet ?? NO_LOCK;
-
   return {
-    locksOf: (id, index) => {
-      const on = bookAndSheet(shell, id, index);
-      return on === null ? NOT_OPEN : on.book.locksOf(on.i);
-    },
-    lockSheet: async (id, index, options) => {
-      const on = at(id, index);
-      if (on === null) return NOT_OPEN;
+    locksOf: (book, sheet) => book.locksOf(sheet),
+    lockSheet: async (book, sheet, options) => {
       const { password, allow, select } = recordIn(options);
       const made = await hashFor(passwordIn(password));
       if ('ok' in made) return made;
       const allowed = Array.isArray(allow) ? allow.slice(0, 20).map(textIn) : [];
-      return on.change(() =>
-        on.book.lockSheet(on.place(), { ...made, allow: allowed, select: textIn(select) || 'all' }),
-      );
+      return changed(book, () => book.lockSheet(sheet, { ...made, allow: allowed, select: textIn(select) || 'all' }));
     },
-    unlockSheet: async (id, index, password) => {
-      const on = at(id, index);
-      if (on === null) return NOT_OPEN;
-      const { book, place, change } = on;
-      return (
-        (await closedTo(passwordIn(password), sheetLock(book, place), OF_SHEET)) ??
-        change(() => book.unlockSheet(place()))
-      );
+    unlockSheet: async (book, sheet, password) => {
+      const lock = (): SheetLock => book.lockHashes(sheet).sheet;
+      return (await closedTo(passwordIn(password), lock, OF_SHEET)) ?? changed(book, () => book.unlockSheet(sheet));
     },
-    lockBook: async (id, index, options) => {
-      const on = at(id, index);
-      if (on === null) return NOT_OPEN;
+    lockBook: async (book, _sheet, options) => {
       const made = await hashFor(passwordIn(recordIn(options)['password']));
-      return 'ok' in made ? made : on.change(() => on.book.lockBook(made));
+      return 'ok' in made ? made : changed(book, () => book.lockBook(made));
     },
-    unlockBook: async (id, index, password) => {
-      const on = at(id, index);
-      if (on === null) return NOT_OPEN;
-      const { book, change } = on;
-      const lock = (): BookLock => book.lockHashes(0).book;
-      return (await closedTo(passwordIn(password), lock, OF_TABS)) ?? change(() => book.unlockBook());
+    unlockBook: async (book, sheet, password) => {
+      const lock = (): BookLock => book.lockHashes(sheet).book;
+      return (await closedTo(passwordIn(password), lock, OF_TABS)) ?? changed(book, () => book.unlockBook());
     },
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+  } satisfies Partial<Answers>;
 }

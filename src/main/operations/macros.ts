@@ -1,10 +1,9 @@
 /** The workbook's macros: listed, recorded and run. The first run of a project that is not known asks the person. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Refusal } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
-import { bookIn, NOT_OPEN, numberIn, recordIn, refusal, textIn } from './checks.ts';
+import { recordIn, refusal, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 const MOST_LABEL = 300;
 
@@ -12,8 +11,7 @@ type Declined = { readonly ok: false; readonly declined: true; readonly why: nul
 
 export function macroHandlers(shell: Shell) {
   /** Asks the person before code runs that they did not let run yet. */
-  async function mayRun(book: Session | null, label: string): Promise<{ readonly ok: true } | Refusal | Declined> {
-    if (book === null) return NOT_OPEN;
+  async function mayRun(book: Session, label: string): Promise<{ readonly ok: true } | Refusal | Declined> {
     if (book.macroMarks().length === 0) return refusal('This workbook has no macros.');
     const trust = shell.macroTrust(book);
     if (trust === 'known') return { ok: true };
@@ -25,24 +23,18 @@ export function macroHandlers(shell: Shell) {
   }
 
   return {
-    macros: id => bookIn(shell, id)?.macros() ?? NOT_OPEN,
-    recordStart: (id, sheet) => {
-      const i = numberIn(sheet);
-      return bookIn(shell, id)?.startRecording(Number.isInteger(i) ? i : 0) ?? NOT_OPEN;
-    },
-    recordStop: id => {
-      const book = bookIn(shell, id);
-      if (book === null) return NOT_OPEN;
+    macros: book => book.macros(),
+    recordStart: (book, sheet) => book.startRecording(sheet),
+    recordStop: book => {
       const answer = book.stopRecording();
       const { recorded = null, says = null } = answer.ok ? answer : {};
       return { ...afterChange(book, answer), recorded, says };
     },
-    mayRunMacros: (id, label) => mayRun(bookIn(shell, id), textIn(label)),
-    runMacro: async (id, sentLabel, sentStart) => {
-      const book = bookIn(shell, id);
+    mayRunMacros: (book, label) => mayRun(book, textIn(label)),
+    runMacro: async (book, sentLabel, sentStart) => {
       const label = textIn(sentLabel).slice(0, MOST_LABEL);
       const may = await mayRun(book, label);
-      if (!may.ok || book === null) return may.ok ? NOT_OPEN : may;
+      if (!may.ok) return may;
       const { sheet, ref, active } = recordIn(sentStart);
       const answer = book.runMacro(label, {
         sheet: Number.isInteger(sheet) ? sheet : 0,
@@ -53,5 +45,5 @@ export function macroHandlers(shell: Shell) {
       const at = answer.ok ? null : (answer.at ?? null);
       return { ...afterChange(book, answer), ran, changed, chosen, at };
     },
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+  } satisfies Partial<Answers>;
 }

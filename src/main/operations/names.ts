@@ -1,40 +1,30 @@
 /** What the workbook says of itself: its details, and its names for cells. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { Session } from '../session/index.ts';
-import { bookIn, MOST_TYPED, NOT_OPEN, numberIn, refusal, textIn, textsIn } from './checks.ts';
+import { MOST_TYPED, numberIn, refusal, textIn, textsIn } from './checks.ts';
 import { afterChange } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers } from './types.ts';
 
 const TOO_LONG = refusal('That is too long for a name, its formula or its note.');
 const MOST_DETAILS = 20;
 
-export function nameHandlers(shell: Shell) {
-  const read = <Answer>(id: unknown, ask: (book: Session) => Answer) => {
-    const book = bookIn(shell, id);
-    return book === null ? NOT_OPEN : ask(book);
-  };
-  return {
-    details: id => read(id, book => book.details()),
-    setDetails: (id, changes) =>
-      read(id, book => {
-        const sent = typeof changes === 'object' && changes !== null ? Object.entries(changes) : [];
-        const texts = sent.slice(0, MOST_DETAILS).filter(([, text]) => typeof text === 'string');
-        // A detail is far shorter; one cut would be taken for what was typed.
-        const given = texts.map(([key, text]) => [key, text.slice(0, MOST_TYPED)]);
-        return afterChange(book, book.setDetails(Object.fromEntries(given)));
-      }),
-    names: id => read(id, book => book.names()),
-    setName: (id, key, wanted) =>
-      read(id, book => {
-        const texts = textsIn(wanted, 'name', 'text', 'comment');
-        if (texts === null) return TOO_LONG;
-        const scope = numberIn((wanted as { readonly scope?: unknown } | null)?.scope);
-        const result = book.setName(key === null ? null : textIn(key), {
-          ...texts,
-          scope: Number.isInteger(scope) && scope >= -1 ? scope : -1,
-        });
-        return { ...afterChange(book, result), named: result.ok ? result.named : '' };
-      }),
-    removeName: (id, key) => read(id, book => afterChange(book, book.removeName(textIn(key)))),
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
-}
+export const NAMES = {
+  details: book => book.details(),
+  setDetails: (book, changes) => {
+    const sent = typeof changes === 'object' && changes !== null ? Object.entries(changes) : [];
+    const texts = sent.slice(0, MOST_DETAILS).filter(([, text]) => typeof text === 'string');
+    // A detail is far shorter; one cut would be taken for what was typed.
+    const given = texts.map(([key, text]) => [key, text.slice(0, MOST_TYPED)]);
+    return afterChange(book, book.setDetails(Object.fromEntries(given)));
+  },
+  names: book => book.names(),
+  setName: (book, key, wanted) => {
+    const texts = textsIn(wanted, 'name', 'text', 'comment');
+    if (texts === null) return TOO_LONG;
+    const scope = numberIn((wanted as { readonly scope?: unknown } | null)?.scope);
+    const result = book.setName(key === null ? null : textIn(key), {
+      ...texts,
+      scope: Number.isInteger(scope) && scope >= -1 ? scope : -1,
+    });
+    return { ...afterChange(book, result), named: result.ok ? result.named : '' };
+  },
+  removeName: (book, key) => afterChange(book, book.removeName(textIn(key))),
+} satisfies Partial<Answers>;

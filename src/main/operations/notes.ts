@@ -1,9 +1,7 @@
 /** Notes and comments on cells. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { Session } from '../session/index.ts';
-import { asksOf, refusal, type Sent } from './checks.ts';
-import { afterChange, type Result } from './replies.ts';
-import type { Shell } from './types.ts';
+import { refusal, type Sent } from './checks.ts';
+import { afterChange } from './replies.ts';
+import type { Answers } from './types.ts';
 
 /** A note and a comment hold fewer; the session says so. */
 const MOST_SENT = 40_000;
@@ -19,43 +17,32 @@ const NOT_A_COMMENT = refusal("That is not one of this cell's comments.");
 const commentIn = (value: unknown): string | null =>
   typeof value === 'string' && /^\{[\da-f-]{36}\}$/i.test(value) ? value : null;
 
-export function noteHandlers(shell: Shell) {
-  const { onCell } = asksOf(shell);
-  const change = (
-    id: unknown,
-    index: unknown,
-    ref: unknown,
-    make: (book: Session, i: number, cell: string) => Result,
-  ) => onCell(id, index, ref, (book, i, cell) => afterChange(book, make(book, i, cell)));
-
-  return {
-    noteAt: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.noteAt(i, cell)),
-    note: (id, index, ref, wanted) =>
-      change(id, index, ref, (book, i, cell) => {
-        const sent = typeof wanted === 'object' && wanted !== null ? (wanted as Sent) : {};
-        const { words: given, shown } = sent;
-        const words = wordsIn(given);
-        if (words === null) return refusal('That is too long for a note.');
-        return book.note(i, cell, { words, shown: shown === true });
-      }),
-    threadAt: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.threadAt(i, cell)),
-    comment: (id, index, ref, given) =>
-      change(id, index, ref, (book, i, cell) => {
-        const words = wordsIn(given);
-        return words === null ? refusal('That is too long for a comment.') : book.comment(i, cell, words);
-      }),
-    commentEdit: (id, index, ref, comment, given) =>
-      change(id, index, ref, (book, i, cell) => {
-        const [words, own] = [wordsIn(given), commentIn(comment)];
-        return words === null || own === null ? NOT_A_COMMENT : book.commentEdit(i, cell, own, words);
-      }),
-    commentDelete: (id, index, ref, comment) =>
-      change(id, index, ref, (book, i, cell) => {
-        const own = commentIn(comment);
-        return own === null ? NOT_A_COMMENT : book.commentDelete(i, cell, own);
-      }),
-    commentResolve: (id, index, ref, resolved) =>
-      change(id, index, ref, (book, i, cell) => book.commentResolve(i, cell, resolved === true)),
-    unnote: (id, index, ref) => change(id, index, ref, (book, i, cell) => book.unnote(i, cell)),
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
-}
+export const NOTES = {
+  noteAt: (book, sheet, cell) => book.noteAt(sheet, cell),
+  note: (book, sheet, cell, wanted) => {
+    const { words: given, shown } = typeof wanted === 'object' && wanted !== null ? (wanted as Sent) : {};
+    const words = wordsIn(given);
+    if (words === null) return refusal('That is too long for a note.');
+    return afterChange(book, book.note(sheet, cell, { words, shown: shown === true }));
+  },
+  unnote: (book, sheet, cell) => afterChange(book, book.unnote(sheet, cell)),
+  threadAt: (book, sheet, cell) => book.threadAt(sheet, cell),
+  comment: (book, sheet, cell, given) => {
+    const words = wordsIn(given);
+    return words === null
+      ? refusal('That is too long for a comment.')
+      : afterChange(book, book.comment(sheet, cell, words));
+  },
+  commentEdit: (book, sheet, cell, comment, given) => {
+    const [words, own] = [wordsIn(given), commentIn(comment)];
+    return words === null || own === null
+      ? NOT_A_COMMENT
+      : afterChange(book, book.commentEdit(sheet, cell, own, words));
+  },
+  commentDelete: (book, sheet, cell, comment) => {
+    const own = commentIn(comment);
+    return own === null ? NOT_A_COMMENT : afterChange(book, book.commentDelete(sheet, cell, own));
+  },
+  commentResolve: (book, sheet, cell, resolved) =>
+    afterChange(book, book.commentResolve(sheet, cell, resolved === true)),
+} satisfies Partial<Answers>;

@@ -1,11 +1,12 @@
 /** The bridge's requests answered as the page sends them, with a program around them that says what it was asked. */
+
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
+import { cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
-import { answersOf } from '../../bridge/handlers.ts';
 import { OPERATIONS } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US, makeLocale } from '../../xlsx/numbers/numfmt.ts';
@@ -65,7 +66,7 @@ type Ask = <Answer = ChangeAnswer & Readonly<Record<string, unknown>>>(
 
 function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { readonly asked: string[] } {
   const { shell, asked } = shellOf(session, answers);
-  const answer = answersOf(operationsOf(shell));
+  const answer = operationsOf(shell);
   const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(OPERATIONS[name].channel, sent);
   return Object.assign(ask as unknown as Ask, { asked });
 }
@@ -114,10 +115,13 @@ test('what the page sends is looked at again before anything is read or changed'
   const session = small(t);
   const ask = asking(session);
   const NOT_OPEN = 'That workbook is no longer open.';
+  const NO_SHEET = 'That sheet is not in this workbook.';
   const cases: readonly (readonly [OperationName, readonly unknown[], string])[] = [
     ['type', [2, 0, 'A1', 'x'], NOT_OPEN],
-    ['type', [1, 2, 'A1', 'x'], NOT_OPEN],
-    ['type', [1, null, 'A1', 'x'], NOT_OPEN],
+    ['type', [1, 2, 'A1', 'x'], NO_SHEET],
+    ['type', [1, null, 'A1', 'x'], NO_SHEET],
+    ['type', [1, 0, 'A0', 'x'], 'That is not a cell.'],
+    ['type', [1, 0, 'XFE1', 'x'], 'That is not a cell.'],
     ['type', [1, 0, 'A1:B2', 'x'], 'That is not a cell.'],
     ['outline', [1, 0, null, { axis: 'row', how: 'hide' }], 'That is not a change to bundles.'],
     ['outline', [1, 0, 'A', { axis: 'row', how: 'group' }], 'That is not a block of cells.'],
@@ -133,15 +137,16 @@ test('what the page sends is looked at again before anything is read or changed'
     ['format', [1, 0, 'A1', 'bold', { yes: 1 }], 'That is not a format this app can set.'],
     ['formatMany', [1, 0, 'A1', [['bold', true, 1]]], 'That is not a format this app can set.'],
     ['clear', [1, 0, 'B'], 'That is not a block of cells.'],
-    ['sheetDelete', [1, null], 'That sheet is not in this workbook.'],
-    ['sheetDelete', [1, Number.NaN], 'That sheet is not in this workbook.'],
+    ['clear', [1, 0, null], 'That is not a block of cells.'],
+    ['sheetDelete', [1, null], NO_SHEET],
+    ['sheetDelete', [1, Number.NaN], NO_SHEET],
     ['sheetRename', [1, 0, 'x'.repeat(101)], 'That is not a name a sheet can have.'],
     ['sheetState', [1, 0, 'veryHidden'], 'A sheet is hidden or shown, nothing else.'],
-    ['sheetAdd', [1, 2], 'That sheet is not in this workbook.'],
+    ['sheetAdd', [1, 2], NO_SHEET],
     ['lines', [1, 0, 'row', 1_048_576, 2, true], 'Those are not rows or columns on this sheet.'],
     ['lines', [1, 0, 'row', 1, 1, 'true'], 'Those are not rows or columns on this sheet.'],
     ['rowsChange', [1, 0, 'A1', { fit: false }], 'That is not a change this app makes to rows.'],
-    ['paperOf', [1, 2], NOT_OPEN],
+    ['paperOf', [1, 2], NO_SHEET],
     ['pageBreak', [1, 0, 'A1:B2', 'put'], 'That is not a cell.'],
     ['pageBreak', [1, 0, 'B2', { put: 1 }], 'That is not something to do with a page break.'],
     ['setPaper', [1, 0, 'margins'], 'Nothing about the paper was changed.'],
@@ -195,7 +200,7 @@ test('a password ends in the handler: a lock has its hash, and only the password
     ['lockBook', [0, { password }], null],
     ['unlockSheet', [0, `${password}.`], 'That is not the password this sheet was locked with.'],
     ['unlockBook', [0, ''], 'That is not the password the tabs were locked with.'],
-    ['unlockSheet', [2, password], 'That workbook is no longer open.'],
+    ['unlockSheet', [2, password], 'That sheet is not in this workbook.'],
   ];
   for (const [name, sent, why] of cases) assert.equal((await ask(name, 1, ...sent)).why, why, name);
   const element = () =>
@@ -364,7 +369,7 @@ test('a file that was replaced is named, even where the new one fails', async t 
   const typing = asking(session, {
     ...around(view),
     mayLeave: async () => answers.shift() ?? false,
-    recycle: async () => session.type(0, 'A1', 'typed meanwhile').ok,
+    recycle: async () => session.type(0, cellNamed('A1'), 'typed meanwhile').ok,
   });
   assert.deepEqual(await typing('newWorkbook'), {
     opened: false,

@@ -1,8 +1,7 @@
 /** A sheet's paper, its pages and what they are drawn from. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import { bookAndSheet, cellIn, NOT_A_CELL, NOT_OPEN, recordIn, refusal, type Sent, textIn, textsIn } from './checks.ts';
+import { recordIn, refusal, type Sent, textIn, textsIn } from './checks.ts';
 import { afterChange } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 /** The changes made plain. A print area of many blocks is a longer text than others, and means another when it is cut. */
 function changesIn(value: unknown): Sent | null {
@@ -12,36 +11,19 @@ function changesIn(value: unknown): Sent | null {
   return whole && { ...sent, ...whole };
 }
 
-export function paperHandlers(shell: Shell) {
-  const at = (id: unknown, index: unknown) => bookAndSheet(shell, id, index);
-  return {
-    paperOf: (id, index) => {
-      const on = at(id, index);
-      if (on === null) return NOT_OPEN;
-      const paper = on.book.paperOf(on.i);
-      return paper.ok ? { ...paper, units: shell.units } : paper;
+export const paperHandlers = ({ units }: Shell) =>
+  ({
+    paperOf: (book, sheet) => {
+      const paper = book.paperOf(sheet);
+      return paper.ok ? { ...paper, units } : paper;
     },
-    setPaper: (id, index, changes) => {
-      const on = at(id, index);
-      if (on === null) return NOT_OPEN;
+    setPaper: (book, sheet, changes) => {
       const wanted = changesIn(changes);
       return wanted === null
         ? refusal('That is not a block of cells to print.')
-        : afterChange(on.book, on.book.setPaper(on.i, wanted));
+        : afterChange(book, book.setPaper(sheet, wanted));
     },
-    pageBreak: (id, index, ref, how) => {
-      const on = at(id, index);
-      const cell = cellIn(ref);
-      if (on === null) return NOT_OPEN;
-      return cell === null ? NOT_A_CELL : afterChange(on.book, on.book.pageBreak(on.i, cell, textIn(how)));
-    },
-    pagesOf: (id, index) => {
-      const on = at(id, index);
-      return on === null ? NOT_OPEN : on.book.pagesOf(on.i);
-    },
-    printJob: (id, index) => {
-      const on = at(id, index);
-      return on === null ? NOT_OPEN : on.book.printJob(on.i);
-    },
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
-}
+    pageBreak: (book, sheet, cell, how) => afterChange(book, book.pageBreak(sheet, cell, textIn(how))),
+    pagesOf: (book, sheet) => book.pagesOf(sheet),
+    printJob: (book, sheet) => book.printJob(sheet),
+  }) satisfies Partial<Answers>;

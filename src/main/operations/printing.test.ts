@@ -4,11 +4,13 @@ import { basename, dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { onFaultyDisk } from '../../../test/faultydisk.ts';
 import { folderFor, madeSession } from '../../../test/session.ts';
+import { OPERATIONS } from '../../bridge/operations.ts';
 import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import type { PrinterJob } from '../../desktop/printers.ts';
 import type { Press } from '../press.ts';
 import type { Session } from '../session/index.ts';
-import { printingHandlers, written } from './printing.ts';
+import { operationsOf } from './index.ts';
+import { written } from './printing.ts';
 import type { Outlets, Shell, WhereOptions } from './types.ts';
 
 const PDF = Buffer.from('%PDF-1.4 pages');
@@ -64,12 +66,12 @@ function handlersOver(
       printers: { list: async () => ['Office', 'Attic'], print: async () => null, ...printers },
     },
   } satisfies Partial<Shell>;
-  const { savePdf, print } = printingHandlers(shell as unknown as Shell);
+  const answer = operationsOf(shell as unknown as Shell);
   return {
     log,
     asked,
-    savePdf: (index: unknown, id: unknown = 1) => savePdf(id, index) as Promise<PdfAnswer>,
-    print: (index: unknown) => print(1, index) as Promise<PrintAnswer>,
+    savePdf: async (index: unknown, id: unknown = 1) => answer(OPERATIONS.savePdf.channel, [id, index]) as PdfAnswer,
+    print: async (index: unknown) => answer(OPERATIONS.print.channel, [1, index]) as PrintAnswer,
   };
 }
 

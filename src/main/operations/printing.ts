@@ -1,13 +1,16 @@
 /** A sheet's pages handed on: as a PDF, and to the printer. */
+
 import { basename, dirname, extname } from 'node:path';
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Canceled, PdfAnswer, PrintAnswer, Refusal } from '../../bridge/types.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { saveCopy } from '../disk.ts';
 import type { DiskRefusal } from '../diskwords.ts';
 import type { DrawnPages } from '../press.ts';
+import { positionOf } from '../session/addresses.ts';
 import type { Session } from '../session/index.ts';
-import { bookIn, NO_SHEET, NOT_OPEN, numberIn, refusal } from './checks.ts';
-import type { Shell } from './types.ts';
+import type { SheetKey } from '../session/types.ts';
+import { idOf, NOT_OPEN, refusal } from './checks.ts';
+import type { Answers, Shell } from './types.ts';
 
 const CANCELED: Canceled = { ok: false, canceled: true };
 const BUSY = refusal('Other pages are still being made. Try again when they are done.');
@@ -20,17 +23,14 @@ const stemOf = (path: string): string => basename(path, extname(path));
 const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'Sheet';
 
 export function printingHandlers(shell: Shell) {
-  /** The sheet, once it is known that its pages can be laid out. */
-  const laidOut = (id: unknown, index: unknown): Refusal | { ok: true; book: Session; i: number; pages: number } => {
-    const book = bookIn(shell, id);
-    if (book === null) return NOT_OPEN;
-    const i = numberIn(index);
-    if (!Number.isInteger(i) || i < 0 || i >= book.sheetCount()) return NO_SHEET;
-    const laid = book.pagesOf(i);
-    return laid.ok ? { ok: true, book, i, pages: laid.pages.length } : laid;
+  /** How many pages a sheet comes to, or why they cannot be laid out. */
+  const pagesOf = (book: Session, sheet: SheetKey): Refusal | { readonly ok: true; readonly pages: number } => {
+    const laid = book.pagesOf(sheet);
+    return laid.ok ? { ok: true, pages: laid.pages.length } : laid;
   };
 
-  const whereTo = (book: Session, i: number): Promise<string | null> => {
+  const whereTo = (book: Session, sheet: SheetKey): Promise<string | null> => {
+    const i = positionOf(book, sheet);
     if (shell.outlets.pdfTarget !== null) return Promise.resolve(shell.outlets.pdfTarget(book, i) ?? null);
     const name = `${stemOf(book.path)} - ${fileNameOf(book.prep.book.sheets[i]?.name ?? '')}`;
     return shell.askWhere({
@@ -44,21 +44,18 @@ export function printingHandlers(shell: Shell) {
     });
   };
 
-  const savePdf = async (id: unknown, index: unknown): Promise<PdfAnswer> => {
-    const on = laidOut(id, index);
+  const savePdf = async (book: Session, sheet: SheetKey): Promise<PdfAnswer> => {
+    const on = pagesOf(book, sheet);
     if (!on.ok) return on;
-    const { book, i } = on;
-    const { key } = book.prep.book.sheets[i]!;
     const printing = shell.press.begin();
     if (printing === null) return BUSY;
     try {
-      const target = await whereTo(book, i);
+      const target = await whereTo(book, sheet);
       if (target === null) return CANCELED;
-      // Another workbook may have been opened meanwhile, and tabs moved.
-      const now = book.prep.book.sheets.findIndex(sheet => sheet.key === key);
-      if (bookIn(shell, id) !== book) return NOT_OPEN;
-      if (now < 0) return NO_SHEET;
-      const drawn = await shell.apart(() => printing.draw(book, now));
+      // Another workbook may have been opened meanwhile, or the sheet deleted.
+      if (idOf(shell, book) === null) return NOT_OPEN;
+      if (positionOf(book, sheet) < 0) return refusal(NO_SUCH_SHEET);
+      const drawn = await shell.apart(() => printing.draw(book, sheet));
       return drawn.ok ? written(drawn, target) : drawn;
     } finally {
       await shell.apart(printing.end);
@@ -66,7 +63,7 @@ export function printingHandlers(shell: Shell) {
   };
 
   /** Through the system's `lp`, which has no window of its own to choose a printer in. */
-  const throughSystem = async (book: Session, i: number, pages: number): Promise<PrintAnswer> => {
+  const throughSystem = async (book: Session, sheet: SheetKey, pages: number): Promise<PrintAnswer> => {
     const stop = shell.outlets.printStop;
     const printers = stop === null ? await shell.outlets.printers.list() : [''];
     if (printers === null) return NO_PRINTING;
@@ -76,7 +73,7 @@ export function printingHandlers(shell: Shell) {
     if (printing === null) return BUSY;
     try {
       // They are drawn while the person chooses.
-      const drawing = printing.draw(book, i);
+      const drawing = printing.draw(book, sheet);
       // Nobody waits for it any more once the person has stopped.
       drawing.catch(() => {});
       const printer = stop === null ? await shell.choosePrinter(pages, [usual, ...others]) : usual;
@@ -97,12 +94,12 @@ export function printingHandlers(shell: Shell) {
   };
 
   /** Windows asks for the printer in a window of its own, and tells nobody what was chosen there. */
-  const throughWindow = async (book: Session, i: number): Promise<PrintAnswer> => {
+  const throughWindow = async (book: Session, sheet: SheetKey): Promise<PrintAnswer> => {
     const printing = shell.press.begin({ seen: true });
     if (printing === null) return BUSY;
     try {
       return await shell.apart(async () => {
-        const drawn = await printing.draw(book, i);
+        const drawn = await printing.draw(book, sheet);
         if (!drawn.ok) return drawn;
         await printing.toPrinter();
         return CANCELED;
@@ -119,13 +116,13 @@ export function printingHandlers(shell: Shell) {
       shell.press.stop();
       return { ok: true };
     },
-    print: async (id, index) => {
-      const on = laidOut(id, index);
+    print: async (book, sheet) => {
+      const on = pagesOf(book, sheet);
       if (!on.ok) return on;
       const isWindows = process.platform === 'win32' && shell.outlets.printStop === null;
-      return isWindows ? throughWindow(on.book, on.i) : throughSystem(on.book, on.i, on.pages);
+      return isWindows ? throughWindow(book, sheet) : throughSystem(book, sheet, on.pages);
     },
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+  } satisfies Partial<Answers>;
 }
 
 /** The disk's own sentences speak of a workbook. */

@@ -1,8 +1,10 @@
 /** A picture asked for: read only when it may be one, and put on the sheet it was asked of. */
+
 import assert from 'node:assert/strict';
 import { truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { cellNamed } from '../../../test/places.ts';
 import { folderFor, madeSession } from '../../../test/session.ts';
 import { pngBytes } from '../../../test/things.ts';
 import { RELS_NS } from '../../xlsx/read/workbook.ts';
@@ -33,7 +35,7 @@ test('the picker is answered with nothing, with a film, with no file, and with a
       ok,
       why = null,
       canceled = false,
-    } = (await pictureIn(1, 0, 'b2')) as {
+    } = (await pictureIn(session, 0, cellNamed('B2'))) as {
       readonly ok: boolean;
       readonly why?: string | null;
       readonly canceled?: boolean;
@@ -47,14 +49,18 @@ test('the picker is answered with nothing, with a film, with no file, and with a
     true,
   ]);
   assert.deepEqual(
-    [0, 1].map(tab => thingAt(1, tab, 3).ok),
-    [false, true],
+    [0, 1].map(sheet => thingAt(session, sheet, 3).ok),
+    [true, false],
     'it is on the sheet that was shown',
   );
   const gone = 'That is not on the sheet any more.';
-  for (const answer of [thingAt(1, 1, 1.5), thingWords(1, 1, 3, { words: 1 }), thingFill(1, 1, 3, 'red')]) {
+  for (const answer of [
+    thingAt(session, 0, 1.5),
+    thingWords(session, 0, 3, { words: 1 }),
+    thingFill(session, 0, 3, 'red'),
+  ]) {
     assert.deepEqual([answer.ok, 'why' in answer && answer.why], [false, gone]);
   }
-  const long = wordBox(1, 1, 'A1', 'x'.repeat(40_001));
+  const long = wordBox(session, 0, cellNamed('A1'), 'x'.repeat(40_001));
   assert.equal('why' in long && long.why, 'That is too long for a word box.');
 });

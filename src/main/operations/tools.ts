@@ -1,11 +1,10 @@
 /** The Books, Money and Numbers tools, what-if tables and saved cases. */
 import { readTwoWays } from '../../bridge/figures.ts';
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { ToolFigures } from '../../bridge/types.ts';
 import { writesComma } from '../formats.ts';
-import { asksOf, bookAndSheet, NOT_OPEN, type OnSheet, recordIn, refusal, textIn } from './checks.ts';
+import { recordIn, refusal, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 /** All that any of the tools is given. */
 const FIGURES: readonly (keyof ToolFigures)[] = [
@@ -51,32 +50,20 @@ function caseIn(sent: unknown) {
   };
 }
 
-export function toolHandlers(shell: Shell) {
-  const { onBlock } = asksOf(shell);
-  const onSheet = <Answer>(id: unknown, index: unknown, ask: (on: OnSheet) => Answer) => {
-    const on = bookAndSheet(shell, id, index);
-    return on === null ? NOT_OPEN : ask(on);
-  };
-
-  return {
-    books: (id, index, range, tool, figures) =>
-      onBlock(id, index, range, (book, i, block) => {
-        const given = figuresIn(figures);
-        const why = writesComma(shell.locale.name) ? problemIn(given) : null;
-        return afterChange(book, why === null ? book.books(i, block, textIn(tool), given) : refusal(why));
-      }),
-    whatIfTable: (id, index, range, sent) =>
-      onBlock(id, index, range, (book, i, block) => {
-        const { rowInput, colInput } = recordIn(sent);
-        const inputs = { rowInput: cut(rowInput, 20), colInput: cut(colInput, 20) };
-        return afterChange(book, book.whatIfTable(i, block, inputs));
-      }),
-    cases: (id, index, chosen) => onSheet(id, index, ({ book, i }) => book.cases(i, cut(chosen, 400))),
-    keepCase: (id, index, wanted) =>
-      onSheet(id, index, ({ book, i }) => afterChange(book, book.keepCase(i, caseIn(wanted)))),
-    removeCase: (id, index, name) =>
-      onSheet(id, index, ({ book, i }) => afterChange(book, book.removeCase(i, textIn(name)))),
-    showCase: (id, index, name) =>
-      onSheet(id, index, ({ book, i }) => afterChange(book, book.showCase(i, textIn(name)))),
-  } satisfies Partial<Handlers<typeof OPERATIONS>>;
-}
+export const toolHandlers = (shell: Shell) =>
+  ({
+    books: (book, sheet, block, tool, figures) => {
+      const given = figuresIn(figures);
+      const why = writesComma(shell.locale.name) ? problemIn(given) : null;
+      return why === null ? afterChange(book, book.books(sheet, block, textIn(tool), given)) : refusal(why);
+    },
+    whatIfTable: (book, sheet, block, sent) => {
+      const { rowInput, colInput } = recordIn(sent);
+      const inputs = { rowInput: cut(rowInput, 20), colInput: cut(colInput, 20) };
+      return afterChange(book, book.whatIfTable(sheet, block, inputs));
+    },
+    cases: (book, sheet, chosen) => book.cases(sheet, cut(chosen, 400)),
+    keepCase: (book, sheet, wanted) => afterChange(book, book.keepCase(sheet, caseIn(wanted))),
+    removeCase: (book, sheet, name) => afterChange(book, book.removeCase(sheet, textIn(name))),
+    showCase: (book, sheet, name) => afterChange(book, book.showCase(sheet, textIn(name))),
+  }) satisfies Partial<Answers>;

@@ -3,6 +3,7 @@
  * operation that needs a group which is not there yet does not exist for the page either.
  */
 
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type {
   BookId,
   JournalId,
@@ -19,6 +20,7 @@ import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
 import type { Defaults } from '../defaults.ts';
 import type { createTrust, MacroTrust } from '../macrotrust.ts';
 import type { Press } from '../press.ts';
+import type { Addressed } from '../session/addresses.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
 import type { Pictures } from '../sheets/pictures.ts';
 import type { Slices } from '../slices.ts';
@@ -151,3 +153,8 @@ export type Shell = Slices &
 
     readonly templates: Pick<Templates, 'catalogue' | 'titleOf' | 'bytesOf'>;
   };
+
+/** What the page's handles are found as before a handler is called: it is given an open workbook, and a sheet and cells of it. */
+type Found = Addressed & { readonly book: Session };
+
+export type Answers = Handlers<typeof OPERATIONS, Found>;

@@ -1,7 +1,6 @@
 /** New versions of the program, and whether Windows should open spreadsheets with it. */
-import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { textIn } from './checks.ts';
-import type { Shell } from './types.ts';
+import type { Answers, Shell } from './types.ts';
 
 export const updateHandlers = (shell: Shell) =>
   ({
@@ -18,4 +17,4 @@ export const updateHandlers = (shell: Shell) =>
       }
     },
     defaultAnswer: how => shell.defaults.answer(textIn(how)),
-  }) satisfies Partial<Handlers<typeof OPERATIONS>>;
+  }) satisfies Partial<Answers>;

@@ -2,13 +2,16 @@
  * What is said of a workbook whose answers were worked out as it opened: of formulas that cannot be, of answers that are
  * still on their way, and by hand of those that wait.
  */
+
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { CellKey } from '../../xlsx/rail/types.ts';
+import type { CellPlace } from '../../xlsx/read/types.ts';
+import { placeRef } from '../../xlsx/read/view.ts';
 import { workOn } from './answering.ts';
 import { refresh } from './refresh.ts';
-import { cellAt, keyAt, railOf } from './steps.ts';
-import type { SessionState } from './types.ts';
+import { railOf } from './steps.ts';
+import type { SessionState, SheetKey } from './types.ts';
 
 /** By hand the file's answers are shown, and wait. */
 export function showFiled(session: SessionState): void {
@@ -53,11 +56,10 @@ export const answeredMembers = (session: SessionState) => ({
     return session.answering === null ? 1 : Math.min(session.answering.done, 0.99);
   },
   /** Why the formula in a cell is not worked out, as a sentence; null for every other cell. `shown` is what the cell shows. */
-  leftAt: (index: number, ref: string, shown: string): string | null => {
-    const [key, cell] = [keyAt(session, index), cellAt(ref)];
-    if (session.answered === null || key === null || cell === null) return null;
+  leftAt: (key: SheetKey, cell: CellPlace, shown: string): string | null => {
+    if (session.answered === null) return null;
     const why = leftNow(session).get(cellKey(key, cell.row, cell.col));
     if (why === undefined) return null;
-    return `${ref} ${why}. ${shown === '' ? 'It is left empty here.' : 'It shows what the file has.'}`;
+    return `${placeRef(cell)} ${why}. ${shown === '' ? 'It is left empty here.' : 'It shows what the file has.'}`;
   },
 });

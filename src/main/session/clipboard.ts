@@ -9,7 +9,6 @@ import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
@@ -17,6 +16,7 @@ import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { thousandsOf, writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
+import { positionOf } from './addresses.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import {
@@ -37,7 +37,7 @@ import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
-import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from './steps.ts';
+import { done, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -48,14 +48,10 @@ type CopyAnswer =
 
 function copy(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
   { cut = false }: { readonly cut?: boolean } = {},
 ): CopyAnswer {
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
   if (cut && session.readOnly) return readOnlyNo(session);
   const whole = wholeOf(chosen);
   if (whole === 'sheet') {
@@ -67,6 +63,7 @@ function copy(
     return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
   }
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
+  const index = positionOf(session, key);
   // Of what is joined across whole rows or columns, each has its own cells.
   const joined = whole === null ? joinsProblem(session, index, area) : null;
   if (joined) return refused(joined);
@@ -117,15 +114,11 @@ export type PasteAnswer = SessionAnswer<{
 
 function paste(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  area: Area,
   { how = 'all', text = '' }: { readonly how?: string; readonly text?: string } = {},
 ): PasteAnswer {
-  if (session.readOnly) return readOnlyNo(session);
   if (!WAYS.has(how)) return refused('That is not a way of pasting this app knows.');
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area } = block;
   const way = how as PasteWay;
   const { copied } = session;
   // Some desktops write line ends their own way.
@@ -391,7 +384,7 @@ function figuresSaid(
 }
 
 export const clipboardMembers = (session: SessionState) => ({
-  copy: (index: number, range: string, options?: { readonly cut?: boolean }) => copy(session, index, range, options),
-  paste: (index: number, range: string, options?: { readonly how?: string; readonly text?: string }) =>
-    paste(session, index, range, options),
+  copy: (key: SheetKey, area: Area, options?: { readonly cut?: boolean }) => copy(session, key, area, options),
+  paste: (key: SheetKey, area: Area, options?: { readonly how?: string; readonly text?: string }) =>
+    paste(session, key, area, options),
 });

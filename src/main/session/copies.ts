@@ -18,8 +18,9 @@ import { cellRef, colName } from '../../xlsx/read/view.ts';
 import { areasNamed } from '../../xlsx/tools/links.ts';
 import { translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts';
 import { lastCellOf } from '../sheets/index.ts';
+import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
-import { positionOf, type Refused, refused } from './steps.ts';
+import { type Refused, refused } from './steps.ts';
 import type { Copied, SessionState, SheetKey } from './types.ts';
 
 /** A block to be copied, and whether it stands for whole rows or columns. */

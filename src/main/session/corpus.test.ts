@@ -5,14 +5,17 @@
  *
  * CALVORA_EVERY=1 takes every workbook, CALVORA_SEED mixes another way.
  */
+
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, remade, sessionOver } from '../../../test/session.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { afterChange } from '../operations/replies.ts';
 import { prepare, sheetRows, sheetView } from '../sheets/index.ts';
+import { keyAt } from './addresses.ts';
 import type { Session } from './index.ts';
 import type { JournalLine } from './types.ts';
 
@@ -34,15 +37,16 @@ const INPUTS = ['12.5', '=1+2', 'words', '', '14/3/2026', '=SUM(A1:B3)', '15%', 
 
 /** One thing a person does. */
 function step(session: Session, random: Random): { readonly ok: boolean } {
-  const sheet = random(session.sheetCount());
+  const tab = random(session.sheetCount());
+  const sheet = keyAt(session, tab)!;
   const cell = (): string => `${'ABCDEFGH'[random(8)]}${1 + random(30)}`;
   const { redoStack } = session;
   const changes = session.changes();
   switch (random(18)) {
     case 0:
-      return session.format(sheet, `${cell()}:${cell()}`, 'bold', true);
+      return session.format(sheet, blockNamed(`${cell()}:${cell()}`), 'bold', true);
     case 1:
-      return session.clear(sheet, `${cell()}:${cell()}`);
+      return session.clear(sheet, blockNamed(`${cell()}:${cell()}`));
     case 2:
       return session.shiftLines(sheet, random(2) === 0 ? 'row' : 'col', 1 + random(9), 1 + random(2), random(3) > 0);
     case 3:
@@ -69,10 +73,10 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
       const macros = view.ok ? view.macros : [];
       return macros.length === 0
         ? view
-        : session.runMacro(macros[random(macros.length)]!.label, { sheet, ref: cell() });
+        : session.runMacro(macros[random(macros.length)]!.label, { sheet: tab, ref: cell() });
     }
     default:
-      return session.type(sheet, cell(), INPUTS[random(INPUTS.length)] as string);
+      return session.type(sheet, cellNamed(cell()), INPUTS[random(INPUTS.length)] as string);
   }
 }
 

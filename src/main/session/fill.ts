@@ -10,7 +10,6 @@ import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../xlsx/rail/types.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
@@ -33,7 +32,7 @@ import {
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
-import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
+import { done, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 type Filled = SessionAnswer<{ readonly recalculated: number }>;
@@ -49,10 +48,7 @@ function fillProblem(session: SessionState, key: SheetKey, source: Area, area: A
 
 // ---- Ctrl+D and Ctrl+R --------------------------------------------------------------------------------------------------------
 
-function fill(session: SessionState, index: number, range: string, dir: string): Filled {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area } = block;
+function fill(session: SessionState, key: SheetKey, area: Area, dir: string): Filled {
   const right = dir === 'right';
   const rail = railOf(session);
   const pieces = piecesOf(session, key, area);
@@ -141,13 +137,7 @@ function draggedOut(from: Area, to: Area): Dragged | null {
 
 type Start = FillStart & { readonly look: StyleNeed };
 
-function autofill(session: SessionState, index: number, range: string, out: string): Filled {
-  if (session.readOnly) return readOnlyNo(session);
-  const to = parseRange(out);
-  if (to === null) return NOT_A_BLOCK;
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area: from } = block;
+function autofill(session: SessionState, key: SheetKey, from: Area, to: Area): Filled {
   const dragged = draggedOut(from, to);
   if (dragged === null) return refused('Drag the corner straight down, up, left or right of the cells chosen.');
   const { area } = dragged;
@@ -160,7 +150,7 @@ function autofill(session: SessionState, index: number, range: string, out: stri
       const held = rail.contentAt(key, from.top, col);
       return held.why === undefined && held.value.kind === 'f';
     };
-    if (cols.every(isFormula)) return fill(session, index, areaText({ ...from, bottom: area.bottom }), 'down');
+    if (cols.every(isFormula)) return fill(session, key, { ...from, bottom: area.bottom }, 'down');
   }
   const early =
     rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'fills') ??
@@ -286,26 +276,19 @@ const NEITHER = { date: false, time: false, months: false };
 
 function drag(
   session: SessionState,
-  index: number,
-  range: string,
-  to: string,
+  key: SheetKey,
+  area: Area,
+  { top, left }: Area,
   { copy = false }: { readonly copy?: boolean } = {},
 ): PasteAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const onto = parseRange(to);
-  if (onto === null) return NOT_A_BLOCK;
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area } = block;
-  const { top, left } = onto;
-  if (!copy) return moveBlock(session, block, key, top, left);
+  if (!copy) return moveBlock(session, { key, area }, key, top, left);
   const rail = railOf(session);
   const target = { top, left, bottom: top + heightOf(area) - 1, right: left + widthOf(area) - 1 };
   const pieces = piecesOf(session, key, target);
   if (pieces.length === 0) return noneShows(target);
   const made = copiedCells(session, rail, { key, area, whole: null }, target, 'all', key);
   if (!made.ok) return refused(made.why);
-  const besides = carriedProblem(session, block, { key, area: target }, 'Copying cells');
+  const besides = carriedProblem(session, { key, area }, { key, area: target }, 'Copying cells');
   if (besides) return refused(besides);
   const links = linksCopied(session, { key, area }, { key, area: target });
   if (!links.ok) return refused(links.why);
@@ -326,23 +309,15 @@ function drag(
 
 function copyLook(
   session: SessionState,
-  fromIndex: number,
-  from: string,
-  index: number,
-  range: string,
+  sourceKey: SheetKey,
+  source: Area,
+  key: SheetKey,
+  area: Area,
 ): SessionAnswer<{ readonly pasted: string }> {
-  if (session.readOnly) return readOnlyNo(session);
-  const source = parseRange(from);
-  if (source === null) return NOT_A_BLOCK;
-  const sourceKey = keyAt(session, fromIndex);
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  if (sourceKey === null) return NO_SHEET;
   const whole = wholeOf(source);
   if (whole === 'sheet') {
     return refused('Copying the look of the whole sheet is not built yet. Choose the cells on it instead.');
   }
-  const { key, area } = block;
   const lines = wholeLinesProblem(whole, area);
   if (lines) return refused(lines);
   const rail = railOf(session);
@@ -360,10 +335,7 @@ function copyLook(
   return done(session, { pasted: areaText(answer.area), ...placed });
 }
 
-function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area: chosen } = block;
+function clearLooks(session: SessionState, key: SheetKey, chosen: Area): SessionAnswer {
   const whole = wholeOf(chosen);
   if (whole === 'sheet') {
     return refused('Clearing the looks of the whole sheet is not built yet. Choose the cells on it instead.');
@@ -401,11 +373,10 @@ function wholeLooksProblem(rail: Rail, key: SheetKey, area: Area, whole: 'rows' 
 }
 
 export const fillMembers = (session: SessionState) => ({
-  fill: (index: number, range: string, dir: string) => fill(session, index, range, dir),
-  autofill: (index: number, from: string, to: string) => autofill(session, index, from, to),
-  drag: (index: number, from: string, to: string, options?: { readonly copy?: boolean }) =>
-    drag(session, index, from, to, options),
-  copyLook: (fromIndex: number, from: string, index: number, range: string) =>
-    copyLook(session, fromIndex, from, index, range),
-  clearLooks: (index: number, range: string) => clearLooks(session, index, range),
+  fill: (key: SheetKey, area: Area, dir: string) => fill(session, key, area, dir),
+  autofill: (key: SheetKey, from: Area, to: Area) => autofill(session, key, from, to),
+  drag: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
+    drag(session, key, from, to, options),
+  copyLook: (from: SheetKey, source: Area, key: SheetKey, area: Area) => copyLook(session, from, source, key, area),
+  clearLooks: (key: SheetKey, area: Area) => clearLooks(session, key, area),
 });

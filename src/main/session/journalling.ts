@@ -5,6 +5,7 @@
  * Only the call the page made is written, never those it makes inside itself. What cannot be written down exactly stops
  * the journal: what is there stays true, and nothing after it pretends to be. Where the disk fails it waits and goes on.
  */
+
 import { isAbsolute } from 'node:path';
 import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
@@ -19,8 +20,17 @@ import { beforeUndo, madeSince, newestId } from './history.ts';
 import { dayOf } from './newday.ts';
 import { bringUp, takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
-import { keyAt, refused } from './steps.ts';
-import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
+import { refused } from './steps.ts';
+import type {
+  CallLine,
+  JournalLine,
+  Refusal,
+  SaveLine,
+  SessionAnswer,
+  SessionState,
+  SheetKey,
+  TextKindKey,
+} from './types.ts';
 
 /**
  * Makes a call and writes it down once it has worked. This is the outermost step of every change, so it is also where one
@@ -38,6 +48,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   session.outside.taken.length = 0;
   session.newDay = null;
   session.calling = name;
+  const line = journal === null || session.replaying ? null : lineOf(session, name, given);
   const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
   let answer: Answer;
   try {
@@ -51,7 +62,6 @@ export function journalled<Answer extends { readonly ok: boolean }>(
     session.calling = null;
   }
   if (!answer.ok || journal === null || session.replaying) return answer;
-  const line = lineOf(name, given);
   if (line === null) journal.stop();
   else journal.write(withMade(session, line, since));
   return answer;
@@ -153,7 +163,7 @@ function savedAgain(session: SessionState, line: Untrusted & { readonly saved: s
 type Known = { readonly ids: Map<number, number>; readonly steps: StepsUndone };
 
 function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known): readonly CallLine[] | null {
-  const args = argsOf(line);
+  const args = argsOf(session, line);
   if (args === null) return null;
   const { call, made = [], outside = [], alone = false } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
@@ -166,13 +176,12 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   const given = args.map(argument => renamed(argument, ids));
   const since = newestId(session);
   const before = madeAgain ? listedIds(session) : null;
-  const key = call === 'deleteSheet' && made.length === 0 ? keyAt(session, given[0]) : null;
+  const key = call === 'deleteSheet' && made.length === 0 ? (given[0] as SheetKey) : null;
   const taken = key === null ? null : beforeUndo(session, { sheet: key, kind: 'sheet-add' });
   const callAgain = (name: CallName, ...values: readonly unknown[]): CallLine | null => {
-    const before = newestId(session);
+    const [before, written] = [newestId(session), lineOf(session, name, values)];
     const answer: SessionAnswer = supplied(session, outside, () => session.call(name, ...values));
-    const written = answer.ok ? lineOf(name, values) : null;
-    return written && withMade(session, written, before);
+    return answer.ok && written ? withMade(session, written, before) : null;
   };
   const lines =
     call === 'undo' && !alone

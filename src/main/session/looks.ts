@@ -1,6 +1,5 @@
 /**
- * The commands on looks, sizes, joined cells, rows and columns. Each is a thin door: the tab becomes the sheet, the block
- * text a block, and the rail holds every rule.
+ * The commands on looks, sizes, joined cells, rows and columns. Each is a thin door: the rail holds every rule.
  */
 
 import { meets, wholeKind } from '../../xlsx/rail/areas.ts';
@@ -9,28 +8,17 @@ import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { FormatValue } from '../../xlsx/rail/looks/format.ts';
 import type { RowsChange } from '../../xlsx/rail/looks/sizes.ts';
-import type { Area } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
 import { filledIn } from '../sheets/index.ts';
 import { siftsOf } from '../sheets/sifts.ts';
+import { positionOf } from './addresses.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { heldBySize } from './features/things.ts';
 import { changeShown, noneShows, outOfSight, piecesOf, type Stood } from './shownrows.ts';
-import {
-  blockOn,
-  cellAt,
-  done,
-  ended,
-  keyAt,
-  NO_SHEET,
-  NOT_A_BLOCK,
-  type Refused,
-  railOf,
-  readOnlyNo,
-  refused,
-} from './steps.ts';
+import { done, ended, type Refused, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -56,16 +44,6 @@ const widerBy = <Entry>(
 ): Entry | null => (made.length === 1 && attributes.some(one => WIDENS.has(one)) ? (made[0]?.entry ?? null) : null);
 
 export function lookMembers(session: SessionState) {
-  /** Checks the block and hands it to the rail. */
-  const onBlock = <Answer extends { readonly ok: boolean }>(
-    index: number,
-    range: string,
-    ask: (rail: Rail, key: SheetKey, area: Area) => Answer,
-  ): Answer | Refused => {
-    const block = blockOn(session, index, range);
-    return block.ok ? ask(railOf(session), block.key, block.area) : block;
-  };
-
   /** Whole columns are formatted as columns, whatever a filter shows of them. */
   const formatShown = <Answer extends { readonly ok: true } | Refused>(
     key: SheetKey,
@@ -90,10 +68,7 @@ export function lookMembers(session: SessionState) {
   };
 
   return {
-    format: (index: number, range: string, attribute: string, to: FormatValue) => {
-      const block = blockOn(session, index, range);
-      if (!block.ok) return block;
-      const { key, area } = block;
+    format: (key: SheetKey, area: Area, attribute: string, to: FormatValue) => {
       const marks = marksProblem(railOf(session), key, [attribute]);
       if (marks) return refused(marks);
       const put = () =>
@@ -105,10 +80,7 @@ export function lookMembers(session: SessionState) {
       return doneWithRoom(session, key, changed, widerBy([attribute], made), put, extra);
     },
 
-    formatMany: (index: number, range: string, changes: readonly (readonly [string, FormatValue])[]) => {
-      const block = blockOn(session, index, range);
-      if (!block.ok) return block;
-      const { key, area } = block;
+    formatMany: (key: SheetKey, area: Area, changes: readonly (readonly [string, FormatValue])[]) => {
       const marks = marksProblem(
         railOf(session),
         key,
@@ -123,22 +95,15 @@ export function lookMembers(session: SessionState) {
       return doneWithRoom(session, key, area, widerBy(attributes, made), put, { relayout: true });
     },
 
-    decimals: (index: number, range: string, active: string, way: number): SessionAnswer => {
-      const block = blockOn(session, index, range);
-      if (!block.ok) return block;
-      const cell = cellAt(active);
-      if (cell === null) return NOT_A_BLOCK;
-      const put = () => railOf(session).decimals(block.key, block.area, cell, way > 0 ? 1 : -1);
+    decimals: (key: SheetKey, area: Area, active: CellPlace, way: number): SessionAnswer => {
+      const put = () => railOf(session).decimals(key, area, active, way > 0 ? 1 : -1);
       const answer = put();
       if (!answer.ok) return refused(answer.why);
       const extra = { relayout: wholeKind(answer.area) !== null };
-      return doneWithRoom(session, block.key, answer.area, answer.entry, put, extra);
+      return doneWithRoom(session, key, answer.area, answer.entry, put, extra);
     },
 
-    clear: (index: number, range: string) => {
-      const block = blockOn(session, index, range);
-      if (!block.ok) return block;
-      const { key, area } = block;
+    clear: (key: SheetKey, area: Area) => {
       const rail = railOf(session);
       const linked = rail.linksNow(key).flatMap(one => one.area ?? []);
       // Links go with their cells piece by piece; without any, every piece is emptied at once.
@@ -151,18 +116,15 @@ export function lookMembers(session: SessionState) {
       if (!('length' in made)) return made;
       const placed = made.some(({ unlinked }) => unlinked) ? { relayout: true } : {};
       const cleared = made.some(({ changed }) => changed);
-      const filled = cleared ? null : filledIn(session.prep, index, area);
+      const filled = cleared ? null : filledIn(session.prep, positionOf(session, key), area);
       if (filled) return refused(`${filled.by} fills ${filled.ref}. Empty ${filled.by} to take it away.`);
       return done(session, { emptied: cleared, ...placed });
     },
 
-    width: (index: number, from: number, to: number, chars: number): SessionAnswer<{ readonly widths: true }> => {
-      if (session.readOnly) return readOnlyNo(session);
+    width: (key: SheetKey, from: number, to: number, chars: number): SessionAnswer<{ readonly widths: true }> => {
       if (!Number.isInteger(from) || !Number.isInteger(to) || from < 1 || to < from || to > MAX_COL) {
         return refused('Those are not columns on this sheet.');
       }
-      const key = keyAt(session, index);
-      if (key === null) return NO_SHEET;
       const rail = railOf(session);
       const each = () => rail.widths(key, from, to, chars);
       const answer = from === to ? each() : rail.together(null, each);
@@ -170,71 +132,55 @@ export function lookMembers(session: SessionState) {
     },
 
     /** What joining a block would empty. A question, never refused. */
-    joinLoses: (index: number, range: string, { across = false }: { readonly across?: boolean } = {}) => {
-      const block = blockOn(session, index, range);
-      return block.ok ? railOf(session).joinLoses(block.key, block.area, { across }) : { count: 0, keep: '' };
-    },
+    joinLoses: (key: SheetKey, area: Area, { across = false }: { readonly across?: boolean } = {}) =>
+      session.readOnly ? { count: 0, keep: '' } : railOf(session).joinLoses(key, area, { across }),
 
     join: (
-      index: number,
-      range: string,
+      key: SheetKey,
+      area: Area,
       { across = false, centre = false }: { readonly across?: boolean; readonly centre?: boolean } = {},
     ) => {
-      const answer = onBlock(index, range, (rail, key, area) => rail.join(key, area, { across, centre }));
+      const answer = railOf(session).join(key, area, { across, centre });
       return answer.ok ? done(session, { relayout: true, emptied: answer.emptied }) : refused(answer.why);
     },
 
-    separate: (index: number, range: string) =>
-      ended(
-        session,
-        onBlock(index, range, (rail, key, area) => rail.separate(key, area)),
-        { relayout: true },
-      ),
+    separate: (key: SheetKey, area: Area) => ended(session, railOf(session).separate(key, area), { relayout: true }),
 
-    rows: (index: number, range: string, change: RowsChange) =>
-      ended(
-        session,
-        onBlock(index, range, (rail, key, { top, bottom }) => rail.rowsChange(key, top, bottom, change)),
-        { relayout: true },
-      ),
+    rows: (key: SheetKey, { top, bottom }: Area, change: RowsChange) =>
+      ended(session, railOf(session).rowsChange(key, top, bottom, change), { relayout: true }),
 
-    fitCols: (index: number, range: string) => {
+    fitCols: (key: SheetKey, { left, right }: Area) => {
+      const rail = railOf(session);
       let likely = false;
-      const answer = onBlock(index, range, (rail, key, { left, right }) => {
-        const fit = () => {
-          const fitted = rail.colsFit(key, left, right);
-          likely = fitted.ok && fitted.likely;
-          return fitted;
-        };
-        return left === right ? fit() : rail.together(null, fit);
+      const fit = () => {
+        const fitted = rail.colsFit(key, left, right);
+        likely = fitted.ok && fitted.likely;
+        return fitted;
+      };
+      return ended(session, left === right ? fit() : rail.together(null, fit), {
+        relayout: true,
+        widths: true,
+        likely,
       });
-      return ended(session, answer, { relayout: true, widths: true, likely });
     },
 
-    cols: (index: number, range: string, { hidden }: { readonly hidden: boolean }) =>
-      ended(
-        session,
-        onBlock(index, range, (rail, key, { left, right }) => rail.colsChange(key, left, right, { hidden })),
-        { relayout: true, widths: true },
-      ),
+    cols: (key: SheetKey, { left, right }: Area, { hidden }: { readonly hidden: boolean }) =>
+      ended(session, railOf(session).colsChange(key, left, right, { hidden }), { relayout: true, widths: true }),
 
     shiftLines: (
-      index: number,
+      key: SheetKey,
       axis: string,
       at: number,
       count: number,
       insert: boolean,
     ): SessionAnswer<{ readonly lines: true }> => {
-      if (session.readOnly) return readOnlyNo(session);
-      const key = keyAt(session, index);
-      if (key === null) return NO_SHEET;
       const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
       const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
       if (!insert && axis === 'row' && pieces.length === 0) return noneShows(rows);
       // A list whose heading goes would be headed by a row that nobody sees.
       if (
         pieces.length > 0 &&
-        siftsOf(session.prep, index).some(({ area }) => area.top >= at && area.top < at + count)
+        siftsOf(session.prep, positionOf(session, key)).some(({ area }) => area.top >= at && area.top < at + count)
       ) {
         const unseen = outOfSight(session, key, rows, 'those would be deleted');
         if (unseen) return refused(unseen);

@@ -1,24 +1,27 @@
 /** Cells cut and pasted with what stands on them, in a workbook as it was made and as it was saved and opened again. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
+import { keyAt } from './addresses.ts';
 import type { Session } from './index.ts';
 
 const TYPED = { A1: 'Costs', A2: '2', A3: '3', E1: '=Rate*2', E2: '=A2+1', H1: 'Who', H2: 'Ada', H3: 'Bob' };
 
 function makeAll(session: Session): void {
-  assert.ok(session.addSheet(0).ok && session.renameSheet(0, 'One').ok && session.renameSheet(1, 'Two').ok);
+  assert.ok(session.addSheet(0).ok && session.renameSheet(0, 'One').ok && session.renameSheet('n1', 'Two').ok);
   assert.ok(session.setName(null, { name: 'Rate', text: '=One!$A$2', scope: -1, comment: '' }).ok);
-  for (const [ref, text] of Object.entries(TYPED)) assert.ok(session.type(0, ref, text).ok, ref);
-  assert.ok(session.join(0, 'A1:C1', {}).ok);
-  assert.ok(session.siftButtons(0, 'H1').ok);
+  for (const [ref, text] of Object.entries(TYPED)) assert.ok(session.type(0, cellNamed(ref), text).ok, ref);
+  assert.ok(session.join(0, blockNamed('A1:C1'), {}).ok);
+  assert.ok(session.siftButtons(0, blockNamed('H1')).ok);
   assert.ok(session.setPaper(0, { area: 'L1:M2' }).ok);
-  for (const [ref, text] of Object.entries({ O1: '1', O2: '2' })) assert.ok(session.type(0, ref, text).ok);
-  assert.ok(session.makeChart(0, 'O1:O2', 'column', { x: 900, y: 300 }).ok);
+  for (const [ref, text] of Object.entries({ O1: '1', O2: '2' })) assert.ok(session.type(0, cellNamed(ref), text).ok);
+  assert.ok(session.makeChart(0, blockNamed('O1:O2'), 'column', { x: 900, y: 300 }).ok);
 }
 
 const joined = (session: Session, sheet: number): readonly string[] =>
@@ -27,8 +30,8 @@ const joined = (session: Session, sheet: number): readonly string[] =>
   );
 
 function cut(session: Session, from: string, sheet: number, to: string) {
-  const copied = session.copy(0, from, { cut: true });
-  return copied.ok ? session.paste(sheet, to, { text: copied.text }) : copied;
+  const copied = session.copy(0, blockNamed(from), { cut: true });
+  return copied.ok ? session.paste(keyAt(session, sheet)!, blockNamed(to), { text: copied.text }) : copied;
 }
 
 type Moved = { readonly joined: string; readonly name: string; readonly reads: string };
@@ -66,7 +69,7 @@ test('joined cells, and names that read cells, go along with what is cut', t => 
         where,
       );
       assert.deepEqual(
-        [session.editText(0, 'E2'), shown(session, 'E1'), shown(session, 'E2')],
+        [session.editText(0, cellNamed('E2')), shown(session, 'E1'), shown(session, 'E2')],
         [comes.reads, '4', '3'],
       );
       assert.match(session.save().says ?? '', /^Saved /, where);
@@ -91,11 +94,11 @@ test('cells are cut out of a table and pasted into it; its headings stay', t => 
       },
     },
   );
-  assert.ok(session.drag(0, 'B3', 'F3').ok);
+  assert.ok(session.drag(0, blockNamed('B3'), blockNamed('F3')).ok);
   assert.deepEqual([shown(session, 'B3'), shown(session, 'F3'), shown(session, 'D1')], ['', '5', '4']);
-  assert.ok(session.drag(0, 'D5', 'B3').ok);
+  assert.ok(session.drag(0, blockNamed('D5'), blockNamed('B3')).ok);
   assert.equal(shown(session, 'B3'), '7');
-  const heading = session.drag(0, 'A1:A2', 'F9');
+  const heading = session.drag(0, blockNamed('A1:A2'), blockNamed('F9'));
   assert.match(heading.ok ? 'moved' : heading.why, /^A1:B3 is a table\. Moving its headings or totals/);
   assert.ok(session.save().saved);
 });
@@ -105,12 +108,12 @@ test('a move goes back only while its figures stand where it put them, and nothi
   const dragged =
     (from: string, to: string): Step =>
     session =>
-      session.drag(0, from, to);
+      session.drag(0, blockNamed(from), blockNamed(to));
   const typed =
     (ref: string, text: string): Step =>
     session =>
-      session.type(0, ref, text);
-  const emptied: Step = session => session.clear(0, 'A1:A2');
+      session.type(0, cellNamed(ref), text);
+  const emptied: Step = session => session.clear(0, blockNamed('A1:A2'));
   const onto =
     (sheet: number, from: string, to: string): Step =>
     session =>

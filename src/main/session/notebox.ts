@@ -3,23 +3,16 @@ import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { lineStarts } from '../../xlsx/read/starts.ts';
 import type { Area, CellPlace, LayoutFacts } from '../../xlsx/read/types.ts';
-import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { boxOf, type Edges } from '../../xlsx/tools/noteboxes.ts';
 import type { NoteBox } from '../../xlsx/tools/types.ts';
 import { linesOn } from '../sheets/index.ts';
-import { BOX_SCALE, cellAt, positionOf, railOf } from './steps.ts';
+import { positionOf } from './addresses.ts';
+import { BOX_SCALE, railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** Who signs what is written here; null where the computer does not say. */
 export function authorOf({ options: { userName } }: SessionState): string | null {
   return (typeof userName === 'function' ? userName() : userName) || null;
-}
-
-/** A cell of a sheet; null for anything else, also past its last row and column. */
-export function cellOn(ref: unknown): { readonly row: number; readonly col: number; readonly ref: string } | null {
-  const cell = cellAt(ref);
-  const isThere = cell !== null && cell.row >= 1 && cell.row <= MAX_ROW && cell.col >= 1 && cell.col <= MAX_COL;
-  return isThere ? { ...cell, ref: String(ref).toUpperCase() } : null;
 }
 
 const POINTS = 0.75;

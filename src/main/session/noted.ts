@@ -1,11 +1,12 @@
 /** What a change leaves as it was, and a person would otherwise find out too late: one sentence for the foot of the window. */
+
 import { parseFormula } from '../../xlsx/formula/references.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { areaText, holds } from '../../xlsx/read/areas.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
+import { areaText, holds, oneCell } from '../../xlsx/read/areas.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import type { ChangeName } from './calls.ts';
-import { keyAt, railOf } from './steps.ts';
+import { railOf } from './steps.ts';
 import type { Made, Refusal, SessionState, SheetKey } from './types.ts';
 
 /** Another order of the same records comes to the same totals. */
@@ -38,9 +39,10 @@ const MOST_UNDER = 12;
 /** Said of a total right under new figures that adds up only the ones above them; null where there is none. */
 function uncounted(session: SessionState, name: ChangeName, given: readonly unknown[]): string | null {
   const at = WRITES.get(name);
-  const key = at === undefined ? null : keyAt(session, given[0]);
-  const area = parseRange(String(given[at ?? 0]).toUpperCase());
-  if (key === null || area === null || area.right - area.left > MOST_UNDER) return null;
+  if (at === undefined) return null;
+  const [key, into] = [given[0] as SheetKey, given[at] as Area | CellPlace];
+  const area = 'row' in into ? oneCell(into.row, into.col) : into;
+  if (area.right - area.left > MOST_UNDER) return null;
   const rail = railOf(session);
   for (let col = area.left; col <= area.right; col++) {
     const held = rail.contentAt(key, area.bottom, col);

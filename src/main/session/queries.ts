@@ -5,8 +5,7 @@
 
 import type { Direction, ErrorCheck, OutlineSide, Totals } from '../../bridge/types.ts';
 import { columnAt } from '../../xlsx/read/ordered.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { ReaderSheet } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, ReaderSheet } from '../../xlsx/read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { groupsOf, type LineReader } from '../../xlsx/tools/outline.ts';
 import {
@@ -21,9 +20,10 @@ import {
   traceOf,
   warningsIn,
 } from '../sheets/index.ts';
+import { positionOf } from './addresses.ts';
 import { piecesRead } from './shownrows.ts';
-import { copying, endCopy, keyAt } from './steps.ts';
-import type { SessionState } from './types.ts';
+import { copying, endCopy } from './steps.ts';
+import type { SessionState, SheetKey } from './types.ts';
 
 const NO_GROUPS: OutlineSide = { groups: [], depth: 0, below: true };
 const PLAIN = { level: 0, hidden: false, collapsed: false };
@@ -75,39 +75,31 @@ function colGroups({ cols, outline }: ReaderSheet): OutlineSide {
   return groupsAlong(at, grouped, { below: outline.summaryRight, last: MAX_COL });
 }
 
-function outlineOf({ prep }: SessionState, index: number): { readonly rows: OutlineSide; readonly cols: OutlineSide } {
-  const sheet = Number.isInteger(index) ? prep.reader.sheet(index) : null;
+function outlineOf(session: SessionState, key: SheetKey): { readonly rows: OutlineSide; readonly cols: OutlineSide } {
+  const sheet = session.prep.reader.sheet(positionOf(session, key));
   return sheet === null ? { rows: NO_GROUPS, cols: NO_GROUPS } : { rows: rowGroups(sheet), cols: colGroups(sheet) };
 }
 
 export function queryMembers(session: SessionState) {
-  const stands = (index: number): boolean => Number.isInteger(index) && session.prep.book.sheets[index] !== undefined;
+  const at = (key: SheetKey): number => positionOf(session, key);
   return {
-    jump: (index: number, row: number, col: number, dir: Direction) =>
-      stands(index) ? jumpFrom(session.prep, index, row, col, dir) : null,
-    region: (index: number, row: number, col: number) =>
-      stands(index) ? regionAround(session.prep, index, row, col) : null,
-    lastCell: (index: number) => (stands(index) ? lastCellOf(session.prep, index) : null),
-    warnings(index: number, range: string): readonly (readonly [row: number, col: number])[] {
-      const area = parseRange(range);
-      return area === null ? [] : warningsIn(session.prep, index, area).map(({ row, col }) => [row, col] as const);
-    },
+    jump: (key: SheetKey, row: number, col: number, dir: Direction) => jumpFrom(session.prep, at(key), row, col, dir),
+    region: (key: SheetKey, row: number, col: number) => regionAround(session.prep, at(key), row, col),
+    lastCell: (key: SheetKey) => lastCellOf(session.prep, at(key)),
+    warnings: (key: SheetKey, area: Area): readonly (readonly [row: number, col: number])[] =>
+      warningsIn(session.prep, at(key), area).map(({ row, col }) => [row, col] as const),
     // These four may read very many cells, and answer step by step.
-    *totals(index: number, range: string): Generator<void, Totals | null, void> {
-      const area = parseRange(range);
-      const key = keyAt(session, index);
-      if (area === null || key === null || !stands(index)) return null;
-      return yield* totalsOf(session.prep, index, area, piecesRead(session, key, area));
-    },
-    editText: (index: number, ref: string) => editTextOf(session.prep, index, ref),
-    trace: (index: number, ref: string, which: 'reads' | 'readBy') => traceOf(session.prep, index, ref, which),
-    steps: (index: number, ref: string) => stepsFor(session.prep, index, ref),
-    *errorChecks(index: number): Generator<void, readonly (ErrorCheck & { readonly ref: string })[], void> {
-      const found = yield* errorChecksOf(session.prep, index);
+    totals: (key: SheetKey, area: Area): Generator<void, Totals | null, void> =>
+      totalsOf(session.prep, at(key), area, piecesRead(session, key, area)),
+    editText: (key: SheetKey, cell: CellPlace) => editTextOf(session.prep, at(key), cell),
+    trace: (key: SheetKey, cell: CellPlace, which: 'reads' | 'readBy') => traceOf(session.prep, at(key), cell, which),
+    steps: (key: SheetKey, cell: CellPlace) => stepsFor(session.prep, at(key), cell),
+    *errorChecks(key: SheetKey): Generator<void, readonly (ErrorCheck & { readonly ref: string })[], void> {
+      const found = yield* errorChecksOf(session.prep, at(key));
       return found.map(check => ({ ...check, ref: cellRef(check.row, check.col) }));
     },
     find: (query: string) => find(session.prep, query),
-    outlineOf: (index: number) => outlineOf(session, index),
+    outlineOf: (key: SheetKey) => outlineOf(session, key),
 
     copying: () => copying(session),
     endCopy: () => {

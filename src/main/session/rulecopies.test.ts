@@ -1,9 +1,11 @@
 /** Dropdowns and rules for colours go along with cells copied and filled, in the workbook as it is and saved and opened again. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, madeSession, sessionOver } from '../../../test/session.ts';
 import { rulesOf as colourRulesOf } from '../sheets/overlays.ts';
 import type { Session } from './index.ts';
@@ -36,7 +38,7 @@ const isRed = (session: Session, sheet: number, row: number, col: number): boole
   colourRulesOf(session.prep, sheet)?.forRows(row, row).has(`${row}:${col}`) ?? false;
 
 const saidTo = (session: Session, ref: string, text: string, sheet = 0): string => {
-  const answer = session.type(sheet, ref, text);
+  const answer = session.type(sheet, cellNamed(ref), text);
   return answer.ok ? 'taken' : answer.why;
 };
 
@@ -56,18 +58,18 @@ function both(t: Parameters<typeof folderFor>[0], session: Session): readonly Se
 
 test('a list gets ten rows by copying and ten by filling: all are checked and coloured, by one rule each', t => {
   const made = listOf(t);
-  const copied = made.copy(0, 'A3:C3');
-  assert.ok(copied.ok && made.paste(0, 'A4:C13', { text: copied.text }).ok);
-  assert.ok(made.autofill(0, 'A13:C13', 'A13:C23').ok);
+  const copied = made.copy(0, blockNamed('A3:C3'));
+  assert.ok(copied.ok && made.paste(0, blockNamed('A4:C13'), { text: copied.text }).ok);
+  assert.ok(made.autofill(0, blockNamed('A13:C13'), blockNamed('A13:C23')).ok);
   for (const session of both(t, made)) {
     assert.deepEqual(cellsOf(session, 0), ['B2:B23', 'D1', 'A2:A23', 'B2:B23', 'C2:C23']);
     for (const row of [4, 13, 14, 23]) {
       assert.match(saidTo(session, `A${row}`, 'Ham'), /takes only an entry from its list: Tea, Jam/);
       assert.match(saidTo(session, `C${row}`, 'z'), /takes only an entry from its list: x, y/);
       assert.match(saidTo(session, `B${row}`, '3'), /only takes whole numbers more than 3/);
-      assert.ok(session.type(0, `B${row}`, '40').ok);
+      assert.ok(session.type(0, cellNamed(`B${row}`), '40').ok);
       assert.ok(isRed(session, 0, row, 2));
-      assert.ok(session.type(0, `B${row}`, '4').ok);
+      assert.ok(session.type(0, cellNamed(`B${row}`), '4').ok);
       assert.ok(!isRed(session, 0, row, 2));
     }
   }
@@ -84,8 +86,8 @@ test('cells that are copied over lose their own rules, and those on another shee
   const pasted =
     (from: string, sheet: number, to: string, how = 'all', source = 0): Step =>
     session => {
-      const copied = session.copy(source, from);
-      return copied.ok ? session.paste(sheet, to, { text: copied.text, how }) : copied;
+      const copied = session.copy(source, blockNamed(from));
+      return copied.ok ? session.paste(sheet, blockNamed(to), { text: copied.text, how }) : copied;
     };
   const cases: readonly (readonly [steps: readonly Step[], list: readonly string[], other: readonly string[]])[] = [
     [[pasted('B1', 0, 'B3')], ['B2', 'D1', 'A2:A3', 'B2', 'C2:C3'], []],
@@ -99,7 +101,11 @@ test('cells that are copied over lose their own rules, and those on another shee
       ['B5:B9', 'A5:A9', 'B5:B9', 'C5:C9'],
     ],
     // Upwards, each cell takes the rule of the one that it came from.
-    [[session => session.autofill(0, 'A3:A4', 'A1:A4')], ['B2:B3', 'D1', 'A3 A1', 'B2:B3', 'C2:C3'], []],
+    [
+      [session => session.autofill(0, blockNamed('A3:A4'), blockNamed('A1:A4'))],
+      ['B2:B3', 'D1', 'A3 A1', 'B2:B3', 'C2:C3'],
+      [],
+    ],
     // Rows put in take the rules along, and so does a copy of the sheet.
     [
       [pasted('A3:C3', 0, 'A4'), session => session.shiftLines(0, 'row', 1, 1, true)],
@@ -107,26 +113,42 @@ test('cells that are copied over lose their own rules, and those on another shee
       [],
     ],
     [
-      [pasted('A3:C3', 0, 'A4'), session => session.copySheet(0), session => session.moveSheet(1, 2)],
+      [pasted('A3:C3', 0, 'A4'), session => session.copySheet(0), session => session.moveSheet('n1', 2)],
       ['B2:B4', 'D1', 'A2:A4', 'B2:B4', 'C2:C4'],
       ['B2:B4', 'D1', 'A2:A4', 'B2:B4', 'C2:C4'],
     ],
     // A rule of the extension stays the last.
-    [[session => session.setEntryRule(0, 'E5', WHOLE)], ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E5', 'C2:C3'], []],
     [
-      [session => session.setEntryRule(2, 'E5', WHOLE), pasted('E5', 0, 'E6', 'all', 2)],
+      [session => session.setEntryRule(0, blockNamed('E5'), WHOLE)],
+      ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E5', 'C2:C3'],
+      [],
+    ],
+    [
+      [session => session.setEntryRule(2, blockNamed('E5'), WHOLE), pasted('E5', 0, 'E6', 'all', 2)],
       ['B2:B3', 'D1', 'A2:A3', 'B2:B3', 'E6', 'C2:C3'],
       ['E5'],
     ],
-    [[session => session.fill(0, 'A3:C5', 'down')], ['B2:B5', 'D1', 'A2:A5', 'B2:B5', 'C2:C5'], []],
-    [[session => session.autofill(0, 'D1:D2', 'D1:D6')], ['B2:B3', 'D1 D3 D5', 'A2:A3', 'B2:B3', 'C2:C3'], []],
-    [[session => session.autofill(0, 'B3:B5', 'B1:B5')], ['B3', 'D1', 'A2:A3', 'B3', 'C2:C3'], []],
+    [[session => session.fill(0, blockNamed('A3:C5'), 'down')], ['B2:B5', 'D1', 'A2:A5', 'B2:B5', 'C2:C5'], []],
     [
-      [session => session.drag(0, 'A2:B3', 'A9', { copy: true })],
+      [session => session.autofill(0, blockNamed('D1:D2'), blockNamed('D1:D6'))],
+      ['B2:B3', 'D1 D3 D5', 'A2:A3', 'B2:B3', 'C2:C3'],
+      [],
+    ],
+    [
+      [session => session.autofill(0, blockNamed('B3:B5'), blockNamed('B1:B5'))],
+      ['B3', 'D1', 'A2:A3', 'B3', 'C2:C3'],
+      [],
+    ],
+    [
+      [session => session.drag(0, blockNamed('A2:B3'), blockNamed('A9'), { copy: true })],
       ['B2:B3 B9:B10', 'D1', 'A2:A3 A9:A10', 'B2:B3 B9:B10', 'C2:C3'],
       [],
     ],
-    [[session => session.copyLook(0, 'B2', 0, 'F1:F4')], ['B2:B3 F1:F4', 'D1', 'A2:A3', 'B2:B3', 'C2:C3'], []],
+    [
+      [session => session.copyLook(0, blockNamed('B2'), 0, blockNamed('F1:F4'))],
+      ['B2:B3 F1:F4', 'D1', 'A2:A3', 'B2:B3', 'C2:C3'],
+      [],
+    ],
   ];
   for (const [number, [steps, list, other]] of cases.entries()) {
     const made = listOf(t);
@@ -141,8 +163,8 @@ test('cells that are copied over lose their own rules, and those on another shee
 
 test('a copy taken back before newer ones leaves no rule behind, and gives back those it took', t => {
   const copied = (session: Session, from: string, to: string): void => {
-    const copy = session.copy(0, from);
-    assert.ok(copy.ok && session.paste(0, to, { text: copy.text }).ok);
+    const copy = session.copy(0, blockNamed(from));
+    assert.ok(copy.ok && session.paste(0, blockNamed(to), { text: copy.text }).ok);
   };
   const made = listOf(t);
   copied(made, 'A3:C3', 'A4');

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, sessionOver, shown } from '../../../test/session.ts';
 import { isLocked, unlock } from '../../xlsx/files/locked.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
@@ -26,14 +27,14 @@ test('saved over the file, and saved as another that is open from then on', t =>
   const folder = folderFor(t);
   const session = sessionOver(join(folder, 'Budget.xlsx'), bytesOf(book));
   assert.deepEqual(session.save(), { saved: false, says: NOTHING });
-  session.type(0, 'A1', '7');
+  session.type(0, cellNamed('A1'), '7');
   assert.partialDeepStrictEqual(session.save(), {
     saved: true,
     says: `Saved Budget.xlsx in ${basename(folder)}. What you did not change is exactly as it was.`,
   });
   assert.partialDeepStrictEqual(session.save(), { saved: false, says: NOTHING });
 
-  session.type(0, 'A1', '8');
+  session.type(0, cellNamed('A1'), '8');
   const other = join(folder, 'Other.xlsx');
   assert.deepEqual(session.saveAs(other, 'xlsx'), {
     saved: true,
@@ -56,11 +57,11 @@ test('saved over the file, and saved as another that is open from then on', t =>
 test('a copy after a refused save holds the work as it is now', t => {
   const folder = folderFor(t);
   const session = sessionOver(join(folder, 'Budget.xlsx'), bytesOf(book));
-  session.type(0, 'A1', '7');
+  session.type(0, cellNamed('A1'), '7');
   writeFileSync(session.path, 'something else wrote here');
   const refused = session.save();
   assert.deepEqual([refused.saved, refused.offerCopy], [false, true]);
-  session.type(0, 'A1', '9');
+  session.type(0, cellNamed('A1'), '9');
   const copy = join(folder, 'Copy.xlsx');
   assert.equal(session.saveCopy(copy).saved, true);
   assert.deepEqual([onDisk(copy), session.dirty()], ['9', true]);
@@ -70,7 +71,7 @@ test('a copy after a refused save holds the work as it is now', t => {
 test('bytes that failed the check are a rescue, and said to be one', t => {
   const folder = folderFor(t);
   const session = sessionOver(join(folder, 'Budget.xlsx'), bytesOf(book));
-  session.type(0, 'A1', '7');
+  session.type(0, cellNamed('A1'), '7');
   // A replay that loses the change: the check finds out.
   const rail = session.rail as { parts: () => PartsMap };
   const { parts } = rail;
@@ -81,7 +82,7 @@ test('bytes that failed the check are a rescue, and said to be one', t => {
   const copy = join(folder, 'Copy.xlsx');
   assert.match(session.saveCopy(copy).says ?? '', /It did not pass the check this app makes of every file/);
   rail.parts = parts;
-  session.type(0, 'A1', '8');
+  session.type(0, cellNamed('A1'), '8');
   assert.doesNotMatch(session.saveCopy(copy).says ?? '', /did not pass/);
 });
 
@@ -139,8 +140,8 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
   assert.equal(session.save().says, NOTHING);
 
   // A look is nothing that a text file keeps: there is nothing to write, and nothing to be asked about.
-  session.format(0, 'A1', 'bold', true);
-  session.type(0, 'B2', '4');
+  session.format(0, blockNamed('A1'), 'bold', true);
+  session.type(0, cellNamed('B2'), '4');
   assert.match(
     session.save().says ?? '',
     /^Saved May\.csv in [^.]+\. It holds this sheet's values as they are shown, and the lines you did not touch as they were; CSV/,
@@ -151,7 +152,7 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
     'May.csv holds all that CSV (Windows letters) keeps.',
   ];
   for (const says of unkept) {
-    session.format(0, 'A1', says === unkept[0] ? 'italic' : 'underline', true);
+    session.format(0, blockNamed('A1'), says === unkept[0] ? 'italic' : 'underline', true);
     assert.deepEqual([session.save().says, session.dirty()], [says, false]);
     assert.equal(session.save().says, NOTHING);
   }
@@ -177,13 +178,13 @@ test('a text file whose changes were all taken back stays as somebody wrote it',
   const session = sessionOver(join(folderFor(t), 'May.csv'), opened.bytes, {
     text: { kind: opened.kind, readAs: opened.readAs, disk },
   });
-  session.type(0, 'A1', '7');
+  session.type(0, cellNamed('A1'), '7');
   session.undoAll();
   assert.deepEqual([session.save().says, readFileSync(session.path, 'latin1')], [NOTHING, text]);
-  session.type(0, 'A1', '7');
-  session.type(0, 'A1', '1.5');
+  session.type(0, cellNamed('A1'), '7');
+  session.type(0, cellNamed('A1'), '1.5');
   assert.deepEqual([session.save().says, readFileSync(session.path, 'latin1')], [NOTHING, text]);
-  session.type(0, 'A1', '7');
+  session.type(0, cellNamed('A1'), '7');
   session.save();
   session.undoAll();
   assert.deepEqual([session.save().saved, readFileSync(session.path, 'latin1')], [true, text]);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { MadeCell } from '../../../test/book.ts';
 import { relsXml } from '../../../test/package.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { readThrough } from '../../../test/reading.ts';
 import { why } from '../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../test/session.ts';
@@ -21,12 +22,12 @@ test('a change is listed, shown, and taken back to the opened bytes', t => {
   const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 'x' } });
   assert.deepEqual([session.dirty(), session.changes(), session.rail], [false, [], null]);
 
-  const typed = session.type(0, 'A1', '5');
+  const typed = session.type(0, cellNamed('A1'), '5');
   assert.deepEqual(typed, { ok: true, stylesChanged: false, sheetsChanged: false, copying: null, byHand: null });
   assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.dirty()], ['5', '10', true]);
   assert.deepEqual(session.recalculated(), { count: 1, first: [{ sheet: 0, sheetName: 'One', ref: 'B1' }] });
-  assert.partialDeepStrictEqual(session.type(0, 'C1', '1/2'), { ok: true, stylesChanged: true });
-  session.format(1, 'A1:B2', 'bold', true);
+  assert.partialDeepStrictEqual(session.type(0, cellNamed('C1'), '1/2'), { ok: true, stylesChanged: true });
+  session.format(1, blockNamed('A1:B2'), 'bold', true);
   session.renameSheet(1, 'Zwei');
   assert.deepEqual(rows(session), [
     [1, null, 'Renamed — it was "Two"'],
@@ -55,13 +56,13 @@ test('what is shown after a change is what reading it all again would show', t =
       prep.reader.rows(index, 1, 9).map(row => row.cells.map(cell => cell.shown?.text)),
     );
   const steps = [
-    () => session.type(0, 'A1', '7'),
-    () => session.format(1, 'A1', 'numFmt', 4),
+    () => session.type(0, cellNamed('A1'), '7'),
+    () => session.format(1, blockNamed('A1'), 'numFmt', 4),
     () => session.shiftLines(0, 'row', 1, 2, true),
     () => session.addSheet(-1),
-    () => session.type(0, 'A2', '=Two!A1'),
+    () => session.type('n1', cellNamed('A2'), '=Two!A1'),
     () => session.undo(session.changes().find(({ kind }) => kind === 'format')?.id ?? 0),
-    () => session.deleteSheet(0),
+    () => session.deleteSheet('n1'),
     () => session.undoAll(),
   ];
   for (const [at, step] of steps.entries()) {
@@ -83,7 +84,7 @@ test('columns made wide or fitted together are one change, with one Undo', t => 
   session.undo(newest(session));
   assert.deepEqual(listed(), ['B:B 9 characters wide']);
   assert.equal(session.redo().ok, true);
-  session.fitCols(0, 'A1:C1');
+  session.fitCols(0, blockNamed('A1:C1'));
   assert.equal(listed()[0], 'A:C Fitted to what it holds');
   assert.equal(session.width(0, 1, 16_384, 15).ok, true);
   assert.equal(listed()[0], 'A:XFD 15 characters wide');
@@ -100,7 +101,7 @@ test('a date or long number typed into a column that nobody sized has room there
   const after = (text: string, dpr = 1, sized = false) => {
     const session = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles }, options: { dpr } });
     if (sized) session.width(0, 2, 2, 5);
-    session.type(0, 'B2', text);
+    session.type(0, cellNamed('B2'), text);
     return { session, width: session.prep.reader.sheet(0)!.cols[0]?.width ?? null };
   };
   // What Excel stores for a column that it made as wide.
@@ -127,7 +128,7 @@ test('a date or long number typed into a column that nobody sized has room there
   assert.equal(shown(session, 'B2'), '12/25/2026');
 
   const other = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles } });
-  const pasted = other.paste(0, 'B2', { text: 'Ann\t1/5/2026\t7\nBob\t12/25/2026\t8' });
+  const pasted = other.paste(0, blockNamed('B2'), { text: 'Ann\t1/5/2026\t7\nBob\t12/25/2026\t8' });
   assert.partialDeepStrictEqual(pasted, { ok: true, stylesChanged: true });
   const listed = () => other.changes().map(({ kind, ref }) => `${kind} ${ref}`);
   assert.deepEqual([shown(other, 'C3'), listed()], ['12/25/2026', ['paste B2:D3', 'width C:C']]);
@@ -136,7 +137,7 @@ test('a date or long number typed into a column that nobody sized has room there
 
   // Only the last line of each column needs more room than there is.
   const lines = ['=30000*70000\t0\t-7\t0.5', '2100000000\t-2100000000\t2100000000.5\t-0.123456789'];
-  assert.equal(other.paste(0, 'E2', { text: lines.join('\n') }).ok, true);
+  assert.equal(other.paste(0, blockNamed('E2'), { text: lines.join('\n') }).ok, true);
   assert.deepEqual(listed(), ['paste E2:H3', 'together E:F', 'width C:C']);
 });
 
@@ -144,22 +145,22 @@ test('a column grows with its numbers and their looks until somebody gives it a 
   const session = madeSession(t, { A: { A1: 46016, B1: 379205000, C1: 7 } }, { options: { dpr: 1 } });
   const listed = () => session.changes().map(({ kind, ref }) => `${kind} ${ref}`);
   const widths = () => session.prep.reader.sheet(0)!.cols.map(({ min, width }) => `${min} ${Math.round(width!)}`);
-  assert.partialDeepStrictEqual(session.format(0, 'A1:C1', 'numFmt', 4), { ok: true, stylesChanged: true });
+  assert.partialDeepStrictEqual(session.format(0, blockNamed('A1:C1'), 'numFmt', 4), { ok: true, stylesChanged: true });
   assert.deepEqual([listed(), widths()], [['format A1:C1', 'width B:B'], ['2 14']]);
-  session.formatMany(0, 'A1', [['numFmt', 22]]);
-  session.decimals(0, 'B1', 'B1', 1);
-  session.type(0, 'D1', '12/25/2026');
+  session.formatMany(0, blockNamed('A1'), [['numFmt', 22]]);
+  session.decimals(0, blockNamed('B1'), cellNamed('B1'), 1);
+  session.type(0, cellNamed('D1'), '12/25/2026');
   assert.deepEqual(widths(), ['1 15', '4 11']);
   session.width(0, 1, 1, 3);
-  session.type(0, 'A1', '12/25/2027');
-  session.type(0, 'D2', '12/25/2026 10:30');
+  session.type(0, cellNamed('A1'), '12/25/2027');
+  session.type(0, cellNamed('D2'), '12/25/2026 10:30');
   assert.deepEqual(widths(), ['1 4', '2 15', '4 16']);
 });
 
 test('totals put under groups have room', t => {
   const session = madeSession(t, { A: { A1: 'Town', B1: 'Paid', A2: 'Kiel', B2: 99999, A3: 'Kiel', B3: 98765 } });
-  session.format(0, 'B2:B3', 'numFmt', 4);
-  const answer = session.subtotals(0, 'A1:B3', {
+  session.format(0, blockNamed('B2:B3'), 'numFmt', 4);
+  const answer = session.subtotals(0, blockNamed('A1:B3'), {
     by: 1,
     fn: 'sum',
     cols: [2],
@@ -183,7 +184,7 @@ test('7 typed into a cell that shows per cents is 7%', t => {
     ['7', '7%', '14'],
     ['0.5', '50%', '100'],
   ] as const) {
-    assert.equal(session.type(0, 'A1', typed).ok, true);
+    assert.equal(session.type(0, cellNamed('A1'), typed).ok, true);
     assert.deepEqual([shown(session, 'A1'), shown(session, 'B1')], [a, b]);
   }
 });
@@ -204,7 +205,7 @@ test('a row whose new height nobody knows is drawn as high as its text needs, an
       return (view.ok && view.layout.rows.find(([row]) => row === 1)?.[1]) || 0;
     };
     assert.equal(high(), 22);
-    assert.equal(session.format(0, 'A1', attribute, to).ok, true);
+    assert.equal(session.format(0, blockNamed('A1'), attribute, to).ok, true);
     assert.ok(high() >= least && high() <= most, `${attribute}: ${high()}`);
     assert.equal(session.save().saved, true);
     const saved = sessionOver(session.path, new Uint8Array(readFileSync(session.path)));
@@ -247,13 +248,17 @@ test('a row that nobody sized follows the text that wraps in it, whatever brings
     change: (session: Session) => SessionAnswer,
     heights: readonly number[],
   ])[] = [
-    ['typed', session => session.type(0, 'A2', long), [100, 100, 40]],
-    ['shorter', session => session.type(0, 'A1', 'x'), [20, 20, 40]],
-    ['emptied', session => session.clear(0, 'A1:B1'), [20, 20, 40]],
-    ['set by hand', session => session.type(0, 'A3', long), [100, 20, 40]],
-    ['filled', session => session.fill(0, 'A1:A3', 'down'), [100, 100, 40]],
-    ['sorted', session => session.quickSort(0, 'A1:B2', 'B1', true, { alone: true }), [20, 100, 40]],
-    ['a number beside', session => session.type(0, 'B2', '5'), before],
+    ['typed', session => session.type(0, cellNamed('A2'), long), [100, 100, 40]],
+    ['shorter', session => session.type(0, cellNamed('A1'), 'x'), [20, 20, 40]],
+    ['emptied', session => session.clear(0, blockNamed('A1:B1')), [20, 20, 40]],
+    ['set by hand', session => session.type(0, cellNamed('A3'), long), [100, 20, 40]],
+    ['filled', session => session.fill(0, blockNamed('A1:A3'), 'down'), [100, 100, 40]],
+    [
+      'sorted',
+      session => session.quickSort(0, blockNamed('A1:B2'), cellNamed('B1'), true, { alone: true }),
+      [20, 100, 40],
+    ],
+    ['a number beside', session => session.type(0, cellNamed('B2'), '5'), before],
   ];
   for (const [what, change, high] of cases) {
     const session = opened();
@@ -284,7 +289,7 @@ test('a row that does not fit its text is fitted when that is asked, and another
     [2, 1],
     [3, 2],
   ] as const) {
-    assert.equal(why(session.rows(0, `A${row}`, { fit: true })), null);
+    assert.equal(why(session.rows(0, blockNamed(`A${row}`), { fit: true })), null);
     assert.equal(session.changes().length, count, `row ${row}`);
   }
   const view = sheetView(session.prep, 0);
@@ -297,9 +302,9 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
     const view = sheetView(session.prep, 0);
     return view.ok && view.layout.rows.find(([row]) => row === 1)?.[1];
   };
-  session.type(0, 'A1', 'one\ntwo');
+  session.type(0, cellNamed('A1'), 'one\ntwo');
   assert.deepEqual([high(), session.changes()[0]?.heights], [40, true]);
-  assert.partialDeepStrictEqual(session.type(0, 'A1', 'one\ntwo\nthree'), { relayout: true });
+  assert.partialDeepStrictEqual(session.type(0, cellNamed('A1'), 'one\ntwo\nthree'), { relayout: true });
   assert.equal(high(), 60);
 
   // Rows that are fitted here say so, and are no sign that Excel wrote the others.
@@ -307,17 +312,17 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
   const empty = `<worksheet ${names}><sheetFormatPr defaultRowHeight="15"/><sheetData/></worksheet>`;
   const other = madeSession(t, { One: empty }, { options: { dpr: 1 } });
   for (const ref of ['A1', 'A5']) {
-    other.type(0, ref, 'Title');
-    other.format(0, ref, 'fontSize', 20);
+    other.type(0, cellNamed(ref), 'Title');
+    other.format(0, blockNamed(ref), 'fontSize', 20);
   }
-  other.type(0, 'A3', 'one\ntwo');
+  other.type(0, cellNamed('A3'), 'one\ntwo');
   const view = sheetView(other.prep, 0);
   assert.deepEqual(view.ok && view.layout.rows.map(([row]) => row), [1, 3, 5]);
 
   // Nor are rows that Excel wrote a sign that it wrote those saved here since.
   const row = '<row r="1" spans="1:1" x14ac:dyDescent="0.25"><c r="A1"><v>1</v></c></row>';
   const excels = madeSession(t, { One: empty.replace('<sheetData/>', `<sheetData>${row}</sheetData>`) });
-  excels.type(0, 'A3', 'one\ntwo');
+  excels.type(0, cellNamed('A3'), 'one\ntwo');
   assert.equal(excels.save().saved, true);
   const saved = sessionOver(excels.path, new Uint8Array(readFileSync(excels.path)));
   const heights = [excels, saved].map(({ prep }) => {
@@ -333,10 +338,10 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
 
 test('Redo puts a change back where its cell stands now', t => {
   const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
-  session.type(0, 'B2', 'here');
+  session.type(0, cellNamed('B2'), 'here');
   const typed = newest(session);
   session.moveSheet(0, 2);
-  session.shiftLines(2, 'row', 1, 1, true);
+  session.shiftLines(0, 'row', 1, 1, true);
   assert.equal(session.undo(typed).ok, true);
   assert.equal(session.redo().ok, true);
   assert.deepEqual([shown(session, 'B2', 0), shown(session, 'B2', 2), shown(session, 'B3', 2)], ['', '', 'here']);
@@ -346,10 +351,10 @@ test('Redo puts a change back where its cell stands now', t => {
 test('what comes back to the opened file is nothing unsaved, and Undo gives back what was there', t => {
   const session = madeSession(t, { One: { A1: 1, B1: 'words' } });
   const steps: readonly (readonly [() => unknown, shown: string, dirty: boolean])[] = [
-    [() => session.type(0, 'A1', '2'), '2', true],
-    [() => session.type(0, 'A1', '1'), '1', false],
-    [() => session.format(0, 'A1', 'bold', true), '1', true],
-    [() => session.format(0, 'A1', 'bold', false), '1', false],
+    [() => session.type(0, cellNamed('A1'), '2'), '2', true],
+    [() => session.type(0, cellNamed('A1'), '1'), '1', false],
+    [() => session.format(0, blockNamed('A1'), 'bold', true), '1', true],
+    [() => session.format(0, blockNamed('A1'), 'bold', false), '1', false],
     [() => session.undo(newest(session)), '1', true],
     [() => session.undo(newest(session)), '1', false],
     [() => session.undo(newest(session)), '2', true],
@@ -359,8 +364,8 @@ test('what comes back to the opened file is nothing unsaved, and Undo gives back
     step();
     assert.deepEqual([shown(session, 'A1'), session.dirty()], [value, dirty], `step ${at}`);
   }
-  session.type(0, 'B1', 'other');
-  session.type(0, 'B1', 'words');
+  session.type(0, cellNamed('B1'), 'other');
+  session.type(0, cellNamed('B1'), 'words');
   assert.deepEqual(rows(session), [[0, 'B1', 'As it was opened']]);
 });
 
@@ -368,7 +373,7 @@ test('Undo and Redo go step by step through changes that went on from one anothe
   const session = madeSession(t, { A: { A1: 1.23456 }, B: {}, C: {}, D: {} });
   const order = () => session.sheetList().map(({ name }) => name.slice(0, 1));
   session.moveSheet(0, 2);
-  session.moveSheet(0, 3);
+  session.moveSheet(1, 3);
   const orders = ['CADB', 'BCAD', 'ABCD'];
   for (const [at, step] of [session.undo, session.undo, session.redo, session.redo].entries()) {
     assert.equal(order().join(''), [...orders, 'BCAD'][at]);
@@ -376,20 +381,20 @@ test('Undo and Redo go step by step through changes that went on from one anothe
   }
   assert.equal(order().join(''), 'CADB');
 
-  for (let place = 0; place < 3; place++) session.decimals(1, 'A1:A1', 'A1', 1);
+  for (let place = 0; place < 3; place++) session.decimals(0, blockNamed('A1:A1'), cellNamed('A1'), 1);
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
   assert.deepEqual([shown(session, 'A1', 1), session.changes().length], ['1.23456000', 3]);
 
-  session.type(0, 'A1', '12%');
-  session.type(0, 'A1', '7.5');
+  session.type(2, cellNamed('A1'), '12%');
+  session.type(2, cellNamed('A1'), '7.5');
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
   assert.equal(shown(session, 'A1', 0), '8%');
 
   // Where rows stand is nothing to a tab.
-  session.shiftLines(0, 'row', 5, 1, true);
-  session.moveSheet(0, 1);
+  session.shiftLines(2, 'row', 5, 1, true);
+  session.moveSheet(2, 1);
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
 });
@@ -397,14 +402,14 @@ test('Undo and Redo go step by step through changes that went on from one anothe
 test('Redo finds a sheet that it made again under another name of its own', t => {
   const session = madeSession(t, { One: { A1: 1 } });
   session.addSheet(0);
-  session.type(1, 'A1', 'first');
-  session.type(1, 'A2', 'second');
+  session.type('n1', cellNamed('A1'), 'first');
+  session.type('n1', cellNamed('A2'), 'second');
   for (const _ of [1, 2, 3]) assert.equal(session.undo(newest(session)).ok, true);
   assert.equal(session.sheetCount(), 1);
   for (const _ of [1, 2, 3]) assert.equal(why(session.redo()), null);
   assert.deepEqual([shown(session, 'A1', 1), shown(session, 'A2', 1)], ['first', 'second']);
   session.undo(newest(session));
-  session.type(0, 'A1', '2');
+  session.type(0, cellNamed('A1'), '2');
   assert.equal(why(session.redo()), 'There is nothing to redo.');
 });
 
@@ -412,16 +417,16 @@ test('sheet changes say which tab to show', t => {
   const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
   const cases: readonly (readonly [() => { readonly ok: boolean }, number | string | undefined])[] = [
     [() => session.addSheet(-1), 0],
-    [() => session.deleteSheet(0), undefined],
+    [() => session.deleteSheet('n1'), undefined],
     [() => session.copySheet(0), 1],
     [() => session.moveSheet(0, 3), 3],
-    [() => session.moveSheet(0, 4), 'A sheet cannot be moved there.'],
+    [() => session.moveSheet('n2', 4), 'A sheet cannot be moved there.'],
     [() => session.renameSheet(1, 'Zwei'), 1],
     [() => session.sheetState(1, 'hidden'), 2],
-    [() => session.sheetState(3, 'hidden'), 2],
+    [() => session.sheetState(0, 'hidden'), 2],
     [() => session.sheetState(1, 'visible'), 1],
     [() => session.renameSheet(9, 'x'), 'That sheet is not in this workbook.'],
-    [() => session.deleteSheet(1.5), 'That sheet is not in this workbook.'],
+    [() => session.deleteSheet('n1'), 'That sheet is not in this workbook.'],
   ];
   for (const [at, [change, shows]] of cases.entries()) {
     const answer = change();
@@ -429,12 +434,26 @@ test('sheet changes say which tab to show', t => {
   }
 });
 
+test('whatever was asked of a sheet that went meanwhile is refused', t => {
+  const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 } });
+  session.deleteSheet(1);
+  const block = blockNamed('A1');
+  const asked = [
+    session.copy(1, block),
+    session.copyLook(1, block, 0, block),
+    session.decimals(1, block, cellNamed('A1'), 1),
+    session.siftButtons(1, block),
+  ];
+  for (const answer of asked) assert.equal(why(answer), 'That sheet is not in this workbook.');
+  assert.deepEqual([session.changes().length, session.copying()], [1, null]);
+});
+
 test('saved, changed back and forth: only what the file lacks is unsaved', t => {
   const session = madeSession(t, { One: { A1: 1 } });
-  session.format(0, 'A1', 'bold', true);
+  session.format(0, blockNamed('A1'), 'bold', true);
   assert.equal(session.save().saved, true);
   assert.deepEqual([session.dirty(), session.changes().map(({ saved }) => saved)], [false, [true]]);
-  session.format(0, 'A1', 'italic', true);
+  session.format(0, blockNamed('A1'), 'italic', true);
   assert.equal(session.dirty(), true);
   session.undo(newest(session));
   assert.equal(session.dirty(), false);
@@ -443,7 +462,7 @@ test('saved, changed back and forth: only what the file lacks is unsaved', t => 
   session.redo();
   assert.deepEqual([session.dirty(), session.changes()[0]?.saved], [false, true]);
   // Typed text cannot make two changes look like one.
-  session.type(0, 'B1', 'a|0:2:1=b');
+  session.type(0, cellNamed('B1'), 'a|0:2:1=b');
   assert.equal(session.dirty(), true);
 });
 
@@ -458,8 +477,8 @@ test('a template opens to read only, and every change says why', t => {
   assert.equal(template.readOnly, true);
   const said = template.why ?? '';
   for (const answer of [
-    template.type(0, 'A1', '2'),
-    template.format(0, 'A1', 'bold', true),
+    template.type(0, cellNamed('A1'), '2'),
+    template.format(0, blockNamed('A1'), 'bold', true),
     template.renameSheet(0, 'x'),
     template.setCalcMode(true),
     template.view(0, { zoom: 50 }),
@@ -467,23 +486,23 @@ test('a template opens to read only, and every change says why', t => {
     assert.equal(why(answer), said);
   }
   assert.deepEqual(
-    [template.check(0, 'A1'), readThrough(template.totals(0, 'A1:B2')), template.dirty()],
+    [template.check(0, cellNamed('A1')), readThrough(template.totals(0, blockNamed('A1:B2'))), template.dirty()],
     [said, null, false],
   );
 });
 
 test('a change that fails half way leaves the workbook as it was', t => {
   const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] } });
-  session.type(0, 'A1', '3');
+  session.type(0, cellNamed('A1'), '3');
   const rail = session.rail as { parts: () => PartsMap };
   const { parts } = rail;
   rail.parts = () => {
     rail.parts = parts;
     throw new Error('rail: a part could not be written');
   };
-  assert.throws(() => session.type(0, 'A1', '4'), /^Error: rail: a part could not be written$/);
+  assert.throws(() => session.type(0, cellNamed('A1'), '4'), /^Error: rail: a part could not be written$/);
   assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.changes().length], ['3', '6', 1]);
-  assert.equal(session.type(0, 'A1', '5').ok, true);
+  assert.equal(session.type(0, cellNamed('A1'), '5').ok, true);
   assert.equal(shown(session, 'B1'), '10');
 });
 
@@ -496,22 +515,25 @@ test('a look that the stylesheet cannot take is refused', t => {
   );
   const styles = `<styleSheet><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellXfs>${formats.join('')}</cellXfs></styleSheet>`;
   const session = madeSession(t, { One: { A1: 2 } }, { parts: { 'xl/styles.xml': styles } });
-  assert.equal(why(session.format(0, 'A1', 'fill', 'FF0000')), null);
-  const said = why(session.format(0, 'B1', 'fill', '00FF00'));
+  assert.equal(why(session.format(0, blockNamed('A1'), 'fill', 'FF0000')), null);
+  const said = why(session.format(0, blockNamed('B1'), 'fill', '00FF00'));
   assert.match(said ?? '', /^This workbook has as many different cell formats as Excel allows \(65,490\), so /);
   assert.equal(session.changes().length, 1);
 
   const fonts = `<styleSheet><fonts>${'<font><sz val="11"/></font>'.repeat(65_536)}</fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/></cellXfs></styleSheet>`;
   const crowded = madeSession(t, { One: { A1: 2 } }, { parts: { 'xl/styles.xml': fonts } });
   assert.match(
-    why(crowded.format(0, 'A1', 'bold', true)) ?? '',
+    why(crowded.format(0, blockNamed('A1'), 'bold', true)) ?? '',
     /^This workbook lists as many fonts as this app reads/,
   );
-  assert.ok(crowded.format(0, 'A1', 'hAlign', 'center').ok && crowded.save().saved);
+  assert.ok(crowded.format(0, blockNamed('A1'), 'hAlign', 'center').ok && crowded.save().saved);
 
   const plain = madeSession(t, { One: {} }, { parts: { 'xl/_rels/workbook.xml.rels': NO_STYLES } });
-  assert.match(why(plain.type(0, 'A1', '12%')) ?? '', /^This workbook has no list of formats to add to, so /);
-  assert.equal(why(plain.type(0, 'A1', '12')), null);
+  assert.match(
+    why(plain.type(0, cellNamed('A1'), '12%')) ?? '',
+    /^This workbook has no list of formats to add to, so /,
+  );
+  assert.equal(why(plain.type(0, cellNamed('A1'), '12')), null);
 });
 
 test('a sheet added here comes back with everything on it, deleted or taken back', t => {
@@ -525,11 +547,11 @@ test('a sheet added here comes back with everything on it, deleted or taken back
   ];
   session.addSheet(1);
   const added = newest(session);
-  session.moveSheet(2, 0);
-  session.type(0, 'B2', '=One!A1*3');
-  session.format(0, 'B2', 'bold', true);
-  const cut = session.copy(1, 'B1', { cut: true });
-  assert.equal(why(session.paste(0, 'C3', { text: cut.ok ? cut.text : '' })), null);
+  session.moveSheet('n1', 0);
+  session.type('n1', cellNamed('B2'), '=One!A1*3');
+  session.format('n1', blockNamed('B2'), 'bold', true);
+  const cut = session.copy(0, blockNamed('B1'), { cut: true });
+  assert.equal(why(session.paste('n1', blockNamed('C3'), { text: cut.ok ? cut.text : '' })), null);
   const before = state();
   assert.deepEqual(before.slice(0, 4), [['Sheet1', 'One', 'Two'], '6', 'moved', '']);
 
@@ -541,9 +563,9 @@ test('a sheet added here comes back with everything on it, deleted or taken back
   assert.deepEqual(state(), before);
 
   // Deleted, it takes with it what was moved onto it, as any sheet does.
-  assert.equal(why(session.deleteSheet(0)), null);
+  assert.equal(why(session.deleteSheet('n1')), null);
   assert.deepEqual([shown(session, 'B1'), session.changes()[0]?.what], ['', 'Deleted']);
-  session.type(0, 'A1', '5');
+  session.type(0, cellNamed('A1'), '5');
   assert.equal(why(session.undo(newest(session))), null);
   assert.partialDeepStrictEqual(session.undo(newest(session)), { ok: true, show: 0 });
   assert.deepEqual(state(), before);
@@ -567,14 +589,14 @@ test('one view again undoes what was pinned, and is no change where nothing was'
 test('an entry goes into every chosen cell that shows, a formula as its copies, as one change', t => {
   const session = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A4: 4, C1: 'x' } });
   const texts = (col: string) => [1, 2, 3, 4].map(row => shown(session, `${col}${row}`));
-  assert.equal(why(session.type(0, 'B2', '=A2*10', { all: 'B1:B4' })), null);
+  assert.equal(why(session.type(0, cellNamed('B2'), '=A2*10', { all: 'B1:B4' })), null);
   assert.deepEqual(texts('B'), ['10', '20', '30', '40']);
   assert.deepEqual(rows(session), [[0, 'B1:B4', 'Typed into all of them']]);
-  assert.equal(why(session.type(0, 'C1', '1-Feb', { all: 'C1:C4' })), null);
+  assert.equal(why(session.type(0, cellNamed('C1'), '1-Feb', { all: 'C1:C4' })), null);
   assert.deepEqual(texts('C'), ['1-Feb', '1-Feb', '1-Feb', '1-Feb']);
   assert.equal(why(session.undo(newest(session))), null);
   assert.deepEqual(texts('C'), ['x', '', '', '']);
-  assert.match(why(session.type(0, 'C1', '=(', { all: 'C1:C2' })) ?? '', /formula/);
+  assert.match(why(session.type(0, cellNamed('C1'), '=(', { all: 'C1:C2' })) ?? '', /formula/);
   assert.equal(why(session.undoAll()), null);
   assert.equal(session.rail?.parts().size, 0);
 });
@@ -613,18 +635,18 @@ test('the first change of a day brings the day with it, and they go back as one'
     assert.equal(why(change()), null);
     assert.deepEqual([shown(session, 'B1'), session.changes().length], [day, count]);
   };
-  step(() => session.type(0, 'A1', '2'), last, 1);
+  step(() => session.type(0, cellNamed('A1'), '2'), last, 1);
   t.mock.timers.setTime(new Date(2027, 0, 1, 8).getTime());
   step(() => session.undo(newest(session)), '46000', 0);
   step(session.redo, last, 1);
-  assert.equal(session.type(0, 'A2', '=(').ok, false);
+  assert.equal(session.type(0, cellNamed('A2'), '=(').ok, false);
   assert.equal(shown(session, 'B1'), last);
-  step(() => session.format(0, 'A1', 'bold', true), first, 2);
+  step(() => session.format(0, blockNamed('A1'), 'bold', true), first, 2);
   step(() => session.undo(newest(session)), last, 1);
   step(session.redo, first, 2);
   step(() => session.undo(newest(session)), last, 1);
-  step(() => session.type(0, 'A2', '=TODAY()'), first, 2);
-  step(() => session.type(0, 'A3', '=TODAY()+1'), first, 3);
+  step(() => session.type(0, cellNamed('A2'), '=TODAY()'), first, 2);
+  step(() => session.type(0, cellNamed('A3'), '=TODAY()+1'), first, 3);
   // The day stays with what else was worked out on it.
   step(() => session.undo(session.changes()[1]!.id), first, 2);
   assert.equal(shown(session, 'A3'), '1/2/2027');
@@ -646,9 +668,9 @@ test('counts and totals beside a long list follow it, whichever of their cells c
   }
   const session = madeSession(t, { One: cells });
   const shows = () => ['C1', 'D1', 'C2', 'D2', 'C3', 'D3'].map(ref => shown(session, ref)).join();
-  session.type(0, 'B4', '1004');
+  session.type(0, cellNamed('B4'), '1004');
   assert.equal(shows(), '30,2335,30,1365,30,1395');
-  session.type(0, 'A4', '2');
+  session.type(0, cellNamed('A4'), '2');
   assert.equal(shows(), '29,1331,31,2369,30,1395');
   session.undoAll();
   assert.equal(shows(), '30,1335,30,1365,30,1395');

@@ -2,14 +2,17 @@
  * The sheets themselves: renamed, added, copied, moved, deleted, hidden and shown. The rail holds every rule; here a tab's
  * position becomes the sheet it stands for, and the answer says which tab to show.
  */
+
 import type { SheetTab } from '../../bridge/types.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { tabColourOf } from '../sheets/index.ts';
+import { keyAt, positionOf } from './addresses.ts';
 import { handShows, shownOn } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import { codeNameOf } from './codenames.ts';
-import { done, type Ending, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
+import { done, type Ending, type Refused, railOf, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 const MACRO_SHEET =
@@ -19,7 +22,6 @@ type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refused;
 
 /** A change to the sheets: refused, or ended with the tab to show. */
 function sheetChange(session: SessionState, change: (rail: Rail) => Changed, ending: Ending = {}): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
   const answer = change(railOf(session));
   if (!answer.ok) return refused(answer.why);
   const made = done(session, {}, ending);
@@ -49,15 +51,9 @@ function besides({ prep }: SessionState, index: number): SheetKey | null {
 }
 
 export function sheetMembers(session: SessionState) {
-  const onSheet = (index: number, change: (rail: Rail, key: SheetKey) => Changed): SessionAnswer =>
-    sheetChange(session, rail => {
-      const key = keyAt(session, index);
-      return key === null ? NO_SHEET : change(rail, key);
-    });
-
   return {
-    renameSheet: (index: number, name: string) =>
-      onSheet(index, (rail, key) => showing(rail.renameSheet(key, String(name)), key)),
+    renameSheet: (key: SheetKey, name: string) =>
+      sheetChange(session, rail => showing(rail.renameSheet(key, String(name)), key)),
 
     /** What is being copied can still be pasted: a new sheet is often made to take it. */
     addSheet: (position: number) =>
@@ -65,17 +61,17 @@ export function sheetMembers(session: SessionState) {
         session,
         rail => {
           const before = after(session, position);
-          if (before === undefined) return NO_SHEET;
+          if (before === undefined) return refused(NO_SUCH_SHEET);
           const answer = rail.addSheet(before);
           return answer.ok ? { ok: true, show: answer.key } : answer;
         },
         { keepCopy: true },
       ),
 
-    copySheet: (index: number, options: { readonly after?: number } = {}) =>
-      onSheet(index, (rail, key) => {
-        const before = after(session, options.after ?? index);
-        if (before === undefined) return NO_SHEET;
+    copySheet: (key: SheetKey, options: { readonly after?: number } = {}) =>
+      sheetChange(session, rail => {
+        const before = options.after === undefined ? key : after(session, options.after);
+        if (before === undefined) return refused(NO_SUCH_SHEET);
         const shown = shownOn(session, key);
         const answer = rail.copySheet(key, before, () => fromOutside(session, () => crypto.randomUUID()));
         if (!answer.ok) return answer;
@@ -83,21 +79,23 @@ export function sheetMembers(session: SessionState) {
         return { ok: true, show: answer.key };
       }),
 
-    moveSheet: (index: number, to: number) =>
-      onSheet(index, (rail, key) =>
+    moveSheet: (key: SheetKey, to: number) =>
+      sheetChange(session, rail =>
         keyAt(session, to) === null ? refused('A sheet cannot be moved there.') : showing(rail.moveSheet(key, to), key),
       ),
 
-    deleteSheet: (index: number) =>
-      onSheet(index, (rail, key) => {
+    deleteSheet: (key: SheetKey) =>
+      sheetChange(session, rail => {
+        const index = positionOf(session, key);
         if (!hasCode(session, index)) return showing(rail.deleteSheet(key), null);
         return refused(besides(session, index) === null ? MACRO_SHEET : `${MACRO_SHEET} Hide it instead.`);
       }),
 
-    sheetState: (index: number, state: string) =>
-      onSheet(index, (rail, key) => {
+    sheetState: (key: SheetKey, state: string) =>
+      sheetChange(session, rail => {
         const hide = state === 'hidden';
-        return showing(rail.sheetState(key, hide ? 'hidden' : 'visible'), hide ? besides(session, index) : key);
+        const next = hide ? besides(session, positionOf(session, key)) : key;
+        return showing(rail.sheetState(key, hide ? 'hidden' : 'visible'), next);
       }),
 
     sheetList: (): readonly SheetTab[] =>

@@ -8,7 +8,8 @@ import { wholeKind } from '../../xlsx/rail/areas.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import type { Area } from '../../xlsx/read/types.ts';
-import { positionOf, type Refused, railOf, refused } from './steps.ts';
+import { positionOf } from './addresses.ts';
+import { type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** Each piece is a change of its own inside the one that is listed; more of them are changed together, where that can be. */

@@ -1,8 +1,10 @@
 /** A formula that fills thousands of cells, among all that a person does to a sheet beside it, in it and over it. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { prepare, sheetRows } from '../sheets/index.ts';
@@ -11,18 +13,18 @@ import type { Session } from './index.ts';
 const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
 
 const STEPS: readonly (readonly [what: string, step: (session: Session) => unknown])[] = [
-  ['a spill of 6,000 cells', s => s.type(0, 'B2', '=SEQUENCE(3000,2)*F1')],
-  ['a value beside it', s => s.type(0, 'D900', '7')],
-  ['a look in it', s => s.format(0, 'C4:C8', 'bold', true)],
-  ['a look of its columns', s => s.format(0, 'B1:B1048576', 'italic', true)],
-  ['a look of one of its rows', s => s.format(0, 'A50:XFD50', 'fill', 'FFFF00')],
-  ['cells emptied in and beside it', s => s.clear(0, 'C900:D900')],
-  ['other values in it', s => s.type(0, 'F1', '3')],
-  ['a second one beside it, as text', s => s.type(0, 'H1', '="a"&SEQUENCE(1000)')],
-  ['something in its way', s => s.type(0, 'C2000', 'here')],
+  ['a spill of 6,000 cells', s => s.type(0, cellNamed('B2'), '=SEQUENCE(3000,2)*F1')],
+  ['a value beside it', s => s.type(0, cellNamed('D900'), '7')],
+  ['a look in it', s => s.format(0, blockNamed('C4:C8'), 'bold', true)],
+  ['a look of its columns', s => s.format(0, blockNamed('B1:B1048576'), 'italic', true)],
+  ['a look of one of its rows', s => s.format(0, blockNamed('A50:XFD50'), 'fill', 'FFFF00')],
+  ['cells emptied in and beside it', s => s.clear(0, blockNamed('C900:D900'))],
+  ['other values in it', s => s.type(0, cellNamed('F1'), '3')],
+  ['a second one beside it, as text', s => s.type(0, cellNamed('H1'), '="a"&SEQUENCE(1000)')],
+  ['something in its way', s => s.type(0, cellNamed('C2000'), 'here')],
   ['which goes again', s => s.undo(newest(s))],
   ['a row put in above', s => s.shiftLines(0, 'row', 1, 1, true)],
-  ['both taken away', s => s.clear(0, 'B3:H3')],
+  ['both taken away', s => s.clear(0, blockNamed('B3:H3'))],
 ];
 
 test('a large spill is shown, saved and opened again as it stands, whatever is done around it', async t => {
@@ -48,21 +50,21 @@ test('a large spill is shown, saved and opened again as it stands, whatever is d
 
 test('emptying cells that a formula fills leaves them filled, also once it was saved and opened again', t => {
   const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, E3: 'gone' } });
-  made.type(0, 'D1', '=A1:A3');
+  made.type(0, cellNamed('D1'), '=A1:A3');
   assert.ok(made.save().saved);
   const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
   for (const [when, session] of Object.entries({ made, again })) {
-    const answer = session.clear(0, 'D2:D3');
+    const answer = session.clear(0, blockNamed('D2:D3'));
     assert.equal(answer.ok ? null : answer.why, 'D1 fills D2. Empty D1 to take it away.', when);
-    assert.equal(session.clear(0, 'D3:E3').ok, true, when);
-    assert.equal(session.type(0, 'A3', '8').ok, true, when);
+    assert.equal(session.clear(0, blockNamed('D3:E3')).ok, true, when);
+    assert.equal(session.type(0, cellNamed('A3'), '8').ok, true, when);
     assert.deepEqual(
       ['D1', 'D2', 'D3', 'E3'].map(ref => shown(session, ref)),
       ['1', '2', '8', ''],
       when,
     );
     assert.ok(session.save().saved, when);
-    assert.equal(session.clear(0, 'D1:D3').ok, true, when);
+    assert.equal(session.clear(0, blockNamed('D1:D3')).ok, true, when);
     assert.deepEqual(
       ['D1', 'D2', 'D3'].map(ref => shown(session, ref)),
       ['', '', ''],
@@ -76,22 +78,27 @@ const DONE: readonly (readonly [what: string, step: (session: Session) => { read
   ['copied', s => pasted(s, 'D1', 'F1'), { D3: '3', F1: '0', F3: '0' }],
   ['copied with its answers', s => pasted(s, 'D1:D3', 'D11'), { D3: '3', D11: '11', D12: '12', D13: '13' }],
   ['copied as values', s => pasted(s, 'D1:D3', 'F1', 'values'), { F1: '1', F2: '2', F3: '3' }],
-  ['filled right', s => s.fill(0, 'D1:E1', 'right'), { D3: '3', E1: '0', E3: '0' }],
-  ['filled by its corner', s => s.autofill(0, 'D1:D3', 'D1:E3'), { E1: '0', E3: '0' }],
-  ['moved', s => s.drag(0, 'D1', 'F5'), { D1: '', D3: '', F5: '1', F7: '3', H1: '6' }],
-  ['moved with its answers', s => s.drag(0, 'D1:D3', 'D2'), { D1: '', D2: '1', D4: '3', H1: '6' }],
+  ['filled right', s => s.fill(0, blockNamed('D1:E1'), 'right'), { D3: '3', E1: '0', E3: '0' }],
+  ['filled by its corner', s => s.autofill(0, blockNamed('D1:D3'), blockNamed('D1:E3')), { E1: '0', E3: '0' }],
+  ['moved', s => s.drag(0, blockNamed('D1'), blockNamed('F5')), { D1: '', D3: '', F5: '1', F7: '3', H1: '6' }],
+  [
+    'moved with its answers',
+    s => s.drag(0, blockNamed('D1:D3'), blockNamed('D2')),
+    { D1: '', D2: '1', D4: '3', H1: '6' },
+  ],
 ];
 
 type Shown = { readonly [ref: string]: string };
 
 function pasted(session: Session, from: string, to: string, how = 'all') {
-  const copied = session.copy(0, from);
-  return copied.ok ? session.paste(0, to, { how, text: copied.text }) : copied;
+  const copied = session.copy(0, blockNamed(from));
+  return copied.ok ? session.paste(0, blockNamed(to), { how, text: copied.text }) : copied;
 }
 
 test('a formula that fills several cells is copied, filled and moved as one, made here or in the file', t => {
   const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A11: 11, A12: 12, A13: 13 } });
-  for (const [ref, text] of Object.entries({ D1: '=A1:A3', H1: '=SUM(D1#)' })) assert.ok(made.type(0, ref, text).ok);
+  for (const [ref, text] of Object.entries({ D1: '=A1:A3', H1: '=SUM(D1#)' }))
+    assert.ok(made.type(0, cellNamed(ref), text).ok);
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
   for (const [what, step, cells] of DONE) {
@@ -130,7 +137,7 @@ const THROUGH: readonly (readonly [what: string, step: (session: Session) => { r
 test('rows and columns go through the cells that a formula fills, made here or in the file', t => {
   const made = madeSession(t, { One: { D5: 'under' } });
   const typed = { D1: '=SEQUENCE(3)', F1: '=SEQUENCE(1,2)', H1: '=SUM(D1#)+SUM(F1#)-3' };
-  for (const [ref, text] of Object.entries(typed)) assert.ok(made.type(0, ref, text).ok);
+  for (const [ref, text] of Object.entries(typed)) assert.ok(made.type(0, cellNamed(ref), text).ok);
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
   for (const [what, step, cells] of THROUGH) {
@@ -151,9 +158,9 @@ test('rows and columns go through the cells that a formula fills, made here or i
 test('a formula of the file that takes one value of many goes on doing so, wherever it is put', t => {
   const session = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A4: 4, D2: ['A1:A4*2', 4] } });
   assert.ok(pasted(session, 'D2', 'D3').ok);
-  assert.ok(session.drag(0, 'D2', 'F4').ok);
-  assert.ok(session.fill(0, 'D3:D4', 'down').ok);
-  assert.ok(session.drag(0, 'A4', 'A6').ok);
+  assert.ok(session.drag(0, blockNamed('D2'), blockNamed('F4')).ok);
+  assert.ok(session.fill(0, blockNamed('D3:D4'), 'down').ok);
+  assert.ok(session.drag(0, blockNamed('A4'), blockNamed('A6')).ok);
   const cells = ['D1', 'D2', 'D3', 'D4', 'D5', 'F4', 'F5'];
   const answers = ['', '', '6', '0', '', '0', ''];
   assert.deepEqual(
@@ -162,7 +169,7 @@ test('a formula of the file that takes one value of many goes on doing so, where
   );
   assert.ok(session.save().saved);
   const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(session.path));
-  assert.ok(again.type(0, 'A3', '5').ok);
+  assert.ok(again.type(0, cellNamed('A3'), '5').ok);
   assert.deepEqual(
     cells.map(ref => shown(again, ref)),
     answers.with(2, '10'),

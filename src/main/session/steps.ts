@@ -1,54 +1,18 @@
 /**
- * The steps every member of a session takes: from a tab's position to its sheet, to the rail, and the common ending of a
- * change that stood.
+ * The steps every member of a session takes: to the rail, and the common ending of a change that stood.
  */
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
-import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
-import type { Area } from '../../xlsx/read/types.ts';
+import { positionOf } from './addresses.ts';
 import { mustBeListed } from './calls.ts';
 import { refreshLater } from './refresh.ts';
-import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
+import type { Copying, Made, Refusal, SessionState } from './types.ts';
 
 /** A refusal as the rail gives it; its sentence alone goes on. */
 export type Refused = { readonly ok: false; readonly why: string };
 
 export const refused = (why: string): Refusal => ({ ok: false, why });
 
-export const NO_SHEET: Refusal = refused('That sheet is not in this workbook.');
-export const NOT_A_CELL: Refusal = refused('That is not a cell.');
-export const NOT_A_BLOCK: Refusal = refused('That is not a block of cells.');
-
 export const readOnlyNo = ({ why }: SessionState): Refusal => refused(why ?? 'This workbook is open to read only.');
-
-// ---- Sheets ---------------------------------------------------------------------------------------------------------------
-
-/** The sheets as their tabs stand now, whether or not the view has followed. */
-const sheetsOf = (session: SessionState): readonly { readonly key?: SheetKey }[] =>
-  (session.isBehind && session.rail?.sheetsNow()) || session.prep.book.sheets;
-
-/** The sheet whose tab stands at a position now; null for anything that is no position. */
-export const keyAt = (session: SessionState, index: unknown): SheetKey | null =>
-  Number.isInteger(index) ? (sheetsOf(session)[index as number]?.key ?? null) : null;
-
-/** Where a sheet's tab stands now, or -1. */
-export const positionOf = (session: SessionState, key: SheetKey): number =>
-  sheetsOf(session).findIndex(sheet => sheet.key === key);
-
-/** The sheet's key and its block, or the refusal that says which of them is none. */
-export function blockOn(
-  session: SessionState,
-  index: number,
-  range: string,
-): { readonly ok: true; readonly key: SheetKey; readonly area: Area } | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const area = parseRange(range);
-  if (area === null) return NOT_A_BLOCK;
-  const key = keyAt(session, index);
-  return key === null ? NO_SHEET : { ok: true, key, area };
-}
-
-export const cellAt = (ref: unknown): { readonly row: number; readonly col: number } | null =>
-  typeof ref === 'string' ? parseRef(ref) : null;
 
 // ---- The rail -----------------------------------------------------------------------------------------------------------------
 

@@ -3,8 +3,8 @@
  *
  * A session is one `SessionState` handed to plain functions. A feature (sheets, saving, copying …) is a module that
  * answers its members for a session; `index.ts` gathers them all on the session itself, so `session.type(…)` and
- * `session.path` stand side by side. Sheets are named by where their tab stands now, from 0, at the members' door, and by
- * their `SheetKey` behind it.
+ * `session.path` stand side by side. A sheet is named by its `SheetKey`, cells by their places (`addresses` reads what the
+ * page calls them).
  */
 import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
@@ -13,7 +13,7 @@ import type { MacroRecording } from '../../xlsx/macro/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
-import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
@@ -185,7 +185,7 @@ export type Answered = {
   readonly problems: () => readonly string[];
 };
 
-export type ShownCell = { readonly sheet: SheetKey; readonly ref: string };
+type ShownCell = CellPlace & { readonly sheet: SheetKey };
 
 /** The changes standing at one moment. */
 export type Standing = {

@@ -5,16 +5,16 @@ import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { CellPlace } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
+import { blockIn, foundAt, positionOf } from './addresses.ts';
 import { notYet } from './answered.ts';
 import { heightOf, widthOf } from './copies.ts';
 import { withTable } from './growth.ts';
 import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
-import { blockOn, cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
-import type { SessionAnswer, SessionState } from './types.ts';
+import { railOf, readOnlyNo, refused } from './steps.ts';
+import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
 type TypingOptions = {
@@ -28,33 +28,31 @@ type TypingOptions = {
 
 function type(
   session: SessionState,
-  index: number,
-  ref: string,
+  key: SheetKey,
+  cell: CellPlace,
   text: string,
   { array = null, all = null, keepList = false }: TypingOptions = {},
 ): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const cell = cellAt(ref);
-  if (cell === null) return NOT_A_CELL;
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const block = array === null ? null : parseRange(array);
+  const block = blockIn(array);
   if (array !== null && block === null) {
     return refused('That is not a block of cells an array formula can go over.');
   }
+  const every = all === null ? null : foundAt(session, 'block', all);
+  if (every?.ok === false) return every;
   const { row, col } = cell;
   const rail = railOf(session);
   const input = meantInPercent(String(text), rail.numberFormatAt(key, row, col).code, session.options.typing);
   if (input.startsWith('=')) session.handNote?.entered.add(cellKey(key, row, col));
   const part = rail.sheetInfo(key)?.part ?? '';
-  const fits = !session.replaying && (fitsRow(session.prep, index, row, col) || rail.isFitted(part, row));
+  const fits =
+    !session.replaying && (fitsRow(session.prep, positionOf(session, key), row, col) || rail.isFitted(part, row));
   const put = () =>
     rail.type(key, row, col, input, { today: session.today, keepList: keepList === true, array: block });
   const answer = put();
-  if (answer.ok && all !== null) {
+  if (answer.ok && every !== null) {
     const held = rail.contentAt(key, row, col);
     if (answer.entry !== null) rail.undo(answer.entry.id);
-    return held.why === undefined ? typeIntoAll(session, index, cell, all, input, held.value) : refused(held.why);
+    return held.why === undefined ? typeIntoAll(session, key, cell, every.found, input, held.value) : refused(held.why);
   }
   if (answer.ok) {
     const area = oneCell(row, col);
@@ -68,15 +66,12 @@ function type(
 /** What the active cell took goes into every chosen cell that shows, a formula as a copy of it would. */
 function typeIntoAll(
   session: SessionState,
-  index: number,
+  key: SheetKey,
   active: CellPlace,
-  range: string,
+  area: Area,
   input: string,
   held: EntryValue,
 ): SessionAnswer {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area } = block;
   const rail = railOf(session);
   const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'fills');
   if (early) return refused(early);
@@ -104,20 +99,17 @@ function typeIntoAll(
 /** Why a cell cannot be typed into, or null; `opening` as the editor opens on it. */
 function check(
   session: SessionState,
-  index: number,
-  ref: string,
+  key: SheetKey,
+  cell: CellPlace,
   { opening = false }: { readonly opening?: boolean } = {},
 ): string | null {
   if (session.readOnly) return readOnlyNo(session).why;
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET.why;
-  const cell = cellAt(ref);
-  const why = notYet(session);
-  if (why !== null) return why;
-  return cell === null ? NOT_A_CELL.why : railOf(session).check(key, cell.row, cell.col, { opening: opening === true });
+  return notYet(session) ?? railOf(session).check(key, cell.row, cell.col, { opening: opening === true });
 }
 
 export const typingMembers = (session: SessionState) => ({
-  type: (index: number, ref: string, text: string, options?: TypingOptions) => type(session, index, ref, text, options),
-  check: (index: number, ref: string, options?: { readonly opening?: boolean }) => check(session, index, ref, options),
+  type: (key: SheetKey, cell: CellPlace, text: string, options?: TypingOptions) =>
+    type(session, key, cell, text, options),
+  check: (key: SheetKey, cell: CellPlace, options?: { readonly opening?: boolean }) =>
+    check(session, key, cell, options),
 });

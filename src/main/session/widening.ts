@@ -1,7 +1,8 @@
 /** Columns that nobody sized take the width that the dates and long numbers in them need, as in Excel. */
 import type { Area } from '../../xlsx/read/types.ts';
 import { cutTexts, widerFor } from '../sheets/index.ts';
-import { done, type Ending, positionOf, railOf } from './steps.ts';
+import { positionOf } from './addresses.ts';
+import { done, type Ending, railOf } from './steps.ts';
 import type { Made, SessionState, SheetKey } from './types.ts';
 
 /** Columns with the device pixels that they need. */

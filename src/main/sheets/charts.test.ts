@@ -1,9 +1,11 @@
 /** A sheet's chart follows whatever changes what its cells show, and nothing of it is changed in the file. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../test/book.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../test/charts.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { madeSession } from '../../../test/session.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
@@ -48,10 +50,10 @@ test('typed values, hidden rows, new names and the undo of each', t => {
   const opened = seen(session);
   assert.deepEqual(opened, [[1, 2, 0.5], 'Jan Feb Mar Sales']);
   const steps = [
-    [() => session.type(0, 'B3', '2'), [[1, 0.5, 0.5], 'Jan Feb Mar Sales']],
-    [() => session.type(0, 'B1', 'Income'), [[1, 2, 0.5], 'Jan Feb Mar Income']],
-    [() => session.type(0, 'A2', '1/5/2026'), [[1, 2, 0.5], '1/5/2026 Feb Mar Sales']],
-    [() => session.rows(0, 'A3:A3', { hidden: true }), [[1, 0.5], 'Jan Mar Sales']],
+    [() => session.type(0, cellNamed('B3'), '2'), [[1, 0.5, 0.5], 'Jan Feb Mar Sales']],
+    [() => session.type(0, cellNamed('B1'), 'Income'), [[1, 2, 0.5], 'Jan Feb Mar Income']],
+    [() => session.type(0, cellNamed('A2'), '1/5/2026'), [[1, 2, 0.5], '1/5/2026 Feb Mar Sales']],
+    [() => session.rows(0, blockNamed('A3:A3'), { hidden: true }), [[1, 0.5], 'Jan Mar Sales']],
     [() => session.renameSheet(0, "What's it"), [[1, 2, 0.5], 'Jan Feb Mar Sales']],
   ] as const;
   for (const [change, after] of steps) {
@@ -64,7 +66,7 @@ test('typed values, hidden rows, new names and the undo of each', t => {
 
   const chart = 'xl/charts/chart1.xml';
   const before = partText(session.book.pkg, chart);
-  session.type(0, 'B2', '100');
+  session.type(0, cellNamed('B2'), '100');
   const kept = session.save();
   assert.ok(kept.saved, String(kept.says));
   const saved = openWorkbook(new Uint8Array(readFileSync(session.path)));

@@ -6,13 +6,13 @@ import { stepsOf, valueText } from '../../xlsx/calc/stepthrough.ts';
 import { reaches, readsOf, type TraceReads } from '../../xlsx/calc/traces.ts';
 import type { TypedValue } from '../../xlsx/numbers/types.ts';
 import { interpret } from '../../xlsx/numbers/typing.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { formulaHidden } from '../../xlsx/rail/features/locks.ts';
 import { EVERY_CELL, holds, oneCell } from '../../xlsx/read/areas.ts';
 import { addAll } from '../../xlsx/read/lists.ts';
 import { partText } from '../../xlsx/read/parts.ts';
-import { parseRef } from '../../xlsx/read/sheet.ts';
-import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
-import { MAX_ROW } from '../../xlsx/read/view.ts';
+import type { Area, CellPlace, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
+import { cellRef, MAX_ROW, placeRef } from '../../xlsx/read/view.ts';
 import { notIgnored } from '../../xlsx/tools/ignorederrors.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
@@ -22,7 +22,7 @@ import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
 
-const NOT_A_CELL = { ok: false, why: 'That is not a cell.' } as const;
+const NO_CELLS = { ok: false, why: NO_SUCH_SHEET } as const;
 
 // ---- Error checks -------------------------------------------------------------------------------------------------------
 
@@ -218,19 +218,18 @@ function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
 export function* traceOf(
   prep: PreparedView,
   index: number,
-  ref: string,
+  place: CellPlace,
   which: 'reads' | 'readBy',
 ): Generator<void, TraceAnswer, void> {
   const cells = cellsAt(prep, index);
-  const place = parseRef(ref);
-  if (cells === null || place === null) return NOT_A_CELL;
+  if (cells === null) return NO_CELLS;
   const cell = cells.at(place.row, place.col);
   const own = cell === null ? null : cells.formulas.own(cell);
   const target = cells.sheet.info.name;
   const read = readerOfNames(prep);
   if (which === 'reads') {
     if (own === null) return { ok: true, formula: false, cells: [], other: false };
-    if (isHidden(prep, cells, place)) return { ok: false, why: formulaHidden(ref) };
+    if (isHidden(prep, cells, place)) return { ok: false, why: formulaHidden(placeRef(place)) };
     const { areas, other } = read(own, index, target);
     return { ok: true, formula: true, cells: areas, other };
   }
@@ -278,11 +277,11 @@ function readerOfNames({ book }: PreparedView): (formula: string, sheet: number,
 /** What the bar shows in a cell of a what-if table; no function has that name. */
 const OF_TABLE = /^TABLE\(/;
 
-export function stepsFor(prep: PreparedView, index: number, ref: string): StepsAnswer {
+export function stepsFor(prep: PreparedView, index: number, place: CellPlace): StepsAnswer {
   const cells = cellsAt(prep, index);
-  const place = parseRef(ref);
-  if (cells === null || place === null) return NOT_A_CELL;
+  if (cells === null) return NO_CELLS;
   const { row, col } = place;
+  const ref = cellRef(row, col);
   const cell = cells.at(row, col);
   const formula = cell === null ? null : cells.formulas.own(cell);
   if (formula === null) return { ok: false, why: `${ref} holds no formula to step through.` };

@@ -2,8 +2,10 @@
  * Real workbooks shown: every question about every sheet is answered, and after any mix of changes what is kept up shows
  * what reading the workbook anew would show.
  */
+
 import assert from 'node:assert/strict';
 import { mixStep, randomFrom } from '../../../test/mixes.ts';
+import { cellNamed } from '../../../test/places.ts';
 import { readThrough } from '../../../test/reading.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { viewOver } from '../../../test/views.ts';
@@ -67,8 +69,8 @@ function seen(shown: PreparedView, index: number, row: number, col: number): unk
   return {
     layout: sheetView(shown, index, 1.5),
     rows: sheetRows(shown, index, Math.max(1, row - 40), row + 40),
-    detail: cellDetail(shown, index, ref),
-    edit: editTextOf(shown, index, ref),
+    detail: cellDetail(shown, index, cellNamed(ref)),
+    edit: editTextOf(shown, index, cellNamed(ref)),
     down: jumpFrom(shown, index, row, col, 'down'),
     region: regionAround(shown, index, row, col),
     last: lastCellOf(shown, index),
@@ -136,13 +138,13 @@ corpusTest('every green triangle is listed, and arrows from and to the same form
       if (rows > MOST_ROWS) continue;
       const formulas = sheetRows(shown, index, 1, rows)
         .flatMap(([row, cells]) => cells.map(cell => `${colName(cell[0])}${row}`))
-        .filter(ref => cellDetail(shown, index, ref)?.formula);
+        .filter(ref => cellDetail(shown, index, cellNamed(ref))?.formula);
       const every = Math.ceil(formulas.length / TRACED);
       for (const ref of formulas.filter((_, at) => at % every === 0)) {
-        const reads = readThrough(traceOf(shown, index, ref, 'reads'));
+        const reads = readThrough(traceOf(shown, index, cellNamed(ref), 'reads'));
         if (!reads.ok || reads.cells[0] === undefined) continue;
         const { bottom, right } = reads.cells[0];
-        const readers = readThrough(traceOf(shown, index, `${colName(right)}${bottom}`, 'readBy'));
+        const readers = readThrough(traceOf(shown, index, cellNamed(`${colName(right)}${bottom}`), 'readBy'));
         assert.ok(readers.ok);
         const back = readers.cells.some(({ top, left }) => `${colName(left)}${top}` === ref);
         assert.ok(back, `${file.name} ${name}: ${ref} reads ${colName(right)}${bottom}`);

@@ -9,7 +9,6 @@ import { categoryOf } from '../../xlsx/numbers/typing.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { columnChars, defaultChars } from '../../xlsx/read/geometry.ts';
 import { columnAt } from '../../xlsx/read/ordered.ts';
-import { parseRef } from '../../xlsx/read/sheet.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { Area, CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
@@ -24,11 +23,11 @@ import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
 
-export function cellDetail(prep: PreparedView, index: number, ref: string): CellDetail | null {
+export function cellDetail(prep: PreparedView, index: number, place: CellPlace): CellDetail | null {
   const cells = cellsAt(prep, index);
-  const place = parseRef(ref);
-  if (cells === null || place === null) return null;
+  if (cells === null) return null;
   const { row, col } = place;
+  const ref = cellRef(row, col);
   const rules = cells.entryRules;
   const around = {
     list: listAt(prep, index, rules, place),
@@ -45,7 +44,7 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
   const shown = prep.reader.display(cells.sheet, cell)?.text ?? '';
   const { formula, text, ghost } = barOf(prep, cells, cell);
   const words = text === null ? null : inWords(text);
-  const typed = cutText(editTextOf(prep, index, ref));
+  const typed = cutText(editTextOf(prep, index, place));
   return { ref, shown, typed, formula, ...(ghost && { ghost }), words, type: cell.t, ...around };
 }
 
@@ -95,15 +94,14 @@ export function filledIn(
 export function watchedCell(
   prep: PreparedView,
   index: number,
-  ref: string,
+  { row, col }: CellPlace,
 ): { readonly shown: string; readonly formula: string | null } {
   const cells = cellsAt(prep, index);
-  const place = parseRef(ref);
-  const cell = cells === null || place === null ? null : cells.at(place.row, place.col);
-  if (cells === null || place === null || cell === null) return { shown: '', formula: null };
+  const cell = cells?.at(row, col) ?? null;
+  if (cells === null || cell === null) return { shown: '', formula: null };
   const { formula, ghost } = barOf(prep, cells, cell);
   const shown = prep.reader.display(cells.sheet, cell)?.text ?? '';
-  return { shown, formula: ghost || isHidden(prep, cells, place) ? null : formula };
+  return { shown, formula: ghost || isHidden(prep, cells, cell) ? null : formula };
 }
 
 function charsAt(prep: PreparedView, { sheet }: SheetCells, col: number): number | null {
@@ -194,10 +192,9 @@ function promptAt(rules: readonly EntryRule[], { row, col }: CellPlace): CellDet
 // ---- Editing ----------------------------------------------------------------------------------------------------------
 
 /** The text the editor starts with. */
-export function editTextOf(prep: PreparedView, index: number, ref: string): string {
+export function editTextOf(prep: PreparedView, index: number, { row, col }: CellPlace): string {
   const cells = cellsAt(prep, index);
-  const place = parseRef(ref);
-  const cell = cells === null || place === null ? null : cells.at(place.row, place.col);
+  const cell = cells?.at(row, col) ?? null;
   if (cells === null || cell === null || isHidden(prep, cells, cell)) return '';
   const formula = cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null;
   if (formula !== null) return shownFormula(formula);
@@ -241,15 +238,14 @@ function inFull(value: number): string {
 export function linkAt(
   prep: PreparedView,
   index: number,
-  ref: string,
+  { row, col }: CellPlace,
 ): { readonly internal: string } | { readonly external: string } | null {
   const sheet = prep.reader.sheet(index);
-  const place = parseRef(ref);
-  if (sheet === null || place === null) return null;
+  if (sheet === null) return null;
   const at = linksOf(prep, sheet).findIndex(({ range }) => {
     if (range === null) return false;
     const [top, left, bottom, right] = range;
-    return place.row >= top && place.row <= bottom && place.col >= left && place.col <= right;
+    return row >= top && row <= bottom && col >= left && col <= right;
   });
   const link = sheet.hyperlinks[at];
   if (link === undefined) return null;

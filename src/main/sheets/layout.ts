@@ -1,5 +1,7 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
+
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { holds, oneCell } from '../../xlsx/read/areas.ts';
 import { deviceDigit } from '../../xlsx/read/digits.ts';
 import { notesOf, type ThingsOnSheet, thingsOnSheet, threadsOf } from '../../xlsx/read/drawings.ts';
@@ -49,7 +51,7 @@ const OTHER_SHEETS: ReadonlyMap<string, string> = new Map([
 export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayout | SheetRefusal {
   const { book, reader, theme } = prep;
   const info = book.sheets[index];
-  if (info === undefined) return { ok: false, why: 'That sheet is not in this workbook.' };
+  if (info === undefined) return { ok: false, why: NO_SUCH_SHEET };
   const { name, type, part } = info;
   if (type !== 'worksheet') {
     const kind = OTHER_SHEETS.get(type) ?? 'a macro sheet';

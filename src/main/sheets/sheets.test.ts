@@ -1,7 +1,9 @@
 /** One small workbook asked everything: each check names what a person would see. */
+
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes, relsXml } from '../../../test/package.ts';
+import { cellNamed } from '../../../test/places.ts';
 import { readThrough } from '../../../test/reading.ts';
 import type { Cell, DrawnLook } from '../../bridge/types.ts';
 import { EVERY_CELL } from '../../xlsx/read/areas.ts';
@@ -343,12 +345,15 @@ test('a sheet shown with its formulas keeps hidden ones from sight', () => {
       ['45000', 'formula'],
     ],
   );
-  assert.deepEqual([cellDetail(view, 1, 'A1')?.formula, cellDetail(view, 1, 'A1')?.shown], [null, '']);
-  assert.equal(editTextOf(view, 1, 'A1'), '');
-  assert.equal(stepsFor(view, 1, 'A1').ok, false);
-  assert.deepEqual(watchedCell(view, 1, 'A1'), { shown: '2', formula: null });
-  assert.equal(cellDetail(view, 1, 'B1')?.formula, '=CONCAT("a")');
-  assert.deepEqual(watchedCell(view, 0, 'A7'), { shown: '6', formula: '{=A1:A2*3}' });
+  assert.deepEqual(
+    [cellDetail(view, 1, cellNamed('A1'))?.formula, cellDetail(view, 1, cellNamed('A1'))?.shown],
+    [null, ''],
+  );
+  assert.equal(editTextOf(view, 1, cellNamed('A1')), '');
+  assert.equal(stepsFor(view, 1, cellNamed('A1')).ok, false);
+  assert.deepEqual(watchedCell(view, 1, cellNamed('A1')), { shown: '2', formula: null });
+  assert.equal(cellDetail(view, 1, cellNamed('B1'))?.formula, '=CONCAT("a")');
+  assert.deepEqual(watchedCell(view, 0, cellNamed('A7')), { shown: '6', formula: '{=A1:A2*3}' });
 });
 
 test('the bar shows a cell’s formula, whoever holds it', () => {
@@ -362,25 +367,30 @@ test('the bar shows a cell’s formula, whoever holds it', () => {
     ['G9', null, false, ''],
   ];
   for (const [ref, formula, ghost, text] of cases) {
-    const detail = cellDetail(view, 0, ref);
+    const detail = cellDetail(view, 0, cellNamed(ref));
     assert.deepEqual([detail?.formula, detail?.ghost === true, detail?.shown], [formula, ghost, text], ref);
   }
-  assert.deepEqual(cellDetail(view, 0, 'E1')?.list, { items: ['1', '2', '25%', '0.3', ''] });
-  assert.deepEqual(cellDetail(view, 0, 'E2')?.list, { items: ['Red', 'Green'] });
-  assert.deepEqual(cellDetail(view, 0, 'E2')?.prompt, { title: 'Pick', text: '' });
-  assert.deepEqual([cellDetail(view, 0, 'F4')?.format.bold, cellDetail(view, 0, 'F4')?.format.color], [true, 'C00000']);
-  assert.equal(cellDetail(view, 0, 'C1')?.format.fillHex, 'FFF2CC');
-  assert.equal(cellDetail(view, 0, '$A$1'), null);
+  assert.deepEqual(cellDetail(view, 0, cellNamed('E1'))?.list, { items: ['1', '2', '25%', '0.3', ''] });
+  assert.deepEqual(cellDetail(view, 0, cellNamed('E2'))?.list, { items: ['Red', 'Green'] });
+  assert.deepEqual(cellDetail(view, 0, cellNamed('E2'))?.prompt, { title: 'Pick', text: '' });
+  assert.deepEqual(
+    [cellDetail(view, 0, cellNamed('F4'))?.format.bold, cellDetail(view, 0, cellNamed('F4'))?.format.color],
+    [true, 'C00000'],
+  );
+  assert.equal(cellDetail(view, 0, cellNamed('C1'))?.format.fillHex, 'FFF2CC');
 });
 
 test('the editor starts with what would be typed', () => {
   const cases = { B3: '=A3*2', A7: '=A1:A2*3', A3: '25%', A4: '0.3', C2: '3/15/2023 12:00:00', C4: 'TRUE', E2: "'007" };
   // A hair before midnight is written as the next day, never as the beginning of the one before.
-  assert.equal(editTextOf(view, 0, 'C7'), '3/16/2023');
-  assert.equal(editTextOf(view, 0, 'D7'), '-0.25');
-  for (const [ref, typed] of Object.entries(cases)) assert.equal(editTextOf(view, 0, ref), typed, ref);
-  assert.deepEqual(linkAt(view, 0, 'E2'), { external: 'https://example.com/' });
-  assert.deepEqual([linkAt(view, 0, 'A1'), linkAt(view, 0, 'B1')], [{ internal: 'Other!B2' }, null]);
+  assert.equal(editTextOf(view, 0, cellNamed('C7')), '3/16/2023');
+  assert.equal(editTextOf(view, 0, cellNamed('D7')), '-0.25');
+  for (const [ref, typed] of Object.entries(cases)) assert.equal(editTextOf(view, 0, cellNamed(ref)), typed, ref);
+  assert.deepEqual(linkAt(view, 0, cellNamed('E2')), { external: 'https://example.com/' });
+  assert.deepEqual(
+    [linkAt(view, 0, cellNamed('A1')), linkAt(view, 0, cellNamed('B1'))],
+    [{ internal: 'Other!B2' }, null],
+  );
 });
 
 test('totals are said as Excel’s status bar says them', () => {
@@ -440,20 +450,20 @@ test('blocks, texts found and days', () => {
 
 test('formulas are traced and stepped through', () => {
   const traced = (ref: string, which: 'reads' | 'readBy') => {
-    const answer = readThrough(traceOf(view, 0, ref, which));
+    const answer = readThrough(traceOf(view, 0, cellNamed(ref), which));
     assert.ok(answer.ok);
     return [answer.cells.map(area => `${area.top}:${area.left}`), answer.other];
   };
   assert.deepEqual(traced('B3', 'reads'), [['3:1'], false]);
   // The other sheet's formula that reads it is hidden there.
   assert.deepEqual(traced('A1', 'readBy'), [['6:1', '6:2', '6:3'], false]);
-  const steps = stepsFor(view, 0, 'B3');
+  const steps = stepsFor(view, 0, cellNamed('B3'));
   assert.ok(steps.ok);
   assert.equal(steps.value, '0.5');
   // The file's answer is another: the steps come to their own, and say so.
-  const other = stepsFor(view, 1, 'B1');
+  const other = stepsFor(view, 1, cellNamed('B1'));
   assert.match(other.ok ? '' : other.why, /^B1 shows another answer than this one/);
-  const none = stepsFor(view, 0, 'A1');
+  const none = stepsFor(view, 0, cellNamed('A1'));
   assert.equal(none.ok ? '' : none.why, 'A1 holds no formula to step through.');
 });
 
@@ -461,7 +471,7 @@ test('a formula saved without its result is not taken for an empty cell', () => 
   const row = '<row r="1"><c r="A1"><f>1+1</f><v></v></c><c r="B1"><f>A1+1</f><v>3</v></c></row>';
   const book = openWorkbook(bookBytes({ sheets: { A: `<worksheet><sheetData>${row}</sheetData></worksheet>` } }));
   assert.ok(book.ok);
-  assert.equal(stepsFor(prepare(book), 0, 'B1').ok, false);
+  assert.equal(stepsFor(prepare(book), 0, cellNamed('B1')).ok, false);
 });
 
 test('a name without cells, and a sheet that cannot be shown, are told from what is not there', () => {

@@ -1,7 +1,9 @@
 /** The pictures and charts of a sheet, asked for by their place among its drawn objects, those inside groups after all. */
+
 import { createHash } from 'node:crypto';
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
+import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
@@ -15,7 +17,7 @@ import type { OfferPicture } from './pictures.ts';
 import type { PreparedView } from './types.ts';
 
 const refusal = (why: string): Refusal => ({ ok: false, why });
-const NO_SHEET = refusal('That sheet is not in this workbook.');
+const NO_SHEET = refusal(NO_SUCH_SHEET);
 
 /** Up to so many bytes a picture comes with the answer: as a file of its own it would be one more way to and fro. */
 const SMALL = 48 * 1024;

@@ -3,10 +3,12 @@
  * and one of each kind of thing on the page is pressed; then it goes on, and everything has to be as it is after a patient
  * hand that waits for each answer.
  */
+
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { cellNamed } from '../../../test/places.ts';
 import { startAtWork } from '../../../test/program.ts';
 import { sessionOver } from '../../../test/session.ts';
 import type { Program } from '../../main/program.ts';
@@ -16,7 +18,7 @@ import { newWorkbook } from '../../xlsx/files/blank.ts';
 function write(path: string): void {
   const session = sessionOver(path, newWorkbook());
   assert.ok(session.addSheet(0).ok);
-  for (const sheet of [0, 1]) assert.ok(session.type(sheet, 'A80', String(sheet)).ok);
+  for (const sheet of [0, 1]) assert.ok(session.type(sheet, cellNamed('A80'), String(sheet)).ok);
   assert.ok(session.save().saved);
 }
 

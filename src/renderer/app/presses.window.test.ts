@@ -3,6 +3,7 @@
  * button of the windows that open, with the fields as they stand and emptied: each does its work or says one whole
  * sentence, and the page logs no fault.
  */
+
 import assert from 'node:assert/strict';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,6 +11,7 @@ import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { buildPages } from '../../../scripts/build.ts';
 import { handsOn } from '../../../test/hands.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { sessionOver } from '../../../test/session.ts';
 import type { KeyPress, Menu } from '../../desktop/types.ts';
 import { template } from '../../main/menu.ts';
@@ -31,14 +33,14 @@ function full(path: string, locked = false): void {
   // The sheet added last is the one in front when it opens.
   assert.ok(session.addSheet(0).ok);
   const answers = [
-    ...LIST.flatMap((row, at) => row.map((text, col) => session.type(1, `${'ABCD'[col]}${at + 1}`, text))),
-    session.note(1, 'A2', { words: 'Counted twice', shown: false }),
-    session.comment(0, 'A1', 'Is that all?'),
-    session.link(1, 'F2', { address: 'https://a.example/', place: '', words: 'Supplier', tip: '' }),
+    ...LIST.flatMap((row, at) => row.map((text, col) => session.type(1, cellNamed(`${'ABCD'[col]}${at + 1}`), text))),
+    session.note(1, cellNamed('A2'), { words: 'Counted twice', shown: false }),
+    session.comment(0, cellNamed('A1'), 'Is that all?'),
+    session.link(1, blockNamed('F2'), { address: 'https://a.example/', place: '', words: 'Supplier', tip: '' }),
     session.setName(null, { name: 'Stocked', text: '=Sheet2!$C$2:$C$4', scope: -1, comment: '' }),
-    session.shape(1, 'H2', 'rect'),
-    session.makeChart(1, 'B1:C4', 'column', { x: 500, y: 200 }),
-    session.outline(1, 'A3:A4', { axis: 'row', how: 'group' }),
+    session.shape(1, cellNamed('H2'), 'rect'),
+    session.makeChart(1, blockNamed('B1:C4'), 'column', { x: 500, y: 200 }),
+    session.outline(1, blockNamed('A3:A4'), { axis: 'row', how: 'group' }),
     ...(locked ? [session.lockSheet(1, { allow: [], select: 'all' })] : []),
   ];
   for (const answer of answers) assert.ok(answer.ok, answer.ok ? '' : (answer.why ?? ''));

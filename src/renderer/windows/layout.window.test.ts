@@ -2,10 +2,12 @@
  * Every window, menu and row of the program on a small screen, also one that is enlarged, with long words in them: nothing is
  * cut off, lies over something else, or is too faint to read.
  */
+
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { amissIn } from '../../../test/layout.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { type AtWork, startAtWork } from '../../../test/program.ts';
 import { sessionOver } from '../../../test/session.ts';
 import type { ActionName } from '../../bridge/actions.ts';
@@ -45,7 +47,7 @@ function write(path: string): void {
   const cells = [[LONG, `Betrag der ${LONG}`, 'Zweimal'], ...rows];
   const answers = [
     session.renameSheet(0, SHEET),
-    ...cells.flatMap((row, at) => row.map((text, col) => session.type(0, `${'ABC'[col]}${at + 1}`, text))),
+    ...cells.flatMap((row, at) => row.map((text, col) => session.type(0, cellNamed(`${'ABC'[col]}${at + 1}`), text))),
     ...rows.map(([name], at) => {
       const wanted = {
         name: `${name!.replaceAll(' ', '_')}_${at}`,
@@ -58,8 +60,8 @@ function write(path: string): void {
     ...rows.map((_, at) => {
       return session.keepCase(0, { was: null, name: `${LONG} ${at}`, cells: 'B2', figures: ['1'], comment: LONG });
     }),
-    ...rows.slice(0, 9).map(() => session.comment(0, 'C2', `${LONG} `.repeat(9))),
-    session.siftButtons(0, 'A1:C31'),
+    ...rows.slice(0, 9).map(() => session.comment(0, cellNamed('C2'), `${LONG} `.repeat(9))),
+    session.siftButtons(0, blockNamed('A1:C31')),
   ];
   for (const answer of answers) assert.ok(answer.ok, answer.ok ? '' : (answer.why ?? ''));
   assert.ok(session.save().saved);

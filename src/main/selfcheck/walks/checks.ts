@@ -1,4 +1,5 @@
 /** The Checks row: names, formulas shown, arrows, error checks, steps, the watch list and answers that wait. */
+import { oneCell } from '../../../xlsx/read/areas.ts';
 import { corpusPath, openAndDraw, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
 import { type ChecksReading, READ_CHECKS } from '../probes/controls.ts';
@@ -37,7 +38,10 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
 
   const path = await openCopy(kit, corpusPath('base.xlsx'), 'Checks test.xlsx');
   const session = ctx.books.get(await js<number>('__calvora.book.bookId'));
-  const pasted = session?.paste(0, 'A1', { how: 'all', text: FIGURES.map(row => row.join('\t')).join('\r\n') });
+  const pasted = session?.paste(0, oneCell(1, 1), {
+    how: 'all',
+    text: FIGURES.map(row => row.join('\t')).join('\r\n'),
+  });
   const saved = pasted?.ok === true && (await session!.save({ sheet: 0 })).saved;
   if (!saved) {
     say(false, 'the figures for the Checks tab could not be typed and saved', JSON.stringify(pasted));

@@ -5,7 +5,6 @@
  */
 import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
-import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import {
   areaText,
   blockAround,
@@ -16,9 +15,8 @@ import {
   meets,
   oneCell,
 } from '../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
 import { tellOfList } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
@@ -33,8 +31,9 @@ import {
   tableAt,
   tablesOn,
 } from '../../sheets/index.ts';
+import { keyAt, positionOf } from '../addresses.ts';
 import { asUsed } from '../copies.ts';
-import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, refused } from '../steps.ts';
+import { railOf, refused } from '../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import {
   dataFrom,
@@ -55,18 +54,11 @@ import { lessTotals } from './listtotals.ts';
 export const listOf = ({ area, totals }: SheetTable): Area => ({ ...area, bottom: area.bottom - totals });
 
 /** Whole rows and columns chosen mean as far as the sheet is used. */
-export function usedBlock(session: SessionState, index: number, area: Area): Area {
+export function usedBlock(session: SessionState, key: SheetKey, area: Area): Area {
   const whole = wholeKind(area);
-  const key = keyAt(session, index);
-  if (whole === null || key === null) return area;
+  if (whole === null) return area;
   const rows = whole === 'rows' ? area : asUsed(session, area, 'cols', key);
   return whole === 'cols' ? rows : asUsed(session, rows, 'rows', key);
-}
-
-/** Why a sheet's lock stops a tool, asked before anything else is. */
-export function lockedFor(session: SessionState, index: number, act: LockedAct): string | null {
-  const key = keyAt(session, index);
-  return key === null ? null : railOf(session).lockStops(key, act, null);
 }
 
 // ---- The list round a cell ------------------------------------------------------------------------------------------------------
@@ -138,7 +130,7 @@ const withoutTotals = (session: SessionState, index: number, { area, table }: Li
 
 /** The same with the totals over and under it, for the tool that puts totals in and takes them away. */
 export function totalledBlock(session: SessionState, index: number, chosen: Area): ListBlock {
-  if (!isOneCell(chosen)) return { area: usedBlock(session, index, chosen), table: null };
+  if (!isOneCell(chosen)) return { area: usedBlock(session, keyAt(session, index)!, chosen), table: null };
   const { area, table } = listRound(session, index, { row: chosen.top, col: chosen.left });
   return { area: table ? area : { ...area, top: underTitle(session, index, area) }, table };
 }
@@ -148,7 +140,7 @@ export function listBlock(session: SessionState, index: number, chosen: Area): L
   const { top: row, left: col } = chosen;
   if (isOneCell(chosen)) return withoutTotals(session, index, listRound(session, index, { row, col }));
   const table = tableAt(session.prep, index, row, col);
-  const area = usedBlock(session, index, chosen);
+  const area = usedBlock(session, keyAt(session, index)!, chosen);
   const { left, right, top, bottom } = table?.area ?? area;
   const whole = table !== null && area.left === left && area.right === right && area.bottom >= bottom - table.totals;
   const from = whole && (area.top === top || (table.header && area.top === top + 1));
@@ -344,29 +336,25 @@ const MOST_COLUMNS = 200;
 const MOST_TEXTS = 10;
 
 /** The cell as the editor would show a formula, else as it shows; a text as it is. */
-export function cellText({ prep }: SessionState, index: number, { row, col }: CellPlace, cell?: BlockCell): string {
-  const typed = editTextOf(prep, index, cellRef(row, col));
+export function cellText({ prep }: SessionState, index: number, place: CellPlace, cell?: BlockCell): string {
+  const typed = editTextOf(prep, index, place);
   if (typed.startsWith('=') && cell?.value.v !== typed) return typed;
   return cell?.value.kind === 's' ? cell.value.v : (cell?.shown ?? '');
 }
 
-function blockInfo(session: SessionState, index: number, range: string): BlockInfo | Refusal {
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
-  if (keyAt(session, index) === null) return NO_SHEET;
+function blockInfo(session: SessionState, key: SheetKey, chosen: Area): BlockInfo | Refusal {
+  const index = positionOf(session, key);
   return infoOf(session, index, listBlock(session, index, chosen));
 }
 
 /** The same for the windows of tools that move rows. */
 function rowsInfo(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
   { alone }: Alone = {},
 ): RowsInfo | Question | Refusal {
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
-  if (keyAt(session, index) === null) return NO_SHEET;
+  const index = positionOf(session, key);
   const block = rowsBlock(session, index, chosen, alone);
   return block.ok ? { ...infoOf(session, index, block), ...(alone ? { alone } : {}) } : block;
 }
@@ -397,9 +385,8 @@ export function infoOf(session: SessionState, index: number, block: ListBlock): 
  * The last row that a block is filled down to which holds something under it already: where the column beside it ends, and
  * never over the totals of their list. Null where nothing stands beside.
  */
-function fillsTo(session: SessionState, index: number, range: string): number | null {
-  const area = parseRange(range);
-  if (area === null || keyAt(session, index) === null) return null;
+function fillsTo(session: SessionState, key: SheetKey, area: Area): number | null {
+  const index = positionOf(session, key);
   const { bottom, left, right } = area;
   const isFilled = (row: number, col: number): boolean =>
     col >= 1 && firstFilledIn(session.prep, index, oneCell(row, col)) !== null;
@@ -411,7 +398,7 @@ function fillsTo(session: SessionState, index: number, range: string): number | 
 }
 
 export const blockMembers = (session: SessionState) => ({
-  fillsTo: (index: number, range: string) => fillsTo(session, index, range),
-  blockInfo: (index: number, range: string) => blockInfo(session, index, range),
-  rowsInfo: (index: number, range: string, answered?: Alone) => rowsInfo(session, index, range, answered),
+  fillsTo: (key: SheetKey, chosen: Area) => fillsTo(session, key, chosen),
+  blockInfo: (key: SheetKey, chosen: Area) => blockInfo(session, key, chosen),
+  rowsInfo: (key: SheetKey, chosen: Area, answered?: Alone) => rowsInfo(session, key, chosen, answered),
 });

@@ -1,10 +1,12 @@
 /** Links, notes, conversations and pictures in lists whose rows change places: each stays with its record. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { pngBytes } from '../../../../test/things.ts';
@@ -53,7 +55,7 @@ const opened = (t: TestContext): Session =>
 const notes = (session: Session) =>
   session.rail!.notesNow(0).map(({ ref, words, author, shown: shows }) => [ref, words, author, shows]);
 const links = (session: Session) => session.rail!.linksNow(0).map(({ ref, location }) => `${ref} ${location}`);
-const sorted = (session: Session) => session.quickSort(0, 'A2', 'A2', false);
+const sorted = (session: Session) => session.quickSort(0, blockNamed('A2'), cellNamed('A2'), false);
 
 test('a link and a note go with their record, the note as it looks and in its own box', t => {
   const session = opened(t);
@@ -75,16 +77,16 @@ test('with repeats removed they move up with their record, and go with one that 
   const session = opened(t);
   sorted(session);
   const repeats = { columns: [1, 2], headings: true };
-  assert.partialDeepStrictEqual(session.removeRepeats(0, 'A2', repeats), { ok: true, removed: 1 });
+  assert.partialDeepStrictEqual(session.removeRepeats(0, blockNamed('A2'), repeats), { ok: true, removed: 1 });
   assert.equal(shown(session, 'A4'), 'Cy');
   assert.deepEqual([notes(session)[0]![0], links(session).includes('A4 List!B2')], ['A4', true]);
   assert.equal(session.save().saved, true);
 
   const made = madeSession(t, { List: sheetXml(LIST).replace('<worksheet>', ROOT) });
-  made.rows(0, 'A2:A5', { height: 90 });
-  for (const ref of ['B4', 'B5']) assert.equal(made.shape(0, ref, 'rect').ok, true);
+  made.rows(0, blockNamed('A2:A5'), { height: 90 });
+  for (const ref of ['B4', 'B5']) assert.equal(made.shape(0, cellNamed(ref), 'rect').ok, true);
   const rows = () => made.rail!.thingsNow(0).map(({ anchor }) => anchor!.from.row + 1);
-  made.removeRepeats(0, 'A2', { columns: [2], headings: true });
+  made.removeRepeats(0, blockNamed('A2'), { columns: [2], headings: true });
   assert.deepEqual(rows(), [4]);
   assert.equal(made.undo(made.changes()[0]!.id).ok, true);
   assert.deepEqual(rows(), [4, 5]);
@@ -95,12 +97,12 @@ test('a conversation goes with its record, saved and opened again', t => {
   const session = sessionOver(path, bytesOf({ List: sheetXml(LIST).replace('<worksheet>', ROOT) }), {
     userName: 'Ada',
   });
-  assert.partialDeepStrictEqual(session.comment(0, 'A2', 'Late again'), { ok: true });
+  assert.partialDeepStrictEqual(session.comment(0, cellNamed('A2'), 'Late again'), { ok: true });
   const talks = () => session.rail!.threadsNow(0).map(({ ref, words }) => `${ref} ${words}`);
   assert.partialDeepStrictEqual(sorted(session), { ok: true });
   assert.deepEqual(talks(), ['A5 Late again']);
   assert.equal(session.save().saved, true);
-  assert.equal(session.quickSort(0, 'A2', 'A2', true).ok, true);
+  assert.equal(session.quickSort(0, blockNamed('A2'), cellNamed('A2'), true).ok, true);
   assert.deepEqual(talks(), ['A2 Late again']);
   assert.equal(session.save().saved, true);
 });
@@ -111,8 +113,8 @@ test('a note and a conversation in one list go with their records however often 
     bytesOf({ List: sheetXml(LIST).replace('<worksheet>', ROOT) }),
     { userName: 'Ada' },
   );
-  assert.equal(why(made.note(0, 'A2', { words: 'Owes', shown: false })), null);
-  assert.equal(why(made.comment(0, 'A3', 'Late again')), null);
+  assert.equal(why(made.note(0, cellNamed('A2'), { words: 'Owes', shown: false })), null);
+  assert.equal(why(made.comment(0, cellNamed('A3'), 'Late again')), null);
   assert.equal(made.save().saved, true);
   const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path), { userName: 'Ada' });
   for (const session of [made, again]) {
@@ -122,7 +124,7 @@ test('a note and a conversation in one list go with their records however often 
       [true, ['A2', 'A4']],
       [false, ['A5', 'A2']],
     ] as const) {
-      assert.equal(why(session.quickSort(0, 'A2', 'A2', descending)), null);
+      assert.equal(why(session.quickSort(0, blockNamed('A2'), cellNamed('A2'), descending)), null);
       assert.deepEqual(stand(), where);
       assert.equal(session.save().saved, true);
     }
@@ -134,8 +136,8 @@ const PNG = { name: 'photo.png', data: Buffer.from(pngBytes()).toString('base64'
 /** A list with a photo on each record, as it was made and as it was saved and opened again. */
 function photos(t: TestContext): readonly Session[] {
   const made = madeSession(t, { List: sheetXml(LIST).replace('<worksheet>', ROOT) });
-  assert.equal(made.rows(0, 'A2:A5', { height: 60 }).ok, true);
-  for (const row of [2, 3, 4, 5]) assert.equal(made.picture(0, `B${row}`, PNG).ok, true);
+  assert.equal(made.rows(0, blockNamed('A2:A5'), { height: 60 }).ok, true);
+  for (const row of [2, 3, 4, 5]) assert.equal(made.picture(0, cellNamed(`B${row}`), PNG).ok, true);
   assert.equal(made.save().saved, true);
   return [made, sessionOver(join(folderFor(t), 'Photos.xlsx'), readFileSync(made.path))];
 }
@@ -145,12 +147,12 @@ const photoRows = (session: Session) => session.rail!.thingsNow(0).map(({ anchor
 
 test('photos stay with their records in a list that is sorted while it is sifted', t => {
   for (const session of photos(t)) {
-    session.siftButtons(0, 'A1:B5');
+    session.siftButtons(0, blockNamed('A1:B5'));
     const all = { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: 'Al' }] } as const;
-    assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', all), { ok: true, hidden: 2 });
+    assert.partialDeepStrictEqual(session.siftColumn(0, cellNamed('A1'), all), { ok: true, hidden: 2 });
     assert.partialDeepStrictEqual(sorted(session), { ok: true });
     assert.deepEqual(photoRows(session), [4, 3, 2, 5]);
-    assert.equal(session.siftClear(0, 'A1').ok, true);
+    assert.equal(session.siftClear(0, cellNamed('A1')).ok, true);
     assert.deepEqual(
       [2, 3, 4, 5].map(row => shown(session, `A${row}`)),
       ['Bo', 'Al', 'Cy', 'Al'],
@@ -181,14 +183,14 @@ test('photos that another program anchored by one corner go with their records t
   assert.deepEqual(photoRows(made), [5, 2, 4, 3]);
   assert.partialDeepStrictEqual(made.save(), { saved: true });
   const again = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(made.path));
-  assert.partialDeepStrictEqual(again.quickSort(0, 'A2', 'B2', true), { ok: true });
+  assert.partialDeepStrictEqual(again.quickSort(0, blockNamed('A2'), cellNamed('B2'), true), { ok: true });
   assert.deepEqual(photoRows(again), [2, 4, 3, 5]);
   assert.partialDeepStrictEqual(again.save(), { saved: true });
 });
 
 test('photos go along with cells that are cut or dragged, and come back with them', t => {
   for (const session of photos(t)) {
-    const dragged = session.drag(0, 'A3:C4', 'E9');
+    const dragged = session.drag(0, blockNamed('A3:C4'), blockNamed('E9'));
     assert.partialDeepStrictEqual(dragged, { ok: true, relayout: true });
     assert.deepEqual(photoRows(session), [2, 9, 10, 5]);
     assert.deepEqual(
@@ -199,8 +201,8 @@ test('photos go along with cells that are cut or dragged, and come back with the
     assert.equal(session.undo(session.changes()[0]!.id).ok, true);
     assert.deepEqual(photoRows(session), [2, 3, 4, 5]);
     session.addSheet(0);
-    const cut = session.copy(0, 'A3:C4', { cut: true });
-    assert.partialDeepStrictEqual(session.paste(1, 'A1', { text: cut.ok ? cut.text : '' }), {
+    const cut = session.copy(0, blockNamed('A3:C4'), { cut: true });
+    assert.partialDeepStrictEqual(session.paste('n1', blockNamed('A1'), { text: cut.ok ? cut.text : '' }), {
       ok: true,
       said: 'Picture 4 and 1 more stay on their sheet: only cells go to another.',
     });

@@ -1,7 +1,6 @@
 /** Charts made of a block of cells, as Excel's Insert makes them. What could not be drawn exactly is refused by its cell. */
 import { randomInt, randomUUID } from 'node:crypto';
 import { cellRef } from '../../../xlsx/rail/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
 import { type ChartCellKind, KINDS, layoutOf, MOST, newIds, SIZE } from '../../../xlsx/things/chartmake.ts';
@@ -11,7 +10,7 @@ import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { fromOutside } from '../calls.ts';
 import { railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { linesNow, putOn, sheetOfThings } from './things.ts';
+import { linesNow, putOn } from './things.ts';
 
 /** Excel's own money formats, which it words by the computer's currency: known where the workbook spells them out. */
 const MONEY_FORMATS: ReadonlySet<number> = new Set([5, 6, 7, 8, 37, 38, 39, 40, 41, 42, 43, 44]);
@@ -80,20 +79,10 @@ function kindProblem(kind: string, { byRows, heads, labels, series }: ChartBlock
   return slices > MOST ? `A ${what} of more than 54 slices is not built yet.` : null;
 }
 
-function makeChart(
-  session: SessionState,
-  index: number,
-  range: string,
-  kind: string,
-  place: ChartPlace,
-): SessionAnswer {
-  const on = sheetOfThings(session, index, 'chart');
-  if (!on.ok) return on;
-  const { key } = on;
+function makeChart(session: SessionState, key: SheetKey, area: Area, kind: string, place: ChartPlace): SessionAnswer {
   if (!KINDS.has(kind)) return refused('That is not a kind of chart this app makes.');
-  const area = parseRange(range);
-  if (area === null) return refused('That is not a block of cells.');
-  const early = blockProblem(area) ?? railOf(session).thingsProblem(key);
+  const rail = railOf(session);
+  const early = rail.lockStops(key, 'chart', null) ?? blockProblem(area) ?? rail.thingsProblem(key);
   if (early) return refused(early);
   const { layout, format } = readBlock(session, key, area);
   if (format) return refused(format);
@@ -119,6 +108,5 @@ function makeChart(
 }
 
 export const chartMembers = (session: SessionState) => ({
-  makeChart: (index: number, range: string, kind: string, place: ChartPlace) =>
-    makeChart(session, index, range, kind, place),
+  makeChart: (key: SheetKey, area: Area, kind: string, place: ChartPlace) => makeChart(session, key, area, kind, place),
 });

@@ -1,17 +1,19 @@
 /** What cells take: a rule read for the window that changes it, and one made from what a person typed there. */
+
 import { figureReader, figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { EntryRule as RuleView, WantedRule } from '../../../bridge/types.ts';
 import { shownFormula } from '../../../xlsx/calc/typedformula.ts';
 import type { RuleWanted } from '../../../xlsx/rail/features/entryrules.ts';
 import { areaText, holds } from '../../../xlsx/read/areas.ts';
-import type { CellPlace } from '../../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { thousandsOf, writesComma } from '../../formats.ts';
 import { cellsAt } from '../../sheets/cells.ts';
 import { dateTyped } from '../../sheets/index.ts';
-import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
@@ -32,12 +34,10 @@ const typedAs = (text: string | null): string | null =>
 
 function entryRule(
   session: SessionState,
-  index: number,
-  ref: string,
+  key: SheetKey,
+  place: CellPlace,
 ): { readonly ok: true; readonly rule: RuleView | null } | Refusal {
-  const place = cellAt(ref);
-  if (place === null) return NOT_A_CELL;
-  if (keyAt(session, index) === null) return NO_SHEET;
+  const index = positionOf(session, key);
   const found = ruleAt(session, index, place);
   if (!found) return { ok: true, rule: null };
   const { xml: _, unchanged: __, ext: ___, areas, imeMode: ____, ...rule } = found;
@@ -160,19 +160,18 @@ function formulasOf(session: SessionState, typed: Typed, rule: WantedRule): Pick
 
 function setEntryRule(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  area: Area,
   rule: WantedRule | null,
 ): SessionAnswer<{ readonly rules: true }> {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
+  const index = positionOf(session, key);
   let wanted: RuleWanted | null = null;
   try {
     if (rule) {
       const { value1: _, value2: __, ...rest } = { ...rule, operator: rule.operator || 'between' };
-      const { top: row, left: col } = block.area;
+      const { top: row, left: col } = area;
       const there = ruleAt(session, index, { row, col });
-      const typed = { reads: readerFor(session, block.key, there, rule.type === 'list'), ask: askOf(session, there) };
+      const typed = { reads: readerFor(session, key, there, rule.type === 'list'), ask: askOf(session, there) };
       const formulas = formulasOf(session, typed, { ...rule, operator: rest.operator });
       wanted = { ...(rest as unknown as RuleWanted), ...formulas };
     }
@@ -180,11 +179,11 @@ function setEntryRule(
     if (fault instanceof Wrong) return refused(fault.message);
     throw fault;
   }
-  const answer = railOf(session).setRules(block.key, block.area, wanted);
+  const answer = railOf(session).setRules(key, area, wanted);
   return answer.ok ? done(session, { rules: true as const }) : refused(answer.why);
 }
 
 export const ruleMembers = (session: SessionState) => ({
-  entryRule: (index: number, ref: string) => entryRule(session, index, ref),
-  setEntryRule: (index: number, range: string, rule: WantedRule | null) => setEntryRule(session, index, range, rule),
+  entryRule: (key: SheetKey, cell: CellPlace) => entryRule(session, key, cell),
+  setEntryRule: (key: SheetKey, area: Area, rule: WantedRule | null) => setEntryRule(session, key, area, rule),
 });

@@ -1,10 +1,12 @@
 /** Links put on, carried along and taken away, as a person does it; saved, and taken back. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../../test/session.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
@@ -70,7 +72,7 @@ function keptAndBack(session: Session): void {
 
 test('a link is put on, changed in its place, and taken away with its look', t => {
   const session = opened(t);
-  assert.deepEqual(session.linkAt(0, 'B2').ok && session.linkAt(0, 'B2'), {
+  assert.deepEqual(session.linkAt(0, cellNamed('B2')).ok && session.linkAt(0, cellNamed('B2')), {
     ok: true,
     link: { ref: 'A2:B2', address: '', place: 'Two!A1', tip: '' },
     words: '',
@@ -78,10 +80,10 @@ test('a link is put on, changed in its place, and taken away with its look', t =
     why: null,
   });
   assert.equal(
-    said(session.link(0, 'B5', wanted({ address: 'https://x.y/#p', words: 'Go', tip: 'a\u0001b' }))),
+    said(session.link(0, blockNamed('B5'), wanted({ address: 'https://x.y/#p', words: 'Go', tip: 'a\u0001b' }))),
     'done',
   );
-  assert.equal(said(session.link(0, 'A1', wanted({ place: '=totals', words: 'Site' }))), 'done');
+  assert.equal(said(session.link(0, blockNamed('A1'), wanted({ place: '=totals', words: 'Site' }))), 'done');
   assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|a\u0001b|']);
   assert.equal(shown(session, 'B5'), 'Go');
   assert.equal(session.rail?.lookOf(0, 5, 2).cellStyle, 'Hyperlink');
@@ -89,9 +91,9 @@ test('a link is put on, changed in its place, and taken away with its look', t =
     session.changes().map(({ what }) => what),
     ['Link to totals', 'Link to https://x.y/#p'],
   );
-  assert.equal(said(session.unlink(0, 'B5')), 'done');
-  assert.equal(said(session.unlink(0, 'A1')), 'done');
-  assert.equal(said(session.link(0, 'A1', wanted({ place: 'Two!B2' }))), 'done');
+  assert.equal(said(session.unlink(0, cellNamed('B5'))), 'done');
+  assert.equal(said(session.unlink(0, cellNamed('A1'))), 'done');
+  assert.equal(said(session.link(0, blockNamed('A1'), wanted({ place: 'Two!B2' }))), 'done');
   // Taken away and put on again, it stands after the others.
   assert.deepEqual(links(session), [PLACE, 'A1 |Two!B2||Two!B2']);
   assert.equal(shown(session, 'B5'), 'Go');
@@ -103,17 +105,17 @@ test('a link is put on, changed in its place, and taken away with its look', t =
 
 test('a link goes on cells that hold formulas, which stay', t => {
   const session = opened(t);
-  assert.equal(said(session.type(0, 'C2', '=B2*2')), 'done');
-  assert.equal(said(session.link(0, 'C1:C3', wanted({ address: 'https://x.y/' }))), 'done');
+  assert.equal(said(session.type(0, cellNamed('C2'), '=B2*2')), 'done');
+  assert.equal(said(session.link(0, blockNamed('C1:C3'), wanted({ address: 'https://x.y/' }))), 'done');
   assert.deepEqual(links(session), [SITE, PLACE, 'C1:C3 https://x.y/|||https://x.y/']);
   assert.deepEqual(
-    ['C1', 'C2'].map(ref => [session.editText(0, ref), shown(session, ref)]),
+    ['C1', 'C2'].map(ref => [session.editText(0, cellNamed(ref)), shown(session, ref)]),
     [
       ['=1+1', '2'],
       ['=B2*2', '6'],
     ],
   );
-  assert.equal(said(session.type(0, 'B2', '5')), 'done');
+  assert.equal(said(session.type(0, cellNamed('B2'), '5')), 'done');
   assert.equal(shown(session, 'C2'), '10');
   assert.equal(session.rail?.lookOf(0, 1, 3).cellStyle, 'Hyperlink');
   keptAndBack(session);
@@ -122,7 +124,6 @@ test('a link goes on cells that hold formulas, which stay', t => {
 test('a link that cannot be put on is refused in a sentence, and nothing changes', t => {
   const session = opened(t);
   const cases: readonly (readonly [number, string, object, RegExp])[] = [
-    [0, 'x', {}, /^Choose the cells/],
     [9, 'A1', {}, /^That sheet is not in/],
     [2, 'A1', { place: 'Totals' }, /^This workbook is saved as a "Strict Open XML" one/],
     [0, 'B5', {}, /^Give the address/],
@@ -140,22 +141,23 @@ test('a link that cannot be put on is refused in a sentence, and nothing changes
     [0, 'B5', { address: 'https://a/%20' }, /^Give the words the link shows/],
     [0, 'F1:F1048576', { place: 'Totals' }, /^That is 1,048,576 cells/],
   ];
-  for (const [index, range, more, why] of cases) assert.match(said(session.link(index, range, wanted(more))), why);
-  assert.match(said(session.unlink(0, 'B5')), /^B5 holds no link/);
+  for (const [index, range, more, why] of cases)
+    assert.match(said(session.link(index, blockNamed(range), wanted(more))), why);
+  assert.match(said(session.unlink(0, cellNamed('B5'))), /^B5 holds no link/);
   assert.equal(session.changes().length, 0);
 });
 
 test('links go along with cells that are copied, filled and dragged, and go with what is emptied', t => {
   const session = opened(t);
   const paste = (from: string, index: number, to: string): string => {
-    const copied = session.copy(0, from);
-    return copied.ok ? said(session.paste(index, to, { text: copied.text })) : copied.why;
+    const copied = session.copy(0, blockNamed(from));
+    return copied.ok ? said(session.paste(index, blockNamed(to), { text: copied.text })) : copied.why;
   };
   assert.equal(paste('A1:B2', 1, 'C3'), 'done');
   assert.deepEqual(links(session, 1), ['C3 https://a.b/||t|', 'C4:D4 |Two!A1||Place']);
   assert.match(paste('A1:B2', 1, 'F1:G4'), /^A1 has a link\. Pasting cells with more than one link/);
   assert.equal(paste('A1', 0, 'A5:A7'), 'done');
-  assert.equal(said(session.fill(0, 'A1:B4', 'down')), 'done');
+  assert.equal(said(session.fill(0, blockNamed('A1:B4'), 'down')), 'done');
   assert.deepEqual(links(session), [
     SITE,
     'A5:A7 https://a.b/||t|',
@@ -163,16 +165,16 @@ test('links go along with cells that are copied, filled and dragged, and go with
   ]);
   session.undo(session.changes()[0]!.id);
   assert.deepEqual(links(session), [SITE, PLACE, 'A5:A7 https://a.b/||t|']);
-  assert.equal(said(session.autofill(0, 'A1:A2', 'A1:A4')), 'done');
+  assert.equal(said(session.autofill(0, blockNamed('A1:A2'), blockNamed('A1:A4'))), 'done');
   assert.deepEqual(links(session).slice(3), ['A3 https://a.b/||t|', 'A4 |Two!A1||Place']);
-  assert.equal(said(session.drag(0, 'A1', 'E5', { copy: true })), 'done');
+  assert.equal(said(session.drag(0, blockNamed('A1'), blockNamed('E5'), { copy: true })), 'done');
   assert.equal(links(session).at(-1), 'E5 https://a.b/||t|');
 
   const before = session.changes().length;
-  assert.equal(said(session.clear(0, 'A2:A3')), 'done');
+  assert.equal(said(session.clear(0, blockNamed('A2:A3'))), 'done');
   assert.deepEqual(links(session), [SITE, 'A5:A7 https://a.b/||t|', 'A4 |Two!A1||Place', 'E5 https://a.b/||t|']);
   assert.equal(session.changes().length, before + 1);
-  assert.match(said(session.drag(0, 'A1', 'H1')), /^A1 has a link\. Moving cells/);
+  assert.match(said(session.drag(0, blockNamed('A1'), blockNamed('H1'))), /^A1 has a link\. Moving cells/);
   assert.equal(said(session.shiftLines(0, 'row', 1, 2, true)), 'done');
   assert.equal(links(session)[0], 'A3 https://a.b/||t|');
   keptAndBack(session);
@@ -181,9 +183,9 @@ test('links go along with cells that are copied, filled and dragged, and go with
 test('a link is saved beside the last note of the file, which went with its row', t => {
   const path = join(folderFor(t), 'Noted.xlsx');
   const noted = sessionOver(path, newWorkbook(), { userName: 'Ada' });
-  assert.ok(noted.note(0, 'B5', { words: 'Check', shown: false }).ok && noted.save().saved);
+  assert.ok(noted.note(0, cellNamed('B5'), { words: 'Check', shown: false }).ok && noted.save().saved);
   const again = sessionOver(path, readFileSync(path));
-  assert.ok(again.link(0, 'A3', { address: 'https://a.example/', place: '', words: 'There', tip: '' }).ok);
+  assert.ok(again.link(0, blockNamed('A3'), { address: 'https://a.example/', place: '', words: 'There', tip: '' }).ok);
   assert.ok(again.shiftLines(0, 'row', 5, 1, false).ok);
   assert.partialDeepStrictEqual(again.save(), { saved: true });
 });
@@ -196,12 +198,12 @@ test('a cell that holds nothing but its link is emptied of it, and a killed prog
     write: (line: object) => lines.push(line) > 0,
     stop: assert.fail,
   } as unknown as Session['journal'];
-  session.clear(0, 'A1');
+  session.clear(0, blockNamed('A1'));
   session.undo(session.changes()[0]!.id);
   session.redo();
-  session.link(0, 'F3', wanted({ place: 'Two!A1', words: 'x' }));
-  session.type(0, 'F3', '');
-  session.clear(0, 'F3');
+  session.link(0, blockNamed('F3'), wanted({ place: 'Two!A1', words: 'x' }));
+  session.type(0, cellNamed('F3'), '');
+  session.clear(0, blockNamed('F3'));
   assert.equal(session.changes()[0]?.what, 'Link taken away from F3');
   assert.deepEqual(links(session), [PLACE]);
   const again = sessionOver(join(folder, 'b.xlsx'), BOOK);
@@ -228,9 +230,9 @@ test('a column of thousands of links is emptied and saved at once', t => {
     { parts: { 'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships>${rels}</Relationships>` } },
   );
   const before = process.threadCpuUsage();
-  assert.equal(session.clear(0, 'A1:A2999').ok, true);
+  assert.equal(session.clear(0, blockNamed('A1:A2999')).ok, true);
   assert.equal(session.save().saved, true);
   const ms = process.threadCpuUsage(before).user / 1000;
   assert.ok(ms < 3000, `it took ${Math.round(ms)} ms`);
-  assert.equal(session.linkAt(0, 'A3000').ok, true);
+  assert.equal(session.linkAt(0, cellNamed('A3000')).ok, true);
 });

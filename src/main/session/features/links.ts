@@ -10,11 +10,11 @@ import type { Rail } from '../../../xlsx/rail/index.ts';
 import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../xlsx/rail/types.ts';
 import { areaText, isOneCell } from '../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
+import { cellRef } from '../../../xlsx/read/view.ts';
 import { linkOf } from '../../../xlsx/tools/links.ts';
 import { heightOf, widthOf } from '../copies.ts';
-import { cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
+import { done, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Linked = LinkNow & { readonly area: Area };
@@ -24,11 +24,7 @@ const linkHolding = (rail: Rail, key: SheetKey, cell: CellPlace): Linked | null 
   rail.linksNow(key).flatMap(link => (link.area && inArea(cell, link.area) ? { ...link, area: link.area } : []))[0] ??
   null;
 
-function linkAt(session: SessionState, index: number, ref: string): LinkView | Refusal {
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const cell = cellAt(ref);
-  if (cell === null) return NOT_A_CELL;
+function linkAt(session: SessionState, key: SheetKey, cell: CellPlace): LinkView | Refusal {
   const rail = railOf(session);
   const link = linkHolding(rail, key, cell);
   const held = rail.contentAt(key, cell.row, cell.col);
@@ -128,15 +124,10 @@ function firstHolds(
 
 function link(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  area: Area,
   wanted: WantedLink,
 ): SessionAnswer<{ readonly linked: string }> {
-  if (session.readOnly) return readOnlyNo(session);
-  const area = parseRange(range);
-  if (area === null) return refused('Choose the cells the link goes on.');
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
   const rail = railOf(session);
   const { address, place, words, tip } = wanted;
   const asked = { address: address.trim(), place: place.trim().replace(/^=/, ''), words, tip };
@@ -179,19 +170,14 @@ function link(
 
 // ---- Taking them away ---------------------------------------------------------------------------------------------------
 
-function unlink(session: SessionState, index: number, ref: string): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const cell = cellAt(ref);
-  if (cell === null) return NOT_A_CELL;
+function unlink(session: SessionState, key: SheetKey, cell: CellPlace): SessionAnswer {
   const rail = railOf(session);
   const { row, col } = cell;
   const problem =
     rail.lockStops(key, 'unlink', { top: row, bottom: row, left: col, right: col }) ?? rail.linksProblem(key);
   if (problem) return refused(problem);
   const there = linkHolding(rail, key, cell);
-  if (there === null) return refused(`${ref} holds no link.`);
+  if (there === null) return refused(`${cellRef(row, col)} holds no link.`);
   const { area } = there;
   // Asked for its size before a cell of it is made.
   const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'links');
@@ -223,7 +209,7 @@ export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refuse
 }
 
 export const linkMembers = (session: SessionState) => ({
-  linkAt: (index: number, ref: string) => linkAt(session, index, ref),
-  link: (index: number, range: string, wanted: WantedLink) => link(session, index, range, wanted),
-  unlink: (index: number, ref: string) => unlink(session, index, ref),
+  linkAt: (key: SheetKey, cell: CellPlace) => linkAt(session, key, cell),
+  link: (key: SheetKey, area: Area, wanted: WantedLink) => link(session, key, area, wanted),
+  unlink: (key: SheetKey, cell: CellPlace) => unlink(session, key, cell),
 });

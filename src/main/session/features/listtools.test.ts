@@ -1,7 +1,9 @@
 /** Entry rules made and read back, repeats removed, and text split over the columns beside it. */
+
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { SplitOptions, WantedRule } from '../../../bridge/types.ts';
@@ -20,10 +22,10 @@ const rulesOf = (text: string | undefined): readonly string[] =>
 test('a rule is made over a block, holds typing, and each one made is taken back by itself', t => {
   const session = madeSession(t, { List: { A1: 1 } });
   const written = () => rulesOf(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text());
-  assert.equal(why(session.setEntryRule(0, 'D1:D10', RULE)), null);
-  assert.match(why(session.type(0, 'D2', '50')) ?? '', /only takes whole numbers between 1 and 10/);
+  assert.equal(why(session.setEntryRule(0, blockNamed('D1:D10'), RULE)), null);
+  assert.match(why(session.type(0, cellNamed('D2'), '50')) ?? '', /only takes whole numbers between 1 and 10/);
   const list = { ...RULE, type: 'list', value1: 'Red,"5"" x"' };
-  assert.equal(why(session.setEntryRule(0, 'D3:E4', list)), null);
+  assert.equal(why(session.setEntryRule(0, blockNamed('D3:E4'), list)), null);
   assert.deepEqual(written(), ['D1:D2 D5:D10: 1  10', 'D3:E4: "Red,""5"""" x"""']);
   assert.equal(session.save().saved, true);
   assert.equal(why(session.shiftLines(0, 'row', 2, 1, true)), null);
@@ -33,7 +35,7 @@ test('a rule is made over a block, holds typing, and each one made is taken back
 
   assert.equal(why(session.undo(session.changes()[0]!.id)), null);
   assert.deepEqual(written(), ['D1:D10: 1  10'], 'the rule made before stands again');
-  assert.equal(why(session.setEntryRule(0, 'D1:D10', null)), null);
+  assert.equal(why(session.setEntryRule(0, blockNamed('D1:D10'), null)), null);
   assert.equal(session.rail?.parts().size, 0);
   assert.equal(session.changes()[0]?.what, 'Entry rules taken away');
 });
@@ -42,20 +44,23 @@ test('a rule applied as it is read says the same, also where its formulas go wit
   const rule =
     '<dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="H2:H21"><formula1>INDIRECT($G2)</formula1></dataValidation>';
   const session = madeSession(t, { List: sheetXml({ A1: 1 }, `<dataValidations count="1">${rule}</dataValidations>`) });
-  const read = session.entryRule(0, 'H5');
+  const read = session.entryRule(0, cellNamed('H5'));
   assert.partialDeepStrictEqual(read, { ok: true, rule: { formula1: 'INDIRECT($G5)', cells: 'H2:H21' } });
   assert.equal(session.rail, null, 'a workbook only looked at has no rail');
-  assert.equal(why(session.setEntryRule(0, 'H5:H21', { ...RULE, type: 'list', value1: '=INDIRECT($G5)' })), null);
-  assert.partialDeepStrictEqual(session.entryRule(0, 'H9'), { rule: { formula1: 'INDIRECT($G9)' } });
+  assert.equal(
+    why(session.setEntryRule(0, blockNamed('H5:H21'), { ...RULE, type: 'list', value1: '=INDIRECT($G5)' })),
+    null,
+  );
+  assert.partialDeepStrictEqual(session.entryRule(0, cellNamed('H9')), { rule: { formula1: 'INDIRECT($G9)' } });
 });
 
 test("a rule's formula is written as a file has it, and shown as it was typed", t => {
   const session = madeSession(t, { List: { A1: 1 }, Rates: { A1: 2 } });
   assert.equal(session.renameSheet(1, 'Our rates').ok, true);
   const typed = "=xlookup(A2,'our rates'!a:a,'our rates'!b:b)>0";
-  assert.equal(why(session.setEntryRule(0, 'A2:A9', { ...RULE, type: 'custom', value1: typed })), null);
+  assert.equal(why(session.setEntryRule(0, blockNamed('A2:A9'), { ...RULE, type: 'custom', value1: typed })), null);
   const lookup = "XLOOKUP(A3,'Our rates'!A:A,'Our rates'!B:B)>0";
-  assert.partialDeepStrictEqual(session.entryRule(0, 'A3'), { rule: { formula1: lookup } });
+  assert.partialDeepStrictEqual(session.entryRule(0, cellNamed('A3')), { rule: { formula1: lookup } });
   assert.deepEqual(rulesOf(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text()), [
     `A2:A9: _xlfn.${lookup.replace('A3', 'A2').replace('>', '&gt;')}`,
   ]);
@@ -106,9 +111,10 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
     ],
     [{ promptTitle: 'x'.repeat(33) }, 'Excel keeps a title to 32 characters.'],
   ];
-  for (const [changed, says] of cases) assert.equal(why(session.setEntryRule(0, 'A1', { ...RULE, ...changed })), says);
-  session.setEntryRule(0, 'A1:A3', { ...RULE, type: 'time', operator: 'lessThan', value1: '17:00' });
-  assert.partialDeepStrictEqual(session.entryRule(0, 'A2'), {
+  for (const [changed, says] of cases)
+    assert.equal(why(session.setEntryRule(0, blockNamed('A1'), { ...RULE, ...changed })), says);
+  session.setEntryRule(0, blockNamed('A1:A3'), { ...RULE, type: 'time', operator: 'lessThan', value1: '17:00' });
+  assert.partialDeepStrictEqual(session.entryRule(0, cellNamed('A2')), {
     rule: { formula1: '0.708333333333333', days: ['17:00:00', null] },
   });
 });
@@ -117,13 +123,13 @@ test('a rule asks what was meant where decimals have a comma, and takes what can
   const locale = { ...EN_US, name: 'de-DE' };
   const session = madeSession(t, { List: { A1: 1 } }, { options: { locale } });
   const made = (type: string, value1: string) =>
-    why(session.setEntryRule(0, 'A1', { ...RULE, type, operator: 'lessThan', value1 }));
+    why(session.setEntryRule(0, blockNamed('A1'), { ...RULE, type, operator: 'lessThan', value1 }));
   assert.equal(made('decimal', '1.500'), '1.500 can mean two figures here: type 1500, or 1.5.');
   assert.equal(made('list', 'Ja;Nein'), 'A comma parts items here: Ja,Nein.');
   assert.equal(made('list', '1,5; 2,5'), 'A comma parts items here: 1.5,2.5.');
   assert.match(made('list', 'Ja, gern;Nein') ?? '', /^A comma parts items here\. Put these into cells/);
   assert.equal(made('decimal', '1,5'), null);
-  assert.partialDeepStrictEqual(session.entryRule(0, 'A1'), { rule: { formula1: '1.5' } });
+  assert.partialDeepStrictEqual(session.entryRule(0, cellNamed('A1')), { rule: { formula1: '1.5' } });
 });
 
 test('a list is made of cells: a formula that answers none is refused, and what is in the cells can be typed', t => {
@@ -132,7 +138,7 @@ test('a list is made of cells: a formula that answers none is refused, and what 
     names:
       '<definedNames><definedName name="Colours">List!$A$2:$A$3</definedName><definedName name="First">LEFT(List!$A$2,1)</definedName></definedNames>',
   });
-  const made = (value1: string) => why(session.setEntryRule(0, 'B1:B3', { ...RULE, type: 'list', value1 }));
+  const made = (value1: string) => why(session.setEntryRule(0, blockNamed('B1:B3'), { ...RULE, type: 'list', value1 }));
   const notFrom = (name: string, there: string) =>
     `Excel takes the items of a list from cells, not from ${name}. Put this formula into a cell, D2 say, and give =${there} here.`;
   const refused: readonly (readonly [formula: string, says: string])[] = [
@@ -145,7 +151,7 @@ test('a list is made of cells: a formula that answers none is refused, and what 
     ['=First', 'Excel takes the items of a list from one row or one column of cells.'],
   ];
   for (const [formula, says] of refused) assert.equal(made(formula), says, formula);
-  assert.equal(why(session.type(0, 'B1', 'anything')), null, 'nothing refused is left behind');
+  assert.equal(why(session.type(0, cellNamed('B1'), 'anything')), null, 'nothing refused is left behind');
 
   const taken = [
     ...['=A2:A3', '=Colours', '=+Colours', '=OFFSET(A1,1,0,2,1)', '=INDIRECT(D2)', '=INDEX(A1:A3,0,1)'],
@@ -155,8 +161,8 @@ test('a list is made of cells: a formula that answers none is refused, and what 
   ];
   for (const formula of taken) {
     assert.equal(made(formula), null, formula);
-    assert.equal(why(session.type(0, 'B1', 'Red')), null, formula);
-    assert.match(why(session.type(0, 'B1', 'Green')) ?? '', /from its list: .*Red/, formula);
+    assert.equal(why(session.type(0, cellNamed('B1'), 'Red')), null, formula);
+    assert.match(why(session.type(0, cellNamed('B1'), 'Green')) ?? '', /from its list: .*Red/, formula);
   }
 });
 
@@ -165,7 +171,8 @@ test('rows that repeat go, the rest move up whole, and the bottom of the block i
     ...{ A1: 'a', A2: 'A', A3: 'b', B1: 1, B2: 1, B3: 2, C1: 'x', C2: 'y', C3: ['=B3+1', 3], A4: 'under' },
   };
   const session = madeSession(t, { List: cells });
-  const remove = (columns: readonly number[]) => session.removeRepeats(0, 'A1:C3', { columns, headings: false });
+  const remove = (columns: readonly number[]) =>
+    session.removeRepeats(0, blockNamed('A1:C3'), { columns, headings: false });
   assert.partialDeepStrictEqual(remove([1, 3]), {
     ok: true,
     removed: 0,
@@ -178,12 +185,12 @@ test('rows that repeat go, the rest move up whole, and the bottom of the block i
     ['A2', 'B2', 'C2', 'A3', 'A4'].map(ref => shown(session, ref)),
     ['b', '2', '3', '', 'under'],
   );
-  assert.equal(session.editText(0, 'C2'), '=B2+1');
+  assert.equal(session.editText(0, cellNamed('C2')), '=B2+1');
   assert.equal(session.changes()[0]?.what, 'Repeats removed: 1 row');
   assert.equal(session.save().saved, true);
   session.undo(session.changes()[0]!.id);
   assert.equal(session.rail?.parts().size, 0);
-  session.rows(0, 'A2', { hidden: true });
+  session.rows(0, blockNamed('A2'), { hidden: true });
   assert.match(why(remove([1])) ?? '', /^Row 2 is hidden/);
 });
 
@@ -205,12 +212,12 @@ test('text is split as its columns say, and asks before it goes over anything', 
   const cells: MadeSheet = { A1: 'a,1,3-', A2: "x,'5,=*b", A4: 'only', B2: 'there' };
   const session = madeSession(t, { List: cells });
   const kinds = [{ kind: 'skip' }, { kind: 'general' }, { kind: 'text' }] as const;
-  assert.deepEqual(session.splitPreview(0, 'A1:A4', { ...SPLIT, columns: kinds }), {
+  assert.deepEqual(session.splitPreview(0, blockNamed('A1:A4'), { ...SPLIT, columns: kinds }), {
     ok: true,
     pieces: [['1', '3-'], ["'5", '=*b'], [], []],
   });
-  assert.partialDeepStrictEqual(session.splitText(0, 'A1:A4', SPLIT), { ok: false, ask: 'replace' });
-  assert.partialDeepStrictEqual(session.splitText(0, 'A1:A4', { ...SPLIT, replace: true }), {
+  assert.partialDeepStrictEqual(session.splitText(0, blockNamed('A1:A4'), SPLIT), { ok: false, ask: 'replace' });
+  assert.partialDeepStrictEqual(session.splitText(0, blockNamed('A1:A4'), { ...SPLIT, replace: true }), {
     ok: true,
     split: 'A1:C4',
   });
@@ -228,20 +235,23 @@ test('text is split as its columns say, and asks before it goes over anything', 
   session.undo(session.changes()[0]!.id);
   assert.equal(session.rail?.parts().size, 0);
 
-  session.type(0, 'F1', '4/3/2020;7');
+  session.type(0, cellNamed('F1'), '4/3/2020;7');
   const dated = {
     ...SPLIT,
     comma: false,
     semicolon: true,
     columns: [{ kind: 'date', order: 'dmy' }, { kind: 'text' }],
   } as const;
-  assert.equal(why(session.splitText(0, 'F1', dated)), null);
+  assert.equal(why(session.splitText(0, blockNamed('F1'), dated)), null);
   assert.deepEqual(
     ['F1', 'G1'].map(ref => shown(session, ref)),
     ['3/4/2020', '7'],
   );
   assert.equal(session.save().saved, true);
-  assert.equal(why(session.splitText(0, 'A1:B2', SPLIT)), 'Choose one column of cells to split.');
-  assert.equal(why(session.splitText(0, 'A1', { ...SPLIT, comma: false })), 'Choose what the text is split at.');
-  assert.equal(why(session.splitText(0, 'H1:H3', SPLIT)), 'There is no text here to split.');
+  assert.equal(why(session.splitText(0, blockNamed('A1:B2'), SPLIT)), 'Choose one column of cells to split.');
+  assert.equal(
+    why(session.splitText(0, blockNamed('A1'), { ...SPLIT, comma: false })),
+    'Choose what the text is split at.',
+  );
+  assert.equal(why(session.splitText(0, blockNamed('H1:H3'), SPLIT)), 'There is no text here to split.');
 });

@@ -1,4 +1,5 @@
 /** Locks as a session has them: what the page is told, what is refused whatever a lock lets through, and real workbooks. */
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -6,6 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { BOOKS, LOCKED } from '../../../../test/corpus-maker/books.ts';
 import { workbookBytes } from '../../../../test/corpus-maker/workbook.ts';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { corpusTest, packageChecker } from '../../../../test/shared.ts';
@@ -24,7 +26,6 @@ test('the page is told of both locks, and why one cannot be changed, but no hash
     book: { on: false, password: false, why: null },
   };
   assert.deepEqual(session.locksOf(0), told);
-  assert.equal(why(session.locksOf(1)), 'That sheet is not in this workbook.');
   const readOnly = 'This workbook is open to read only.';
   session.readOnly = true;
   assert.deepEqual(session.locksOf(0), {
@@ -37,60 +38,63 @@ test('the page is told of both locks, and why one cannot be changed, but no hash
 
 test('no cell of a locked sheet is marked free and no formula shown, though its lock lets looks change', t => {
   const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4], C1: 1, D1: 1 } });
-  session.format(0, 'B1', 'hidden', true);
-  session.format(0, 'C1', 'locked', false);
+  session.format(0, blockNamed('B1'), 'hidden', true);
+  session.format(0, blockNamed('C1'), 'locked', false);
   session.lockSheet(0, { allow: ['formatCells'] });
   const marks = 'This sheet is locked. Unlock it first (Save tab) to mark its cells.';
   const cell = 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
   const tried = [
-    session.format(0, 'A1', 'locked', false),
-    session.format(0, 'B1', 'hidden', false),
-    session.formatMany(0, 'A1:D1', [
+    session.format(0, blockNamed('A1'), 'locked', false),
+    session.format(0, blockNamed('B1'), 'hidden', false),
+    session.formatMany(0, blockNamed('A1:D1'), [
       ['bold', true],
       ['locked', false],
     ]),
-    session.format(0, 'A1', 'bold', true),
+    session.format(0, blockNamed('A1'), 'bold', true),
   ];
   assert.deepEqual(tried.map(why), [marks, marks, marks, null]);
   // The look of a free cell brings no freedom, by any of its ways.
-  assert.equal(why(session.copyLook(0, 'C1', 0, 'A1')), null);
-  const copied = session.copy(0, 'C1');
-  assert.equal(why(session.paste(0, 'D1', { how: 'formats', text: copied.ok ? copied.text : '' })), null);
-  assert.equal(why(session.clearLooks(0, 'B1')), null);
-  assert.deepEqual([session.type(0, 'A1', '9'), session.type(0, 'D1', '9')].map(why), [cell, cell]);
+  assert.equal(why(session.copyLook(0, blockNamed('C1'), 0, blockNamed('A1'))), null);
+  const copied = session.copy(0, blockNamed('C1'));
+  assert.equal(why(session.paste(0, blockNamed('D1'), { how: 'formats', text: copied.ok ? copied.text : '' })), null);
+  assert.equal(why(session.clearLooks(0, blockNamed('B1'))), null);
+  assert.deepEqual([session.type(0, cellNamed('A1'), '9'), session.type(0, cellNamed('D1'), '9')].map(why), [
+    cell,
+    cell,
+  ]);
   assert.equal(
-    why(session.steps(0, 'B1')),
+    why(session.steps(0, cellNamed('B1'))),
     'The formula in B1 is hidden while the sheet is locked. Unlock the sheet first (Save tab).',
   );
 });
 
 test('a formula hidden on a locked sheet comes to light on no way', t => {
   const session = madeSession(t, { One: { A1: 2, B1: ['A1*21', 42], C1: 1, D1: 1 }, Two: { A1: 1 } });
-  session.type(0, 'B1', '=A1*22');
-  session.format(0, 'B1', 'hidden', true);
-  session.format(0, 'C1:D1', 'locked', false);
+  session.type(0, cellNamed('B1'), '=A1*22');
+  session.format(0, blockNamed('B1'), 'hidden', true);
+  session.format(0, blockNamed('C1:D1'), 'locked', false);
   session.lockSheet(0, { allow: ['formatCells'] });
-  const copied = session.copy(0, 'B1');
+  const copied = session.copy(0, blockNamed('B1'));
   assert.ok(copied.ok);
   for (const [sheet, ref, way] of [
     [0, 'C1', 'all'],
     [1, 'B2', 'formulas'],
   ] as const) {
-    assert.equal(why(session.paste(sheet, ref, { how: way, text: copied.text })), null);
+    assert.equal(why(session.paste(sheet, blockNamed(ref), { how: way, text: copied.text })), null);
     assert.equal(shown(session, ref, sheet), '44');
   }
-  assert.equal(why(session.autofill(0, 'B1', 'B1:D1')), null);
-  const trace = done(session.trace(0, 'B1', 'reads'));
+  assert.equal(why(session.autofill(0, blockNamed('B1'), blockNamed('B1:D1'))), null);
+  const trace = done(session.trace(0, cellNamed('B1'), 'reads'));
   assert.match(why(trace) ?? '', /^The formula in B1 is hidden/);
   const told = [
     session.changes(),
     copied,
     done(session.errorChecks(0)),
-    session.editText(0, 'B1'),
-    session.editText(0, 'D1'),
+    session.editText(0, cellNamed('B1')),
+    session.editText(0, cellNamed('D1')),
   ];
   assert.doesNotMatch(JSON.stringify(told), /A1\*|\*22/);
-  assert.equal(session.editText(0, 'D1'), '44');
+  assert.equal(session.editText(0, cellNamed('D1')), '44');
 });
 
 test("another program's locks open to their own passwords, under a prefix too, and one of the older kind to none", t => {
@@ -160,7 +164,7 @@ corpusTest('real workbooks are locked, saved, opened again, unlocked and come ba
     const chosen = locked.length > 0 ? locked : sheets.slice(0, 1);
     for (const index of locked) {
       assert.deepEqual(
-        [session.unlockSheet(index), session.type(index, 'XFD1', 'changed')].map(why),
+        [session.unlockSheet(index), session.type(index, cellNamed('XFD1'), 'changed')].map(why),
         [null, null],
         name,
       );
@@ -173,9 +177,9 @@ corpusTest('real workbooks are locked, saved, opened again, unlocked and come ba
     checker?.([session.path]);
     for (const index of chosen) {
       assert.deepEqual(again.lockHashes(index).sheet?.hash, hash, name);
-      assert.equal(again.type(index, 'XFD2', 'x').ok, false, name);
+      assert.equal(again.type(index, cellNamed('XFD2'), 'x').ok, false, name);
       assert.equal(why(again.unlockSheet(index)), null, name);
-      assert.doesNotMatch(why(again.type(index, 'XFD2', 'x')) ?? '', /is locked/, name);
+      assert.doesNotMatch(why(again.type(index, cellNamed('XFD2'), 'x')) ?? '', /is locked/, name);
     }
     assert.equal(why(again.unlockBook()), null, name);
     saved(again);

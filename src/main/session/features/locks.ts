@@ -5,9 +5,8 @@
 import type { LocksView } from '../../../bridge/types.ts';
 import type { SheetLockChange } from '../../../xlsx/rail/features/locks.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import type { RailResult } from '../../../xlsx/rail/types.ts';
 import type { BookLock, LockHash, SheetLock } from '../../../xlsx/tools/types.ts';
-import { ended, keyAt, NO_SHEET, type Refused, railOf, readOnlyNo } from '../steps.ts';
+import { ended, type Refused, railOf, readOnlyNo } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 const hasPassword = ({ hash, legacy }: Pick<SheetLock, 'hash' | 'legacy'>): boolean => hash !== null || legacy;
@@ -21,9 +20,7 @@ export const marksProblem = (rail: Rail, sheet: SheetKey, attributes: readonly s
     ? 'This sheet is locked. Unlock it first (Save tab) to mark its cells.'
     : null;
 
-function locksOf(session: SessionState, index: number): LocksView | Refusal {
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
+function locksOf(session: SessionState, key: SheetKey): LocksView | Refusal {
   const rail = railOf(session);
   const [sheet, book] = [rail.lockNow(key), rail.bookLockNow()];
   const readOnly = session.readOnly ? readOnlyNo(session).why : null;
@@ -42,23 +39,17 @@ function locksOf(session: SessionState, index: number): LocksView | Refusal {
 
 export function lockMembers(session: SessionState) {
   const changed = (change: (rail: Rail) => { readonly ok: true } | Refused): SessionAnswer =>
-    session.readOnly ? readOnlyNo(session) : ended(session, change(railOf(session)), { relayout: true });
-  const onSheet = (index: number, change: (rail: Rail, key: SheetKey) => RailResult): SessionAnswer =>
-    changed(rail => {
-      const key = keyAt(session, index);
-      return key === null ? NO_SHEET : change(rail, key);
-    });
+    ended(session, change(railOf(session)), { relayout: true });
 
   return {
-    locksOf: (index: number) => locksOf(session, index),
+    locksOf: (key: SheetKey) => locksOf(session, key),
     /** The locks with their hashes, for whoever checks a password. They never reach the page. */
-    lockHashes(index: number): { readonly sheet: SheetLock | null; readonly book: BookLock } {
+    lockHashes(key: SheetKey): { readonly sheet: SheetLock; readonly book: BookLock } {
       const rail = railOf(session);
-      const key = keyAt(session, index);
-      return { sheet: key === null ? null : rail.lockNow(key), book: rail.bookLockNow() };
+      return { sheet: rail.lockNow(key), book: rail.bookLockNow() };
     },
-    lockSheet: (index: number, change: SheetLockChange) => onSheet(index, (rail, key) => rail.lockSheet(key, change)),
-    unlockSheet: (index: number) => onSheet(index, (rail, key) => rail.unlockSheet(key)),
+    lockSheet: (key: SheetKey, change: SheetLockChange) => changed(rail => rail.lockSheet(key, change)),
+    unlockSheet: (key: SheetKey) => changed(rail => rail.unlockSheet(key)),
     lockBook: (change: { readonly hash?: LockHash | null }) => changed(rail => rail.lockBook(change)),
     unlockBook: () => changed(rail => rail.unlockBook()),
   };

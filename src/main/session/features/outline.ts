@@ -1,23 +1,19 @@
 /** Groups of rows and columns, which the page calls bundles. */
 import type { OutlineChange } from '../../../bridge/types.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
-import { ended, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo } from '../steps.ts';
-import type { SessionAnswer, SessionState } from '../types.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
+import { NO_BLOCK } from '../addresses.ts';
+import { ended, railOf, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 function outline(
   session: SessionState,
-  index: number,
-  range: string | null,
+  key: SheetKey,
+  area: Area | null,
   { axis, how, at, level }: OutlineChange,
 ): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const block = range === null ? null : parseRange(range);
-  const needsBlock = how === 'group' || how === 'ungroup';
-  if (block === null && (range !== null || needsBlock)) return NOT_A_BLOCK;
+  if (area === null && (how === 'group' || how === 'ungroup')) return refused(NO_BLOCK);
   const byCols = axis === 'col';
-  const lines = block && (byCols ? { lo: block.left, hi: block.right } : { lo: block.top, hi: block.bottom });
+  const lines = area && (byCols ? { lo: area.left, hi: area.right } : { lo: area.top, hi: area.bottom });
   const answer = railOf(session).outlineChange(key, {
     axis: byCols ? 'col' : 'row',
     how,
@@ -29,5 +25,5 @@ function outline(
 }
 
 export const outlineMembers = (session: SessionState) => ({
-  outline: (index: number, range: string | null, change: OutlineChange) => outline(session, index, range, change),
+  outline: (key: SheetKey, area: Area | null, change: OutlineChange) => outline(session, key, area, change),
 });

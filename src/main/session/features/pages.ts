@@ -2,6 +2,7 @@
  * Where a sheet's pages break, and the print job: everything its pages are drawn from but the cells. One drawing serves the
  * preview, a PDF copy and the printer.
  */
+
 import { dirname, sep } from 'node:path';
 import type { PagesAnswer, PrintJob } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
@@ -12,16 +13,18 @@ import { paperOn, sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
 import { calcOf, everyThing, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
 import { railOf } from '../steps.ts';
-import type { Refusal, SessionState } from '../types.ts';
+import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import { paperAt } from './paper.ts';
 
-type Laid = LaidPages & { readonly now: PaperNow };
+type Laid = LaidPages & { readonly now: PaperNow; readonly index: number };
 
-function laidOut(session: SessionState, index: number): Laid | Refusal {
-  const at = paperAt(session, index);
+function laidOut(session: SessionState, key: SheetKey): Laid | Refusal {
+  const index = positionOf(session, key);
+  const at = paperAt(session, key);
   if (!at.ok) return at;
   const { now } = at;
   const { page, margins, options, area, titles } = now;
@@ -38,7 +41,7 @@ function laidOut(session: SessionState, index: number): Laid | Refusal {
   const laid = pagesOn(session.prep, index, paper);
   if (!laid.ok) return laid;
   const { plan } = laid;
-  return { ...laid, plan: { ...plan, likely: plan.likely || !isKnown }, now };
+  return { ...laid, plan: { ...plan, likely: plan.likely || !isKnown }, now, index };
 }
 
 /** What a formula says is printed. Where it comes to no cells of the sheet, Excel prints all of it. */
@@ -53,8 +56,8 @@ function startsOf({ breaks, paper }: PaperNow, axis: 'rows' | 'cols'): readonly 
   return sortedBreaks(breaks[axis].filter(id => !own.has(id))).map(id => id + 1);
 }
 
-function pagesOf(session: SessionState, index: number): PagesAnswer {
-  const laid = laidOut(session, index);
+function pagesOf(session: SessionState, key: SheetKey): PagesAnswer {
+  const laid = laidOut(session, key);
   if (!laid.ok) return laid;
   const { plan, sheet } = laid;
   const { scale, paper, pages } = plan;
@@ -92,14 +95,14 @@ const NOTES_LEFT = "This sheet's notes are to be printed too, which is not built
 
 function printJob(
   session: SessionState,
-  index: number,
+  key: SheetKey,
   { now: moment = new Date() }: { readonly now?: Date } = {},
 ): PrintJob | Refusal {
-  const laid = laidOut(session, index);
+  const laid = laidOut(session, key);
   if (!laid.ok) return laid;
+  const { plan, sheet, now, index } = laid;
   const view = sheetView(session.prep, index, session.options.dpr ?? 1);
   if (!view.ok) return { ok: false, why: view.why };
-  const { plan, sheet, now } = laid;
   const { paper, printer, scale } = plan;
   const { options, headers, margins, page: setting } = now;
   const font = standardFont(session.prep);
@@ -188,9 +191,9 @@ function printJob(
 }
 
 export const pagesMembers = (session: SessionState) => ({
-  pagesOf: (index: number) => pagesOf(session, index),
+  pagesOf: (key: SheetKey) => pagesOf(session, key),
   /** `now` is the moment that headers show. */
-  printJob: (index: number, given?: { readonly now?: Date }) => printJob(session, index, given),
+  printJob: (key: SheetKey, given?: { readonly now?: Date }) => printJob(session, key, given),
   /** What the cells, pictures and charts of a job are read from. */
   frozen: () => frozenView(session),
 });

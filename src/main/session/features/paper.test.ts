@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { madeSession } from '../../../../test/session.ts';
 import type { PaperView } from '../../../bridge/types.ts';
 import type { Session } from '../index.ts';
@@ -69,7 +70,7 @@ test('a part of a header with a typeface of its own is kept', t => {
 
 test('page breaks are put in, taken away and cleared at a cell', t => {
   const session = madeSession(t, { Sales: { A1: 1 } });
-  const at = (ref: string, how: string): string => said(session.pageBreak(0, ref, how));
+  const at = (ref: string, how: string): string => said(session.pageBreak(0, cellNamed(ref), how));
   for (const [ref, how, why, rows, cols] of [
     ['A1', 'put', /A1 has none before it/, [], []],
     ['A1', 'clear', /no page breaks to take away/, [], []],
@@ -106,9 +107,9 @@ test('pages break over what shows, and a break not marked as put in by hand star
     return pages.breaks[0]!.rows.map(({ at, manual }) => (manual ? `${at}!` : at));
   };
   assert.deepEqual(starts(), ['21!', 66]);
-  session.pageBreak(0, 'A31', 'put');
+  session.pageBreak(0, cellNamed('A31'), 'put');
   assert.deepEqual(starts(), ['21!', '31!', 76]);
-  session.rows(0, 'A31:A60', { hidden: true });
+  session.rows(0, blockNamed('A31:A60'), { hidden: true });
   assert.deepEqual(starts(), ['21!', '31!']);
   session.setPaper(0, { area: 'A:B' });
   const pages = session.pagesOf(0);
@@ -123,7 +124,7 @@ test('rows emptied at the end print no blank pages, whatever the file says of it
     return laid.ok ? laid.pages.map(({ rows }) => rows) : laid.why;
   };
   assert.equal((pages() as unknown[]).length, 3);
-  session.clear(0, 'A21:A100');
+  session.clear(0, blockNamed('A21:A100'));
   assert.deepEqual(pages(), [[1, 20]]);
 });
 
@@ -137,7 +138,7 @@ test('a formula that says how far the sheet prints is worked out anew', t => {
       return laid.ok ? laid.pages.map(({ rows }) => rows) : laid.why;
     };
     assert.deepEqual(pages(), [[1, 20]], text);
-    session.type(0, 'A20', '7');
+    session.type(0, cellNamed('A20'), '7');
     assert.deepEqual(pages(), [[1, 7]]);
     session.shiftLines(0, 'row', 3, 1, true);
     assert.deepEqual(pages(), [[1, 7]]);
@@ -198,7 +199,7 @@ test('what is drawn past the last cell prints too', t => {
     return pages.ok ? pages.pages.at(-1) : pages.why;
   };
   assert.deepEqual(last(), { number: 1, area: 0, rows: [1, 3], cols: [1, 1] });
-  const drawn = session.shape(0, 'L60', 'rect');
+  const drawn = session.shape(0, cellNamed('L60'), 'rect');
   assert.ok(drawn.ok, drawn.ok ? '' : drawn.why);
   const { rows, cols } = last() as { readonly rows: readonly number[]; readonly cols: readonly number[] };
   assert.ok(rows[1]! >= 60 && cols[1]! >= 12, `${rows} ${cols}`);
@@ -206,7 +207,7 @@ test('what is drawn past the last cell prints too', t => {
     A: `<worksheet ${RELS}><sheetData></sheetData></worksheet>`,
   });
   assert.equal(empty.pagesOf(0).ok, false);
-  const put = empty.shape(0, 'B2', 'rect');
+  const put = empty.shape(0, cellNamed('B2'), 'rect');
   assert.ok(put.ok, put.ok ? '' : put.why);
   assert.equal(empty.pagesOf(0).ok, true);
 });

@@ -2,16 +2,19 @@
  * A sheet's paper: what the Paper window shows and what it asks for, and page breaks put in at a cell. What the window
  * sends is text and numbers as a person typed them; the rail holds the rules.
  */
+
 import type { HeaderParts, PaperView } from '../../../bridge/types.ts';
 import type { PaperAspect, PaperNow } from '../../../xlsx/rail/features/paper.ts';
 import type { PaperValues } from '../../../xlsx/rail/types.ts';
 import { colName } from '../../../xlsx/read/sheet.ts';
-import { colNumber, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import type { CellPlace } from '../../../xlsx/read/types.ts';
+import { colNumber, MAX_COL, MAX_ROW, placeRef } from '../../../xlsx/read/view.ts';
 import { codesOf, partsOf, textOfParts, wordsOf } from '../../../xlsx/tools/headers.ts';
 import { HF_TEXTS, MARGIN_KEYS, PAPERS } from '../../../xlsx/tools/paper.ts';
 import { areaOfRef, areaWords } from '../../../xlsx/tools/printnames.ts';
 import type { PageBreaks, PrintArea } from '../../../xlsx/tools/types.ts';
-import { cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Sent = Readonly<Record<string, unknown>>;
@@ -19,22 +22,20 @@ type Sent = Readonly<Record<string, unknown>>;
 const recordOf = (value: unknown): Sent => (typeof value === 'object' && value !== null ? (value as Sent) : {});
 const textOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? `${value}` : '');
 
-type PaperPlace = { readonly ok: true; readonly key: SheetKey; readonly part: string; readonly now: PaperNow };
+type PaperPlace = { readonly ok: true; readonly part: string; readonly now: PaperNow };
 
-export function paperAt(session: SessionState, index: number): PaperPlace | Refusal {
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const { part = null, type } = session.prep.book.sheets[index] ?? {};
+export function paperAt(session: SessionState, key: SheetKey): PaperPlace | Refusal {
+  const { part = null, type } = session.prep.book.sheets[positionOf(session, key)] ?? {};
   if (type !== 'worksheet' || part === null) {
     return refused('Only a sheet of cells has paper of its own: margins, a page, what prints.');
   }
-  return { ok: true, key, part, now: railOf(session).paperNow(part) };
+  return { ok: true, part, now: railOf(session).paperNow(part) };
 }
 
 // ---- What the window shows -------------------------------------------------------------------------------------------------
 
-function paperOf(session: SessionState, index: number): Omit<PaperView, 'units'> | Refusal {
-  const at = paperAt(session, index);
+function paperOf(session: SessionState, key: SheetKey): Omit<PaperView, 'units'> | Refusal {
+  const at = paperAt(session, key);
   if (!at.ok) return at;
   const { margins, options, page, headers, area, titles, breaks, readable } = at.now;
   const { differentFirst, differentOddEven, scaleWithDoc, alignWithMargins } = headers;
@@ -176,9 +177,8 @@ function titlesOf(sent: Sent): Wanted<'titles'> {
   });
 }
 
-function setPaper(session: SessionState, index: number, changes: unknown): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const at = paperAt(session, index);
+function setPaper(session: SessionState, key: SheetKey, changes: unknown): SessionAnswer {
+  const at = paperAt(session, key);
   if (!at.ok) return at;
   const sent = recordOf(changes);
   const asked = ASKED.filter(aspect => Object.hasOwn(sent, aspect));
@@ -187,7 +187,7 @@ function setPaper(session: SessionState, index: number, changes: unknown): Sessi
   const before = rail.keep();
   for (const aspect of asked) {
     const wanted = WANTED[aspect](sent[aspect], rail.paperNow(at.part));
-    const answer = wanted.ok ? rail.paperChange(at.key, aspect, wanted.value) : wanted;
+    const answer = wanted.ok ? rail.paperChange(key, aspect, wanted.value) : wanted;
     if (answer.ok) continue;
     rail.putBack(before);
     return refused(answer.why);
@@ -197,11 +197,8 @@ function setPaper(session: SessionState, index: number, changes: unknown): Sessi
 
 // ---- Page breaks at a cell ------------------------------------------------------------------------------------------------------
 
-function pageBreak(session: SessionState, index: number, ref: string, how: string): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const cell = cellAt(ref);
-  if (cell === null) return NOT_A_CELL;
-  const at = paperAt(session, index);
+function pageBreak(session: SessionState, key: SheetKey, cell: CellPlace, how: string): SessionAnswer {
+  const at = paperAt(session, key);
   if (!at.ok) return at;
   const { rows, cols } = at.now.breaks;
   /** A break is kept by the line that the page before it ends at. */
@@ -217,7 +214,7 @@ function pageBreak(session: SessionState, index: number, ref: string, how: strin
       line === 0 || lines.includes(line) ? lines : [...lines, line];
     now = { rows: put(rows, row), cols: put(cols, col) };
     if (now.rows === rows && now.cols === cols) {
-      return refused(`There is a page break before ${ref.toUpperCase()} already.`);
+      return refused(`There is a page break before ${placeRef(cell)} already.`);
     }
   } else if (['take', 'clear'].includes(how) && rows.length + cols.length === 0) {
     return refused('This sheet has no page breaks to take away.');
@@ -232,12 +229,12 @@ function pageBreak(session: SessionState, index: number, ref: string, how: strin
     now = { rows: [], cols: [] };
   } else return refused('That is not something to do with a page break.');
   const sorted = (lines: readonly number[]): readonly number[] => lines.toSorted((a, b) => a - b);
-  const answer = railOf(session).paperChange(at.key, 'breaks', { rows: sorted(now.rows), cols: sorted(now.cols) });
+  const answer = railOf(session).paperChange(key, 'breaks', { rows: sorted(now.rows), cols: sorted(now.cols) });
   return answer.ok ? done(session, {}) : refused(answer.why);
 }
 
 export const paperMembers = (session: SessionState) => ({
-  paperOf: (index: number) => paperOf(session, index),
-  setPaper: (index: number, changes: unknown) => setPaper(session, index, changes),
-  pageBreak: (index: number, ref: string, how: string) => pageBreak(session, index, ref, how),
+  paperOf: (key: SheetKey) => paperOf(session, key),
+  setPaper: (key: SheetKey, changes: unknown) => setPaper(session, key, changes),
+  pageBreak: (key: SheetKey, cell: CellPlace, how: string) => pageBreak(session, key, cell, how),
 });

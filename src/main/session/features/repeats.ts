@@ -1,16 +1,19 @@
 /** Rows that repeat an earlier one taken out of a block: those left move up, and nothing outside the block moves. */
+
 import type { RepeatsOptions } from '../../../bridge/types.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types.ts';
 import { areaText, covers, meets } from '../../../xlsx/read/areas.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
-import { blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
-import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween } from './blocks.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { hasHeadings, type Question, rowsBlock, totalsBetween } from './blocks.ts';
 import { moveWithRows } from './thingsalong.ts';
 
 type Removed = { readonly removed: number; readonly left: number; readonly said: string };
@@ -22,17 +25,14 @@ const saidOf = (removed: number, left: number): string =>
 
 function removeRepeats(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
   { columns, headings, alone }: RepeatsOptions,
 ): RepeatsAnswer | Question | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const locked = lockedFor(session, index, 'repeats');
+  const locked = railOf(session).lockStops(key, 'repeats', null);
   if (locked) return refused(locked);
-  const found = blockOn(session, index, range);
-  if (!found.ok) return found;
-  const { key } = found;
-  const block = rowsBlock(session, index, found.area, alone);
+  const index = positionOf(session, key);
+  const block = rowsBlock(session, index, chosen, alone);
   if (!block.ok) return block;
   const { area } = block;
   const { left, right, bottom } = area;
@@ -40,7 +40,7 @@ function removeRepeats(
   if (columns.some(col => !(col >= left && col <= right)))
     return refused('The columns to compare must be in the block.');
   // Nobody was asked for the headings of a list that is more than was chosen.
-  const isHeaded = covers(found.area, area) ? headings : hasHeadings(session, index, block);
+  const isHeaded = covers(chosen, area) ? headings : hasHeadings(session, index, block);
   const top = area.top + (isHeaded ? 1 : 0);
   if (top > bottom) return refused('There is nothing under the headings.');
   const totals = totalsBetween(session, key, area);
@@ -110,6 +110,5 @@ function removeRepeats(
 }
 
 export const repeatMembers = (session: SessionState) => ({
-  removeRepeats: (index: number, range: string, options: RepeatsOptions) =>
-    removeRepeats(session, index, range, options),
+  removeRepeats: (key: SheetKey, chosen: Area, options: RepeatsOptions) => removeRepeats(session, key, chosen, options),
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { WantedCase } from '../../../bridge/types.ts';
 import { readScenarios } from '../../../xlsx/tools/scenarios.ts';
@@ -154,10 +155,10 @@ test("the file's own cases are locked as they say, lie however far apart, and ke
 test('tables and cases go with their sheet, come back with it, and a copy has its own', context => {
   const cells = { A1: 25, A2: 400, A3: ['=A1*A2', 10_000], C2: 20, D1: ['=A3', 10_000] } as const;
   const session = madeSession(context, { One: { A1: 1 }, Two: cells });
-  assert.equal(why(session.whatIfTable(1, 'C1:D2', { rowInput: '', colInput: 'A1' })), 'done');
+  assert.equal(why(session.whatIfTable(1, blockNamed('C1:D2'), { rowInput: '', colInput: 'A1' })), 'done');
   assert.equal(why(session.keepCase(1, wanted({ cells: 'A1', figures: ['3'] }))), 'done');
   assert.equal(why(session.copySheet(1)), 'done');
-  session.type(2, 'A2', '1');
+  session.type('n1', cellNamed('A2'), '1');
   assert.deepEqual([shown(session, 'D2', 1), shown(session, 'D2', 2)], ['8000', '20']);
   const stood = words(session);
   assert.equal(why(session.deleteSheet(1)), 'done');

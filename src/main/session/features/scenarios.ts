@@ -2,6 +2,7 @@
  * A sheet's saved cases: listed, kept, taken away, and one shown, which puts its figures into their cells. Excel calls them
  * scenarios.
  */
+
 import { decimalPoint, figureTyped } from '../../../bridge/figures.ts';
 import type { CasesView, WantedCase } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
@@ -13,9 +14,10 @@ import { cellRef } from '../../../xlsx/read/view.ts';
 import { without } from '../../../xlsx/tools/scenarios.ts';
 import type { SavedCase, ScenarioSet } from '../../../xlsx/tools/types.ts';
 import { editTextOf } from '../../sheets/index.ts';
+import { cellIn, positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
-import { authorOf, cellOn } from '../notebox.ts';
-import { ended, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
+import { authorOf } from '../notebox.ts';
+import { ended, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
@@ -41,7 +43,7 @@ function cellsTyped(text: string): { readonly ok: true; readonly cells: readonly
     const piece = typed.trim().replaceAll('$', '').toUpperCase();
     if (piece === '') continue;
     if (piece.includes('!')) return NOT_HERE;
-    const [first, last = first, ...more] = piece.split(':').map(cellOn);
+    const [first, last = first, ...more] = piece.split(':').map(cellIn);
     if (!first || !last || more.length > 0) return refused(`${piece} is not a cell or a block of cells.`);
     const [top, bottom] = [Math.min(first.row, last.row), Math.max(first.row, last.row)];
     const [left, right] = [Math.min(first.col, last.col), Math.max(first.col, last.col)];
@@ -63,9 +65,8 @@ function todayShort({ today, options: { locale }, book: { date1904 } }: SessionS
   return day === null ? '' : formatValue(day, builtinCode(14, locale), { locale, date1904 }).text;
 }
 
-function cases(session: SessionState, index: number, chosen: string): CasesView | Refusal {
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
+function cases(session: SessionState, key: SheetKey, chosen: string): CasesView | Refusal {
+  const index = positionOf(session, key);
   const rail = railOf(session);
   const { list, show } = rail.scenariosNow(key) ?? NONE;
   const why = session.readOnly ? readOnlyNo(session).why : rail.scenariosProblem(key);
@@ -80,9 +81,7 @@ function cases(session: SessionState, index: number, chosen: string): CasesView 
       shown: at === show,
     })),
     chosen:
-      cells.length === 0
-        ? null
-        : { cells: chosen, figures: cells.map(({ ref }) => editTextOf(session.prep, index, ref)) },
+      cells.length === 0 ? null : { cells: chosen, figures: cells.map(cell => editTextOf(session.prep, index, cell)) },
     user: authorOf(session),
     today: todayShort(session),
     editable: why === null,
@@ -136,7 +135,7 @@ function caseCells(
     // Shown, the case would put words where formulas read a number.
     const says = Number.isNaN(Number(figure.val)) ? decimalPoint(figure.val) : null;
     const index = says === null ? -1 : positionOf(session, key);
-    if (index >= 0 && !Number.isNaN(figureTyped(editTextOf(session.prep, index, ref))))
+    if (index >= 0 && !Number.isNaN(figureTyped(editTextOf(session.prep, index, { row, col }))))
       return refused(`${ref}: ${says}`);
     kept.push({ ref, val: figure.val });
   }
@@ -147,10 +146,7 @@ function caseCells(
 const lockedCase = (session: SessionState, key: SheetKey, { locked }: SavedCase): string | null =>
   locked ? railOf(session).lockStops(key, 'cases', null) : null;
 
-function keepCase(session: SessionState, index: number, wanted: WantedCase): SessionAnswer<{ readonly kept: string }> {
-  if (session.readOnly) return readOnlyNo(session);
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
+function keepCase(session: SessionState, key: SheetKey, wanted: WantedCase): SessionAnswer<{ readonly kept: string }> {
   const rail = railOf(session);
   const problem = rail.scenariosProblem(key);
   if (problem) return refused(problem);
@@ -199,26 +195,22 @@ const othersOf = (one: Pick<SavedCase, 'others'> | null | undefined): Pick<Saved
 
 type Found = {
   readonly ok: true;
-  readonly key: SheetKey;
   readonly set: ScenarioSet;
   readonly at: number;
   readonly one: SavedCase;
 };
 
-function caseOn(session: SessionState, index: number, name: string): Found | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
+function caseOn(session: SessionState, key: SheetKey, name: string): Found | Refusal {
   const set = railOf(session).scenariosNow(key) ?? NONE;
   const at = set.list.findIndex(one => one.name === name);
   const one = set.list[at];
-  return one === undefined ? NO_CASE : { ok: true, key, set, at, one };
+  return one === undefined ? NO_CASE : { ok: true, set, at, one };
 }
 
-function removeCase(session: SessionState, index: number, name: string): SessionAnswer {
-  const found = caseOn(session, index, name);
+function removeCase(session: SessionState, key: SheetKey, name: string): SessionAnswer {
+  const found = caseOn(session, key, name);
   if (!found.ok) return found;
-  const { key, set, at, one } = found;
+  const { set, at, one } = found;
   const locked = lockedCase(session, key, one);
   if (locked) return refused(locked);
   return ended(session, railOf(session).setScenarios(key, without(set, at), `Case ${name} taken away`), {});
@@ -233,11 +225,11 @@ function figureIn(val: string): CellValue {
   return Number.isFinite(number) ? { kind: 'n', v: number } : { kind: 's', v: val };
 }
 
-function showCase(session: SessionState, index: number, name: string): SessionAnswer<{ readonly shown: string }> {
-  const found = caseOn(session, index, name);
+function showCase(session: SessionState, key: SheetKey, name: string): SessionAnswer<{ readonly shown: string }> {
+  const found = caseOn(session, key, name);
   if (!found.ok) return found;
-  const { key, one } = found;
-  const cells = one.cells.map(({ ref, val }) => ({ at: cellOn(ref), val }));
+  const { one } = found;
+  const cells = one.cells.map(({ ref, val }) => ({ at: cellIn(ref), val }));
   if (cells.length === 0 || cells.some(({ at }) => at === null)) {
     return refused(`The case ${name} names a cell this app cannot read.`);
   }
@@ -279,8 +271,8 @@ function putIn(session: SessionState, key: SheetKey, name: string, figures: read
 }
 
 export const scenarioMembers = (session: SessionState) => ({
-  cases: (index: number, chosen: string) => cases(session, index, chosen),
-  keepCase: (index: number, wanted: WantedCase) => keepCase(session, index, wanted),
-  removeCase: (index: number, name: string) => removeCase(session, index, name),
-  showCase: (index: number, name: string) => showCase(session, index, name),
+  cases: (key: SheetKey, chosen: string) => cases(session, key, chosen),
+  keepCase: (key: SheetKey, wanted: WantedCase) => keepCase(session, key, wanted),
+  removeCase: (key: SheetKey, name: string) => removeCase(session, key, name),
+  showCase: (key: SheetKey, name: string) => showCase(session, key, name),
 });

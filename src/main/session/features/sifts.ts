@@ -2,13 +2,13 @@
  * Sift buttons, their menus, and what a column keeps in sight. Buttons and menus are read from the view; a change works out
  * the rows that meet it from the cells as they show, and hands the rail the whole sift.
  */
+
 import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
 import { strictly } from '../../../xlsx/formula/textorder.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import type { SiftState } from '../../../xlsx/rail/features/siftedrows.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { areaText, holds, oneCell } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { OPERATORS } from '../../../xlsx/tools/sift.ts';
@@ -26,9 +26,10 @@ import {
   siftsOf,
   tableAt,
 } from '../../sheets/index.ts';
-import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { listBlock, listOf, lockedFor } from './blocks.ts';
+import { listBlock, listOf } from './blocks.ts';
 import { readTyped } from './sorts.ts';
 
 const NO_BUTTON = refused('There is no sift button here.');
@@ -88,30 +89,17 @@ function siftAt(rail: Rail, key: SheetKey, { row, col }: CellPlace): SiftAt | nu
   return own && !own.off && holds(own.area, row, col) ? { target: null, now: own, area: own.area } : null;
 }
 
-type OnCell = { readonly ok: true; readonly key: SheetKey; readonly place: CellPlace };
-
-/** In the order refusals are told: read only, the lock, the cell, the sheet. */
-function changing(session: SessionState, index: number, ref: string, act: LockedAct): OnCell | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const locked = lockedFor(session, index, act);
-  if (locked) return refused(locked);
-  const key = keyAt(session, index);
-  const place = cellAt(ref);
-  if (place === null) return NOT_A_CELL;
-  return key === null ? NO_SHEET : { ok: true, key, place };
-}
-
 // ---- Changing one ---------------------------------------------------------------------------------------------------------------
 
 type SiftAnswer = SessionAnswer<{ readonly sifted: true; readonly hidden: number }>;
 
 function applySift(
   session: SessionState,
-  index: number,
   key: SheetKey,
   { target, now }: SiftAt,
   columns: readonly SiftColumn[],
 ): SiftAnswer {
+  const index = positionOf(session, key);
   const own = now?.area as Area;
   const area = target === null ? withNewRows(session, index, own) : own;
   let found: Worked | Refusal;
@@ -130,15 +118,13 @@ function applySift(
 
 function buttons(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
 ): SessionAnswer<{ readonly buttons: boolean; readonly area?: string }> {
-  const locked = session.readOnly ? null : lockedFor(session, index, 'sift-buttons');
-  if (locked) return refused(locked);
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key, area: chosen } = block;
+  const index = positionOf(session, key);
   const rail = railOf(session);
+  const locked = rail.lockStops(key, 'sift-buttons', null);
+  if (locked) return refused(locked);
   const part = rail.sheetInfo(key)?.part ?? '';
   const put = (target: string | null, area: Area, off: boolean, extra = {}) => {
     const answer = rail.sift(key, { target, area, off });
@@ -224,36 +210,37 @@ function asKept(session: SessionState, index: number, area: Area, column: SiftCo
   return kind === 'text' ? column : { ...column, conditions };
 }
 
-function siftColumn(session: SessionState, index: number, ref: string, choice: SiftChoice | null): SiftAnswer {
-  const on = changing(session, index, ref, 'sift-use');
-  if (!on.ok) return on;
-  const found = siftAt(railOf(session), on.key, on.place);
+function siftColumn(session: SessionState, key: SheetKey, cell: CellPlace, choice: SiftChoice | null): SiftAnswer {
+  const rail = railOf(session);
+  const locked = rail.lockStops(key, 'sift-use', null);
+  if (locked) return refused(locked);
+  const found = siftAt(rail, key, cell);
   if (!found?.now || found.now.off) return NO_BUTTON;
   const problem = choice && choiceProblem(choice);
   if (problem) return refused(problem);
-  const colId = on.place.col - found.now.area.left;
+  const colId = cell.col - found.now.area.left;
   const others = found.now.columns.filter(column => column.colId !== colId);
+  const index = positionOf(session, key);
   const columns = choice ? [...others, asKept(session, index, found.area, columnOf(colId, choice))] : others;
   return applySift(
     session,
-    index,
-    on.key,
+    key,
     found,
     columns.sort((a, b) => a.colId - b.colId),
   );
 }
 
-function siftClear(session: SessionState, index: number, ref: string): SiftAnswer {
-  const on = changing(session, index, ref, 'sift-use');
-  if (!on.ok) return on;
+function siftClear(session: SessionState, key: SheetKey, cell: CellPlace): SiftAnswer {
   const rail = railOf(session);
-  const here = siftAt(rail, on.key, on.place);
-  const own = rail.siftNow(rail.sheetInfo(on.key)?.part ?? '', null);
+  const locked = rail.lockStops(key, 'sift-use', null);
+  if (locked) return refused(locked);
+  const here = siftAt(rail, key, cell);
+  const own = rail.siftNow(rail.sheetInfo(key)?.part ?? '', null);
   const found = here ?? (own && { target: null, now: own, area: own.area });
   if (!found?.now || found.now.off || sifted(found.now.columns).length === 0) return refused('Nothing here is sifted.');
   // A column whose button is hidden keeps it so.
   const hidden = found.now.columns.filter(({ kind }) => kind === 'none');
-  return applySift(session, index, on.key, found, hidden);
+  return applySift(session, key, found, hidden);
 }
 
 // ---- The menu ---------------------------------------------------------------------------------------------------------------------
@@ -336,10 +323,8 @@ function withDates({ prep }: SessionState, current: SiftMenuView['current']): Si
 const sifted = (columns: readonly SiftColumn[]): readonly number[] =>
   columns.flatMap(({ kind, colId }) => (kind === 'none' ? [] : colId));
 
-function siftMenu(session: SessionState, index: number, ref: string): SiftMenuView | Refusal {
-  const place = cellAt(ref);
-  if (place === null) return NOT_A_CELL;
-  if (keyAt(session, index) === null) return NO_SHEET;
+function siftMenu(session: SessionState, key: SheetKey, place: CellPlace): SiftMenuView | Refusal {
+  const index = positionOf(session, key);
   const found = shownSift(session, index, place);
   if (found === null) return NO_BUTTON;
   const { target, columns } = found;
@@ -369,12 +354,14 @@ function siftMenu(session: SessionState, index: number, ref: string): SiftMenuVi
 }
 
 export const siftMembers = (session: SessionState) => ({
-  siftButtons: (index: number, range: string) => buttons(session, index, range),
-  siftColumn: (index: number, ref: string, choice: SiftChoice | null) => siftColumn(session, index, ref, choice),
-  siftClear: (index: number, ref: string) => siftClear(session, index, ref),
-  siftMenu: (index: number, ref: string) => siftMenu(session, index, ref),
-  siftsOn: (index: number): readonly SheetSift[] =>
-    keyAt(session, index) === null
-      ? []
-      : siftsOf(session.prep, index).map(({ area, target, columns }) => ({ area, target, sifted: sifted(columns) })),
+  siftButtons: (key: SheetKey, chosen: Area) => buttons(session, key, chosen),
+  siftColumn: (key: SheetKey, cell: CellPlace, choice: SiftChoice | null) => siftColumn(session, key, cell, choice),
+  siftClear: (key: SheetKey, cell: CellPlace) => siftClear(session, key, cell),
+  siftMenu: (key: SheetKey, cell: CellPlace) => siftMenu(session, key, cell),
+  siftsOn: (key: SheetKey): readonly SheetSift[] =>
+    siftsOf(session.prep, positionOf(session, key)).map(({ area, target, columns }) => ({
+      area,
+      target,
+      sifted: sifted(columns),
+    })),
 });

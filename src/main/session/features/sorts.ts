@@ -1,14 +1,16 @@
 /** A block put in order: by the keys of the Sort window, or A to Z and Z to A by the column of the active cell. */
+
 import type { Alone, SortOptions } from '../../../bridge/types.ts';
 import type { TypedValue } from '../../../xlsx/numbers/types.ts';
 import { interpret } from '../../../xlsx/numbers/typing.ts';
 import { areaText, covers } from '../../../xlsx/read/areas.ts';
-import type { Area } from '../../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { colName } from '../../../xlsx/read/view.ts';
 import { textsIn } from '../../sheets/index.ts';
-import { blockOn, cellAt, done, railOf, refused } from '../steps.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { hasHeadings, lockedFor, type Question, rowsBlock, totalsBetween, usedBlock } from './blocks.ts';
+import { hasHeadings, type Question, rowsBlock, totalsBetween, usedBlock } from './blocks.ts';
 import { moveWithRows } from './thingsalong.ts';
 
 type Answered = Alone & {
@@ -46,27 +48,25 @@ function holdsTextNumbers(session: SessionState, index: number, area: Area, { ke
 
 function sort(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
   options: SortOptions & Answered,
 ): SortAnswer | Refusal {
-  const found = blockOn(session, index, range);
-  if (!found.ok) return found;
   const { keys, across = false, alone } = options;
   if (!Array.isArray(keys) || keys.length === 0) return refused('Choose what to sort by.');
-  if (across) return sorted(session, index, found.key, usedBlock(session, index, found.area), options);
-  const locked = lockedFor(session, index, 'sort');
+  if (across) return sorted(session, key, usedBlock(session, key, chosen), options);
+  const locked = railOf(session).lockStops(key, 'sort', null);
   if (locked) return refused(locked);
-  const block = rowsBlock(session, index, found.area, alone);
+  const index = positionOf(session, key);
+  const block = rowsBlock(session, index, chosen, alone);
   if (!block.ok) return block;
   // Nobody was asked for the headings of a list that is more than was chosen.
-  const headings = covers(found.area, block.area) ? options.headings : hasHeadings(session, index, block);
-  return sorted(session, index, found.key, block.area, { ...options, headings });
+  const headings = covers(chosen, block.area) ? options.headings : hasHeadings(session, index, block);
+  return sorted(session, key, block.area, { ...options, headings });
 }
 
 function sorted(
   session: SessionState,
-  index: number,
   key: SheetKey,
   area: Area,
   options: SortOptions & Answered,
@@ -74,7 +74,8 @@ function sorted(
   const { keys, headings = false, matchCase = false, across = false, textAsNumbers } = options;
   const totals = across ? null : totalsBetween(session, key, area);
   if (totals) return refused(totals);
-  if (textAsNumbers === undefined && holdsTextNumbers(session, index, area, options)) return TEXT_NUMBERS;
+  if (textAsNumbers === undefined && holdsTextNumbers(session, positionOf(session, key), area, options))
+    return TEXT_NUMBERS;
   const answer = railOf(session).sort(key, area, {
     keys: keys.map(({ at, descending }) => ({ at: Number(at), descending: descending === true })),
     header: headings === true,
@@ -95,29 +96,27 @@ function sorted(
 
 function quickSort(
   session: SessionState,
-  index: number,
-  range: string,
-  active: string,
+  key: SheetKey,
+  chosen: Area,
+  { col }: CellPlace,
   descending: boolean,
   answered: Answered = {},
 ): SortAnswer | Refusal {
-  const found = blockOn(session, index, range);
-  if (!found.ok) return found;
-  const locked = lockedFor(session, index, 'sort');
+  const locked = railOf(session).lockStops(key, 'sort', null);
   if (locked) return refused(locked);
-  const block = rowsBlock(session, index, found.area, answered.alone);
+  const index = positionOf(session, key);
+  const block = rowsBlock(session, index, chosen, answered.alone);
   if (!block.ok) return block;
   const { area } = block;
   if (area.top === area.bottom) return refused('There is only one row here: nothing to put in order.');
-  const col = cellAt(active)?.col ?? 0;
   const at = col >= area.left && col <= area.right ? col : area.left;
   const keys = [{ at, descending: descending === true }];
   const how = { keys, headings: hasHeadings(session, index, block), matchCase: false, across: false };
-  return sorted(session, index, found.key, area, { ...how, ...answered });
+  return sorted(session, key, area, { ...how, ...answered });
 }
 
 export const sortMembers = (session: SessionState) => ({
-  sort: (index: number, range: string, options: SortOptions & Answered) => sort(session, index, range, options),
-  quickSort: (index: number, range: string, active: string, descending: boolean, answered?: Answered) =>
-    quickSort(session, index, range, active, descending, answered),
+  sort: (key: SheetKey, chosen: Area, options: SortOptions & Answered) => sort(session, key, chosen, options),
+  quickSort: (key: SheetKey, chosen: Area, active: CellPlace, descending: boolean, answered?: Answered) =>
+    quickSort(session, key, chosen, active, descending, answered),
 });

@@ -1,18 +1,19 @@
 /** The text of one column split into the columns beside it, each piece read as its column says. */
+
 import { figureReader } from '../../../bridge/figures.ts';
 import type { SplitColumn, SplitOptions } from '../../../bridge/types.ts';
 import { parse } from '../../../xlsx/formula/parser.ts';
 import { serialOf } from '../../../xlsx/numbers/typing.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';
 import { dateIn, ORDERS, piecesOf, separatorsOf, trailingMinus } from '../../../xlsx/tools/splittext.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../sheets/index.ts';
-import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../steps.ts';
+import { cellIn, positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { cellText, lockedFor, type Question, usedBlock } from './blocks.ts';
+import { cellText, type Question, usedBlock } from './blocks.ts';
 import { readTyped } from './sorts.ts';
 
 type Answered = { readonly replace?: boolean };
@@ -33,14 +34,12 @@ const MOST_PREVIEWED = 10;
 
 function preview(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
   options: SplitOptions,
 ): { readonly ok: true; readonly pieces: readonly (readonly string[])[] } | Refusal {
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
-  if (keyAt(session, index) === null) return NO_SHEET;
-  const { top, left, bottom } = usedBlock(session, index, chosen);
+  const index = positionOf(session, key);
+  const { top, left, bottom } = usedBlock(session, key, chosen);
   const last = Math.min(bottom, top + MOST_PREVIEWED - 1);
   const cells = blockCells(session.prep, index, { top, left, bottom: last, right: left });
   const pieces = Array.from({ length: last - top + 1 }, (_, at) => {
@@ -77,7 +76,7 @@ function linesOf(
       continue;
     }
     const isFigure = cell.value.kind === 'n' && !asText;
-    if (isFigure && inPlace && isWhole(editTextOf(session.prep, index, cellRef(row, left)), options)) {
+    if (isFigure && inPlace && isWhole(editTextOf(session.prep, index, { row, col: left }), options)) {
       lines.push(null);
       continue;
     }
@@ -111,7 +110,7 @@ function shownOtherwise(
 ): string | null {
   if (value.kind !== 'n') return null;
   const ref = cellRef(place.row, place.col);
-  const typed = editTextOf(session.prep, index, ref);
+  const typed = editTextOf(session.prep, index, place);
   return typed === shown || typed.startsWith('=')
     ? null
     : `${ref} holds a number shown other than as it is kept (${shown}). Splitting that is not built yet.`;
@@ -185,16 +184,12 @@ function itemOf(
 
 // ---- Splitting --------------------------------------------------------------------------------------------------------------------
 
-function splitText(session: SessionState, index: number, range: string, options: Options): SplitAnswer | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const locked = lockedFor(session, index, 'split');
+function splitText(session: SessionState, key: SheetKey, chosen: Area, options: Options): SplitAnswer | Refusal {
+  const locked = railOf(session).lockStops(key, 'split', null);
   if (locked) return refused(locked);
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const { key } = block;
-  if (block.area.left !== block.area.right) return refused('Choose one column of cells to split.');
-  const area = usedBlock(session, index, block.area);
-  const to = options.destination ? cellAt(options.destination) : { row: area.top, col: area.left };
+  if (chosen.left !== chosen.right) return refused('Choose one column of cells to split.');
+  const area = usedBlock(session, key, chosen);
+  const to = options.destination ? cellIn(options.destination) : { row: area.top, col: area.left };
   if (to === null) return refused('That is not a cell to put the pieces in.');
   if (options.by !== 'widths' && separatorsOf({ ...options, by: 'separators' }).size === 0) {
     return refused('Choose what the text is split at.');
@@ -202,6 +197,7 @@ function splitText(session: SessionState, index: number, range: string, options:
   const height = area.bottom - area.top + 1;
   const many = railOf(session).pasteProblem(key, to.row, to.col, height, 1, 'splits');
   if (many) return refused(many);
+  const index = positionOf(session, key);
   const lines = linesOf(session, index, area, to, options);
   if ('ok' in lines) return lines;
   const width = lines.reduce((most, line) => Math.max(most, line?.length ?? 0), 0);
@@ -244,6 +240,6 @@ function isTaken(
 }
 
 export const splitMembers = (session: SessionState) => ({
-  splitPreview: (index: number, range: string, options: SplitOptions) => preview(session, index, range, options),
-  splitText: (index: number, range: string, options: Options) => splitText(session, index, range, options),
+  splitPreview: (key: SheetKey, chosen: Area, options: SplitOptions) => preview(session, key, chosen, options),
+  splitText: (key: SheetKey, chosen: Area, options: Options) => splitText(session, key, chosen, options),
 });

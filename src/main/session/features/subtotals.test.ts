@@ -1,6 +1,8 @@
 /** A list's totals as a person has them: put in, folded, typed under, replaced, taken away, and back through Undo and Redo. */
+
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { SubtotalOptions } from '../../../bridge/types.ts';
@@ -21,13 +23,22 @@ const written = (session: Session): string | null =>
 
 test('totals taken away leave nothing on the list of changes, and Redo brings them back as they were', t => {
   const session = madeSession(t, { List: LIST });
-  assert.partialDeepStrictEqual(session.listInfo(0, 'A3'), { block: 'A1:B5', totals: false, below: true, why: null });
-  assert.partialDeepStrictEqual(session.subtotals(0, 'A1:B5', TOTALS), { ok: true, totalled: 'A1:B8', groups: 2 });
+  assert.partialDeepStrictEqual(session.listInfo(0, blockNamed('A3')), {
+    block: 'A1:B5',
+    totals: false,
+    below: true,
+    why: null,
+  });
+  assert.partialDeepStrictEqual(session.subtotals(0, blockNamed('A1:B5'), TOTALS), {
+    ok: true,
+    totalled: 'A1:B8',
+    groups: 2,
+  });
   assert.equal(why(session.outline(0, null, folded)), null);
-  assert.partialDeepStrictEqual(session.listInfo(0, 'A4'), { block: 'A1:B8', totals: true });
+  assert.partialDeepStrictEqual(session.listInfo(0, blockNamed('A4')), { block: 'A1:B8', totals: true });
   const before = [changes(session), written(session)];
   assert.deepEqual(before[0], ['Level 2 of the bundles shown', 'Totals for each group in column A']);
-  assert.equal(why(session.removeSubtotals(0, 'A1:B8')), null);
+  assert.equal(why(session.removeSubtotals(0, blockNamed('A1:B8'))), null);
   assert.deepEqual([changes(session), written(session)], [[], null]);
   assert.equal(why(session.redo()), null);
   assert.deepEqual([changes(session), written(session)], before);
@@ -38,11 +49,11 @@ test('totals taken away leave nothing on the list of changes, and Redo brings th
 test('Undo and Redo go all the way through totals put in, typed under, replaced and taken away', t => {
   const session = madeSession(t, { List: LIST });
   const steps = [
-    () => session.subtotals(0, 'A1:B5', TOTALS),
+    () => session.subtotals(0, blockNamed('A1:B5'), TOTALS),
     () => session.outline(0, null, folded),
-    () => session.type(0, 'B3', '20'),
-    () => session.subtotals(0, 'A1:B8', { ...TOTALS, fn: 'max', below: false }),
-    () => session.removeSubtotals(0, 'A1:B8'),
+    () => session.type(0, cellNamed('B3'), '20'),
+    () => session.subtotals(0, blockNamed('A1:B8'), { ...TOTALS, fn: 'max', below: false }),
+    () => session.removeSubtotals(0, blockNamed('A1:B8')),
   ];
   const seen = [written(session)];
   for (const step of steps) {
@@ -67,28 +78,27 @@ test('Undo and Redo go all the way through totals put in, typed under, replaced 
 
 test('a record is no headings, whichever rows are chosen and however it looks', t => {
   const session = madeSession(t, { List: LIST });
-  const info = session.listInfo(0, 'A2:B5');
+  const info = session.listInfo(0, blockNamed('A2:B5'));
   assert.partialDeepStrictEqual(info, { ok: true, block: 'A1:B5', top: 1, why: null });
   const bare = madeSession(t, { List: { A1: 'East', A2: 'West', B1: 1, B2: 4 } });
   const says = 'Row 1 has an amount, so it is a record, and no headings stand over it. Put a row in above it first.';
-  assert.partialDeepStrictEqual(bare.listInfo(0, 'A1'), { why: says });
-  assert.equal(why(bare.subtotals(0, 'A1:B2', TOTALS)), says);
+  assert.partialDeepStrictEqual(bare.listInfo(0, blockNamed('A1')), { why: says });
+  assert.equal(why(bare.subtotals(0, blockNamed('A1:B2'), TOTALS)), says);
   assert.equal(why(bare.shiftLines(0, 'row', 1, 1, true)), null);
-  assert.partialDeepStrictEqual(bare.listInfo(0, 'A2'), { block: 'A1:B3', why: null });
-  assert.partialDeepStrictEqual(bare.subtotals(0, 'A1:B3', TOTALS), { groups: 2 });
+  assert.partialDeepStrictEqual(bare.listInfo(0, blockNamed('A2')), { block: 'A1:B3', why: null });
+  assert.partialDeepStrictEqual(bare.subtotals(0, blockNamed('A1:B3'), TOTALS), { groups: 2 });
   assert.equal(shown(bare, 'B6'), '5');
 });
 
 test('what cannot be grouped is told by its row, before anything changes', t => {
   const session = madeSession(t, { List: { ...LIST, A3: true, A4: ['""', ''] } });
-  const asked = (list: string) => why(session.subtotals(0, list, TOTALS));
+  const asked = (list: string) => why(session.subtotals(0, blockNamed(list), TOTALS));
   const row = 'This list cannot be totalled here: row';
   assert.deepEqual(
-    [asked('A1:B5'), asked('A3:B5'), asked('x')],
+    [asked('A1:B5'), asked('A3:B5')],
     [
       `${row} 3 holds TRUE or FALSE in the column grouped by, and how Excel groups that was not measured.`,
       `${row} 4 shows nothing in the column grouped by but is not empty (a formula giving ""), and how Excel groups that was not measured.`,
-      'That is not a block of cells.',
     ],
   );
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'group' })), 'That is not a block of cells.');

@@ -5,17 +5,18 @@
  * Taking away totals that were put in here is Undo under another name, for as long as nothing but their groups was folded
  * since: the list of changes then says nothing of them, and Redo brings them back.
  */
+
 import type { ListInfo, SubtotalOptions } from '../../../bridge/types.ts';
 import { foldsGroupOf } from '../../../xlsx/rail/features/totalled.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { listed } from '../../../xlsx/rail/state.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
 import { type BlockCell, blockCells, tableAt } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { beforeUndo } from '../history.ts';
-import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, refused } from '../steps.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithRoom } from '../widening.ts';
 import { beginsWithAmount, infoOf, totalledBlock, usedBlock } from './blocks.ts';
@@ -37,11 +38,8 @@ const noHeadings = (session: SessionState, index: number, area: Area): string | 
     ? 'Row 1 has an amount, so it is a record, and no headings stand over it. Put a row in above it first.'
     : null;
 
-function listInfo(session: SessionState, index: number, range: string): ListInfo | Refusal {
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
+function listInfo(session: SessionState, key: SheetKey, chosen: Area): ListInfo | Refusal {
+  const index = positionOf(session, key);
   const info = infoOf(session, index, underHeadings(session, index, chosen));
   const rail = railOf(session);
   const { below } = rail.summariesOf(rail.sheetInfo(key)?.part ?? '');
@@ -97,10 +95,9 @@ function groupKeys(
 
 type SubtotalsAnswer = SessionAnswer<{ readonly totalled: string; readonly groups: number }>;
 
-function subtotals(session: SessionState, index: number, range: string, options: SubtotalOptions): SubtotalsAnswer {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
-  const area = usedBlock(session, index, block.area);
+function subtotals(session: SessionState, key: SheetKey, chosen: Area, options: SubtotalOptions): SubtotalsAnswer {
+  const index = positionOf(session, key);
+  const area = usedBlock(session, key, chosen);
   const { by, fn, cols, replace, below, pageBreaks } = options;
   const inside = Number.isInteger(by) && by >= area.left && by <= area.right;
   const asked = {
@@ -112,13 +109,13 @@ function subtotals(session: SessionState, index: number, range: string, options:
     pageBreaks: pageBreaks === true,
     keys: inside ? groupKeys(session, index, area, by) : new Map(),
   };
-  const twice = noHeadings(session, index, area) ?? countedTwice(session, block.key, area);
+  const twice = noHeadings(session, index, area) ?? countedTwice(session, key, area);
   if (twice) return refused(twice);
-  const put = () => railOf(session).subtotals(block.key, area, asked);
+  const put = () => railOf(session).subtotals(key, area, asked);
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const extra = { relayout: true, totalled: areaText(answer.area), groups: answer.groups };
-  return doneWithRoom(session, block.key, answer.area, answer.entry, put, extra);
+  return doneWithRoom(session, key, answer.area, answer.entry, put, extra);
 }
 
 // ---- Taking them away --------------------------------------------------------------------------------------------------------------
@@ -144,25 +141,23 @@ function takenBack(rail: Rail, key: SheetKey, list: Area): boolean {
 
 function removeSubtotals(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
 ): SessionAnswer<{ readonly removed?: number }> {
-  const block = blockOn(session, index, range);
-  if (!block.ok) return block;
   const rail = railOf(session);
-  const area = usedBlock(session, index, block.area);
-  const [totals] = rail.subtotalsHere(block.key, area);
+  const area = usedBlock(session, key, chosen);
+  const [totals] = rail.subtotalsHere(key, area);
   const taken = totals ? beforeUndo(session, totals) : null;
-  if (taken && takenBack(rail, block.key, area)) {
+  if (taken && takenBack(rail, key, area)) {
     session.redoStack.push(taken);
     return done(session, { relayout: true }, { keepRedo: true });
   }
-  const answer = rail.removeSubtotals(block.key, area);
+  const answer = rail.removeSubtotals(key, area);
   return answer.ok ? done(session, { relayout: true, removed: answer.removed }) : refused(answer.why);
 }
 
 export const subtotalMembers = (session: SessionState) => ({
-  listInfo: (index: number, range: string) => listInfo(session, index, range),
-  subtotals: (index: number, range: string, options: SubtotalOptions) => subtotals(session, index, range, options),
-  removeSubtotals: (index: number, range: string) => removeSubtotals(session, index, range),
+  listInfo: (key: SheetKey, chosen: Area) => listInfo(session, key, chosen),
+  subtotals: (key: SheetKey, chosen: Area, options: SubtotalOptions) => subtotals(session, key, chosen, options),
+  removeSubtotals: (key: SheetKey, chosen: Area) => removeSubtotals(session, key, chosen),
 });

@@ -7,7 +7,6 @@ import type { SummaryFields, SummaryRefusal } from '../../../bridge/types.ts';
 import { meets, wholeKind } from '../../../xlsx/rail/areas.ts';
 import { olderBlocks } from '../../../xlsx/rail/frame.ts';
 import { areaText, isOneCell } from '../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { cellRef } from '../../../xlsx/read/view.ts';
 import { fieldsOf, type ListCell } from '../../../xlsx/things/summary.ts';
@@ -15,10 +14,11 @@ import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { newId } from '../../../xlsx/tools/threads.ts';
 import { eachHeld, numberFormatOf } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
 import { authorOf } from '../notebox.ts';
-import { done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
+import { done, railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { listBlock } from './blocks.ts';
 
@@ -41,11 +41,8 @@ const refusedAt = (cell: string, why: string): SummaryRefusal => ({ ok: false, w
 /** The last list read of each workbook: the table is made of the one that the window asked about, as long as nothing changed. */
 const lastLists = new WeakMap<SessionState, { readonly ticks: number; readonly asked: string; readonly list: List }>();
 
-function listAt(session: SessionState, index: number, range: string): List | SummaryRefusal {
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
+function listAt(session: SessionState, key: SheetKey, chosen: Area): List | SummaryRefusal {
+  const index = positionOf(session, key);
   if (wholeKind(chosen)) {
     return refused('A summary table of whole rows or columns is not built yet: choose the list itself.');
   }
@@ -147,8 +144,8 @@ function formatProblem(
     : null;
 }
 
-function summaryList(session: SessionState, index: number, range: string): SummaryFields | SummaryRefusal {
-  const list = listAt(session, index, range);
+function summaryList(session: SessionState, key: SheetKey, chosen: Area): SummaryFields | SummaryRefusal {
+  const list = listAt(session, key, chosen);
   if (!list.ok) return list;
   const fields = list.fields.map(field => {
     const kind = field.kind === 'date' ? 'other' : field.kind;
@@ -194,9 +191,8 @@ export const refreshedNow = (now = new Date()): string =>
     .toPrecision(17)
     .replace(/\.?0+$/, '');
 
-function makeSummary(session: SessionState, index: number, range: string, layout: SummaryRequest): SessionAnswer {
-  if (session.readOnly) return readOnlyNo(session);
-  const list = listAt(session, index, range);
+function makeSummary(session: SessionState, key: SheetKey, chosen: Area, layout: SummaryRequest): SessionAnswer {
+  const list = listAt(session, key, chosen);
   if (!list.ok) return list;
   const problem = layoutProblem(list.fields, layout);
   if (problem) return refused(problem);
@@ -210,14 +206,19 @@ function makeSummary(session: SessionState, index: number, range: string, layout
     fromOutside(session, () => newId(randomUUID)),
     fromOutside(session, () => newId(randomUUID)),
   ];
-  const { key: sheet, area, ref, fields } = list;
-  const made = railOf(session).putSummary({ sheet, area, ref, fields }, layout, { user, date, cacheUid, tableUid });
+  const { area, ref, fields } = list;
+  const made = railOf(session).putSummary({ sheet: key, area, ref, fields }, layout, {
+    user,
+    date,
+    cacheUid,
+    tableUid,
+  });
   if (!made.ok) return refused(made.why);
   const answer = done(session, {});
   return { ...answer, show: positionOf(session, made.key) };
 }
 
 export const summaryMembers = (session: SessionState) => ({
-  summaryList: (index: number, range: string) => summaryList(session, index, range),
-  makeSummary: (index: number, range: string, layout: SummaryRequest) => makeSummary(session, index, range, layout),
+  summaryList: (key: SheetKey, chosen: Area) => summaryList(session, key, chosen),
+  makeSummary: (key: SheetKey, chosen: Area, layout: SummaryRequest) => makeSummary(session, key, chosen, layout),
 });

@@ -1,8 +1,10 @@
 /** What a person does with things on a sheet, and each refusal in its sentence. */
+
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { sheetThings } from '../../../../test/sheetthings.ts';
 import { DRAWN, pngBytes } from '../../../../test/things.ts';
@@ -46,11 +48,10 @@ const drawn = ({ prep }: Session) =>
 
 test('things go on, change and go, one change each and in words', context => {
   const session = opened(context);
-  const put = session.shape(0, 'd3', 'rect');
+  const put = session.shape(0, cellNamed('d3'), 'rect');
   assert.deepEqual(put.ok && put.thing, { id: 2, name: 'Rectangle 1' });
   const steps: [answer: () => string, says: string | RegExp, newest?: string][] = [
-    [() => said(session.shape(0, 'D3', 'star')), 'That is not a shape this app puts on.'],
-    [() => said(session.shape(0, 'D', 'rect')), 'That is not a cell.'],
+    [() => said(session.shape(0, cellNamed('D3'), 'star')), 'That is not a shape this app puts on.'],
     [() => said(session.thingPlace(0, 2, { x: 12, y: 30, w: 72, h: 72 })), 'done', 'Rectangle 1 moved or sized'],
     [() => said(session.thingPlace(0, 2, { x: 12, y: 30, w: 0.74, h: 72 })), 'That is not a place on the sheet.'],
     [() => said(session.thingPlace(0, 2, { x: -1, y: 30, w: 9, h: 9 })), 'That is not a place on the sheet.'],
@@ -60,8 +61,8 @@ test('things go on, change and go, one change each and in words', context => {
     [() => said(session.thingWords(0, 2, 'a\r\nb')), 'done', 'Rectangle 1: its words changed'],
     [() => said(session.thingWords(0, 2, 'a\nb')), 'Those are the words it has already.'],
     [() => said(session.thingWords(0, 2, 'x'.repeat(32_768))), 'A shape holds at most 32,767 characters here.'],
-    [() => said(session.picture(0, 'B2', PNG)), 'done', 'Picture 3 put on'],
-    [() => said(session.picture(0, 'B2', { name: 'a.png' })), 'That file is empty.'],
+    [() => said(session.picture(0, cellNamed('B2'), PNG)), 'done', 'Picture 3 put on'],
+    [() => said(session.picture(0, cellNamed('B2'), { name: 'a.png' })), 'That file is empty.'],
     [() => said(session.thingWords(0, 4, 'x')), 'A picture holds no words.'],
     [() => said(session.thingRemove(0, 4)), 'done', 'Picture 3 taken away'],
     [() => said(session.thingRemove(0, 4)), 'That is not on the sheet any more.'],
@@ -87,7 +88,7 @@ test('a picture keeps its size on the screen whatever the scale, also over rows 
     // Nobody gave the row a height, so the screen alone fits it to its large words.
     const bytes = bytesOf({ A: SHEET.replace('r="B3"', 'r="B3" s="1"') }, { parts: { 'xl/styles.xml': LARGE } });
     const session = sessionOver(join(folderFor(context), 'Large.xlsx'), bytes, { dpr });
-    session.picture(0, 'B2', PNG);
+    session.picture(0, cellNamed('B2'), PNG);
     session.thingPlace(0, 3, { x: 50, y: 10, w: 30, h: 60 });
     const [held] = drawn(session);
     const view = sheetView(session.prep, 0, dpr);
@@ -119,7 +120,7 @@ const PHOTO = {
 
 test('a photograph taken upright is put in upright, and moves so, also once saved and opened again', context => {
   const first = opened(context);
-  assert.equal(said(first.picture(0, 'B2', PHOTO)), 'done');
+  assert.equal(said(first.picture(0, cellNamed('B2'), PHOTO)), 'done');
   const frame = (session: Session) => {
     const text = textOf(session.prep.book.pkg.read('xl/drawings/drawing1.xml'));
     const [, turn, across, down] = /<a:xfrm([^>]*)><a:off [^>]*><a:ext cx="(\d+)" cy="(\d+)"/.exec(text) ?? [];
@@ -139,7 +140,7 @@ test('a photograph taken upright is put in upright, and moves so, also once save
 
 test('a row put in or deleted where a picture of the file reaches over its row leaves the picture there, as large as it was', context => {
   const first = opened(context);
-  first.picture(0, 'B2', PNG);
+  first.picture(0, cellNamed('B2'), PNG);
   // From the second row into the third.
   assert.equal(said(first.thingPlace(0, 3, { x: 50, y: 20, w: 30, h: 14 })), 'done');
   assert.equal(first.save().saved, true);
@@ -169,7 +170,7 @@ test('a row put in or deleted where a picture of the file reaches over its row l
 
 test('a picture put back where it was, once a row had moved it, stays there', context => {
   const first = opened(context);
-  first.picture(0, 'B2', PNG);
+  first.picture(0, cellNamed('B2'), PNG);
   const place = { x: 50, y: 20, w: 30, h: 14 };
   assert.equal(said(first.thingPlace(0, 3, place)), 'done');
   assert.equal(first.save().saved, true);
@@ -183,7 +184,8 @@ test('a picture put back where it was, once a row had moved it, stays there', co
 
 test('a chart is made of a block, or its cells say why not', context => {
   const session = opened(context);
-  const make = (range: string, kind = 'column', place = AT) => said(session.makeChart(0, range, kind, place));
+  const make = (range: string, kind = 'column', place = AT) =>
+    said(session.makeChart(0, blockNamed(range), kind, place));
   const steps: [answer: () => string, says: string | RegExp][] = [
     [() => make('A1:C4'), 'done'],
     [() => make('A1:C4', 'cone'), 'That is not a kind of chart this app makes.'],
@@ -194,9 +196,9 @@ test('a chart is made of a block, or its cells say why not', context => {
     [() => make('B2:C4', 'doughnut'), /^A ring is made here from labels/],
     [() => make('A1:B4', 'pie'), 'done'],
     [() => make('A1:C4', 'line', { x: -1, y: 0 }), 'That is not a place on the sheet.'],
-    [() => said(session.type(0, 'C3', '1/2/2024')), 'done'],
+    [() => said(session.type(0, cellNamed('C3'), '1/2/2024')), 'done'],
     [() => make('A1:C4'), 'C3 holds a date or a time. A chart of dates or times is not built yet.'],
-    [() => said(session.type(0, 'C3', '2%')), 'done'],
+    [() => said(session.type(0, cellNamed('C3'), '2%')), 'done'],
     [() => make('A1:C4'), 'done'],
     [() => said(session.thingWords(0, 2, 'one\ntwo')), "A chart's title is one line here."],
     [() => said(session.thingWords(0, 2, ' ')), /^A chart's title needs some words/],
@@ -216,8 +218,8 @@ test('a chart is made of a block, or its cells say why not', context => {
 
 test('a chart keeps the format of each number, and takes money where the workbook spells it out', context => {
   const session = opened(context);
-  session.type(0, 'C3', '2%');
-  assert.equal(said(session.makeChart(0, 'A1:C4', 'column', AT)), 'done');
+  session.type(0, cellNamed('C3'), '2%');
+  assert.equal(said(session.makeChart(0, blockNamed('A1:C4'), 'column', AT)), 'done');
   const chart = session.rail?.parts().get('xl/charts/chart1.xml')?.text() ?? '';
   const costs = /<c:f>A!\$C\$2:\$C\$4<\/c:f><c:numCache>(.*?)<\/c:numCache>/.exec(chart)?.[1];
   const point = (at: number, v: number, code = '') => `<c:pt idx="${at}"${code}><c:v>${v}</c:v></c:pt>`;
@@ -236,7 +238,7 @@ test('a chart keeps the format of each number, and takes money where the workboo
     const parts = { 'xl/styles.xml': styles(codes) };
     const bytes = bytesOf({ A: SHEET.replace('r="B3"', 'r="B3" s="1"').replace('AFTER', '') }, { parts });
     const money = sessionOver(join(folderFor(context), 'Money.xlsx'), bytes);
-    assert.equal(said(money.makeChart(0, 'A1:B4', 'column', AT)), says);
+    assert.equal(said(money.makeChart(0, blockNamed('A1:B4'), 'column', AT)), says);
   }
 });
 
@@ -255,10 +257,13 @@ test("the file's own things are refused in sentences that are true of them", con
   assert.equal(newest(session), 'Picture 5 moved or sized');
   const locked = opened(context, '<sheetProtection sheet="1" objects="1"/>');
   assert.match(
-    said(locked.shape(0, 'A1', 'rect')),
+    said(locked.shape(0, cellNamed('A1'), 'rect')),
     /^This sheet is locked.*to change its pictures, shapes and charts\.$/,
   );
-  assert.match(said(locked.makeChart(0, 'A1:C4', 'column', AT)), /^This sheet is locked.*to make a chart on it\.$/);
+  assert.match(
+    said(locked.makeChart(0, blockNamed('A1:C4'), 'column', AT)),
+    /^This sheet is locked.*to make a chart on it\.$/,
+  );
 });
 
 test('a picture of a few bytes that names billions of pixels is not drawn', context => {
@@ -266,8 +271,8 @@ test('a picture of a few bytes that names billions of pixels is not drawn', cont
   const huge = Buffer.from(pngBytes());
   huge.writeUInt32BE(60_000, 16);
   huge.writeUInt32BE(50_000, 20);
-  session.picture(0, 'B2', PNG);
-  session.picture(0, 'C3', { name: 'huge.png', data: huge.toString('base64') });
+  session.picture(0, cellNamed('B2'), PNG);
+  session.picture(0, cellNamed('C3'), { name: 'huge.png', data: huge.toString('base64') });
   const answers = [0, 1].map(n => pictureAt(session.prep, 0, n));
   assert.ok(answers[0]?.ok);
   assert.match(said(answers[1]!), /^This picture is 60,000 by 50,000 pixels large, more than this app draws\./);
@@ -276,8 +281,8 @@ test('a picture of a few bytes that names billions of pixels is not drawn', cont
 test('a sheet that goes takes the things put on it along, and brings them back', context => {
   const session = opened(context);
   assert.equal(said(session.addSheet(0)), 'done');
-  session.picture(0, 'B2', PNG);
-  session.makeChart(0, 'A1:C4', 'column', AT);
+  session.picture(0, cellNamed('B2'), PNG);
+  session.makeChart(0, blockNamed('A1:C4'), 'column', AT);
   const partsNow = () => new Map([...session.rail!.parts()].map(([name, part]) => [name, part?.text() ?? null]));
   const before = partsNow();
   assert.ok([...before.keys()].some(name => /charts\/chart1\.xml$/.test(name)));
@@ -297,11 +302,11 @@ test('each kind of change comes back after a stop, to the same bytes', async con
   const system = { name: 'en-US', shortDate: 'M/d/yyyy', currency: '$' };
   const place = { dir, system, app: '1.0.0' };
   keepJournal(session, { ...place, dpr: 1 });
-  session.picture(0, 'B2', PNG);
-  session.shape(0, 'C3', 'ellipse');
-  session.wordBox(0, 'D4', 'Two\nlines');
-  session.makeChart(0, 'A1:C4', 'pie', AT);
-  session.makeChart(0, 'A1:C4', 'column', AT);
+  session.picture(0, cellNamed('B2'), PNG);
+  session.shape(0, cellNamed('C3'), 'ellipse');
+  session.wordBox(0, cellNamed('D4'), 'Two\nlines');
+  session.makeChart(0, blockNamed('A1:C4'), 'pie', AT);
+  session.makeChart(0, blockNamed('A1:C4'), 'column', AT);
   session.thingPlace(0, 3, { x: 5, y: 5, w: 30, h: 20 });
   session.thingFill(0, 4, '00B050');
   session.thingWords(0, 6, 'Title');
@@ -377,7 +382,7 @@ test('of very many things the places come first, and the rest of those asked for
   assert.deepEqual(answers, [false, true, true, false]);
 
   // What cells look like is nothing to it; where they stand is.
-  assert.equal(said(session.format(0, 'A1', 'bold', true)), 'done');
+  assert.equal(said(session.format(0, blockNamed('A1'), 'bold', true)), 'done');
   assert.equal(shown().drawing, was);
   assert.equal(said(session.shiftLines(0, 'row', 3, 1, true)), 'done');
   const now = shown();

@@ -2,24 +2,25 @@
  * Pictures, shapes and word boxes put on a sheet, and every thing there moved, sized, coloured, given words or taken away.
  * A new one has its corner at a cell's, and Excel's size. Charts are made in `charts.ts` and changed here.
  */
+
 import { createHash, randomUUID } from 'node:crypto';
 import type { ThingInfo } from '../../../bridge/types.ts';
 import { UNWRITABLE } from '../../../xlsx/numbers/markup.ts';
 import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
 import type { HeldBySize } from '../../../xlsx/rail/lines/lines.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
-import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { rowPx } from '../../../xlsx/read/geometry.ts';
 import { lineStarts, withRowHeights } from '../../../xlsx/read/starts.ts';
+import type { CellPlace } from '../../../xlsx/read/types.ts';
 import { titleWords } from '../../../xlsx/things/charttitle.ts';
 import { SHAPES } from '../../../xlsx/things/drawingwritten.ts';
 import { type Edges, EMU_PER_PT, edgesOf, markerAt, placeOf, placeOfCorner } from '../../../xlsx/things/edges.ts';
 import { extensionFor, imageInfo, UPRIGHT } from '../../../xlsx/things/images.ts';
 import type { Corner, FileThingChange, RowHeights, ThingAnchor, ThingSpec } from '../../../xlsx/things/types.ts';
 import { linesOn } from '../../sheets/index.ts';
+import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
-import { cellOn } from '../notebox.ts';
-import { done, keyAt, NO_SHEET, NOT_A_CELL, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
+import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 /** What goes on a sheet, but for its number, its name and what every thing is given alike. */
@@ -105,19 +106,6 @@ const newUuid = (session: SessionState): string => fromOutside(session, () => ra
 
 // ---- Putting things on ------------------------------------------------------------------------------------------------
 
-/** The sheet of a change, or why its things cannot be changed at all. */
-export function sheetOfThings(
-  session: SessionState,
-  index: number,
-  act: LockedAct = 'things',
-): { readonly ok: true; readonly key: SheetKey } | Refusal {
-  if (session.readOnly) return readOnlyNo(session);
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
-  const locked = railOf(session).lockStops(key, act, null);
-  return locked ? refused(locked) : { ok: true, key };
-}
-
 /** Puts a thing on: chosen, drawn and named as what the answer says. */
 export function putOn(session: SessionState, key: SheetKey, thing: NewThing): SessionAnswer {
   const lang = fromOutside(session, () => wordsLang(session));
@@ -127,25 +115,22 @@ export function putOn(session: SessionState, key: SheetKey, thing: NewThing): Se
 
 function atCell(
   session: SessionState,
-  index: number,
-  ref: string,
+  key: SheetKey,
+  cell: CellPlace,
   make: (from: Corner, lines: DrawnLines | null) => NewThing | Why,
 ): SessionAnswer {
-  const on = sheetOfThings(session, index);
-  if (!on.ok) return on;
-  const cell = cellOn(ref);
-  if (cell === null) return NOT_A_CELL;
-  const problem = railOf(session).thingsProblem(on.key);
+  const rail = railOf(session);
+  const problem = rail.lockStops(key, 'things', null) ?? rail.thingsProblem(key);
   if (problem) return refused(problem);
-  const made = make({ col: cell.col - 1, colOff: 0, row: cell.row - 1, rowOff: 0 }, linesNow(session, on.key));
-  return 'why' in made ? refused(made.why) : putOn(session, on.key, made);
+  const made = make({ col: cell.col - 1, colOff: 0, row: cell.row - 1, rowOff: 0 }, linesNow(session, key));
+  return 'why' in made ? refused(made.why) : putOn(session, key, made);
 }
 
 type PictureFile = { readonly name?: string; readonly data?: string };
 
 /** Its bytes travel in the call, so that the journal brings it back when its file is gone. */
-const picture = (session: SessionState, index: number, ref: string, { name = '', data = '' }: PictureFile) =>
-  atCell(session, index, ref, (from, lines) => {
+const picture = (session: SessionState, key: SheetKey, cell: CellPlace, { name = '', data = '' }: PictureFile) =>
+  atCell(session, key, cell, (from, lines) => {
     const { buffer, byteOffset, length } = Buffer.from(data, 'base64');
     const bytes = new Uint8Array(buffer, byteOffset, length);
     const info = imageInfo(bytes);
@@ -161,15 +146,15 @@ const picture = (session: SessionState, index: number, ref: string, { name = '',
     };
   });
 
-const shape = (session: SessionState, index: number, ref: string, kind: string) =>
-  atCell(session, index, ref, (from, lines) => {
+const shape = (session: SessionState, key: SheetKey, cell: CellPlace, kind: string) =>
+  atCell(session, key, cell, (from, lines) => {
     if (!SHAPES.has(kind)) return { why: 'That is not a shape this app puts on.' };
     if (!lines) return { why: 'Where this shape would go could not be worked out, so it is not put on.' };
     return { type: 'shape', prst: kind, anchor: spanFrom(from, SHAPE, lines.edges) };
   });
 
-const wordBox = (session: SessionState, index: number, ref: string, given: string) =>
-  atCell(session, index, ref, (from, lines) => {
+const wordBox = (session: SessionState, key: SheetKey, cell: CellPlace, given: string) =>
+  atCell(session, key, cell, (from, lines) => {
     const words = readyWords(given);
     if (words.length > MOST_WORDS) return { why: 'A word box holds at most 32,767 characters here.' };
     if (!lines) return { why: 'Where this word box would go could not be worked out, so it is not put on.' };
@@ -190,12 +175,9 @@ type Changed = {
 /** What the thing is to be now, null for nothing, or why not. */
 type Wanted = { readonly now: ThingSpec | FileThingChange | null } | Why;
 
-function changing(session: SessionState, index: number, id: number, make: (changed: Changed) => Wanted): SessionAnswer {
-  const on = sheetOfThings(session, index);
-  if (!on.ok) return on;
-  const { key } = on;
+function changing(session: SessionState, key: SheetKey, id: number, make: (changed: Changed) => Wanted): SessionAnswer {
   const rail = railOf(session);
-  const problem = rail.thingsProblem(key);
+  const problem = rail.lockStops(key, 'things', null) ?? rail.thingsProblem(key);
   if (problem) return refused(problem);
   const thing = rail.thingsNow(key).find(one => one.id === id);
   if (thing === undefined) return GONE;
@@ -207,8 +189,8 @@ function changing(session: SessionState, index: number, id: number, make: (chang
 
 type ThingBox = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
 
-const thingPlace = (session: SessionState, index: number, id: number, { x, y, w, h }: ThingBox) =>
-  changing(session, index, id, ({ key, thing, own, change }) => {
+const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w, h }: ThingBox) =>
+  changing(session, key, id, ({ thing, own, change }) => {
     const problem = railOf(session).moveProblem(thing);
     if (problem) return { why: problem };
     const isPlace = [x, y, w, h].every(Number.isFinite) && x >= 0 && y >= 0 && w >= 0.75 && h >= 0.75;
@@ -247,8 +229,8 @@ export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | '
   }));
 }
 
-const thingWords = (session: SessionState, index: number, id: number, given: string) =>
-  changing(session, index, id, changed => {
+const thingWords = (session: SessionState, key: SheetKey, id: number, given: string) =>
+  changing(session, key, id, changed => {
     const { thing, own } = changed;
     if (thing.kind === 'chart') return chartTitled(session, changed, readyWords(given));
     if (thing.kind === 'picture') return { why: 'A picture holds no words.' };
@@ -281,8 +263,8 @@ function titleNow(session: SessionState, key: SheetKey, { id }: ThingNow): strin
   return rail.fileThingNow(key, id)?.title ?? (text === undefined ? null : titleWords(text));
 }
 
-const thingFill = (session: SessionState, index: number, id: number, colour: string | null) =>
-  changing(session, index, id, ({ thing, own }) => {
+const thingFill = (session: SessionState, key: SheetKey, id: number, colour: string | null) =>
+  changing(session, key, id, ({ thing, own }) => {
     if (thing.kind === 'chart') return { why: 'Colouring a chart is not built yet.' };
     if (thing.kind === 'picture') return { why: 'A picture is not filled with a colour.' };
     if (!own) return { why: `Colouring ${calledThing(thing)}, which the file came with, is not built yet.` };
@@ -291,15 +273,13 @@ const thingFill = (session: SessionState, index: number, id: number, colour: str
     return fill === own.fill ? { why: 'It is that colour already.' } : { now: { ...own, fill } };
   });
 
-const thingRemove = (session: SessionState, index: number, id: number) =>
-  changing(session, index, id, ({ key, thing }) => {
+const thingRemove = (session: SessionState, key: SheetKey, id: number) =>
+  changing(session, key, id, ({ thing }) => {
     const problem = railOf(session).removeProblem(key, thing);
     return problem ? { why: problem } : { now: null };
   });
 
-function thingInfo(session: SessionState, index: number, id: number): ThingInfo | Refusal {
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
+function thingInfo(session: SessionState, key: SheetKey, id: number): ThingInfo | Refusal {
   const rail = railOf(session);
   const thing = rail.thingsNow(key).find(one => one.id === id);
   if (thing === undefined) return GONE;
@@ -310,12 +290,12 @@ function thingInfo(session: SessionState, index: number, id: number): ThingInfo 
 }
 
 export const thingMembers = (session: SessionState) => ({
-  picture: (index: number, ref: string, file: PictureFile) => picture(session, index, ref, file),
-  shape: (index: number, ref: string, kind: string) => shape(session, index, ref, kind),
-  wordBox: (index: number, ref: string, words: string) => wordBox(session, index, ref, words),
-  thingInfo: (index: number, id: number) => thingInfo(session, index, id),
-  thingPlace: (index: number, id: number, box: ThingBox) => thingPlace(session, index, id, box),
-  thingWords: (index: number, id: number, words: string) => thingWords(session, index, id, words),
-  thingFill: (index: number, id: number, colour: string | null) => thingFill(session, index, id, colour),
-  thingRemove: (index: number, id: number) => thingRemove(session, index, id),
+  picture: (key: SheetKey, cell: CellPlace, file: PictureFile) => picture(session, key, cell, file),
+  shape: (key: SheetKey, cell: CellPlace, kind: string) => shape(session, key, cell, kind),
+  wordBox: (key: SheetKey, cell: CellPlace, words: string) => wordBox(session, key, cell, words),
+  thingInfo: (key: SheetKey, id: number) => thingInfo(session, key, id),
+  thingPlace: (key: SheetKey, id: number, box: ThingBox) => thingPlace(session, key, id, box),
+  thingWords: (key: SheetKey, id: number, words: string) => thingWords(session, key, id, words),
+  thingFill: (key: SheetKey, id: number, colour: string | null) => thingFill(session, key, id, colour),
+  thingRemove: (key: SheetKey, id: number) => thingRemove(session, key, id),
 });

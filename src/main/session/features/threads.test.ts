@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import test from 'node:test';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
 import { settle, waiting } from '../../journal.ts';
@@ -18,7 +19,7 @@ const place = (dir: string) => ({ dir, system: { name: 'en-US', shortDate: 'M/d/
 const said = (answer: { readonly ok: boolean; readonly why?: string }): string => (answer.ok ? 'done' : answer.why!);
 
 const messages = (session: Session) => {
-  const view = session.threadAt(0, 'B2');
+  const view = session.threadAt(0, cellNamed('B2'));
   assert.ok(view.ok);
   return view.thread?.messages ?? [];
 };
@@ -26,22 +27,25 @@ const messages = (session: Session) => {
 test('a conversation goes its way, each refusal in its sentence', context => {
   let name = 'Ada';
   const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: () => name });
-  const write = (words: string) => said(session.comment(0, 'b2', words));
+  const write = (words: string) => said(session.comment(0, cellNamed('b2'), words));
   assert.equal(write(' \n'), 'A comment needs some words.');
   assert.equal(write('Hello'), 'done');
   assert.equal(write('One'), 'done');
   assert.equal(write('Two'), 'done');
   const [first, one, two] = messages(session).map(({ id }) => id) as [string, string, string];
-  assert.equal(said(session.commentEdit(0, 'B2', one, 'One!')), 'done');
+  assert.equal(said(session.commentEdit(0, cellNamed('B2'), one, 'One!')), 'done');
   name = 'Bob';
   const cases: [answer: ReturnType<Session['comment']>, says: string][] = [
-    [session.commentEdit(0, 'B2', one, 'No'), 'Only the person who wrote a comment can change it, as in Excel.'],
-    [session.commentDelete(0, 'B2', two), 'done'],
-    [session.commentDelete(0, 'B2', two), 'That reply is not there any more.'],
-    [session.commentResolve(0, 'B2', false), 'It is open already.'],
-    [session.commentResolve(0, 'B2', true), 'done'],
-    [session.comment(0, 'B2', 'Late'), 'This conversation is resolved. Open it again first, then reply.'],
-    [session.commentDelete(0, 'C3', first), 'That cell has no comment.'],
+    [
+      session.commentEdit(0, cellNamed('B2'), one, 'No'),
+      'Only the person who wrote a comment can change it, as in Excel.',
+    ],
+    [session.commentDelete(0, cellNamed('B2'), two), 'done'],
+    [session.commentDelete(0, cellNamed('B2'), two), 'That reply is not there any more.'],
+    [session.commentResolve(0, cellNamed('B2'), false), 'It is open already.'],
+    [session.commentResolve(0, cellNamed('B2'), true), 'done'],
+    [session.comment(0, cellNamed('B2'), 'Late'), 'This conversation is resolved. Open it again first, then reply.'],
+    [session.commentDelete(0, cellNamed('C3'), first), 'That cell has no comment.'],
   ];
   for (const [answer, says] of cases) assert.equal(said(answer), says);
   assert.deepEqual(
@@ -57,29 +61,29 @@ test('a conversation goes its way, each refusal in its sentence', context => {
     [true, true],
   );
   assert.match(messages(session)[0]!.when, /^\d+\/\d+\/\d{4} \d+:\d\d/);
-  assert.equal(said(session.commentDelete(0, 'B2', first)), 'done');
+  assert.equal(said(session.commentDelete(0, cellNamed('B2'), first)), 'done');
   assert.deepEqual(messages(session), []);
 });
 
 test('cells are not copied with a comment or over one, and the refusal names a way that is open', context => {
   const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: 'Ada' });
-  session.comment(0, 'B2', 'Hello');
+  session.comment(0, cellNamed('B2'), 'Hello');
   for (const [from, to, why] of [
     ['B2', 'C5', 'B2 has a comment. Copying cells with comments is not built yet: paste the values only.'],
     ['A1', 'B2', 'B2 has a comment. Copying cells over one is not built yet: paste the values only.'],
   ] as const) {
-    session.type(0, from, '7');
-    const copy = session.copy(0, from);
+    session.type(0, cellNamed(from), '7');
+    const copy = session.copy(0, blockNamed(from));
     assert.ok(copy.ok);
-    assert.equal(said(session.paste(0, to, { text: copy.text })), why);
-    assert.equal(said(session.paste(0, to, { how: 'values', text: copy.text })), 'done');
+    assert.equal(said(session.paste(0, blockNamed(to), { text: copy.text })), why);
+    assert.equal(said(session.paste(0, blockNamed(to), { how: 'values', text: copy.text })), 'done');
   }
   assert.equal(messages(session).length, 1);
 });
 
 test('replies go back one at a time, and come again as they were', context => {
   const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: 'Ada' });
-  for (const words of ['Hello', 'One', 'Two', 'Three']) session.comment(0, 'B2', words);
+  for (const words of ['Hello', 'One', 'Two', 'Three']) session.comment(0, cellNamed('B2'), words);
   const all = messages(session);
   for (const left of [3, 2, 1, 0]) {
     // What is said of a cell stands in the sheet's layout.
@@ -94,9 +98,9 @@ test('a conversation comes back after a stop with the same ids, times and names'
   const dir = folderFor(context);
   const session = sessionOver(join(dir, 'Talk.xlsx'), BOOK, { userName: 'Ada' });
   keepJournal(session, { ...place(dir), dpr: 1.5 });
-  session.comment(0, 'B2', 'Hello');
-  session.commentEdit(0, 'B2', messages(session)[0]!.id, 'Hello again');
-  session.comment(0, 'B2', 'Reply');
+  session.comment(0, cellNamed('B2'), 'Hello');
+  session.commentEdit(0, cellNamed('B2'), messages(session)[0]!.id, 'Hello again');
+  session.comment(0, cellNamed('B2'), 'Reply');
   settle(dir, { stopped: true });
   const [row] = waiting(dir);
   let again: Session | null = null;
@@ -120,9 +124,12 @@ test('a conversation comes back after a stop with the same ids, times and names'
 test('a comment is called one in a saved workbook too, where it keeps its cell from being moved', context => {
   const folder = folderFor(context);
   const session = sessionOver(join(folder, 'Talk.xlsx'), BOOK, { userName: 'Ada' });
-  assert.ok(session.comment(0, 'B2', 'Agreed?').ok && session.save().saved);
+  assert.ok(session.comment(0, cellNamed('B2'), 'Agreed?').ok && session.save().saved);
   const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(session.path));
   for (const one of [session, again]) {
-    assert.equal(said(one.drag(0, 'B2', 'B9')), 'B2 has a comment. Moving cells with comments is not built yet.');
+    assert.equal(
+      said(one.drag(0, blockNamed('B2'), blockNamed('B9'))),
+      'B2 has a comment. Moving cells with comments is not built yet.',
+    );
   }
 });

@@ -1,18 +1,19 @@
 /** Conversations on cells: begun, replied to, changed, resolved and taken away by the person at this computer. */
+
 import { randomUUID } from 'node:crypto';
 import type { ThreadView } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import type { Said, ThreadEntry } from '../../../xlsx/rail/types.ts';
 import { withLineFeeds } from '../../../xlsx/read/tags.ts';
-import type { Person, Thread } from '../../../xlsx/read/types.ts';
+import type { CellPlace, Person, Thread } from '../../../xlsx/read/types.ts';
 import { newId, timeOf } from '../../../xlsx/tools/threads.ts';
 import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
 import { authorOf, boxesOn } from '../notebox.ts';
 import { done, railOf, readOnlyNo, refused } from '../steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
-import { cellOfTab, cellToChange, coveredProblem, MOST_LETTERS, type OnCell } from './notes.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { coveredProblem, MOST_LETTERS, type OnCell, onCell } from './notes.ts';
 
 // ---- Reading ----------------------------------------------------------------------------------------------------------------
 
@@ -32,9 +33,8 @@ const writerAmong = (persons: Iterable<Person>, name: string | null): Person | u
 const threadOn = (rail: Rail, { key, ref }: OnCell): Thread | null =>
   rail.threadsNow(key).find(thread => thread.ref === ref) ?? null;
 
-function threadAt(session: SessionState, index: number, cell: string): ThreadView | Refusal {
-  const at = cellOfTab(session, index, cell);
-  if (!at.ok) return at;
+function threadAt(session: SessionState, key: SheetKey, cell: CellPlace): ThreadView | Refusal {
+  const at = onCell(key, cell);
   const rail = railOf(session);
   const thread = threadOn(rail, at);
   const persons = rail.personsNow();
@@ -73,9 +73,8 @@ type Now = NonNullable<ThreadEntry['now']>;
 type Change = (had: Now | null, writer: Writer, at: OnCell) => Now | null | string;
 
 /** What the five changes have in common; `make` answers the conversation as it is to be, or a refusal's sentence. */
-function threadChange(session: SessionState, index: number, cell: string, make: Change): SessionAnswer {
-  const at = cellToChange(session, index, cell);
-  if (!at.ok) return at;
+function threadChange(session: SessionState, key: SheetKey, cell: CellPlace, make: Change): SessionAnswer {
+  const at = onCell(key, cell);
   const rail = railOf(session);
   const problem = rail.threadsProblem(at.key);
   if (problem) return refused(problem);
@@ -103,9 +102,9 @@ const NO_COMMENT = 'That cell has no comment.';
 const NO_REPLY = 'That reply is not there any more.';
 const NOT_YOURS = 'Only the person who wrote a comment can change it, as in Excel.';
 
-function comment(session: SessionState, index: number, cell: string, given: string): SessionAnswer {
+function comment(session: SessionState, key: SheetKey, cell: CellPlace, given: string): SessionAnswer {
   const words = withLineFeeds(given);
-  return threadChange(session, index, cell, (had, { person, id, dT }, at) => {
+  return threadChange(session, key, cell, (had, { person, id, dT }, at) => {
     const problem = wordsProblem(words);
     if (problem) return problem;
     const said: Said = { id, dT, personId: person.id, words };
@@ -122,9 +121,9 @@ function comment(session: SessionState, index: number, cell: string, given: stri
   });
 }
 
-function edit(session: SessionState, index: number, cell: string, id: string, given: string): SessionAnswer {
+function edit(session: SessionState, key: SheetKey, cell: CellPlace, id: string, given: string): SessionAnswer {
   const words = withLineFeeds(given);
-  return threadChange(session, index, cell, (had, { person }) => {
+  return threadChange(session, key, cell, (had, { person }) => {
     if (had === null) return NO_COMMENT;
     const problem = wordsProblem(words);
     if (problem) return problem;
@@ -136,25 +135,25 @@ function edit(session: SessionState, index: number, cell: string, id: string, gi
   });
 }
 
-const remove = (session: SessionState, index: number, cell: string, id: string): SessionAnswer =>
-  threadChange(session, index, cell, had => {
+const remove = (session: SessionState, key: SheetKey, cell: CellPlace, id: string): SessionAnswer =>
+  threadChange(session, key, cell, had => {
     if (had === null) return NO_COMMENT;
     if (had.id === id) return null;
     const replies = had.replies.filter(reply => reply.id !== id);
     return replies.length === had.replies.length ? NO_REPLY : { ...had, replies };
   });
 
-const resolve = (session: SessionState, index: number, cell: string, resolved: boolean): SessionAnswer =>
-  threadChange(session, index, cell, had => {
+const resolve = (session: SessionState, key: SheetKey, cell: CellPlace, resolved: boolean): SessionAnswer =>
+  threadChange(session, key, cell, had => {
     if (had === null) return NO_COMMENT;
     if (had.done === resolved) return resolved ? 'It is resolved already.' : 'It is open already.';
     return { ...had, done: resolved };
   });
 
 export const threadMembers = (session: SessionState) => ({
-  threadAt: (index: number, cell: string) => threadAt(session, index, cell),
-  comment: (index: number, cell: string, words: string) => comment(session, index, cell, words),
-  commentEdit: (index: number, cell: string, id: string, words: string) => edit(session, index, cell, id, words),
-  commentDelete: (index: number, cell: string, id: string) => remove(session, index, cell, id),
-  commentResolve: (index: number, cell: string, resolved: boolean) => resolve(session, index, cell, resolved),
+  threadAt: (key: SheetKey, cell: CellPlace) => threadAt(session, key, cell),
+  comment: (key: SheetKey, cell: CellPlace, words: string) => comment(session, key, cell, words),
+  commentEdit: (key: SheetKey, cell: CellPlace, id: string, words: string) => edit(session, key, cell, id, words),
+  commentDelete: (key: SheetKey, cell: CellPlace, id: string) => remove(session, key, cell, id),
+  commentResolve: (key: SheetKey, cell: CellPlace, resolved: boolean) => resolve(session, key, cell, resolved),
 });

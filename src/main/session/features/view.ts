@@ -4,6 +4,7 @@
  *
  * Every value here comes from the page and is read member by member.
  */
+
 import type { TabPalette, ViewState } from '../../../bridge/types.ts';
 import type { ViewAspect, ViewNow } from '../../../xlsx/rail/features/view.ts';
 import { resolveColor } from '../../../xlsx/read/looks.ts';
@@ -11,8 +12,9 @@ import { pin, pinSplit, single, split } from '../../../xlsx/read/panes.ts';
 import type { CellPlace, PaneSetting, TabColour } from '../../../xlsx/read/types.ts';
 import { cellRef, keptTint, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
 import { COLOURS } from '../../formats.ts';
-import { done, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from '../steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
+import { positionOf } from '../addresses.ts';
+import { done, railOf, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Sent = Readonly<Record<string, unknown>>;
 
@@ -166,20 +168,17 @@ const PARTS: readonly unknown[] = ['topLeft', 'topRight', 'bottomLeft', 'bottomR
 
 export function viewMembers(session: SessionState) {
   /** The sheet's part, for a sheet of cells. */
-  const partAt = (index: number): string | null => {
-    const sheet = Number.isInteger(index) ? session.prep.book.sheets[index] : undefined;
+  const partOf = (key: SheetKey): string | null => {
+    const sheet = session.prep.book.sheets[positionOf(session, key)];
     return sheet?.type === 'worksheet' ? sheet.part : null;
   };
 
   return {
     view: (
-      index: number,
+      key: SheetKey,
       change: unknown,
     ): SessionAnswer<{ readonly view: ViewAspect; readonly relayout: boolean }> => {
-      if (session.readOnly) return readOnlyNo(session);
-      const key = keyAt(session, index);
-      if (key === null) return NO_SHEET;
-      const part = partAt(index);
+      const part = partOf(key);
       if (part === null) return refused('Only a sheet of cells has a view of its own to change.');
       const rail = railOf(session);
       const wanted = wantedOf(recordOf(change), rail.viewNow(part));
@@ -192,12 +191,11 @@ export function viewMembers(session: SessionState) {
     tabPalette: () => tabPalette(session),
 
     /** Where the window stands on a sheet pinned or split here: kept for the save, and no change of its own. */
-    viewPlace: (index: number, place: unknown): { readonly ok: boolean } => {
-      const key = keyAt(session, index);
+    viewPlace: (key: SheetKey, place: unknown): { readonly ok: boolean } => {
       const { rail } = session;
       const sent = recordOf(place);
       const [active, main] = [cellIn(sent['active']), cellIn(sent['main'])];
-      if (key === null || rail === null || session.readOnly || active === null || main === null) return { ok: false };
+      if (rail === null || session.readOnly || active === null || main === null) return { ok: false };
       const { sqref, part } = sent;
       return {
         ok: rail.viewPlaced(key, {
@@ -210,8 +208,8 @@ export function viewMembers(session: SessionState) {
       };
     },
 
-    viewOf: (index: number): ViewState | null => {
-      const part = partAt(index);
+    viewOf: (key: SheetKey): ViewState | null => {
+      const part = partOf(key);
       if (part === null) return null;
       const { zoom, mapZoom, mode, gridlines, headings, formulas, panes, tab, file } = railOf(session).viewNow(part);
       const inMap = mode === 'pageBreakPreview';

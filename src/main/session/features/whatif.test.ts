@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { takenBack } from '../../../../test/changedbook.ts';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
@@ -50,7 +51,7 @@ const TOP = 'H12 I12';
 test('a table of each kind follows its figures, here and in the file, and goes back to the byte', context => {
   const session = madeSession(context, { Plan: CELLS });
   const table = (range: string, rowInput: string, colInput: string): string =>
-    why(session.whatIfTable(0, range, { rowInput, colInput }));
+    why(session.whatIfTable(0, blockNamed(range), { rowInput, colInput }));
   assert.equal(table('D1:F3', ' $B$2 ', 'b1'), 'done');
   assert.equal(table('G6:I8', '', 'B1'), 'done');
   assert.equal(table('G11:I12', 'B1', ''), 'done');
@@ -66,11 +67,14 @@ test('a table of each kind follows its figures, here and in the file, and goes b
   assert.equal(showing(session, SIDE), '400 200 800 400');
   assert.equal(showing(session, TOP), '1200 1600');
 
-  session.type(0, 'B2', '10');
-  session.type(0, 'D3', '5');
+  session.type(0, cellNamed('B2'), '10');
+  session.type(0, cellNamed('D3'), '5');
   assert.equal(showing(session, BOTH), '2000 4000 500 1000');
   assert.equal(showing(session, SIDE), '10 5 20 10');
-  assert.match(why(session.type(0, 'H7', '1')), /^H7 is part of a what-if data table, which Excel works out\./);
+  assert.match(
+    why(session.type(0, cellNamed('H7'), '1')),
+    /^H7 is part of a what-if data table, which Excel works out\./,
+  );
 
   assert.match(
     session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text(),
@@ -81,31 +85,31 @@ test('a table of each kind follows its figures, here and in the file, and goes b
 
 test('a saved table is worked out again when it is opened', context => {
   const session = madeSession(context, { Plan: CELLS });
-  session.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' });
+  session.whatIfTable(0, blockNamed('D1:F3'), { rowInput: 'B2', colInput: 'B1' });
   const made = session.save();
   assert.ok(made.saved);
   const again = sessionOver(session.path, readFileSync(session.path));
-  again.type(0, 'E1', '7');
+  again.type(0, cellNamed('E1'), '7');
   assert.equal(showing(again, BOTH), '140 4000 210 6000');
 });
 
 test('a table goes with all the cells that it fills, whether it was made here or is in the file, and comes back', context => {
   const made = madeSession(context, { Plan: CELLS });
-  made.whatIfTable(0, 'D1:F3', { rowInput: 'Plan!$B$2', colInput: 'B1' });
+  made.whatIfTable(0, blockNamed('D1:F3'), { rowInput: 'Plan!$B$2', colInput: 'B1' });
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
   const again = sessionOver(made.path, file);
   for (const one of [made, again]) {
     const whole = /^E2 is part of a what-if data table.+ It goes only as a whole: empty all of E2:F3\.$/;
-    assert.match(why(one.clear(0, 'E1:E3')), whole);
+    assert.match(why(one.clear(0, blockNamed('E1:E3'))), whole);
     assert.match(
       why(one.shiftLines(0, 'row', 3, 1, true)),
       /^Row 3 cannot be inserted.+ Delete the cells it fills first\.$/,
     );
-    assert.equal(why(one.clear(0, 'D1:F3')), 'done');
+    assert.equal(why(one.clear(0, blockNamed('D1:F3'))), 'done');
     assert.equal(showing(one, BOTH).trim(), '');
     const emptied = one.changes()[0]!.id;
-    assert.equal(why(one.type(0, 'F3', '5')), 'done');
+    assert.equal(why(one.type(0, cellNamed('F3'), '5')), 'done');
     assert.match(
       why(one.undo(emptied)),
       /^The what-if table that filled E2:F3 would come back over what F3 holds since\./,
@@ -125,12 +129,12 @@ test('a table goes with all the cells that it fills, whether it was made here or
 
 test('the cells of a table are copied as the values they show, whether it was made here or is in the file', context => {
   const session = madeSession(context, { Plan: CELLS });
-  session.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' });
+  session.whatIfTable(0, blockNamed('D1:F3'), { rowInput: 'B2', colInput: 'B1' });
   assert.ok(session.save().saved);
   for (const one of [session, sessionOver(session.path, readFileSync(session.path))]) {
     const copied = (range: string): string => {
-      const { text } = one.copy(0, range) as { readonly text: string };
-      return why(one.paste(0, 'M1', { text }));
+      const { text } = one.copy(0, blockNamed(range)) as { readonly text: string };
+      return why(one.paste(0, blockNamed('M1'), { text }));
     };
     assert.equal(copied('F2:F3'), 'done');
     assert.equal(showing(one, 'M1 M2'), '4000 6000');
@@ -168,10 +172,10 @@ test('what is no table is refused in a sentence that says what to choose', conte
     ['J1:K2', '', 'B0', 'The figures down the side go into: B0 is not a cell.'],
   ];
   for (const [range, rowInput, colInput, sentence] of cases) {
-    assert.equal(why(session.whatIfTable(0, range, { rowInput, colInput })), sentence);
+    assert.equal(why(session.whatIfTable(0, blockNamed(range), { rowInput, colInput })), sentence);
   }
   assert.equal(
-    why(session.whatIfTable(1, 'A1:B2', { rowInput: 'D1', colInput: '' })),
+    why(session.whatIfTable(1, blockNamed('A1:B2'), { rowInput: 'D1', colInput: '' })),
     'This sheet is locked. Unlock it first (Save tab) to make a what-if table on it.',
   );
   assert.equal(session.changes().length, 0);
@@ -179,16 +183,16 @@ test('what is no table is refused in a sentence that says what to choose', conte
 
 test('answers of a table are copied, filled and dragged as they show, here and once opened again', context => {
   const made = madeSession(context, { Plan: CELLS });
-  assert.equal(why(made.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' })), 'done');
+  assert.equal(why(made.whatIfTable(0, blockNamed('D1:F3'), { rowInput: 'B2', colInput: 'B1' })), 'done');
   assert.ok(made.save().saved);
   const again = sessionOver(`${made.path}.again.xlsx`, readFileSync(made.path));
   for (const session of [made, again]) {
-    session.type(0, 'D3', '5');
-    const copied = session.copy(0, 'F2:F3');
-    assert.ok(copied.ok && session.paste(0, 'N1', { text: copied.text }).ok);
-    assert.equal(why(session.drag(0, 'E3:F3', 'N4', { copy: true })), 'done');
-    assert.equal(why(session.autofill(0, 'F2:F3', 'F2:F5')), 'done');
-    assert.equal(why(session.fill(0, 'F3:G3', 'right')), 'done');
+    session.type(0, cellNamed('D3'), '5');
+    const copied = session.copy(0, blockNamed('F2:F3'));
+    assert.ok(copied.ok && session.paste(0, blockNamed('N1'), { text: copied.text }).ok);
+    assert.equal(why(session.drag(0, blockNamed('E3:F3'), blockNamed('N4'), { copy: true })), 'done');
+    assert.equal(why(session.autofill(0, blockNamed('F2:F3'), blockNamed('F2:F5'))), 'done');
+    assert.equal(why(session.fill(0, blockNamed('F3:G3'), 'right')), 'done');
     assert.equal(showing(session, 'N1 N2 N4 O4 F4 F5 G3'), '4000 1000 500 1000 -2000 -5000 1000');
   }
 });

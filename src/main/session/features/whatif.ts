@@ -1,10 +1,11 @@
 /** A what-if table made over the cells chosen, its input cells named as a person types them. */
+
 import type { WhatIfInputs } from '../../../bridge/types.ts';
-import type { CellPlace } from '../../../xlsx/read/types.ts';
+import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { placeNamed } from '../../sheets/index.ts';
-import { blockOn, ended, railOf, readOnlyNo, refused } from '../steps.ts';
-import type { SessionAnswer, SessionState } from '../types.ts';
-import { lockedFor } from './blocks.ts';
+import { positionOf } from '../addresses.ts';
+import { ended, railOf, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Input = { readonly ok: true; readonly cell: CellPlace | null } | ReturnType<typeof refused>;
 
@@ -24,18 +25,16 @@ function inputOf({ prep }: SessionState, index: number, typed: string, label: st
 }
 
 export const whatIfMembers = (session: SessionState) => ({
-  whatIfTable: (index: number, range: string, typed: WhatIfInputs): SessionAnswer<{ readonly table: string }> => {
-    if (session.readOnly) return readOnlyNo(session);
-    const locked = lockedFor(session, index, 'whatif');
+  whatIfTable: (key: SheetKey, area: Area, typed: WhatIfInputs): SessionAnswer<{ readonly table: string }> => {
+    const locked = railOf(session).lockStops(key, 'whatif', null);
     if (locked) return refused(locked);
-    const block = blockOn(session, index, range);
-    if (!block.ok) return block;
+    const index = positionOf(session, key);
     const top = inputOf(session, index, typed.rowInput, 'The figures along the top go into');
     if (!top.ok) return top;
     const side = inputOf(session, index, typed.colInput, 'The figures down the side go into');
     if (!side.ok) return side;
     const inputs = { rowInput: top.cell, colInput: side.cell };
-    const answer = railOf(session).makeWhatIf(block.key, block.area, inputs);
+    const answer = railOf(session).makeWhatIf(key, area, inputs);
     return ended(session, answer, { table: answer.ok ? (answer.entry?.ref ?? '') : '' });
   },
 });

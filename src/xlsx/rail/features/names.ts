@@ -16,6 +16,7 @@ import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } fr
 import type { NameChange, NameElement, NamePlace } from '../../tools/types.ts';
 import { renameInFormula } from '../../write/sheetnames.ts';
 import { formulaContext } from '../cells/typing.ts';
+import { NO_SUCH_SHEET } from '../checks.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import { fileNameKey } from '../kinds.ts';
@@ -206,7 +207,7 @@ function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): Nam
   const [name, scope] = [wanted.name.trim(), wanted.scope];
   const stays = had !== null && had.name === name && had.scope === scope;
   if (!stays && scope >= 0 && sheetInfo(rail, sheetOf(rail, { scope }))?.type !== 'worksheet') {
-    return refuse('That sheet is not in this workbook.');
+    return refuse(NO_SUCH_SHEET);
   }
   const others = namesNow(rail).filter(one => one !== had);
   const taken = stays ? null : placeProblem(rail, { name, scope }, others);

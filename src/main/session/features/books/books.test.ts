@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { MadeCell, MadeSheet } from '../../../../../test/book.ts';
 import { takenBack } from '../../../../../test/changedbook.ts';
+import { blockNamed, cellNamed } from '../../../../../test/places.ts';
 import { madeSession, sessionOver, shown } from '../../../../../test/session.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { Session } from '../../index.ts';
@@ -245,7 +246,7 @@ test('each tool answers as worked out by hand, follows its figures, is saved, an
     const [left, right = left] = on.split(':');
     const run = (cells: MadeSheet, last: number, expected: string): Session => {
       const session = opened(context, cells);
-      const answer = session.books(0, `${left}1:${right}${last}`, tool, given);
+      const answer = session.books(0, blockNamed(`${left}1:${right}${last}`), tool, given);
       assert.equal(answer.ok ? 'done' : answer.why, 'done', tool);
       assert.equal(session.changes().length, 1, tool);
       holds(session, expected, tool);
@@ -254,12 +255,12 @@ test('each tool answers as worked out by hand, follows its figures, is saved, an
     const session = run(HEADED, 4, headed);
     assert.equal(session.changes()[0]!.what, words);
     const [ref, typed, after] = changed;
-    assert.ok(session.type(0, ref, typed).ok);
+    assert.ok(session.type(0, cellNamed(ref), typed).ok);
     holds(session, after, `${tool}, ${ref} changed`);
     assert.ok(session.save().saved);
     const again = sessionOver(session.path, readFileSync(session.path), { typing: { order: 'dmy' } });
     holds(again, after, `${tool}, opened again`);
-    assert.ok(again.type(0, 'Z1', '1').ok);
+    assert.ok(again.type(0, cellNamed('Z1'), '1').ok);
     takenBack(session.rail!, ([newest]) => newest!);
     takenBack(run(BARE, 3, bare).rail!, ([newest]) => newest!);
     run(MIXED, 7, mixed);
@@ -272,11 +273,11 @@ test('unpaid invoices fall into their bands by the day asked about', context => 
   const more = [owed(60, 32), owed(61, 64), owed(90, 128), owed(91, 256)];
   const session = opened(context, list('A', [...rows, ...more]));
   // One cell chosen inside the list is enough.
-  const answer = session.books(0, 'B4', 'aged', { asAt: '30/11/2026' });
+  const answer = session.books(0, blockNamed('B4'), 'aged', { asAt: '30/11/2026' });
   assert.ok(answer.ok);
   assert.equal(answer.words, 'Owed by how late, as at 30/11/2026, beside A1:C10');
   holds(session, 'E1=As at F1=11/30/2026 F3=3 F4=12 F5=48 F6=192 F7=256 E8=Total F8=511 F9=Agrees', 'aged');
-  session.type(0, 'F1', '1/12/2026');
+  session.type(0, cellNamed('F1'), '1/12/2026');
   holds(session, 'F3=1 F4=6 F5=24 F6=96 F7=384 F9=Agrees', 'a day later');
 
   const sent = opened(
@@ -287,14 +288,14 @@ test('unpaid invoices fall into their bands by the day asked about', context => 
       [day(-10), day(20), 2],
     ]),
   );
-  assert.ok(sent.books(0, 'B2', 'aged', { asAt: '30/11/2026' }).ok);
+  assert.ok(sent.books(0, blockNamed('B2'), 'aged', { asAt: '30/11/2026' }).ok);
   holds(sent, 'F3=2 F4=1 F5=0 F8=3', 'late by the column chosen');
 });
 
 test('schedules stand at the chosen cell and follow the figures above them', context => {
   const run = (tool: string, given: ToolFigures, expected: string, words: string): Session => {
     const session = opened(context, { A1: 'x' });
-    const answer = session.books(0, 'B2', tool, given);
+    const answer = session.books(0, blockNamed('B2'), tool, given);
     assert.equal(answer.ok ? answer.words : answer.why, words);
     holds(session, expected, words);
     return session;
@@ -305,9 +306,9 @@ test('schedules stand at the chosen cell and follow the figures above them', con
     'B2=Cost C2=1000 C3=3 C4=100 B6=Year E6=Worth at the end D7=300 E7=700 E8=400 D9=300 E9=100',
     'Depreciation, straight line over 3 years, at B2',
   );
-  straight.type(0, 'C2', '1001');
+  straight.type(0, cellNamed('C2'), '1001');
   holds(straight, 'D7=300.33 E8=400.34 D9=300.34 E9=100', 'the last year takes what is left over');
-  straight.type(0, 'C3', '2');
+  straight.type(0, cellNamed('C3'), '2');
   holds(straight, 'D7=450.5 E8=100 D9=0 E9=100', 'a shorter life ends where it did');
   run(
     'depreciation',
@@ -322,7 +323,7 @@ test('schedules stand at the chosen cell and follow the figures above them', con
     'C5=88.85 B8=1 C8=1,000.00 D8=10.00 E8=78.85 F8=921.15 B19=12 F19=0.00 B20=',
     "A loan's months, 12 of them, at B2",
   );
-  loan.type(0, 'C3', '0%');
+  loan.type(0, cellNamed('C3'), '0%');
   holds(loan, 'C5=83.33 E8=83.33 F8=916.67 E19=83.37 F19=0.00', 'without interest');
   const even = run(
     'breakeven',
@@ -330,18 +331,18 @@ test('schedules stand at the chosen cell and follow the figures above them', con
     'C5=6 C6=100 C7=1000 B10=0 E10=-600 B12=100 E12=0 B14=200 C14=2000 D14=1400 E14=600',
     'Break-even at B2',
   );
-  even.type(0, 'C3', '4');
+  even.type(0, cellNamed('C3'), '4');
   holds(even, 'C6=Never: each costs as much as it sells for C7= B12= E12=', 'no margin');
 });
 
 test('a schedule goes on being right, or says that it is too short', context => {
   const loan = opened(context, {});
-  assert.ok(loan.books(0, 'B2', 'loan', { borrowed: '1200', rate: '0', years: '1' }).ok);
-  loan.type(0, 'C4', '2');
+  assert.ok(loan.books(0, blockNamed('B2'), 'loan', { borrowed: '1200', rate: '0', years: '1' }).ok);
+  loan.type(0, cellNamed('C4'), '2');
   holds(loan, 'B6=This ends too early: 600.00 is still owed. Make it anew for more years. F19=600', 'a longer loan');
   const worth = opened(context, {});
-  assert.ok(worth.books(0, 'A1', 'depreciation', { cost: '900', life: '2', left: '100' }).ok);
-  worth.type(0, 'B2', '4');
+  assert.ok(worth.books(0, blockNamed('A1'), 'depreciation', { cost: '900', life: '2', left: '100' }).ok);
+  worth.type(0, cellNamed('B2'), '4');
   holds(
     worth,
     'A4=This ends too early: 400.00 is still to be written off. Make it anew for more years.',
@@ -349,13 +350,13 @@ test('a schedule goes on being right, or says that it is too short', context => 
   );
 
   const flows = opened(context, list('A', [['Flow'], [100], [110], [121]]));
-  assert.ok(flows.books(0, 'A1:A4', 'dcf', { rate: '10', first: 'now' }).ok);
+  assert.ok(flows.books(0, blockNamed('A1:A4'), 'dcf', { rate: '10', first: 'now' }).ok);
   holds(flows, 'B4=2 D4=100 D5=300', 'dcf');
   assert.ok(flows.shiftLines(0, 'row', 3, 1, true).ok);
   holds(flows, 'B2=0 B4=2 B5=3 D6=281.8181818', 'a period without a flow');
-  flows.type(0, 'A3', '110');
+  flows.type(0, cellNamed('A3'), '110');
   holds(flows, 'D6=Copy the formulas into each row', 'a flow without its worth');
-  assert.ok(flows.fill(0, 'B2:D3', 'down').ok);
+  assert.ok(flows.fill(0, blockNamed('B2:D3'), 'down').ok);
   holds(flows, 'B3=1 D3=100 D6=381.8181818', 'filled down');
 });
 
@@ -375,14 +376,14 @@ test('a joined name stands for all its rows, and records without a group are cou
     B8: 64,
   };
   const session = opened(context, cells);
-  for (const ref of ['A2:A4', 'A5:A6']) assert.ok(session.join(0, ref).ok);
-  assert.ok(session.books(0, 'A1:B8', 'groups', {}).ok);
+  for (const ref of ['A2:A4', 'A5:A6']) assert.ok(session.join(0, blockNamed(ref)).ok);
+  assert.ok(session.books(0, blockNamed('A1:B8'), 'groups', {}).ok);
   holds(
     session,
     'D2=East E2=7 F2=3 D3=West E3=24 F3=2 D4=12 E4=64 F4=1 D5=No group E5=32 F5=1 D6=All E6=127 F6=7',
     'joined',
   );
-  session.type(0, 'A2', 'West');
+  session.type(0, cellNamed('A2'), 'West');
   holds(session, 'E2=0 F2=0 E3=31 F3=5 E5=32 E6=127', 'another name');
 });
 
@@ -397,7 +398,7 @@ test('a figure is found for a formula, past what-if tables and by hand, or a sen
   } as const;
   const session = opened(context, { ...cells, K26: ['=K21^2+1', 626], K27: ['=SUM(K21:K22)', 425] });
   const sought = (ref: string, goal: string, changing: string): string => {
-    const answer = session.books(0, ref, 'seek', { goal, changing });
+    const answer = session.books(0, blockNamed(ref), 'seek', { goal, changing });
     return answer.ok ? answer.words : answer.why;
   };
   const refused: readonly (readonly [ref: string, goal: string, changing: string, sentence: string])[] = [
@@ -438,7 +439,7 @@ test('nothing is written over, and a refusal names what is in the way', context 
     F5: 'x',
   });
   const why = (range: string, tool: string, given: ToolFigures = {}): string => {
-    const answer = session.books(0, range, tool, given);
+    const answer = session.books(0, blockNamed(range), tool, given);
     return answer.ok ? 'done' : answer.why;
   };
   const over = 'and nothing is written over what a cell holds.';
@@ -508,12 +509,12 @@ test('answers have room, figures are read however they are written, and one cell
       ['Bigger', 3_123_450.25],
     ]),
   );
-  assert.ok(session.books(0, 'B3', 'vat', { rate: '17,5%', way: 'add' }).ok);
+  assert.ok(session.books(0, blockNamed('B3'), 'vat', { rate: '17,5%', way: 'add' }).ok);
   assert.match(shown(session, 'D3'), /^3670053\.\d+$|^3670054/);
   const drawn = session.prep.reader.rows(0, 1, 3).flatMap(({ cells }) => cells.map(({ shown: text }) => text?.hashes));
   assert.ok(!drawn.includes(true));
 
-  assert.ok(session.books(0, 'F1', 'loan', { borrowed: '£20,000', rate: '6.5%', years: '1' }).ok);
+  assert.ok(session.books(0, blockNamed('F1'), 'loan', { borrowed: '£20,000', rate: '6.5%', years: '1' }).ok);
   holds(session, 'F1=Borrowed G1=20,000.00 G2=6.50% J18=0.00', 'loan');
 
   const dated = opened(
@@ -528,7 +529,7 @@ test('answers have room, figures are read however they are written, and one cell
     ['balance', /^Choose the debits and the credits/],
     ['budget', /^Choose the budget and what was spent/],
   ] as const) {
-    const answer = dated.books(0, 'A1:B3', tool, {});
+    const answer = dated.books(0, blockNamed('A1:B3'), tool, {});
     assert.match(answer.ok ? 'done' : answer.why, says);
   }
 
@@ -541,7 +542,7 @@ test('answers have room, figures are read however they are written, and one cell
       [day(2), 'Ann', 'Bolt', 4],
     ]),
   );
-  assert.ok(sold.books(0, 'C3', 'groups', {}).ok);
+  assert.ok(sold.books(0, blockNamed('C3'), 'groups', {}).ok);
   holds(sold, 'F2=Nut G2=3 F3=Bolt G3=4 G4=7', 'groups by the column chosen');
 
   const paid = opened(
@@ -551,29 +552,29 @@ test('answers have room, figures are read however they are written, and one cell
       ['Ann', 10, 5],
     ]),
   );
-  const beside = paid.books(0, 'B2', 'cases', { worst: -10, best: 10 });
+  const beside = paid.books(0, blockNamed('B2'), 'cases', { worst: -10, best: 10 });
   assert.match(beside.ok ? 'done' : beside.why, /^There is something in C and D, beside them/);
-  const names = paid.books(0, 'A2', 'vat', { rate: 20, way: 'add' });
+  const names = paid.books(0, blockNamed('A2'), 'vat', { rate: 20, way: 'add' });
   assert.equal(names.ok ? 'done' : names.why, 'There are no amounts in the cells chosen.');
-  assert.ok(paid.books(0, 'A2', 'cases', { worst: -10, best: 10 }).ok);
+  assert.ok(paid.books(0, blockNamed('A2'), 'cases', { worst: -10, best: 10 }).ok);
 
   // An error among the figures shows in their total, where leaving it out would make that wrong.
   const broken = opened(context, list('A', [['Flow'], [100], [50]]));
-  assert.ok(broken.type(0, 'A3', '=1/0').ok);
-  assert.ok(broken.books(0, 'A1:A3', 'dcf', { rate: '10', first: 'now' }).ok);
+  assert.ok(broken.type(0, cellNamed('A3'), '=1/0').ok);
+  assert.ok(broken.books(0, blockNamed('A1:A3'), 'dcf', { rate: '10', first: 'now' }).ok);
   holds(broken, 'D2=100 D3=#DIV/0! D4=#DIV/0!', 'dcf');
   const american = madeSession(context, { Plan: { A1: 1 } }, { options: { typing: { order: 'mdy' } } });
-  const dayless = american.books(0, 'A1', 'aged', { asAt: '30/11/2026' });
+  const dayless = american.books(0, blockNamed('A1'), 'aged', { asAt: '30/11/2026' });
   assert.equal(dayless.ok ? 'done' : dayless.why, 'As at: a date, like 2026-11-30.');
 
   const gaps = opened(context, { A2: 500, B3: 300, B4: 200 });
-  assert.ok(gaps.books(0, 'B2:B4', 'vat', { rate: 20, way: 'add' }).ok);
+  assert.ok(gaps.books(0, blockNamed('B2:B4'), 'vat', { rate: 20, way: 'add' }).ok);
   holds(gaps, 'C2= C3=60 C4=40', 'an empty cell over figures is no heading');
-  const debits = gaps.books(0, 'A2:A4', 'vat', { rate: 20, way: 'add' });
+  const debits = gaps.books(0, blockNamed('A2:A4'), 'vat', { rate: 20, way: 'add' });
   assert.match(debits.ok ? 'done' : debits.why, /^There is something in B or C/);
 
   const waiting = opened(context, { A1: 4, B1: 5, A2: 10, B2: ['=IF(A2>5,"",1)', ''] });
-  assert.ok(waiting.books(0, 'A1:B2', 'budget', {}).ok);
+  assert.ok(waiting.books(0, blockNamed('A1:B2'), 'budget', {}).ok);
   holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');
 });
 
@@ -585,49 +586,50 @@ test('codes and account numbers that read as one number are told apart', context
     cells[`B${at + 2}`] = 2 ** at;
   }
   const session = opened(context, cells);
-  assert.ok(session.books(0, 'A1:B7', 'groups', {}).ok);
+  assert.ok(session.books(0, blockNamed('A1:B7'), 'groups', {}).ok);
   holds(session, 'D2=007 E2=5 F2=2 D3=7 E3=2 F3=1 E4=40 F4=2 E5=16 F5=1 E6=63 F6=6', 'groups');
-  assert.ok(session.clear(0, 'B1:F7').ok);
-  assert.ok(session.books(0, 'A1:A7', 'repeats', {}).ok);
+  assert.ok(session.clear(0, blockNamed('B1:F7')).ok);
+  assert.ok(session.books(0, blockNamed('A1:A7'), 'repeats', {}).ok);
   holds(session, 'B2= B3= B4=Repeat B5= B6= B7=Repeat', 'repeats');
-  assert.ok(session.clear(0, 'B1:B7').ok);
-  assert.ok(session.books(0, 'A1:A7', 'match', { against: 'N1:N2' }).ok);
+  assert.ok(session.clear(0, blockNamed('B1:B7')).ok);
+  assert.ok(session.books(0, blockNamed('A1:A7'), 'match', { against: 'N1:N2' }).ok);
   holds(session, 'B3=Matched B5=Not in the other list B6=Not in the other list', 'match');
 });
 
 test('whole columns stand for the list in them, wherever it begins and the sheet ends', context => {
   const cells = { B3: 'Item', C3: 'Amount', B4: 'Nut', C4: 5, B5: 'Bolt', C5: 7, H30: 'far down' };
   const session = opened(context, cells);
-  assert.ok(session.books(0, 'C1:C1048576', 'vat', { rate: 20, way: 'add' }).ok);
+  assert.ok(session.books(0, blockNamed('C1:C1048576'), 'vat', { rate: 20, way: 'add' }).ok);
   holds(session, 'D1= D3=VAT at 20% D4=1 E5=8.4', 'vat');
   const other = opened(context, cells);
-  assert.ok(other.books(0, 'B1:C1048576', 'cross', {}).ok);
+  assert.ok(other.books(0, blockNamed('B1:C1048576'), 'cross', {}).ok);
   holds(other, 'D3=Total D4=5 C6=12 D6=12 D7=Agrees B31=', 'cross');
-  const empty = other.books(0, 'F10', 'cross', {});
+  const empty = other.books(0, blockNamed('F10'), 'cross', {});
   assert.equal(empty.ok ? 'done' : empty.why, 'Choose a block of figures — rows and columns of them.');
 });
 
 test('the list to look in can be whole columns, as a press on their letters gives them', context => {
   const session = madeSession(context, { Orders: { A1: 'Nut', A2: 'Screw' }, 'Price list': { A1: 'Nut', B1: 3 } });
-  assert.ok(session.books(0, 'A1:A2', 'lookup', { from: "'Price list'!A:B", col: 2 }).ok);
+  assert.ok(session.books(0, blockNamed('A1:A2'), 'lookup', { from: "'Price list'!A:B", col: 2 }).ok);
   holds(session, 'B1=3 B2=Not found', 'lookup');
-  assert.ok(session.clear(0, 'B1:B2').ok);
-  assert.ok(session.books(0, 'A1:A2', 'match', { against: "'Price list'!$A:$A" }).ok);
+  assert.ok(session.clear(0, blockNamed('B1:B2')).ok);
+  assert.ok(session.books(0, blockNamed('A1:A2'), 'match', { against: "'Price list'!$A:$A" }).ok);
   holds(session, 'B1=Matched B2=Not in the other list', 'match');
 });
 
 test('spaces of web pages are tidied, too', context => {
   const session = opened(context, { A1: '\u00a0Ann\u00a0 smith ', A2: 'Bob' });
-  assert.ok(session.books(0, 'A1:A2', 'text', { how: 'spaces' }).ok);
-  assert.deepEqual([shown(session, 'B1'), session.editText(0, 'B2')], ['Ann smith', '=TRIM(A2)']);
+  assert.ok(session.books(0, blockNamed('A1:A2'), 'text', { how: 'spaces' }).ok);
+  assert.deepEqual([shown(session, 'B1'), session.editText(0, cellNamed('B2'))], ['Ann smith', '=TRIM(A2)']);
 });
 
 test('hours add up past a day', context => {
   const session = opened(context, { A1: 'Hours' });
-  for (const [at, hours] of ['8:00', '9:30', '10:45'].entries()) assert.ok(session.type(0, `A${at + 2}`, hours).ok);
-  assert.ok(session.books(0, 'A1:A4', 'rank', {}).ok);
+  for (const [at, hours] of ['8:00', '9:30', '10:45'].entries())
+    assert.ok(session.type(0, cellNamed(`A${at + 2}`), hours).ok);
+  assert.ok(session.books(0, blockNamed('A1:A4'), 'rank', {}).ok);
   holds(session, 'C2=8:00:00 C4=28:15:00', 'running total');
-  assert.ok(session.clear(0, 'B1:C4').ok);
-  assert.ok(session.books(0, 'A1:A4', 'figures', {}).ok);
+  assert.ok(session.clear(0, blockNamed('B1:C4')).ok);
+  assert.ok(session.books(0, blockNamed('A1:A4'), 'figures', {}).ok);
   holds(session, 'D3=28:15:00 D6=10:45', 'figures');
 });

@@ -7,14 +7,14 @@ import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem, PasteOptions } from '../../../../xlsx/rail/cells/paste.ts';
 import { areaText, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
 import { highest } from '../../../../xlsx/read/lists.ts';
-import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { blockCells } from '../../../sheets/index.ts';
-import { keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../../steps.ts';
+import { positionOf } from '../../addresses.ts';
+import { railOf, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
 import { doneWithLabels } from '../../widening.ts';
-import { hasHeadsOverAmounts, lockedFor, readBlock } from '../blocks.ts';
+import { hasHeadsOverAmounts, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
 import { columnsOf, isAmount, isDate, isWords, type Job, rowsWith, type Tool } from './job.ts';
@@ -80,18 +80,14 @@ function aroundCell(tool: Tool, job: Job, col: number): Area {
 
 function books(
   session: SessionState,
-  index: number,
-  range: string,
+  key: SheetKey,
+  chosen: Area,
   name: string,
   given: ToolFigures,
 ): SessionAnswer<Worked> {
-  if (session.readOnly) return readOnlyNo(session);
-  const locked = lockedFor(session, index, 'books');
+  const index = positionOf(session, key);
+  const locked = railOf(session).lockStops(key, 'books', null);
   if (locked) return refused(locked);
-  const chosen = parseRange(range);
-  if (chosen === null) return NOT_A_BLOCK;
-  const key = keyAt(session, index);
-  if (key === null) return NO_SHEET;
   const cell = { row: chosen.top, col: chosen.left };
   if (name === 'seek') {
     const found = sought(session, { index, key, chosen: cell, given });
@@ -142,5 +138,5 @@ function put(
 }
 
 export const booksMembers = (session: SessionState) => ({
-  books: (index: number, range: string, tool: string, given: ToolFigures) => books(session, index, range, tool, given),
+  books: (key: SheetKey, chosen: Area, tool: string, given: ToolFigures) => books(session, key, chosen, tool, given),
 });

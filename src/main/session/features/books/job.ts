@@ -9,7 +9,7 @@ import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
-import { cellRef, colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
@@ -167,7 +167,7 @@ function isEmpty({ session: { prep }, index }: Job, area: Area): boolean {
     if (value.kind !== 'blank' && value.v !== '') return false;
     const [row, col] = at.split(':').map(Number) as [number, number];
     // A formula may show nothing.
-    if (editTextOf(prep, index, cellRef(row, col)).startsWith('=')) return false;
+    if (editTextOf(prep, index, { row, col }).startsWith('=')) return false;
   }
   return true;
 }

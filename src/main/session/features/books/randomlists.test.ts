@@ -4,10 +4,12 @@
  *
  * CALVORA_EVERY=1 takes all thousand lists, CALVORA_SEED others.
  */
+
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type MadeCell, sheetXml } from '../../../../../test/book.ts';
 import { type Random, randomFrom } from '../../../../../test/mixes.ts';
+import { blockNamed } from '../../../../../test/places.ts';
 import { madeSession } from '../../../../../test/session.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
@@ -260,7 +262,7 @@ test('every tool that works on a block counts every record of it', t => {
       const from = isHeaded && way !== 1 ? top - 1 : top;
       const area = { top: from, left: 1, bottom: top + rows.length - 1, right: kinds.length };
       const range = way === 2 && !hasGap ? `${'ABC'[kinds.length - 1]}${top}` : areaText(area);
-      const answer = session.books(0, range, tool, given);
+      const answer = session.books(0, blockNamed(range), tool, given);
       const what = `list ${seed}, ${tool}, ${range}`;
       assert.equal(answer.ok ? 'done' : answer.why, 'done', what);
       const first = isTable ? from : top;

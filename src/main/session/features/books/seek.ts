@@ -3,9 +3,9 @@
 import { figureTyped } from '../../../../bridge/figures.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { CellPlace } from '../../../../xlsx/read/types.ts';
-import { cellRef } from '../../../../xlsx/read/view.ts';
+import { cellRef, placeRef } from '../../../../xlsx/read/view.ts';
 import { editTextOf } from '../../../sheets/index.ts';
-import { cellOn } from '../../notebox.ts';
+import { cellIn } from '../../addresses.ts';
 import { type Refused, railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
 import { readTyped } from '../sorts.ts';
@@ -27,19 +27,20 @@ export function sought(
 ): Found | Refusal {
   const { prep } = session;
   const formula = cellRef(chosen.row, chosen.col);
-  if (!editTextOf(prep, index, formula).startsWith('=')) {
+  if (!editTextOf(prep, index, chosen).startsWith('=')) {
     return refused(`${formula} holds no formula. Choose the cell whose formula is to come to the figure.`);
   }
   const wanted = String(given.goal ?? '').trim();
   const typed = readTyped(session, wanted);
   const goal = typed.refused === undefined && typed.kind === 'n' ? typed.v : figureTyped(wanted);
   if (Number.isNaN(goal)) return refused('Comes to: a figure, like 100.');
-  const cell = cellOn(
+  const place = cellIn(
     String(given.changing ?? '')
       .trim()
       .replaceAll('$', ''),
   );
-  if (cell === null) return refused('The cell to change: one on this sheet, like B3.');
+  if (place === null) return refused('The cell to change: one on this sheet, like B3.');
+  const cell = { ...place, ref: placeRef(place) };
   const start = startOf(session, { index, key, cell, formula });
   if (!start.ok) return refused(start.why);
 
@@ -82,7 +83,7 @@ function startOf(
   },
 ): { readonly ok: true; readonly figure: number } | Refused {
   if (ref === formula) return refused(`${ref} is the formula. Name the cell with the figure it works from.`);
-  if (editTextOf(session.prep, index, ref).startsWith('=')) {
+  if (editTextOf(session.prep, index, { row, col }).startsWith('=')) {
     return refused(`${ref} holds a formula. Name the cell with the figure the formula works from.`);
   }
   const { shown: value } = railOf(session).contentAt(key, row, col);

@@ -2,10 +2,12 @@
  * Real workbooks with macros: each macro runs, or is refused by the line that a reader of its code would name; and each
  * project takes a recorded one, which does the same again once the workbook was saved and opened.
  */
+
 import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { blockNamed, cellNamed } from '../../../../../test/places.ts';
 import { sessionOver } from '../../../../../test/session.ts';
 import { type CorpusFile, corpusTest, packageChecker } from '../../../../../test/shared.ts';
 import { compoundOf, vbaStorage } from '../../../../xlsx/macro/project.ts';
@@ -142,9 +144,9 @@ corpusTest(
       assert.ok(begun.ok, name);
       const before = streamsOf(session);
       const answers = [
-        session.type(0, 'X201', 'noted'),
-        session.type(0, 'X202', '=X201&"!"'),
-        session.format(0, 'X201:X202', 'bold', true),
+        session.type(0, cellNamed('X201'), 'noted'),
+        session.type(0, cellNamed('X202'), '=X201&"!"'),
+        session.format(0, blockNamed('X201:X202'), 'bold', true),
       ];
       for (const answer of answers) assert.ok(answer.ok, `${name}: ${answer.ok ? '' : answer.why}`);
       assert.ok(session.stopRecording().ok, name);
@@ -158,7 +160,7 @@ corpusTest(
       const streams = streamsOf(again);
       for (const [stream, data] of before) assert.equal(streams.get(stream), data, `${name} ${stream}`);
       assert.equal(streams.size, before.size + 1);
-      assert.ok(again.clear(0, 'X201:X202').ok);
+      assert.ok(again.clear(0, blockNamed('X201:X202')).ok);
       assert.deepEqual(cellsOf(again, CELLS), [null, null], name);
       assert.ok(again.runMacro(macro, START).ok, name);
       assert.deepEqual(cellsOf(again, CELLS), ['noted', 'noted!'], name);

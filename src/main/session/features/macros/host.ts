@@ -27,7 +27,7 @@ import {
   type GivenLook,
   type GivenValue,
 } from '../../../../xlsx/rail/cells/gathered.ts';
-import { isAnswer } from '../../../../xlsx/rail/checks.ts';
+import { isAnswer, NO_SUCH_SHEET } from '../../../../xlsx/rail/checks.ts';
 import { contentAt } from '../../../../xlsx/rail/contents.ts';
 import type { Rail } from '../../../../xlsx/rail/index.ts';
 import { cellKey } from '../../../../xlsx/rail/kinds.ts';
@@ -50,7 +50,6 @@ import { Jumps } from './jumps.ts';
 type Place = MacroPlace | undefined;
 type On = { readonly key: SheetKey; readonly part: string };
 
-const NO_SHEET = 'That sheet is not in this workbook.';
 const TOO_MUCH = 'It asks more of this workbook than this app lets one run ask.';
 
 /** How words are read that a macro or a recording puts into cells: as an American Excel reads them. */
@@ -132,7 +131,7 @@ export class SessionHost implements MacroHost {
 
   #on(sheet: number, place?: Place): On {
     const { key, part = null } = this.#session.prep.book.sheets[sheet] ?? {};
-    if (key === undefined || part === null) throw new HostRefusal(NO_SHEET, place);
+    if (key === undefined || part === null) throw new HostRefusal(NO_SUCH_SHEET, place);
     return { key, part };
   }
 

@@ -2,18 +2,19 @@
  * The workbook's macros: listed with their code, one run, and a module's code put in. A run is one change on the list,
  * whatever it did; one that is refused or fails leaves everything as it was.
  */
+
 import type { MacrosView } from '../../../../bridge/types.ts';
 import { memoryFrom, memoryText } from '../../../../xlsx/macro/memory.ts';
 import { readProject } from '../../../../xlsx/macro/project.ts';
 import { runMacro } from '../../../../xlsx/macro/run.ts';
 import type { MacroPlace, MacroStart } from '../../../../xlsx/macro/types.ts';
 import { cellRef } from '../../../../xlsx/rail/areas.ts';
-import { areaText } from '../../../../xlsx/read/areas.ts';
-import { parseRange } from '../../../../xlsx/read/sheet.ts';
+import { areaText, oneCell } from '../../../../xlsx/read/areas.ts';
 import { readRels } from '../../../../xlsx/read/workbook.ts';
 import { fingerprintOf } from '../../../disk.ts';
+import { blockIn, cellIn } from '../../addresses.ts';
 import { fromOutside } from '../../calls.ts';
-import { cellAt, done, railOf, readOnlyNo, refused } from '../../steps.ts';
+import { done, railOf, refused } from '../../steps.ts';
 import type { Made, Refusal, SessionAnswer, SessionState } from '../../types.ts';
 import { SessionHost } from './host.ts';
 
@@ -65,7 +66,6 @@ function macroMarks({ prep, book }: SessionState): readonly string[] {
 const MODULE_NAME = /^[A-Za-z][A-Za-z0-9_]{0,30}$/;
 
 function changeCode(session: SessionState, module: unknown, words?: unknown): SessionAnswer<{ module: string }> {
-  if (session.readOnly) return readOnlyNo(session);
   const asked = (typeof module === 'object' && module !== null ? module : {}) as Readonly<Record<string, unknown>>;
   const [name, code] = [String(asked['name'] ?? ''), String(asked['code'] ?? '')];
   if (!MODULE_NAME.test(name)) {
@@ -82,11 +82,11 @@ type MacroEnd = { readonly sheet: number; readonly ref: string; readonly active:
 
 function startOf({ prep }: SessionState, given: unknown): MacroStart {
   const { sheet, ref, active } = (typeof given === 'object' && given !== null ? given : {}) as Record<string, unknown>;
-  const area = parseRange(typeof ref === 'string' ? ref : '') ?? { top: 1, left: 1, bottom: 1, right: 1 };
+  const area = blockIn(ref) ?? oneCell(1, 1);
   return {
     sheet: Number.isInteger(sheet) && prep.book.sheets[sheet as number] !== undefined ? (sheet as number) : 0,
     area,
-    active: cellAt(active) ?? { row: area.top, col: area.left },
+    active: cellIn(active) ?? { row: area.top, col: area.left },
   };
 }
 
@@ -95,7 +95,6 @@ type Ran = { readonly ran: string; readonly changed: boolean; readonly chosen: M
 type NotRun = Refusal & { readonly at?: MacroPlace };
 
 function run(session: SessionState, label: unknown, given: unknown): (Made & Ran) | NotRun {
-  if (session.readOnly) return readOnlyNo(session);
   const bytes = projectIn(session);
   if (typeof bytes === 'string') return refused('This workbook has no macros.');
   const project = readProject(bytes);
