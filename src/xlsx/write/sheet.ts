@@ -251,10 +251,14 @@ function rowSplices(
     }
   }
 
+  /** Where the next of the sheet's rows stands: mostly one after another changes. */
+  let place = 0;
   for (const { number, edits: inRow } of rowsOf(edits, others)) {
     const [style, set] = [styles.get(number) ?? null, attrs.get(number) ?? null];
     const own = style === null && set === null ? NOTHING_OWN : { style, attrs: set };
-    const { row, index } = rowAt(scan, number);
+    const near = scan.rows[place];
+    const { row, index } = near?.r === number ? { row: near, index: place } : rowAt(scan, number);
+    place = row ? index + 1 : index;
     if (row) {
       const change = rowChange(row.own ?? text, rows, row, inRow, own);
       const into = row.own === null ? splices : (ahead as ChangesAhead).at(row);

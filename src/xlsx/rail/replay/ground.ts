@@ -18,7 +18,7 @@ import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filled
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
-import { formatsNow, type TypedCells } from '../looks/styled.ts';
+import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
 import { numbersAnswered } from '../recalc.ts';
 import { kept, partsWith } from '../state.ts';
@@ -165,8 +165,12 @@ export type CellsHere = {
 };
 
 /** Those that were not typed over since, as they look. */
-export function* standingOf({ lower, upper }: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
-  for (const entry of below) if (upper.size === 0 || !upper.has(placeOf(entry))) yield lower.made(entry);
+export function* standingOf(typed: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
+  for (const entry of notTypedOver(typed, below)) yield typed.lower.made(entry);
+}
+
+function* notTypedOver({ upper }: TypedCells, below: Iterable<ValueEntry>): Generator<ValueEntry> {
+  for (const entry of below) if (upper.size === 0 || !upper.has(placeOf(entry))) yield entry;
 }
 
 /** The cell format a styled cell ends with. */
@@ -262,6 +266,10 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const fills = fillers(filled.blocks);
   /** Rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
+  const put = (cell: CellPlace, edit: ReplayEdit | null): void => {
+    busy.add(cell.row);
+    if (edit && fills(cell) === null) edits.push(edit);
+  };
   const write = <C extends PartCell>(
     into: WrittenCells<C>,
     cell: StyledCell | ClearedCell,
@@ -269,12 +277,18 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     stood?: C,
   ): void => {
     into.add(cell, edit, stood);
-    busy.add(cell.row);
-    if (edit && fills(cell) === null) edits.push(edit);
+    put(cell, edit);
   };
-  for (const cell of standingOf(here.typed, here.below)) {
-    note(cell);
-    write(typed, cell, typedEdit(rail, replay, here, cell), cell.value!);
+  const isAsFiled = lookAsFiled(rail, part);
+  for (const entry of notTypedOver(here.typed, here.below)) {
+    if (entry.value.kind !== 'blank' && entry.value.kind !== 'f' && isAsFiled(entry)) {
+      typed.addRuled(1);
+      put(entry, plainlyTyped(entry));
+    } else {
+      const cell = here.typed.lower.made(entry);
+      note(cell);
+      write(typed, cell, typedEdit(rail, replay, here, cell), entry);
+    }
   }
   for (const cell of here.since) {
     note(cell);
