@@ -43,6 +43,14 @@ function boundLate(text: string): string {
 const singleQuoted = (text: string): string =>
   text.replace(/<[^<>!?/][^<>]*>/g, tag => tag.replace(/="([^"']*)"/g, "='$1'"));
 
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+
+/** Every element of the format's own by a prefix. */
+const prefixed = (text: string): string =>
+  text
+    .replace(/<(\/?)(?=[A-Za-z]\w*[\s/>])/g, '<$1x:')
+    .replace(new RegExp(` xmlns=(["'])${MAIN}\\1`), ` xmlns:x=$1${MAIN}$1`);
+
 /** What is not so is said to be "false" or "0" where Excel says nothing. */
 const saidOutright = (text: string): string =>
   text
@@ -110,6 +118,8 @@ export const WAYS = {
   'bound late': texts => rewritten(texts, part => isSheet(part) || part === 'xl/workbook.xml', boundLate),
   indented: texts => rewritten(texts, isPlain, indented),
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),
+  'under a prefix': texts =>
+    rewritten(texts, part => part.startsWith('xl/') && isPlain(part) && !part.endsWith('.rels'), prefixed),
 } satisfies { readonly [way: string]: (texts: Texts) => void };
 
 export type Way = keyof typeof WAYS;

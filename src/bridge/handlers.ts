@@ -1,5 +1,13 @@
 /** The main process's end of the bridge: the handlers of one table, found by the channel a request arrives on. */
-import { type Found, type Handlers, type NothingFound, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
+import {
+  type Found,
+  type Handlers,
+  type NothingFound,
+  OPERATIONS,
+  type Operation,
+  PRINT_MESSAGES,
+  PRINT_OPERATIONS,
+} from './operations.ts';
 import type { Nameable } from './types.ts';
 
 /** Answers one request. Throws for a channel that the table does not have, which the page's end never asks. */

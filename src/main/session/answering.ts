@@ -102,5 +102,9 @@ const withParts = (pkg: PackageView, parts: ReadonlyMap<string, ChangedPart>): P
   has: name => pkg.has(name),
   read: name => parts.get(name)?.bytes() ?? pkg.read(name),
   names: () => pkg.names(),
-  text: name => parts.get(name)?.text() ?? pkg.text?.(name) ?? null,
+  text: name => {
+    const made = parts.get(name);
+    if (made === undefined) return pkg.text?.(name) ?? null;
+    return made.encoding === 'utf-8' ? made.text() : null;
+  },
 });

@@ -4,10 +4,10 @@
  * the looks already.
  */
 import type { Cell, DrawnLook, RowCells, SparkDraw } from '../../bridge/types.ts';
-import { numberText } from '../../xlsx/calc/showformulas.ts';
 import { shownFormula } from '../../xlsx/calc/typedformula.ts';
 import { cellWidth } from '../../xlsx/display/fit.ts';
 import type { RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import { numberText } from '../../xlsx/numbers/fullnumber.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { CellWidth } from '../../xlsx/numbers/types.ts';
 import { sameValue } from '../../xlsx/rail/samevalue.ts';

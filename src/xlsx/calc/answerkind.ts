@@ -41,7 +41,7 @@ function callAnswersCells({ name, args }: FnNode, named: NamedTree): boolean {
   const facts = FACTS.get(name);
   // A LAMBDA of the workbook's may answer anything.
   if (facts === undefined) return !EXCEL_NAMES.has(name);
-  const { cells = false } = facts;
-  if (typeof cells === 'boolean') return cells;
+  const { cells } = facts;
+  if (typeof cells !== 'function') return cells === true;
   return args.some((argument, at) => cells(at + 1, args.length) && answersCells(argument, named));
 }

@@ -4,7 +4,7 @@
  * which functions are called, what each argument is, and whether an operator meets more than one value.
  */
 import { FACTS, functionsThat } from '../formula/functions/index.ts';
-import type { FnNode, FormulaNode, FunctionFacts, NameNode, RefNode, SheetKey, StructNode } from '../formula/types.ts';
+import type { ArgumentPlaces, FnNode, FormulaNode, NameNode, RefNode, SheetKey, StructNode } from '../formula/types.ts';
 import { chainOf } from './chains.ts';
 import { nameAt, sheetIndex } from './names.ts';
 import type { CalcState } from './types.ts';
@@ -305,10 +305,10 @@ function operandsOf(node: FormulaNode): FormulaNode[] {
   return [...own, ...links.flatMap(({ b }) => operandsOf(b))];
 }
 
-/** Whether an argument, counted from 1, is among those that take one value. */
-function isAmong(argument: number, one: NonNullable<FunctionFacts['one']>): boolean {
-  if (typeof one === 'function') return one(argument);
-  return one === 'all' || one.includes(argument);
+/** Whether an argument, counted from 1, is among some. */
+export function isAmong(argument: number, places: ArgumentPlaces): boolean {
+  if (typeof places === 'function') return places(argument);
+  return places === 'all' || places.includes(argument);
 }
 
 function severalIn(ref: RefNode): boolean {

@@ -92,18 +92,17 @@ export class Pull implements Gate {
   }
 
   cell(sheet: SheetKey, row: number, col: number): void {
-    this.#under?.cell(sheet, row, col);
+    // One that has no answer in the file may get one here.
     const formula = this.#left.get(sheet, row, col);
     if (formula !== undefined) this.#meet([formula]);
+    this.#under?.cell(sheet, row, col);
   }
 
   area(sheet: SheetKey, area: Area): void {
-    this.#under?.area(sheet, area);
-    const left = this.#left.on(sheet);
-    if (left === undefined || left.size === 0) return;
     const met: CalcFormula[] = [];
-    left.each(area, (_row, _col, formula) => (met.push(formula) === AT_ONCE ? true : null));
+    this.#left.on(sheet)?.each(area, (_row, _col, formula) => (met.push(formula) === AT_ONCE ? true : null));
     if (met.length > 0) this.#meet(met);
+    this.#under?.area(sheet, area);
   }
 
   #meet(formulas: readonly CalcFormula[]): never {

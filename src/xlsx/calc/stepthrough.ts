@@ -8,10 +8,11 @@
 import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import { parseFormula } from '../formula/references.ts';
+import { writtenPrefix } from '../formula/sheetprefix.ts';
 import type { BinaryOp, FormulaNode, OpNode, RefNode, SheetSpan } from '../formula/types.ts';
+import { numberText } from '../numbers/fullnumber.ts';
 import { colName } from '../read/sheet.ts';
 import { chainOf, type Link } from './chains.ts';
-import { numberText } from './showformulas.ts';
 import { shownFormula } from './typedformula.ts';
 import type { FormulaStep, FormulaSteps, PieceAnswer, WorkedValue } from './types.ts';
 
@@ -406,11 +407,5 @@ function cellsText({ kind, top, left, bottom, right, abs, spill }: RefNode): str
 }
 
 /** A sheet as formula text names it, "!" included. */
-export function sheetPrefix(sheet: SheetSpan | null): string {
-  if (sheet === null) return '';
-  const names = sheet.to === null ? [sheet.from] : [sheet.from, sheet.to];
-  const text = names.join(':');
-  return names.every(name => /^[A-Za-z_][\w.]*$/.test(name) && !/^[A-Za-z]{1,3}\d+$/.test(name))
-    ? `${text}!`
-    : `'${text.replaceAll("'", "''")}'!`;
-}
+export const sheetPrefix = (sheet: SheetSpan | null): string =>
+  sheet === null ? '' : `${writtenPrefix(sheet.from, sheet.to)}!`;

@@ -2,11 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
 import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
-import { parse } from '../formula/parser.ts';
 import { formulasIn, namesOf, objectsOf } from '../formula/reads.ts';
 import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { autoFormat, type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
+import { type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
 
 const CONTEXT: FormulaContext = {
   sheets: [
@@ -15,6 +14,8 @@ const CONTEXT: FormulaContext = {
     { name: 'Q1 2026', opened: 'Q1 2026' },
     { name: 'ab12', opened: 'AB12' },
     { name: 'New', opened: "Old's" },
+    { name: 'R', opened: 'R' },
+    { name: 'True', opened: 'True' },
   ],
   names: new Map([
     ['tax', 'TAX'],
@@ -42,6 +43,8 @@ test('a typed formula becomes the text a file stores', () => {
     ['=c1#', '_xlfn.ANCHORARRAY(C1)'],
     ['=Sheet1!C1#', '_xlfn.ANCHORARRAY(Sheet1!C1)'],
     ["='my data'!b2+'q1 2026'!$a$1", "'My Data'!B2+'Q1 2026'!$A$1"],
+    // Bare, these would read as a row and as a value.
+    ['=r!a1+true!a1', "'R'!A1+'True'!A1"],
     ['=ab12!a1+new!a:a', "'AB12'!A1+'Old''s'!A:A"],
     [
       '=SUM(c1#, d1#)+SUM(A1:A3 c1#)',
@@ -61,6 +64,7 @@ test('a typed formula becomes the text a file stores', () => {
     ['=row(a1)+row', 'ROW(A1)+Row'],
     ['=SUM (A1:A3)+log10\n(2)+LET(sum,1,SUM (A1))', 'SUM(A1:A3)+LOG10(2)+_xlfn.LET(_xlpm.sum,1,SUM(A1))'],
     ['=tax (A1:A3)', 'TAX (A1:A3)'],
+    ['=sum(a1 : a3, index(b:b,2) :b4)', 'SUM(A1:A3, INDEX(B:B,2):B4)'],
     ['=TWICE(4)+xor(1,0)', 'Twice(4)+_xlfn.XOR(1,0)'],
   ];
   for (const [typed, text] of cases) assert.deepEqual(fileFormula(typed, CONTEXT), { ok: true, text }, typed);
@@ -158,6 +162,9 @@ test('a word that stands for nothing is refused with what is missing', () => {
     ["=IF(A1>2,'yes','no')", 'Text stands between straight double quotation marks: "yes".'],
     ['=IF(A1>2,“yes”,0)', 'Text stands between straight double quotation marks: "yes".'],
     ['=IF(A1=>2,1,0)', 'Values are compared with =, <>, <, >, <= or >=.'],
+    ['=2(A1+1)', 'A sign is missing in front of a bracket, such as * in A1*(B1+1).'],
+    ['=(A1+1)(A2-1)', 'A sign is missing in front of a bracket, such as * in A1*(B1+1).'],
+    ['=SUM(A1:A3)/A2(1+A4)', 'A sign is missing in front of a bracket, such as * in A1*(B1+1).'],
     ['=A1 x 2', 'In the place of "x" belongs a sign: + - * / or &.'],
     [
       '=LEN(A1 " " B1)',
@@ -221,6 +228,30 @@ test('what stands beside ":", beside a space or in "(a,b)" has to be cells', () 
   for (const typed of [...cells, '=SUM((A1:B2):C3)']) assert.ok(fileFormula(typed, CONTEXT).ok, typed);
 });
 
+test('a function that works on cells alone is given no other values, which Excel would take out of the file', () => {
+  const others = 'COUNTIF(UNIQUE(A1:A3),1) SUMIF(A1:A3,1,B1:B3*2) SUMIFS(B1:B3,LEFT(A1:A3),1) SUBTOTAL(9,{1,2}) ROW(5)';
+  for (const typed of [...others.split(' '), 'RANK(1,{1,2})', 'COUNTBLANK(A1:A3&"")', 'COUNTIFS(A1:A3,1,-B1:B3,1)']) {
+    const answer = fileFormula(`=${typed}`, CONTEXT);
+    const why = `${typed.split('(')[0]} works on cells, such as A1:A9, not on values that are typed or worked out. Put those into cells first.`;
+    assert.equal(answer.ok || answer.why, why);
+  }
+  for (const typed of ['COUNTIF(TAKE(A1:A3,2),1)', 'SUM(A1:TAKE(A2:A9,2))', 'SUM(A1:IFERROR(A2,A3))']) {
+    const answer = fileFormula(`=${typed}`, CONTEXT);
+    assert.match(
+      answer.ok ? '' : answer.why,
+      /^What (?:TAKE|IFERROR) answers is not taken as cells here\. Put it into /,
+    );
+  }
+  const cells = [
+    'IF(A1,TWICE,TAX)(2)+LOG10(2)',
+    'COUNTIF(TAX,LEFT(A1))',
+    'COUNTIFS(C1#,1,IF(A1,B1:B3,B4:B6),2)',
+    'ROW()',
+    'SUMIF(INDEX(A:B,0,1),1,)',
+  ];
+  for (const typed of [...cells, 'LET(x,A1:A3,COUNTIF(x,1))']) assert.ok(fileFormula(`=${typed}`, CONTEXT).ok, typed);
+});
+
 test('every function whose name only a newer Excel knows has its prefix', () => {
   const older = new Set(['ERROR.TYPE', 'ISO.CEILING', 'NETWORKDAYS.INTL', 'WORKDAY.INTL', 'REGISTER.ID']);
   const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && fileName(name) === name && !older.has(name));
@@ -240,41 +271,6 @@ test('file text is shown as the formula bar has it', () => {
     ['COUNTIF(Table1[],"[]")+SUM(Table1[[#All],[x]])', '=COUNTIF(Table1,"[]")+SUM(Table1[[#All],[x]])'],
   ];
   for (const [text, shown] of cases) assert.equal(shownFormula(text), shown);
-});
-
-test('a General cell takes the format its formula brings', () => {
-  const formats = new Map([
-    [1, { id: 10, date: false }],
-    [2, { id: 14, date: true }],
-    [3, { id: 0, date: false }],
-  ]);
-  const cases: readonly (readonly [string, number | null])[] = [
-    ['A1', 10],
-    ['A3', null],
-    ['A2+1', 14],
-    ['1+A3+A2', 14],
-    ['A2-A2', null],
-    ['A1*A1', null],
-    ['-A2', null],
-    ['-PV(1,2,3)', 8],
-    ['ROUND(PMT(1,2,3),2)', 8],
-    ['MAX(PV(1,2,3))', 8],
-    ['MAX(PV(1,2,3),1)', null],
-    ['MAX(A2)', null],
-    ['SUM(A3:A9,A1)', 10],
-    ['TODAY()', 14],
-    ['TIME(1,2,3)', 18],
-    ['IF(A1,A2)', null],
-  ];
-  for (const [text, id] of cases) {
-    const parsed = parse(text);
-    assert.ok(parsed.ok);
-    assert.equal(
-      autoFormat(parsed.ast, ref => formats.get(ref.top) ?? null),
-      id,
-      text,
-    );
-  }
 });
 
 /** What the writer refuses to take yet, in words of its sentences. */

@@ -24,11 +24,15 @@ import {
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
-import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
+import { writtenName } from '../formula/sheetprefix.ts';
+import type { FormulaNode } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
+import { isAmong } from './arrayrule.ts';
 import {
   joinsBefore,
+  maybeCells,
+  NO_SIGN_BEFORE,
   NOT_JOINED,
   NOT_TO_CELLS,
   namedAlone,
@@ -39,6 +43,7 @@ import {
   SIDE_BY_SIDE,
   sheetAfter,
   wordsEnd,
+  worksOnCells,
   wrongMarks,
 } from './typedwords.ts';
 
@@ -128,7 +133,7 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
       const why = isBeside ? SIDE_BY_SIDE : `This formula cannot be read: ${parsed.what}${where}.`;
       throw new Refused(why, 'unreadable', at);
     }
-    const slip = pairingSlip(parsed.ast);
+    const slip = slipIn(parsed.ast);
     if (slip !== null) throw new Refused(slip, 'unreadable');
     return { ok: true, text };
   } catch (error) {
@@ -139,12 +144,14 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
   }
 }
 
-/** Excel's functions whose answer may be cells. A name that is called may come to some too. */
+/**
+ * Functions that Excel certainly takes in the place of cells. Of others whose record says that they answer some, as IFERROR's,
+ * nobody knows. A name that is called may come to cells too.
+ */
 const GIVES_CELLS: ReadonlySet<string> = new Set(
   'ANCHORARRAY CHOOSE IF IFS INDEX INDIRECT LET OFFSET SINGLE SWITCH XLOOKUP'.split(' '),
 );
 
-/** Nothing else can stand beside ":", beside a space that means what two blocks share, or in "(A1,B5)". */
 function mayBeCells(node: FormulaNode): boolean {
   switch (node.t) {
     case 'fn':
@@ -152,17 +159,37 @@ function mayBeCells(node: FormulaNode): boolean {
     case 'err':
       return node.v === '#REF!';
     default:
-      return ['ref', 'name', 'struct', 'param', 'call', 'range', 'isect', 'union'].includes(node.t);
+      return ['ref', 'name', 'struct', 'param', 'call', 'range', 'isect', 'union', 'missing'].includes(node.t);
   }
 }
 
-/** What is said of the first such place; Excel takes a formula with one out of the file. */
-function pairingSlip(tree: FormulaNode): string | null {
+/** Nothing else can be called, as LAMBDA(x,x+1)(5) is. */
+function mayBeLambda(node: FormulaNode): boolean {
+  if (node.t !== 'fn') return ['call', 'name', 'param'].includes(node.t);
+  return /^(?:LAMBDA|LET)$/.test(node.name) || FACTS.get(node.name)?.chooses === true || !EXCEL_NAMES.has(node.name);
+}
+
+/** What is said of the first value that stands where only cells or a LAMBDA can; Excel takes such a formula out of the file. */
+function slipIn(tree: FormulaNode): string | null {
   let slip: string | null = null;
+  const held = (nodes: readonly FormulaNode[], why: string): void => {
+    const other = nodes.find(node => !mayBeCells(node));
+    if (other === undefined) return;
+    slip ??= other.t === 'fn' && FACTS.get(other.name)?.cells !== undefined ? maybeCells(other.name) : why;
+  };
   walk(tree, node => {
-    if (node.t === 'union' && !node.items.every(mayBeCells)) slip ??= NOT_JOINED;
-    if ((node.t !== 'range' && node.t !== 'isect') || (mayBeCells(node.a) && mayBeCells(node.b))) return;
-    slip ??= node.t === 'range' ? NOT_TO_CELLS : SIDE_BY_SIDE;
+    if (node.t === 'range') held([node.a, node.b], NOT_TO_CELLS);
+    else if (node.t === 'isect') held([node.a, node.b], SIDE_BY_SIDE);
+    else if (node.t === 'union') held(node.items, NOT_JOINED);
+    else if (node.t === 'call' && !mayBeLambda(node.fn)) slip ??= NO_SIGN_BEFORE;
+    else if (node.t === 'fn') {
+      const places = FACTS.get(node.name)?.inCells;
+      if (places)
+        held(
+          node.args.filter((_, i) => isAmong(i + 1, places)),
+          worksOnCells(node.name),
+        );
+    }
   });
   return slip;
 }
@@ -272,10 +299,15 @@ function next(reading: Reading, at: number): number {
     case ',':
       comma(reading, frame);
       return at + 1;
+    case ':':
+      // A1 : A3 is one block.
+      takeSpaces(out);
+      out.push(char);
+      return skipSpaces(text, at + 1);
     case '@':
       throw new Refused('The @ sign (one value of a range) is not built into typed formulas yet.');
     default:
-      if ('+-*/^&=<>%:'.includes(char)) {
+      if ('+-*/^&=<>%'.includes(char)) {
         out.push(char);
         return at + 1;
       }
@@ -456,6 +488,8 @@ function operand(reading: Reading, at: number): number {
   const joins = prefix.used === 0 && afterOperand(out) ? joinsBefore(word) : null;
   if (joins !== null) throw new Refused(joins);
   if (end > from && bracket >= 0) {
+    if (readsAsCell(word) === 'a1' && !EXCEL_NAMES.has(functionName(word)) && !context.names?.has(word.toLowerCase()))
+      throw new Refused(NO_SIGN_BEFORE);
     out.push(`${calledName(word, context)}(`);
     const name = bareName(word);
     open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call', name);
@@ -562,9 +596,7 @@ function sheetPrefix(typed: string, context: FormulaContext): string {
   const key = typed.toLowerCase();
   const sheet = context.sheets.find(one => one.name.toLowerCase() === key);
   if (sheet === undefined) throw new Refused(noSheet(typed));
-  const { opened } = sheet;
-  const bare = /^[A-Za-z_][\w.]*$/.test(opened) && !/^(?:[A-Za-z]{1,3}\d+|[Rr]\d*[Cc]\d*)$/.test(opened);
-  return bare ? `${opened}!` : `'${opened.replaceAll("'", "''")}'!`;
+  return `${writtenName(sheet.opened)}!`;
 }
 
 // ---------------------------------------------------------------- file text as the formula bar shows it
@@ -591,77 +623,4 @@ export function shownFormula(text: string): string {
         }),
   );
   return `=${shown.join('')}`;
-}
-
-// ---------------------------------------------------------------- the format a formula brings
-
-export type BroughtFormat = { readonly id: number; readonly date: boolean };
-
-type Brought = BroughtFormat & { readonly money?: boolean };
-
-const BRINGS: Readonly<Record<NonNullable<FunctionFacts['brings']>, Brought>> = {
-  money: { id: 8, date: false, money: true },
-  date: { id: 14, date: true },
-  time: { id: 18, date: true },
-};
-
-/** The built-in number format Excel gives a General cell for its formula, or null. */
-export function autoFormat(tree: FormulaNode, formatOf: (reference: RefNode) => BroughtFormat | null): number | null {
-  const of = (node: FormulaNode | undefined): Brought | null => {
-    switch (node?.t) {
-      case 'ref':
-        return formatOf(node);
-      case 'neg': {
-        const operand = of(node.a);
-        return operand?.money ? operand : null;
-      }
-      case 'op':
-        return sum(node);
-      case 'fn':
-        return call(node);
-      default:
-        return null;
-    }
-  };
-
-  /** A chain of + and - may be as long as the formula: it is gone through from its first term. */
-  const sum = (node: FormulaNode): Brought | null => {
-    const chain: (FormulaNode & { readonly t: 'op' })[] = [];
-    let first = node;
-    while (first.t === 'op' && (first.op === '+' || first.op === '-')) {
-      chain.push(first);
-      first = first.a;
-    }
-    let left = first.t === 'op' ? null : of(first);
-    for (const { op, b } of chain.reverse()) {
-      const right = of(b);
-      if (op === '-' && left?.date && right?.date) left = null;
-      else left = left?.id ? left : right?.id ? right : null;
-    }
-    return left;
-  };
-
-  const call = ({ name, args }: FnNode): Brought | null => {
-    const brings = FACTS.get(name)?.brings;
-    if (brings !== undefined) return BRINGS[brings];
-    switch (name) {
-      case 'MAX': {
-        const only = args.length === 1 ? of(args[0]) : null;
-        return only?.money ? only : null;
-      }
-      case 'SUM':
-        for (const arg of args) {
-          const one = of(arg);
-          if (one?.id) return one;
-        }
-        return null;
-      case 'ROUND':
-      case 'INT':
-        return of(args[0]);
-      default:
-        return null;
-    }
-  };
-
-  return of(tree)?.id || null;
 }

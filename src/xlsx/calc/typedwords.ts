@@ -64,6 +64,9 @@ const SHEET_OF_WORDS = /[\p{L}\p{N}\p{M}_.]+(?: +[\p{L}\p{N}\p{M}_.]+)+(?=!)/uy;
 /** Of a word between two figures, where Excel wants a sign. */
 export const noSign = (word: string): string => `In the place of ${quoted(word)} belongs a sign: + - * / or &.`;
 
+/** Of a value right before a bracket, as one multiplies by hand. */
+export const NO_SIGN_BEFORE = 'A sign is missing in front of a bracket, such as * in A1*(B1+1).';
+
 export const SIDE_BY_SIDE =
   'Two things stand side by side with no sign between them, such as + or & — Excel would not take this formula.';
 
@@ -72,6 +75,14 @@ export const NOT_TO_CELLS =
   'On both sides of ":" there have to be cells, as in A1:B5 — Excel would not take this formula.';
 
 export const NOT_JOINED = 'Commas in brackets join cells alone, as in (A1,B5) — Excel would not take this formula.';
+
+/** Of a value given to a function that works on cells alone. */
+export const worksOnCells = (fn: string): string =>
+  `${fn} works on cells, such as A1:A9, not on values that are typed or worked out. Put those into cells first.`;
+
+/** Of a function in such a place whose answer may be cells in Excel. */
+export const maybeCells = (fn: string): string =>
+  `What ${fn} answers is not taken as cells here. Put it into cells first, and name those.`;
 
 type Sheets = readonly { readonly name: string }[];
 

@@ -81,6 +81,7 @@ import {
   NA,
   NAME,
   NULL,
+  notCells,
   num,
   oneCell,
   REF,
@@ -348,7 +349,8 @@ function eachNumber(
 function paired(node: PairNode, a: FormulaValue, b: FormulaValue): FormulaValue {
   if (isError(a)) return a;
   if (isError(b)) return b;
-  if (!isRef(a) || !isRef(b)) return VALUE;
+  if (!isRef(a)) return notCells(a);
+  if (!isRef(b)) return notCells(b);
   return node.t === 'range' ? boxed(a, b) : overlaps(a, b);
 }
 

@@ -65,6 +65,7 @@ test("a formula becomes a tree with Excel's precedence", () => {
     ['Sheet1!Twice(2)+_xlpm.f(2)', '(<Twice>(2)+<f>(2))'],
     ['_xlfn._xlws.SORT(A1)', 'SORT(R1C1)'],
     ['A1:INDEX(B:B,3)', '(R1C1:INDEX(R1C2,3))'],
+    ['SUM(A1 : B2)', 'SUM((R1C1:R2C2))'],
     ['First:Last', '(First:Last)'],
     ['1:3+1.5+.5+5.+1E5', '((((R1C1+1.5)+0.5)+5)+100000)'],
     ['{1,-2;TRUE,#n/a;"a""b",--+3}', '{1,-2;true,#N/A;"a"b",3}'],

@@ -164,11 +164,12 @@ function crossing(cursor: Cursor): FormulaNode {
 /** ":" between operands that are not one reference, as in A1:INDEX(B:B,3). */
 function joined(cursor: Cursor): FormulaNode {
   let left = called(cursor);
-  while (cursor.text[cursor.at] === ':') {
-    cursor.at++;
+  for (;;) {
+    const at = skipSpaces(cursor.text, cursor.at);
+    if (cursor.text[at] !== ':') return left;
+    cursor.at = at + 1;
     left = { t: 'range', a: left, b: called(cursor) };
   }
-  return left;
 }
 
 /** A bracket straight after an operand calls it: LAMBDA(x,x+1)(5). */

@@ -71,6 +71,8 @@ export type ArrayValue = {
   readonly rows: readonly (readonly PlainValue[])[];
   /** Only on an array most of whose rows are the same, as a whole column's empty ones. */
   readonly tall?: TallRows;
+  /** Cut from cells: nobody knows whether Excel goes on with the cells themselves. */
+  readonly maybeCells?: true;
 };
 
 /** Rows of which those from `head.length` up to `height` are all the row `last`. */
@@ -403,6 +405,9 @@ export type WorksheetFunction = (args: readonly FormulaNode[], helper: FunctionH
 /** How a change of the sheets as a whole is called where it is asked what the change could alter. */
 export type SheetChange = 'rename' | 'add' | 'copy' | 'move' | 'delete';
 
+/** Some of a function's arguments, counted from 1. */
+export type ArgumentPlaces = 'all' | readonly number[] | ((argument: number) => boolean);
+
 /** What the rules about formulas ask of a function, be it worked out here or not. */
 export type FunctionFacts = {
   /**
@@ -418,8 +423,10 @@ export type FunctionFacts = {
   readonly word?: string;
   /** The phrase for a call inside NOT. */
   readonly opposite?: string;
-  /** The arguments that take one value, counted from 1. Given many there, Excel keeps an array formula. */
-  readonly one?: 'all' | readonly number[] | ((argument: number) => boolean);
+  /** The arguments that take one value. Given many there, Excel keeps an array formula. */
+  readonly one?: ArgumentPlaces;
+  /** The arguments that take cells alone. Excel takes a formula with anything else there out of the file. */
+  readonly inCells?: ArgumentPlaces;
   /**
    * `list`: a call is many values wherever it stands, even when its list holds one. `always`: Excel always keeps a
    * formula calling it as an array formula.
@@ -431,9 +438,9 @@ export type FunctionFacts = {
   readonly notTyped?: true;
   /**
    * It answers cells, and not only what they hold: always, or where one of the arguments that it hands on does. Those are
-   * told by their place, from 1, and how many there are.
+   * told by their place, from 1, and how many there are. `maybe`: nobody knows.
    */
-  readonly cells?: true | ((argument: number, count: number) => boolean);
+  readonly cells?: true | 'maybe' | ((argument: number, count: number) => boolean);
   /** How many values it gives the LAMBDA that it takes; MAP as many as lists stand before that. */
   readonly gives?: number | 'lists';
   /** It may answer cells from the middle of those it is given. */

@@ -82,6 +82,13 @@ export function isArray(value: FormulaValue): value is ArrayValue {
   return typeof value === 'object' && value.kind === 'array';
 }
 
+/** What a function answers that works on cells alone, for a value that is none. */
+export function notCells(value: FormulaValue): ErrorValue {
+  if (isArray(value) && value.maybeCells)
+    throw new Unsupported('the answer of TAKE or DROP as cells, which Excel was not asked about');
+  return VALUE;
+}
+
 export function isLambda(value: FormulaValue): value is LambdaValue {
   return typeof value === 'object' && value.kind === 'lambda';
 }

@@ -40,7 +40,7 @@ import type {
 } from '../read/types.ts';
 import { SheetMoves, STILL } from '../write/linemoves.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
-import { isIgnorable, prefixAt } from '../write/namespaces.ts';
+import { isIgnorable, isStrict, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
 import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
@@ -565,9 +565,17 @@ const openedOn = kept<Today>([], rail => {
 
 export const richOfFile = kept<PackageRichState>([], rail => fromPackage(rail.book.pkg, rail.rels, REL));
 
+const STRICT =
+  'is saved as a "Strict Open XML" one, in which this app writes none. Save it in Excel as an "Excel Workbook" first';
+
 export const arraysOfFile = kept<ArrayRecord>([], rail => {
   const metadata = [...rail.rels.values()].find(({ type, external }) => [REL, STRICT_REL].includes(type) && !external);
-  if (!metadata) return { cm: 1, make: true, why: null, fileCm: null };
+  if (!metadata) {
+    const strict = isStrict(findTag(original(rail, rail.book.workbookPart).text, 'workbook'));
+    return strict
+      ? { cm: null, make: false, why: STRICT, fileCm: null }
+      : { cm: 1, make: true, why: null, fileCm: null };
+  }
   const index = dynamicCm(partText(rail.book.pkg, metadata.target));
   if (index !== null) return { cm: index, make: false, why: null, fileCm: index };
   const rich = richOfFile(rail);

@@ -47,9 +47,11 @@ const laidFormats = kept<LaidFormats | null>(['sheets'], rail => {
   const had = xfTexts(text);
   const numbers = new Map<string, number>();
   const added: string[] = [];
+  const hasStyles = findTag(text, 'cellStyleXfs') !== null;
   for (const { look, xf } of PIVOT_XFS) {
     if (!used.has(look)) continue;
-    const markup = xf.replace(/<(\/?)/g, `<$1${prefix}`);
+    // A format names a cell style only where the workbook keeps some.
+    const markup = (hasStyles ? xf : xf.replace(' xfId="0"', '')).replace(/<(\/?)/g, `<$1${prefix}`);
     const own = had.indexOf(markup);
     numbers.set(look, own >= 0 ? own : had.length + added.length);
     if (own < 0) added.push(markup);

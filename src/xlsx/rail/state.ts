@@ -523,7 +523,7 @@ function openedPart(pkg: PackageView, part: string, decodedAt: RailState['decode
   return {
     text,
     encoding,
-    roundTrips: exact && (encoding === 'utf-8' || encoding === 'utf-8-mark'),
+    roundTrips: exact && !encoding.startsWith('utf-16'),
     scan: null,
     formulas: null,
     rows: new Map(),

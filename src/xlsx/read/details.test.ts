@@ -71,10 +71,9 @@ test('what cannot be written is refused in a sentence', () => {
   assert.match(valueProblem('tags', 'a_x0041_') ?? '', /^Tags holds "_x" and four letters and "_", which/);
   assert.equal(valueProblem('__proto__', 'x'), "That is not one of a workbook's details.");
   assert.equal(partsProblem(core, app, ['title', 'company']), null);
-  assert.match(partsProblem(core, null, ['company']) ?? '', /no part for its manager and company/);
-  assert.equal(partsProblem(core, null, ['title']), null);
+  assert.equal(partsProblem(null, null, ['title', 'company']), null);
   assert.match(
-    partsProblem(core.replace('xmlns:dc="', 'xmlns:d="'), app, ['title']) ?? '',
+    partsProblem(core.replace('xmlns:dc="', 'xmlns:dc="urn:'), app, ['title']) ?? '',
     /in a way this app does not change yet/,
   );
 });

@@ -5,13 +5,46 @@
 import type { Today } from '../numbers/types.ts';
 import { partText } from './parts.ts';
 import { speltDetail, unescapeX } from './spelling.ts';
-import { findTags, localName } from './tags.ts';
-import type { BookDetails, DetailKey, PackageView } from './types.ts';
+import { findTag, findTags, localName } from './tags.ts';
+import type { BookDetails, DetailKey, PackageView, TagRecord } from './types.ts';
+import { type PartSource, readRels, relatedPart } from './workbook.ts';
 
 export const CORE = 'docProps/core.xml';
 export const APP = 'docProps/app.xml';
 
+/** The two parts that keep details, by Excel's names for them. */
 export type DetailPart = typeof CORE | typeof APP;
+
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006';
+
+/** What the package says of each part, and the part with nothing in it, as a workbook without one gets it. */
+export const DETAIL_PARTS: {
+  readonly [part in DetailPart]: { readonly relation: string; readonly type: string; readonly blank: string };
+} = {
+  [CORE]: {
+    relation: `${PACKAGE}/relationships/metadata/core-properties`,
+    type: 'application/vnd.openxmlformats-package.core-properties+xml',
+    blank: `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:dcmitype="http://purl.org/dc/dcmitype/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"></cp:coreProperties>`,
+  },
+  [APP]: {
+    relation: `${OFFICE}/relationships/extended-properties`,
+    type: 'application/vnd.openxmlformats-officedocument.extended-properties+xml',
+    blank: `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n<Properties xmlns="${OFFICE}/extended-properties" xmlns:vt="${OFFICE}/docPropsVTypes"></Properties>`,
+  },
+};
+
+/** How the relationship to each part ends, also in the strict edition of the file format. */
+const ENDS: { readonly [part in DetailPart]: readonly string[] } = {
+  [CORE]: ['/metadata/core-properties'],
+  [APP]: ['/extended-properties', '/extendedProperties'],
+};
+
+/** Where a package keeps a part of its details: some programs name it otherwise. Excel's name where it has none. */
+export function detailPart(pkg: PartSource, part: DetailPart): string {
+  const rels = readRels(pkg, '');
+  return ENDS[part].map(end => relatedPart(pkg, rels, end)).find(found => found !== null) ?? part;
+}
 
 type Field = {
   readonly part: DetailPart;
@@ -65,14 +98,14 @@ const ORDER: { readonly [part in DetailPart]: readonly string[] } = {
   ],
 };
 
-const ROOT: { readonly [part in DetailPart]: string } = { [CORE]: 'cp:coreProperties', [APP]: 'Properties' };
+const ROOT: { readonly [part in DetailPart]: string } = { [CORE]: 'coreProperties', [APP]: 'Properties' };
 
-/** The bindings the core part's root must declare, as Excel writes them. */
-const CORE_PREFIXES: readonly string[] = [
-  'xmlns:cp="http://schemas.openxmlformats.org/package/2006/metadata/core-properties"',
-  'xmlns:dc="http://purl.org/dc/elements/1.1/"',
-  'xmlns:dcterms="http://purl.org/dc/terms/"',
-];
+/** What Excel's prefixes stand for. */
+const NAMESPACES: ReadonlyMap<string, string> = new Map([
+  ['cp', `${PACKAGE}/metadata/core-properties`],
+  ['dc', 'http://purl.org/dc/elements/1.1/'],
+  ['dcterms', 'http://purl.org/dc/terms/'],
+]);
 
 /** The longest detail written, in UTF-16 units. */
 const MAX_LENGTH = 2000;
@@ -105,12 +138,29 @@ type Found = {
   readonly inner: readonly [from: number, to: number] | null;
 };
 
-/** The first element of exactly this prefixed name. One that is never closed counts as missing. */
-function elementOf(text: string, name: string): Found | null {
-  const tag = findTags(text, localName(name)).find(candidate => candidate.name === name);
-  if (tag === undefined) return null;
+/** Excel's name of an element as a part has it: others bind other prefixes, or none. Null where its root has none for it. */
+function nameIn(root: TagRecord, element: string): string | null {
+  const local = localName(element);
+  // The elements of the other part are all of its root's own namespace.
+  if (local === element) return root.name.slice(0, -root.local.length) + local;
+  const uri = NAMESPACES.get(element.slice(0, -local.length - 1));
+  const bound = [...root.attrs].find(([name, value]) => value === uri && /^xmlns(?::|$)/.test(name))?.[0];
+  return bound === undefined ? null : bound === 'xmlns' ? local : `${bound.slice(6)}:${local}`;
+}
+
+const rootOf = (text: string): TagRecord | null => findTag(text, ROOT[CORE]) ?? findTag(text, ROOT[APP]);
+
+/** The first element that Excel names so. One that is never closed counts as missing. */
+function elementOf(text: string, element: string): Found | null {
+  const root = rootOf(text);
+  const name = (root && nameIn(root, element)) ?? element;
+  const tag = findTags(text, localName(element)).find(candidate => candidate.name === name);
+  return tag === undefined ? null : foundAt(text, tag);
+}
+
+function foundAt(text: string, tag: TagRecord): Found | null {
   if (tag.empty) return { start: tag.start, end: tag.end, inner: null };
-  const close = `</${name}>`;
+  const close = `</${tag.name}>`;
   const end = text.indexOf(close, tag.end);
   return end < 0 ? null : { start: tag.start, end: end + close.length, inner: [tag.end, end] };
 }
@@ -122,7 +172,7 @@ function detailIn(text: string | null, name: string): string {
 
 /** The day on which the workbook says it was last saved; null where it does not say. */
 export function savedOn(pkg: PackageView): Today | null {
-  const saved = pkg.has(CORE) ? detailIn(partText(pkg, CORE), 'dcterms:modified') : '';
+  const saved = detailIn(partText(pkg, detailPart(pkg, CORE)), 'dcterms:modified');
   const [, y, m, d] = /^(\d{4})-(\d\d)-(\d\d)/.exec(saved) ?? [];
   return y === undefined ? null : { y: Number(y), m: Number(m), d: Number(d) };
 }
@@ -162,37 +212,25 @@ export function valueProblem(key: string, value: unknown): string | null {
   return null;
 }
 
-/** Why the named details cannot be changed in these parts, or null. */
+/** Why the named details cannot be changed in these parts, or null. A part that the workbook lacks is made for them. */
 export function partsProblem(
   coreText: string | null,
   appText: string | null,
   fields: readonly DetailKey[],
 ): string | null {
-  if (fields.some(key => FIELDS[key].part === CORE)) {
-    if (coreText === null) {
-      return 'This workbook has no part for its details. Excel adds one when it saves it; this app does not yet.';
-    }
-    const root = rootTag(coreText, CORE);
-    if (root === null || !CORE_PREFIXES.every(binding => root.includes(binding))) {
-      return "This workbook's details are written in a way this app does not change yet.";
-    }
-  }
-  if (fields.some(key => FIELDS[key].part === APP)) {
-    if (appText === null) {
-      return 'This workbook has no part for its manager and company. Excel adds one when it saves it; this app does not yet.';
-    }
-    if (rootTag(appText, APP) === null) {
-      return "This workbook's manager and company are written in a way this app does not change yet.";
-    }
-  }
-  return null;
+  const cannot = (text: string | null, part: DetailPart): boolean => {
+    const own = fields.filter(key => FIELDS[key].part === part);
+    if (text === null || own.length === 0) return false;
+    const root = findTag(text, ROOT[part]);
+    return !root || !foundAt(text, root)?.inner || own.some(key => nameIn(root, FIELDS[key].element) === null);
+  };
+  if (cannot(coreText, CORE)) return DETAILS_KEPT;
+  return cannot(appText, APP)
+    ? "This workbook's manager and company are written in a way this app does not change yet."
+    : null;
 }
 
-/** The root's start tag as written, where the part has it under its usual name and closes it. */
-function rootTag(text: string, part: DetailPart): string | null {
-  const found = elementOf(text, ROOT[part]);
-  return found === null || found.inner === null ? null : text.slice(found.start, found.inner[0]);
-}
+export const DETAILS_KEPT = "This workbook's details are written in a way this app does not change yet.";
 
 // ---- Writing --------------------------------------------------------------------------------------------------------
 
@@ -206,7 +244,10 @@ export function withDetails(text: string, part: DetailPart, changes: ReadonlyMap
 }
 
 function withDetail(text: string, part: DetailPart, name: string, value: string): string {
-  const written = `<${name}>${encode(value)}</${name}>`;
+  const root = rootOf(text);
+  const own = root && nameIn(root, name);
+  if (own === null) throw new Error(`details: ${part} has no name for ${name}`);
+  const written = `<${own}>${encode(value)}</${own}>`;
   const found = elementOf(text, name);
   if (found !== null) {
     if (found.inner === null && value === '') return text;
@@ -224,7 +265,7 @@ function placeFor(text: string, part: DetailPart, name: string): number {
     const found = elementOf(text, next);
     if (found !== null) return found.start;
   }
-  const end = text.lastIndexOf(`</${ROOT[part]}>`);
+  const end = text.lastIndexOf(`</${rootOf(text)?.name}>`);
   if (end < 0) throw new Error(`details: ${part} has no place for ${name}`);
   return end;
 }

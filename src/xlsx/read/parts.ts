@@ -24,12 +24,17 @@ export function decodePart(bytes: Uint8Array): DecodedPart {
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
   const written = buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
   const text = withPlainEnds(written);
-  return { text, encoding: marked ? 'utf-8-mark' : 'utf-8', exact: text === written && isUtf8(bytes) };
+  const own = marked ? 'utf-8-mark' : 'utf-8';
+  const plain = withoutPrefix(text);
+  const encoding = plain === null ? own : (`${own} ${plain.prefix}` as const);
+  return { text: plain?.text ?? text, encoding, exact: text === written && isUtf8(bytes) };
 }
 
 /** The text again of a part that was found to be exact UTF-8. */
 export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
-  buffered(encoding === 'utf-8-mark' ? bytes.subarray(3) : bytes).toString('utf8');
+  encoding.includes(' ')
+    ? decodePart(bytes).text
+    : buffered(encoding === 'utf-8-mark' ? bytes.subarray(3) : bytes).toString('utf8');
 
 /**
  * XML allows white space in an end tag, `</row >`. Hardly anybody writes it, and every reader here looks for the plain
@@ -37,6 +42,35 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
  */
 const withPlainEnds = (text: string): string =>
   text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
+
+// ---- A prefix on every element --------------------------------------------------------------------------------------
+
+/** The root of a part that names the format's main namespace by a prefix, `<x:worksheet xmlns:x="…">`. */
+const PREFIXED =
+  /^\s*(?:<\?[^>]*\?>\s*)?<([A-Za-z_][\w.-]*):\w+(?=\s)[^>]*?\sxmlns:\1\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006\/main|purl\.oclc\.org\/ooxml\/spreadsheetml\/main)["']/;
+
+/**
+ * Many programs write each element of a part as `<x:row>` where Excel writes `<row>`, which says the same. Whoever reads and
+ * changes such a part has it as Excel writes it, and it goes back to the file as it came. Null for any other part, and for
+ * one that would not come back so.
+ */
+function withoutPrefix(text: string): { readonly text: string; readonly prefix: string } | null {
+  const prefix = PREFIXED.exec(text)?.[1];
+  if (prefix === undefined || text.includes('<!') || /xmlns\s*=/.test(text) || PLAIN_TAG.test(text)) return null;
+  const declared = new RegExp(`xmlns:${prefix.replaceAll('.', '\\.')}(?=\\s*=)`, 'g');
+  // Declared again further in, it may stand for something else there.
+  if (text.match(declared)?.length !== 1) return null;
+  const plain = text.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</').replace(declared, 'xmlns');
+  return { text: plain, prefix };
+}
+
+/** The tag of an element without a prefix. */
+const PLAIN_TAG = /<\/?[A-Za-z_][\w.-]*[\s/>]/;
+
+const withPrefix = (text: string, prefix: string): string =>
+  text.replace(/<(\/?)(?=[A-Za-z_][\w.-]*[\s/>])/g, `<$1${prefix}:`).replace(/\sxmlns(?=\s*=)/, `$&:${prefix}`);
+
+// ---- Other encodings ------------------------------------------------------------------------------------------------
 
 function decodeWide(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): DecodedPart {
   const whole = bytes.length - (bytes.length % 2);
@@ -50,15 +84,15 @@ export const textOf = (bytes: Uint8Array | null): string => (bytes === null ? ''
 
 /** A text as bytes, with the mark its encoding begins with. */
 export function encodePart(text: string, encoding: PartEncoding = 'utf-8'): Uint8Array {
-  switch (encoding) {
-    case 'utf-8':
-      return new TextEncoder().encode(text);
-    case 'utf-8-mark':
-      return new TextEncoder().encode(`\ufeff${text}`);
+  const [kind, prefix] = encoding.split(' ');
+  const written = prefix === undefined ? text : withPrefix(text, prefix);
+  switch (kind) {
     case 'utf-16le':
-      return new Uint8Array(Buffer.from(`\ufeff${text}`, 'utf16le'));
+      return new Uint8Array(Buffer.from(`\ufeff${written}`, 'utf16le'));
     case 'utf-16be':
-      return new Uint8Array(Buffer.from(`\ufeff${text}`, 'utf16le').swap16());
+      return new Uint8Array(Buffer.from(`\ufeff${written}`, 'utf16le').swap16());
+    default:
+      return new TextEncoder().encode(kind === 'utf-8-mark' ? `\ufeff${written}` : written);
   }
 }
 
@@ -125,13 +159,14 @@ export function splicedPart(
 ): ChangedPart {
   const text = once(() => applySplices(base, splices));
   const bytes = encoded(text, encoding);
-  return { base, splices, ...(scan ? { scan } : {}), text, bytes };
+  return { base, splices, ...(scan ? { scan } : {}), encoding, text, bytes };
 }
 
 /** A part made whole as text. */
 export const textPart = (text: string, encoding: PartEncoding = 'utf-8'): ChangedPart => ({
   base: null,
   splices: [],
+  encoding,
   text: () => text,
   bytes: encoded(() => text, encoding),
 });

@@ -45,8 +45,13 @@ export type Splice = {
 /** What a row's start tag says besides its number. */
 export type RowHead = Pick<RowEntry, 'height' | 'customHeight' | 'hidden' | 'style' | 'outlineLevel' | 'collapsed'>;
 
-/** How a part's text is kept as bytes, so that a changed part is written as it arrived. */
-export type PartEncoding = 'utf-8' | 'utf-8-mark' | 'utf-16le' | 'utf-16be';
+type PlainEncoding = 'utf-8' | 'utf-8-mark';
+
+/**
+ * How a part's text is kept as bytes, so that a changed part is written as it arrived; after a space, the prefix that every
+ * element has there and not in the text.
+ */
+export type PartEncoding = PlainEncoding | `${PlainEncoding} ${string}` | 'utf-16le' | 'utf-16be';
 
 /**
  * A changed part as it travels from the rail to the screen and the save: the text as opened and the spans replaced in
@@ -59,6 +64,8 @@ export type ChangedPart = {
   readonly splices: readonly Splice[];
   /** The base's scan, where whoever changed a sheet has one: a large text is then not scanned again to be shown. */
   readonly scan?: ScannedSheet;
+  /** Missing for a part made whole as bytes. */
+  readonly encoding?: PartEncoding;
   readonly text: () => string;
   readonly bytes: () => Uint8Array;
 };

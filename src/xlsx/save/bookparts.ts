@@ -5,10 +5,11 @@
 import { modeOf, WORDS, withMode, withoutMode } from '../calc/calcmode.ts';
 import { removedFormulas } from '../rail/recalc.ts';
 import { standing } from '../rail/state.ts';
-import { FIELDS, readDetails, withDetails } from '../read/details.ts';
+import { DETAIL_PARTS, detailPart, FIELDS, readDetails, withDetails } from '../read/details.ts';
 import { attr, findTags, localName } from '../read/tags.ts';
 import type { DetailKey } from '../read/types.ts';
-import { entryName, readRels } from '../read/workbook.ts';
+import { entryName, readRels, relsFor } from '../read/workbook.ts';
+import { mentions } from './claims.ts';
 import { APP, type ChainEntry, CORE, chainEntries, cutOut, TYPES, without } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
 
@@ -112,26 +113,50 @@ const detailsOn = ({ rail }: BookCheck, part: string): ReadonlyMap<DetailKey, st
     standing(rail, 'details').flatMap(({ field, value }) => (FIELDS[field].part === part ? [[field, value]] : [])),
   );
 
+const PACKAGE_RELS = relsFor('');
+
+/** The package's relationships without the one to a part that was made. */
+const lessRelation =
+  (relation: string) =>
+  (text: string): string =>
+    without(text, 'Relationship', tag => attr(tag, 'Type') !== relation);
+
 export const detailsReadBack: ReadBack = {
   kinds: ['details'],
   claims: check => {
     const strips = new Map<string, (text: string) => string>();
-    for (const part of [CORE, APP]) {
+    const made: string[] = [];
+    for (const part of [CORE, APP] as const) {
       const locals = [...detailsOn(check, part).keys()].map(field => localName(FIELDS[field].element));
-      if (locals.length > 0) strips.set(part, text => locals.reduce((left, local) => without(left, local), text));
+      if (locals.length === 0) continue;
+      const place = detailPart(check.after.book.pkg, part);
+      if (check.opened.has(place)) {
+        strips.set(place, text => locals.reduce((left, local) => without(left, local), text));
+      } else if (check.after.has(place)) {
+        made.push(place);
+        const [before, less] = [strips.get(PACKAGE_RELS), lessRelation(DETAIL_PARTS[part].relation)];
+        strips.set(PACKAGE_RELS, text => less(before?.(text) ?? text));
+      }
     }
-    return strips.size === 0 ? null : { words: 'its details', strips };
+    return strips.size === 0 ? null : { words: 'its details', strips, makes: made, declares: made };
   },
   document: check => {
-    const read = readDetails(check.after.text(CORE), check.after.text(APP));
+    const { after, before, claims } = check;
+    const [core, app] = ([CORE, APP] as const).map(part => detailPart(after.book.pkg, part)) as [string, string];
+    const read = readDetails(after.text(core), after.text(app));
     return ([CORE, APP] as const).flatMap(part => {
       const wanted = detailsOn(check, part);
       if (wanted.size === 0) return [];
-      const alone = check.claims.strips.get(part)?.length === 1 && !(part === APP && check.structural);
+      const place = part === CORE ? core : app;
+      const alone = claims.strips.get(place)?.length === 1 && !(part === APP && check.structural);
       const same = alone
-        ? check.after.has(part) && withDetails(check.before.text(part), part, wanted) === check.after.text(part)
+        ? after.has(place) && withDetails(before.text(place), part, wanted) === after.text(place)
         : [...wanted].every(([field, value]) => read[field] === value);
-      return same ? [] : [`${part}: the details are not the ones set`];
+      if (!same) return [`${place}: the details are not the ones set`];
+      const { relation, type } = DETAIL_PARTS[part];
+      const isNew = after.has(place) && !check.opened.has(place);
+      const { named, declared } = mentions(after, place, relation, type, '');
+      return isNew && (named !== 1 || declared !== 1) ? [`${place} is there, and not named or not declared`] : [];
     });
   },
 };

@@ -294,6 +294,12 @@ test('a new sheet is a blank that Excel opens, or the sheet it copies', () => {
   assert.equal(copyProblem(spaced, copied(asks), copy), null);
   assert.match(copyProblem(spaced, copied(''), copy) ?? '', /^holds a formula that is not what the cells/);
 
+  // Another program may declare the prefix where it names the printer's part, which the copy has not.
+  const printed = (text: string, id: string): string =>
+    text.replace('</worksheet>', `<pageSetup xmlns:r="r"${id} scale="50"/></worksheet>`);
+  assert.equal(copyProblem(printed(source, ' r:id="rId1"'), printed(made, ''), copy), null);
+  assert.equal(copyProblem(printed(source, ''), printed(made, ''), copy), null);
+
   const named = (text: string, code: string): string => text.replace('<sheetViews>', `<sheetPr codeName="${code}"/>$&`);
   assert.equal(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet2'), copy), null);
   assert.match(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet1'), copy) ?? '', /^has the code name of/);

@@ -100,14 +100,18 @@ export function sharedProblems(check: BookCheck): string[] {
   return problems;
 }
 
-/** How often the workbook names a part by a relationship of its type, and the package declares it as what it is. */
+/**
+ * How often the workbook, or another source, names a part by a relationship of its type, and the package declares it as what it
+ * is.
+ */
 export function mentions(
   side: Side,
   part: string,
   relation: string,
   type: string,
+  source = side.book.workbookPart,
 ): { readonly named: number; readonly declared: number } {
-  const rels = [...readRels(side.book.pkg, side.book.workbookPart).values()];
+  const rels = [...readRels(side.book.pkg, source).values()];
   const named = rels.filter(rel => rel.type === relation && rel.target === part && !rel.external).length;
   const own = findTags(side.text(TYPES), 'Override').filter(tag => entryName(attr(tag, 'PartName')) === part);
   return { named, declared: own.every(tag => attr(tag, 'ContentType') === type) ? own.length : 0 };

@@ -24,12 +24,13 @@ const macroBook = (declared: string, more: Partial<BookParts> = {}): Uint8Array 
 
 const BY_EXTENSION = `<Default Extension="bin" ContentType="${PROJECT}"/>`;
 
-test('what is not laid out as Excel lays it out keeps its macros', () => {
+test('a workbook goes without its macros, however its parts are declared, unless something else hangs on them', () => {
   const settings = { 'xl/printerSettings/one.bin': 'x' };
   const cases: readonly (readonly [Uint8Array, RegExp | null])[] = [
     [macroBook(BY_EXTENSION), null],
     [macroBook(`<Override PartName="/xl/vbaProject.bin" ContentType="${PROJECT}"/>`, { parts: settings }), null],
-    [macroBook(`<Override ContentType="${PROJECT}" PartName="/xl/vbaProject.bin"/>`), /^This workbook is not laid out/],
+    [macroBook(`<Override ContentType="${PROJECT}" PartName="/xl/vbaProject.bin"/>`), null],
+    [macroBook(BY_EXTENSION, { parts: { '[Content_Types].xml': types(BY_EXTENSION).replaceAll('"', "'") } }), null],
     [macroBook(BY_EXTENSION, { parts: settings }), /^Another part of this workbook shares/],
     [macroBook(BY_EXTENSION, { relates: [['xlMacrosheet', 'macrosheets/m.xml']] }), /^This workbook has macro sheets/],
     [bookBytes({ sheets: { One: '<worksheet/>' } }), /^This workbook has no macro project/],
@@ -38,14 +39,21 @@ test('what is not laid out as Excel lays it out keeps its macros', () => {
   for (const [at, [bytes, why]] of cases.entries()) {
     const answer = asWorkbookWithoutMacros(bytes);
     if (why !== null) assert.match(answer.ok ? '' : answer.why, why, `case ${at}`);
-    else
-      assert.partialDeepStrictEqual(answer.ok && openWorkbook(answer.bytes), { ok: true, kind: 'xlsx' }, `case ${at}`);
+    else {
+      assert.ok(answer.ok, `case ${at}`);
+      assert.partialDeepStrictEqual(openWorkbook(answer.bytes), { ok: true, kind: 'xlsx' }, `case ${at}`);
+      const declared = textOf(OpcPackage.open(answer.bytes).read('[Content_Types].xml'));
+      assert.doesNotMatch(declared, /vba|macro/i, `case ${at}`);
+    }
   }
 });
 
 test('a template becomes a workbook, and nothing else of it changes', () => {
   const template = 'application/vnd.ms-excel.template.macroEnabled.main+xml';
   const bytes = bookBytes({ sheets: { One: '<worksheet/>' }, type: template });
+  const quoted = { '[Content_Types].xml': types('').replace(MACROS, template).replaceAll('"', "'") };
+  const other = asWorkbookFromTemplate(bookBytes({ sheets: { One: '<worksheet/>' }, parts: quoted }));
+  assert.partialDeepStrictEqual(other && openWorkbook(other), { kind: 'xlsm' });
   const made = asWorkbookFromTemplate(bytes);
   assert.ok(made);
   assert.partialDeepStrictEqual(openWorkbook(made), { kind: 'xlsm', readOnly: false });

@@ -1,16 +1,17 @@
 /**
  * A template made into a workbook, and a workbook with macros saved without them. Only what says the kind of file, and the
  * macro project with whatever declares it, differs from the bytes given; every other part is copied as it arrived.
- *
- * What is not laid out as Excel lays it out is refused: a declaration left behind would make Excel call the file damaged.
  */
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { textOf } from '../read/parts.ts';
-import { extensionOf, type PartSource, readRels, relsFor } from '../read/workbook.ts';
+import { attr, findTag, findTags, findTagsAmong } from '../read/tags.ts';
+import { contentTypesOf, type PartSource, readRels, relatedPart, relsFor } from '../read/workbook.ts';
+import { endOf, innerOf } from '../write/elements.ts';
+import { typesWith, withRelationships } from '../write/packagelists.ts';
+import { attrValueSpan, spliced, tagWithAttr } from '../write/splice.ts';
+import type { Splice } from '../write/types.ts';
 
 const TYPES = '[Content_Types].xml';
-const BOOK = 'xl/workbook.xml';
-const BOOK_RELS = 'xl/_rels/workbook.xml.rels';
 
 const SHEET = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml';
 const MACRO_SHEET = 'application/vnd.ms-excel.sheet.macroEnabled.main+xml';
@@ -21,15 +22,22 @@ const TEMPLATE_TO_WORKBOOK: readonly (readonly [template: string, workbook: stri
   ['application/vnd.ms-excel.template.macroEnabled.main+xml', MACRO_SHEET],
 ];
 
-const typed = (type: string): string => `ContentType="${type}"`;
 const partText = (pkg: OpcPackage, part: string): string => textOf(pkg.read(part));
 const put = (pkg: OpcPackage, part: string, text: string): void => pkg.replace(part, new TextEncoder().encode(text));
+const splice = (text: string, splices: readonly Splice[]): string =>
+  spliced(text, splices, 'convert: two changes of one part overlap');
 
-/** The text with its one occurrence replaced; null when it stands there not at all or more than once. */
-function withOne(text: string, old: string, now: string): string | null {
-  const at = text.indexOf(old);
-  if (at < 0 || text.includes(old, at + old.length)) return null;
-  return text.slice(0, at) + now + text.slice(at + old.length);
+const DECLARATIONS: ReadonlySet<string> = new Set(['Default', 'Override']);
+
+/** The content types with one that is declared replaced by another; null where nothing is of it. */
+function retyped(types: string, was: string, now: string): string | null {
+  const spans = findTagsAmong(types, DECLARATIONS)
+    .filter(tag => attr(tag, 'ContentType') === was)
+    .flatMap(tag => {
+      const span = attrValueSpan(types, tag.start, tag.end, 'ContentType');
+      return span ? { at: span[0], end: span[1], insert: now } : [];
+    });
+  return spans.length === 0 ? null : splice(types, spans);
 }
 
 /** Null for a package that does not say it is a template. */
@@ -38,7 +46,7 @@ export function asWorkbookFromTemplate(bytes: Uint8Array): Uint8Array | null {
   if (!pkg.has(TYPES)) return null;
   const types = partText(pkg, TYPES);
   for (const [template, workbook] of TEMPLATE_TO_WORKBOOK) {
-    const text = withOne(types, typed(template), typed(workbook));
+    const text = retyped(types, template, workbook);
     if (text === null) continue;
     put(pkg, TYPES, text);
     return pkg.toBuffer();
@@ -49,13 +57,11 @@ export function asWorkbookFromTemplate(bytes: Uint8Array): Uint8Array | null {
 // ---- Without macros -----------------------------------------------------------------------------------------------------------
 
 const REFUSALS = {
-  layout: 'This workbook is not laid out as Excel lays one out, so it is not saved without its macros.',
   others:
     'This workbook has macro sheets or controls as well as macro code. Saving it without its macros was not asked of Excel for those yet.',
   none: 'This workbook has no macro project to leave out.',
   plain: 'This is not a workbook with macros, so there are none to leave out.',
   shared: "Another part of this workbook shares its macro project's kind of file, which was not asked of Excel yet.",
-  rels: "This workbook's relationships are not laid out as Excel lays them out, so it is not saved without its macros.",
   groups:
     'This workbook has function groups of its own. Saving it without its macros was not asked of Excel for those yet.',
 };
@@ -73,105 +79,58 @@ const MACRO_KINDS = /\/(?:xlMacrosheet|xlIntlMacrosheet|dialogsheet|activeXContr
 
 export function asWorkbookWithoutMacros(bytes: Uint8Array): WithoutMacros {
   const pkg = OpcPackage.open(bytes);
-  if (![TYPES, BOOK, BOOK_RELS].every(part => pkg.has(part))) return refused(REFUSALS.layout);
-  const rels = [...readRels(pkg, BOOK)];
+  const book = relatedPart(pkg, readRels(pkg, ''), '/officeDocument');
+  if (book === null) throw new Error('convert: a package without a workbook');
+  const rels = [...readRels(pkg, book)];
   if (rels.some(([, { type }]) => MACRO_KINDS.test(type))) return refused(REFUSALS.others);
   const projects = rels.filter(([, { type, external }]) => type.endsWith('/vbaProject') && !external);
-  const main = withOne(partText(pkg, TYPES), typed(MACRO_SHEET), typed(SHEET));
-  const [found] = projects;
-  if ((found === undefined && main === null) || projects.length > 1) return refused(REFUSALS.none);
-  if (main === null) return refused(REFUSALS.plain);
-  if (found === undefined) return withoutKind(pkg, main);
-  const [id, { target: project }] = found;
-  const going = partsOf(pkg, project);
-  const types = undeclared(pkg, main, project, going);
-  if (!types.ok) return types;
-  const left = cut(
-    partText(pkg, BOOK_RELS),
-    tag => /^<(?:[\w.-]+:)?Relationship\s/.test(tag) && attr(tag, 'Id') === id,
-  );
-  if (left === null) return refused(REFUSALS.rels);
-  const book = withoutProjectMarks(partText(pkg, BOOK));
-  if (book === null) return refused(REFUSALS.groups);
+  const types = retyped(partText(pkg, TYPES), MACRO_SHEET, SHEET);
+  // A workbook that could have held macros may have none: then only what it calls itself changes.
+  if ((projects.length === 0 && types === null) || projects.length > 1) return refused(REFUSALS.none);
+  if (types === null) return refused(REFUSALS.plain);
+  const text = withoutProjectMarks(partText(pkg, book));
+  if (text === null) return refused(REFUSALS.groups);
 
-  put(pkg, TYPES, types.text);
-  put(pkg, BOOK_RELS, left);
-  put(pkg, BOOK, book);
+  const going = new Set(projects.flatMap(([, { target }]) => [...partsOf(pkg, target)]));
+  const typeOf = contentTypesOf(pkg);
+  if (pkg.names().some(part => !going.has(part) && isProject(typeOf(part)))) return refused(REFUSALS.shared);
+  put(pkg, TYPES, withoutKind(typesWith(types, { gone: [...going] })));
+  put(pkg, book, text);
+  if (projects.length > 0) {
+    const list = relsFor(book);
+    put(pkg, list, withRelationships(partText(pkg, list), [], new Set(projects.map(([id]) => id))));
+  }
   for (const part of going) pkg.remove(part);
-  return { ok: true, bytes: pkg.toBuffer() };
-}
-
-/** A workbook that could have held macros and has none: only what it calls itself changes. */
-function withoutKind(pkg: OpcPackage, main: string): WithoutMacros {
-  const types = undeclared(pkg, main, 'xl/vbaProject.bin', new Set());
-  if (!types.ok) return types;
-  const book = withoutProjectMarks(partText(pkg, BOOK));
-  if (book === null) return refused(REFUSALS.groups);
-  put(pkg, TYPES, types.text);
-  put(pkg, BOOK, book);
   return { ok: true, bytes: pkg.toBuffer() };
 }
 
 /** The project, what it points at (its signatures) and the part that says so. */
 function partsOf(pkg: OpcPackage, project: string): ReadonlySet<string> {
-  const going = new Set<string>();
-  if (pkg.has(project)) going.add(project);
-  const rels = relsFor(project);
-  if (!pkg.has(rels)) return going;
-  for (const { target, external } of readRels(pkg, project).values()) {
-    if (!external && pkg.has(target)) going.add(target);
-  }
-  return going.add(rels);
+  const signatures = [...readRels(pkg, project).values()].flatMap(({ target, external }) => (external ? [] : target));
+  return new Set([project, ...signatures, relsFor(project)].filter(part => pkg.has(part)));
 }
 
-const attr = (tag: string, name: string): string | null =>
-  new RegExp(`\\s${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`)
-    .exec(tag)
-    ?.slice(1)
-    .find(value => value !== undefined) ?? null;
+const isProject = (type: string | null): boolean => type?.toLowerCase() === PROJECT.toLowerCase();
 
-/** The text without its first empty element that answers; null when none does. */
-function cut(text: string, wanted: (tag: string) => boolean): string | null {
-  for (const found of text.matchAll(/<[^<>]*\/>/g)) {
-    if (wanted(found[0])) return text.slice(0, found.index) + text.slice(found.index + found[0].length);
-  }
-  return null;
-}
-
-/** The content types without any declaration of the parts that go. */
-function undeclared(
-  pkg: OpcPackage,
-  types: string,
-  project: string,
-  going: ReadonlySet<string>,
-): { readonly ok: true; readonly text: string } | (WithoutMacros & { readonly ok: false }) {
-  const extension = extensionOf(project).toLowerCase();
-  const byExtension = `<default extension="${extension}" contenttype="${PROJECT.toLowerCase()}"/>`;
-  const plain = cut(types, tag => tag.toLowerCase() === byExtension);
-  if (plain !== null && pkg.names().some(name => !going.has(name) && extensionOf(name).toLowerCase() === extension)) {
-    return { ok: false, why: REFUSALS.shared };
-  }
-  let text = plain ?? types;
-  for (const part of going) {
-    const name = `/${part}`;
-    text = cut(text, tag => tag.startsWith(`<Override PartName="${name}" ContentType="`)) ?? text;
-    // One written in another way would stay behind and name a part that is gone.
-    if (
-      text.toLowerCase().includes(`"${name.toLowerCase()}"`) ||
-      text.toLowerCase().includes(`'${name.toLowerCase()}'`)
-    ) {
-      return { ok: false, why: REFUSALS.layout };
-    }
-  }
-  return { ok: true, text };
-}
+/** The content types without the kind of file that macro projects are. */
+const withoutKind = (types: string): string =>
+  splice(
+    types,
+    findTags(types, 'Default')
+      .filter(tag => isProject(attr(tag, 'ContentType')))
+      .map(tag => ({ at: tag.start, end: endOf(types, tag), insert: '' })),
+  );
 
 /** The workbook part without the project's id and the empty function groups; null when it has groups of its own. */
 function withoutProjectMarks(text: string): string | null {
-  const unnamed = text.replace(/<(?:[\w.-]+:)?fileVersion\b[^<>]*>/, tag =>
-    tag.replace(/ codeName="\{[0-9A-Fa-f-]+\}"/, ''),
-  );
-  const groups = /<(?:[\w.-]+:)?functionGroups\b[^<>]*>/.exec(unnamed);
-  if (groups !== null && !groups[0].endsWith('/>')) return null;
-  return unnamed.replace(/<(?:[\w.-]+:)?functionGroups builtInGroupCount="19"\/>/, '');
+  const splices: Splice[] = [];
+  const version = findTag(text, 'fileVersion');
+  if (version) {
+    const insert = tagWithAttr(text.slice(version.start, version.end), 'codeName', null, []);
+    splices.push({ at: version.start, end: version.end, insert });
+  }
+  const groups = findTag(text, 'functionGroups');
+  if (groups && innerOf(text, groups).trim() !== '') return null;
+  if (groups) splices.push({ at: groups.start, end: endOf(text, groups), insert: '' });
+  return splice(text, splices);
 }

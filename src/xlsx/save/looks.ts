@@ -23,7 +23,7 @@ const STYLE_LISTS: readonly { readonly list: string; readonly item: string; read
   { list: 'fonts', item: 'font', mayBeNew: false },
   { list: 'fills', item: 'fill', mayBeNew: false },
   { list: 'borders', item: 'border', mayBeNew: false },
-  { list: 'cellStyleXfs', item: 'xf', mayBeNew: false },
+  { list: 'cellStyleXfs', item: 'xf', mayBeNew: true },
   { list: 'cellXfs', item: 'xf', mayBeNew: false },
   { list: 'dxfs', item: 'dxf', mayBeNew: true },
 ];
@@ -69,8 +69,7 @@ export function stylesheetProblem(was: string, now: string): string | null {
       return `its ${list} says ${count} and holds ${after.items.length}`;
     }
     if (before === null) {
-      const what = list === 'dxfs' ? 'formats of their own' : 'number formats';
-      if (after.inner !== after.items.join('')) return `its new ${list} holds something other than ${what}`;
+      if (after.inner !== after.items.join('')) return `its new ${list} holds something other than formats`;
       cuts.now.push([after.tag.start, after.end]);
       continue;
     }
@@ -89,7 +88,8 @@ export function stylesheetProblem(was: string, now: string): string | null {
   }
   const styles = cellStylesProblem(was, now, cuts);
   if (styles !== null) return styles;
-  return marked(was, cuts.was) === marked(now, cuts.now) ? null : 'something outside its formats changed';
+  const had = new Set(cuts.was.map(([start]) => readTag(was, start)?.local));
+  return marked(was, cuts.was, had) === marked(now, cuts.now, had) ? null : 'something outside its formats changed';
 }
 
 const switchWrong = (item: string): boolean =>
@@ -97,42 +97,42 @@ const switchWrong = (item: string): boolean =>
     ([name, value]) => /^(?:apply[A-Z]|quotePrefix$|pivotButton$)/.test(name) && !/^(?:0|1|true|false)$/.test(value),
   );
 
-/** The text without its lists, each list that stood there before leaving a mark in its place. */
-function marked(text: string, spans: readonly Span[]): string {
+/** The text without its lists, each that stood there before leaving a mark in its place. */
+function marked(text: string, spans: readonly Span[], had: ReadonlySet<string | undefined>): string {
   const order = [...spans].sort((a, b) => a[0] - b[0]);
   let at = 0;
   let rest = '';
   for (const [start, end] of order) {
-    const local = readTag(text, start)?.local ?? '';
-    rest += text.slice(at, start) + (NEW_LISTS.has(local) ? '' : `\0${local}\0`);
+    const local = readTag(text, start)?.local;
+    rest += text.slice(at, start) + (had.has(local) ? `\0${local}\0` : '');
     at = end;
   }
   return rest + text.slice(at);
 }
 
-/** Lists that may be new leave no mark: the side before may have none. */
-const NEW_LISTS: ReadonlySet<string> = new Set(STYLE_LISTS.filter(one => one.mayBeNew).map(one => one.list));
-
 const HYPERLINK = /^<(?:[\w.-]+:)?cellStyle name="Hyperlink" xfId="\d+" builtinId="8"\/>$/;
+/** The style of every cell without another, which a list made for the first link begins with. */
+const NORMAL = /^<(?:[\w.-]+:)?cellStyle name="Normal" xfId="0" builtinId="0"\/>$/;
 
 function cellStylesProblem(was: string, now: string, cuts: { was: Span[]; now: Span[] }): string | null {
   const before = itemTexts(was, 'cellStyles', 'cellStyle');
   const after = itemTexts(now, 'cellStyles', 'cellStyle');
-  if ((before === null) !== (after === null)) return 'its cell styles came or went';
-  if (before === null || after === null || before.inner === after.inner) return null;
-  const known = new Set(before.items);
-  const fresh = after.items.filter(item => !known.has(item));
+  if (after === null) return before === null ? null : 'its cell styles went';
+  if (before?.inner === after.inner) return null;
+  const had = before?.items ?? [];
+  const known = new Set(had);
+  const fresh = after.items.filter(item => !known.has(item) && !(had.length === 0 && NORMAL.test(item)));
   const [made] = fresh;
-  const rest = after.items.filter(item => item !== made);
-  const hasOne = findTags(before.inner, 'cellStyle').some(tag => attr(tag, 'builtinId') === '8');
-  if (fresh.length !== 1 || !HYPERLINK.test(made ?? '') || hasOne || rest.join('\0') !== before.items.join('\0')) {
+  const rest = after.items.filter(item => known.has(item));
+  const hasOne = findTags(before?.inner ?? '', 'cellStyle').some(tag => attr(tag, 'builtinId') === '8');
+  if (fresh.length !== 1 || !HYPERLINK.test(made ?? '') || hasOne || rest.join('\0') !== had.join('\0')) {
     return 'its cell styles changed in more than the Hyperlink style put in';
   }
   const count = countOf(after);
   if (count !== null && count !== String(after.items.length)) {
     return `its cellStyles says ${count} and holds ${after.items.length}`;
   }
-  cuts.was.push([before.tag.start, before.end]);
+  if (before !== null) cuts.was.push([before.tag.start, before.end]);
   cuts.now.push([after.tag.start, after.end]);
   return null;
 }

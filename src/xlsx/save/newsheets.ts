@@ -63,7 +63,7 @@ export function copyProblem(opened: string, copied: string, copy: SheetCopy): st
   const selected = view === null ? null : attributeSpan(source, view, 'tabSelected');
   // A printer's own settings are parts beside the sheet, and stay with it.
   const printers = findTags(source, 'pageSetup').map(tag => {
-    const id = [...tag.attrs.keys()].find(name => name.includes(':'));
+    const id = [...tag.attrs.keys()].find(name => name.endsWith(':id'));
     return id === undefined ? null : attributeSpan(source, tag, id);
   });
   const left = rest(source, old, [code, selected, ...printers]);

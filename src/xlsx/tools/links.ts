@@ -7,14 +7,15 @@ import { attr, findTag, findTags, prefixedAttr, readTag } from '../read/tags.ts'
 import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { cellTableOf, endOf } from '../write/elements.ts';
-import { type Around, relationshipId } from '../write/namespaces.ts';
+import { type Around, relationshipId, relationshipType } from '../write/namespaces.ts';
 import { nextRelationship, unlessEmpty, withRelationships } from '../write/packagelists.ts';
 import { elementText, withElement } from '../write/sheetxml.ts';
 import { attrsMarkup, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Attribute, NewRelationship } from '../write/types.ts';
 import type { LinkTarget } from './types.ts';
 
-export const REL_TYPE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink';
+/** Whether a relationship is a link's. */
+export const isLinkType = (type: string | null): boolean => type?.endsWith('/hyperlink') ?? false;
 
 // ---- What Excel makes of one --------------------------------------------------------------------------------------------
 
@@ -135,7 +136,9 @@ export function withLinks(
   const prefix = prefixOf(cellTableOf(sheetText)?.tag.name ?? '');
   const list = elementText(sheetText, 'hyperlinks') ?? '';
   const listTag = readTag(list, 0);
-  const around = [findTag(sheetText, 'worksheet'), listTag];
+  const root = findTag(sheetText, 'worksheet');
+  const around = [root, listTag];
+  const type = relationshipType(root, 'hyperlink');
   let next = nextRelationship(relsText ?? '');
   const made: NewRelationship[] = [];
   const left = new Set<string>();
@@ -144,7 +147,7 @@ export function withLinks(
   const markup = (ref: string, link: LinkTarget): string => {
     written.add(ref);
     const rid = link.target === null ? null : `rId${next++}`;
-    if (rid !== null) made.push({ id: rid, type: REL_TYPE, target: link.target!, isExternal: true });
+    if (rid !== null) made.push({ id: rid, type, target: link.target!, isExternal: true });
     return hyperlinkXml({ ...link, ref, rid }, prefix, around);
   };
   const kept = linksIn(sheetText).map(({ ref: own, rid, text }) => {

@@ -81,6 +81,15 @@ test("a sheet's lock is written as Excel writes it, and reads back as it was", (
   assert.equal(sheetLockXml(lock, 'x'), '<x:sheetProtection sheet="1" objects="1" scenarios="1"/>');
 });
 
+test('a lock may say outright what Excel says nothing of', () => {
+  const every = [...ALLOWED].filter(key => key !== 'objects' && key !== 'scenarios');
+  const said = every.map(key => `${key}="true"`).join(' ');
+  const off = readSheetLock(sheet(`<sheetProtection sheet="false" objects="false" scenarios="false" ${said}/>`));
+  assert.deepEqual(off, { ...NO_LOCK, present: true });
+  const on = readSheetLock(sheet(`<sheetProtection sheet="1" objects="0" scenarios="1" ${said}/>`));
+  assert.deepEqual(on, { ...NO_LOCK, on: true, allow: new Set(['objects']), present: true });
+});
+
 test('the lock on the tabs stands before the views, under the prefix of its part', () => {
   const open = { on: false, hash: null, legacy: false, windows: false, other: false };
   const lock = { ...open, on: true };

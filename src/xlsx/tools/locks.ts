@@ -119,18 +119,13 @@ export function readSheetLock(text: string, from = 0): SheetLock {
   const on = flagAttr(tag, 'sheet');
   const allow = new Set(ZERO.filter(key => tag.attrs.has(key) && !flagAttr(tag, key)));
   for (const key of ['objects', 'scenarios'] as const) if (on && !flagAttr(tag, key)) allow.add(key);
-  const kept = (key: string): boolean => tag.attrs.get(key) !== undefined && tag.attrs.get(key) !== '1';
   return {
     on,
     hash: hashIn(tag, ['algorithmName', 'hashValue', 'saltValue', 'spinCount']),
     legacy: tag.attrs.has('password'),
     allow,
     select: flagAttr(tag, 'selectUnlockedCells') ? 'none' : flagAttr(tag, 'selectLockedCells') ? 'unlocked' : 'all',
-    other:
-      [...tag.attrs.keys()].some(name => !OF_A_SHEET.has(name)) ||
-      ZERO.some(key => tag.attrs.has(key) && tag.attrs.get(key) !== '0') ||
-      kept('objects') ||
-      kept('scenarios'),
+    other: [...tag.attrs.keys()].some(name => !OF_A_SHEET.has(name)),
     present: true,
   };
 }

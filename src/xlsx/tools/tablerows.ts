@@ -5,7 +5,7 @@ import type { Area } from '../read/types.ts';
 import { applySplices, attrValueSpan } from '../write/splice.ts';
 
 /** A formula that Excel puts in each row of a column. Its references are those of the first row under the headings. */
-type ColumnFormula = {
+export type ColumnFormula = {
   /** The column's place in the table, from 0. */
   readonly at: number;
   readonly text: string;

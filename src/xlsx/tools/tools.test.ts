@@ -59,7 +59,7 @@ test('locks are read with what they let through', () => {
   const lock = readSheetLock(sheet('sheet="1" objects="1" formatCells="0" selectLockedCells="1" sort="0"'));
   assert.deepEqual([...lock.allow].sort(), ['formatCells', 'scenarios', 'sort']);
   assert.deepEqual([lock.on, lock.select, lock.other, lock.hash], [true, 'unlocked', false, null]);
-  assert.equal(readSheetLock(sheet('sheet="1" formatCells="1"')).other, true);
+  assert.equal(readSheetLock(sheet('sheet="1" new="1"')).other, true);
   assert.equal(readSheetLock('<worksheet><sheetData/></worksheet>').present, false);
   const book = readBookLock('<workbook><workbookProtection lockStructure="1" workbookPassword="CC1A"/></workbook>');
   assert.deepEqual([book.on, book.legacy, book.other], [true, true, false]);

@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import { cellMarkup, formulaCellMarkup, restyle, valueMarks, withFormulaAttrs, withValueMarks } from './cell.ts';
+import {
+  cellMarkup,
+  formulaCellMarkup,
+  numberBeside,
+  restyle,
+  valueMarks,
+  withFormulaAttrs,
+  withValueMarks,
+} from './cell.ts';
+import { applySplices } from './splice.ts';
 import type { NewAnswer, WrittenValue } from './types.ts';
 
 const stopped = { err: '#SPILL!', sub: 1, rows: 2, cols: 0 } as const;
@@ -81,6 +90,22 @@ test('a recalculated formula keeps its bytes', () => {
     assert.equal(formulaCellMarkup(text, cell, value), now);
   }
   assert.equal(withFormulaAttrs('<f t="shared" si="0">', { ca: '1' }), '<f t="shared" ca="1" si="0">');
+});
+
+test('a number goes in beside its formula only where the cell says nothing else', () => {
+  const cases: readonly (readonly [cell: string, now: string | null])[] = [
+    ['<c r="B1"><f>A1</f></c>', '<c r="B1"><f>A1</f><v>7</v></c>'],
+    ['<c r="B1" s="2"><f>A1</f><v>1</v></c>', '<c r="B1" s="2"><f>A1</f><v>7</v></c>'],
+    ['<c r="B1" t="str"><f>A1</f><v>x</v></c>', null],
+    ['<c r="B1" t = "str"><f>A1</f><v>x</v></c>', null],
+    ['<c\nr="B1" t="str"><f>A1</f><v>x</v></c>', null],
+  ];
+  for (const [cell, now] of cases) {
+    const text = `<row><c r="A1"><f>1</f></c>${cell}</row>`;
+    const from = text.indexOf('<f>A1') + 3;
+    const splice = numberBeside(text, { from, to: from + 2 }, 7);
+    assert.equal(splice && applySplices(text, [splice], 'cell'), now && text.replace(cell, now), cell);
+  }
 });
 
 test('a cell formatted and nothing more changes its format alone', () => {

@@ -226,8 +226,10 @@ export function numberBeside(
   value: number,
 ): Splice | null {
   const start = text.lastIndexOf('<c ', from);
-  const tag = text.slice(start, text.indexOf('>', start));
-  if (start < 0 || / (?:t|vm|cm)=/.test(tag)) return null;
+  const end = text.indexOf('>', start);
+  // A tag that breaks its line after the name is passed by, and the one before it found.
+  const isOwn = start >= 0 && text.indexOf('>', end + 1) + 1 === from;
+  if (!isOwn || /\s(?:t|vm|cm)\s*=/.test(text.slice(start, end))) return null;
   const at = text.startsWith('</f>', to) ? to + 4 : to;
   const next = text.indexOf('</c>', at);
   const old = text.slice(at, next);

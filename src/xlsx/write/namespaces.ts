@@ -33,6 +33,10 @@ export function prefixAt(around: Around, uri: string): string | null {
 export const isStrict = (root: TagRecord | null): boolean =>
   [...(root?.attrs ?? [])].some(([name, value]) => name.startsWith('xmlns') && value.startsWith(STRICT));
 
+/** The kind of a relationship of a part with such a root, by how its type ends: each edition has types of its own. */
+export const relationshipType = (root: TagRecord | null, end: string): string =>
+  `${isStrict(root) ? STRICT_RELS_NS : RELS_NS}/${end}`;
+
 /** What names a relationship in an element that stands there: its id, after the prefix's declaration where that is missing. */
 export function relationshipId(around: Around, id: string): readonly Attribute[] {
   const uri = isStrict(around[0] ?? null) ? STRICT_RELS_NS : RELS_NS;

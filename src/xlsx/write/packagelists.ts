@@ -133,7 +133,7 @@ export function typesWith(text: string, { byExtension = [], overrides = [], gone
         ['PartName', `/${part}`],
         ['ContentType', type],
       ],
-      at: placeOf(before),
+      at: tag?.start ?? placeOf(before),
     });
   }
   const cuts = [...named].flatMap(([part, tag]) => (went.has(part) ? [tag] : []));

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { cellsOf, rescanSheet, scanSheet } from '../read/sheet.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { colsProblem, colsSplice } from './columns.ts';
-import { mergesSplice, replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
+import { mergesSplice } from './merges.ts';
+import { replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
 import { applySplices } from './splice.ts';
 import type { CellValue, ReplayEdit, ReplayLines, Splice } from './types.ts';
 

@@ -6,46 +6,32 @@
  * Only the rows that change are read into cells; everything else is found by halving over the scan.
  */
 
-import { areaText, blockAround, byPlace } from '../read/areas.ts';
-import { firstNot, lastWhere } from '../read/ordered.ts';
+import { blockAround, byPlace } from '../read/areas.ts';
+import { lastWhere } from '../read/ordered.ts';
 import { sameSplices } from '../read/parts.ts';
-import {
-  cellsFound,
-  cellsOf,
-  changedRows,
-  parseRange,
-  ROWS_TOGETHER,
-  rescanSheet,
-  rowHead,
-  rowsOfOwn,
-  wholeRows,
-} from '../read/sheet.ts';
-import { findTag, findTags, readTag } from '../read/tags.ts';
-import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
+import { cellsFound, cellsOf, changedRows, rescanSheet, wholeRows } from '../read/sheet.ts';
+import { findTag } from '../read/tags.ts';
+import type { CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText } from './cell.ts';
 import { colsSplice } from './columns.ts';
-import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { filledSpans } from './filledrows.ts';
+import { mergesSplice } from './merges.ts';
 import { numbersPut } from './numberrows.ts';
 import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { restyledCells, restyledEdits, restyledNewRow } from './restyledrows.ts';
-import { AFTER_DATA, tagWith, topLevelFrom } from './sheetxml.ts';
 import {
-  afterName,
-  attributeSpans,
-  attrValueSpan,
-  keptAttrs,
-  numberText,
-  opened,
-  plainRow,
-  prefixOf,
-  ROW_ORDER,
-  spliced,
-  tagWithAttr,
-  tagWithNew,
-  withColon,
-} from './splice.ts';
+  emptyRow,
+  headsOf,
+  type NewRow,
+  NOTHING_OWN,
+  type RowOwn,
+  rowOpened,
+  rowStyled,
+  rowsAlikeWith,
+  rowWith,
+} from './rowheads.ts';
+import { attrValueSpan, keptAttrs, opened, plainRow, spliced } from './splice.ts';
 import { numbersKept, stayingRows } from './stayingrows.ts';
 import type {
   Attribute,
@@ -310,14 +296,6 @@ function* rowsOf(
   }
 }
 
-/** A row put in, or several that are read already, by the first one's number. */
-type NewRow = {
-  readonly index: number;
-  readonly markup: string;
-  readonly number: number;
-  readonly rows?: readonly RowEntry[];
-};
-
 /** By the span of rows written ahead: what it last came to, and the changes in it. */
 const changedSpans = new WeakMap<Splice, { readonly inside: readonly Splice[]; readonly now: Splice }>();
 
@@ -356,11 +334,6 @@ class ChangesAhead {
   }
 }
 
-/** What a row is given of its own; a format counts as given even when it is 0. */
-type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };
-
-const NOTHING_OWN: RowOwn = { style: null, attrs: null };
-
 function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added: Place[]): string {
   const written: string[] = [];
   for (const edit of edits) {
@@ -372,26 +345,6 @@ function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added
   const cells = written.join('');
   if (cells === '') return emptyRow(number, own);
   return `${rowOpened(number, own, '>')}${cells}</row>`;
-}
-
-const rowOpened = (number: number, { style, attrs }: RowOwn, end: string): string => {
-  const format = style === null ? '' : ` s="${style}" customFormat="1"`;
-  return rowWith(
-    `<row r="${number}"${format}${end}`,
-    new Map([...(attrs ?? [])].filter(([, value]) => value !== null)),
-  );
-};
-
-/** What follows its number in a row without cells, by what it is given: a million may be hidden at once. */
-const saidByEmpty = new WeakMap<RowAttributes, { readonly style: number | null; readonly said: string }>();
-
-function emptyRow(number: number, own: RowOwn): string {
-  const known = own.attrs && saidByEmpty.get(own.attrs);
-  if (known && known.style === own.style) return known.said === '' ? '' : `<row r="${number}${known.said}`;
-  const given = own.style !== null || [...(own.attrs ?? [])].some(([, value]) => value !== null);
-  const markup = given ? rowOpened(number, own, '/>') : '';
-  if (own.attrs) saidByEmpty.set(own.attrs, { style: own.style, said: markup.slice(`<row r="${number}`.length) });
-  return markup;
 }
 
 function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]): Splice[] {
@@ -407,111 +360,6 @@ function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]
     return { at, end: at, insert: markup, ...(rows && { rows }) };
   });
 }
-
-/** New rows side by side without cells, which say the same: a sheet's rest may be hidden, a million of them. */
-type RowsAlike = Required<NewRow>;
-
-/** Those among which a row is. */
-function rowsAlikeWith(all: readonly RowsAlike[], row: number): RowsAlike | undefined {
-  const found = all[firstNot(all.length, at => all[at]!.number <= row) - 1];
-  return found && row < found.number + found.rows.length ? found : undefined;
-}
-
-/** Rows of which only what they say of themselves changes, with the ends of their start tags, and the other rows asked for. */
-type Heads = {
-  readonly rows: readonly number[];
-  readonly splices: readonly Splice[];
-  readonly alike: readonly RowsAlike[];
-  readonly others: readonly number[];
-};
-
-const NO_HEADS: Heads = { rows: [], splices: [], alike: [], others: [] };
-
-/** By the attributes asked for, which stay the same while one types. There may be a hundred thousand rows. */
-const headsKept = new WeakMap<ReadonlyMap<number, RowAttributes>, { readonly scan: ScannedSheet } & Heads>();
-
-function headsOf(text: string, scan: ScannedSheet, attrs: ReadonlyMap<number, RowAttributes>): Heads {
-  // The empty list is one for all sheets and lives on: kept by it, a scan would never go.
-  if (attrs.size === 0) return NO_HEADS;
-  const known = headsKept.get(attrs);
-  if (known?.scan === scan) return known;
-  const [rows, splices, alike, others]: [number[], Splice[], RowsAlike[], number[]] = [[], [], [], []];
-  const tags = new RowTags(text);
-  type Run = { readonly first: number; readonly index: number; readonly set: RowAttributes; count: number };
-  let run = null as Run | null;
-  const finish = (): void => {
-    if (run === null) return;
-    const { first, index, set, count } = run;
-    const markup = Array.from({ length: count }, (_, at) => emptyRow(first + at, { style: null, attrs: set })).join('');
-    if (markup !== '') alike.push({ index, number: first, markup, rows: rowsOfOwn(markup, scan.prefix) });
-    run = null;
-  };
-  for (const [number, set] of attrs) {
-    const { row, index } = rowAt(scan, number);
-    const splice = row === null ? undefined : tags.splice(row, set);
-    if (row === null && (scan.rows[index]?.own ?? null) === null) {
-      if (run?.set !== set || run.index !== index || run.first + run.count !== number || run.count === ROWS_TOGETHER) {
-        finish();
-        run = { first: number, index, set, count: 0 };
-      }
-      run.count++;
-    } else if (splice === undefined) others.push(number);
-    else if (splice) {
-      rows.push(number);
-      splices.push(splice);
-    }
-  }
-  finish();
-  alike.sort((a, b) => a.number - b.number);
-  const made = { scan, rows, splices, alike, others };
-  headsKept.set(attrs, made);
-  return made;
-}
-
-/** What follows the number in a row's start tag, and what is to follow it; no head where that is the same. */
-type TagChange = {
-  readonly attrs: RowAttributes;
-  readonly was: string;
-  readonly insert: string;
-  readonly head: RowHead | null;
-};
-
-/** Neighbours mostly say the same but for their numbers. */
-class RowTags {
-  readonly #text: string;
-  #last: TagChange | undefined;
-
-  constructor(text: string) {
-    this.#text = text;
-  }
-
-  /** Null where the tag stays; undefined for one written in a way of its own, or in a text of its own. */
-  splice({ r, tag, start, own }: RowEntry, attrs: RowAttributes): Splice | null | undefined {
-    const at = tag + OPEN.length + digitsOf(r);
-    if (own !== null || !this.#text.startsWith(OPEN, tag) || this.#text.charCodeAt(at) !== QUOTE) return undefined;
-    const last = this.#last;
-    const same = last?.attrs === attrs && at + last.was.length === start && this.#text.startsWith(last.was, at);
-    const change = same ? last : this.#changed(tag, at, start, attrs);
-    this.#last = change;
-    return change?.head ? { at, end: start, insert: change.insert, head: change.head } : change && null;
-  }
-
-  #changed(tag: number, at: number, start: number, attrs: RowAttributes): TagChange | undefined {
-    const [open, was] = [this.#text.slice(tag, at), this.#text.slice(at, start)];
-    const now = rowWith(open + was, attrs);
-    if (!now.startsWith(open)) return undefined;
-    const insert = now.slice(open.length);
-    return { attrs, was, insert, head: insert === was ? null : rowHead(now) };
-  }
-}
-
-const OPEN = '<row r="';
-const QUOTE = 0x22;
-const digitsOf = (row: number): number => {
-  let digits = 1;
-  for (let least = 10; row >= least; least *= 10) digits++;
-  return digits;
-};
 
 /** A row in which cells get another format, and the columns that get a cell; null for one that has to be read. */
 function restyledRow(
@@ -735,67 +583,4 @@ function withSpans(tag: string, left: number, right: number): string {
   const span = attrValueSpan(tag, 0, tag.length, 'spans');
   const now = span && spansOver(tag.slice(span[0], span[1]), left, right);
   return span && now ? tag.slice(0, span[0]) + now + tag.slice(span[1]) : tag;
-}
-
-/** A row's start tag with a format of its own; format 0 is written too. */
-function rowStyled(rowTag: string, s: number): string {
-  const spans = attributeSpans(rowTag, 0, rowTag.length);
-  const place = spans.find(span => span.name === 'spans') ?? spans.find(span => span.name === 'r');
-  const styled = spans.some(span => span.name === 's')
-    ? tagWithAttr(rowTag, 's', String(s), [])
-    : tagWithNew(rowTag, place?.end ?? afterName(rowTag), 's', String(s));
-  return tagWithAttr(styled, 'customFormat', '1', ['s']);
-}
-
-/** A row's start tag with attributes of its own changed, added, or taken away for null. */
-function rowWith(rowTag: string, set: RowAttributes): string {
-  if (!readTag(rowTag, 0)) throw new Error('edit: a row tag that does not read');
-  const changes = [...set].map(([name, value]) => {
-    return [name, typeof value === 'number' ? numberText(value) : value] as const;
-  });
-  return tagWith(rowTag, new Map(changes), ROW_ORDER);
-}
-
-// ---- Joined cells ----
-
-/** The elements after the cell table that a new list of joined cells follows. */
-const BEFORE_MERGES = AFTER_DATA.slice(0, AFTER_DATA.indexOf('mergeCells'));
-
-/**
- * The splice that writes the joined areas, in the order given; null when nothing changes. `inCells` may name a place
- * known to lie inside the cell table, or at its end.
- */
-export function mergesSplice(text: string, merges: readonly Area[], inCells = 0): Splice | null {
-  const table = cellTableOf(text, inCells);
-  if (!table) throw new Error('edit: a sheet with no cell table');
-  const elements = topLevelFrom(text, table.close.end);
-  const list = elements.find(one => one.local === 'mergeCells');
-  if (!list) {
-    if (merges.length === 0) return null;
-    const prefix = withColon(prefixOf(table.tag.name));
-    const at = elements.findLast(one => BEFORE_MERGES.includes(one.local))?.end ?? table.close.end;
-    const items = merges.map(area => mergeItem(`${prefix}mergeCell`, area)).join('');
-    const insert = `<${prefix}mergeCells count="${merges.length}">${items}</${prefix}mergeCells>`;
-    return { at, end: at, insert };
-  }
-  if (merges.length === 0) return { at: list.start, end: list.end, insert: '' };
-
-  const close = closeOf(text, list.tag)?.at ?? list.end;
-  const old = list.tag.empty ? [] : findTags(text, 'mergeCell', list.tag.end, close);
-  const kept = new Map<string, string>();
-  for (const tag of old) {
-    const area = parseRange(tag.attrs.get('ref') ?? '');
-    const key = area && areaText(area);
-    if (key && !kept.has(key)) kept.set(key, text.slice(tag.start, endOf(text, tag)));
-  }
-  const name = old[0]?.name ?? `${withColon(prefixOf(list.name))}mergeCell`;
-  const items = merges.map(area => kept.get(areaText(area)) ?? mergeItem(name, area)).join('');
-  const start = text.slice(list.tag.start, list.tag.end);
-  const counted = list.tag.attrs.has('count') ? tagWithAttr(start, 'count', String(merges.length), []) : start;
-  const insert = `${opened(counted)}${items}</${list.name}>`;
-  return insert === text.slice(list.start, list.end) ? null : { at: list.start, end: list.end, insert };
-}
-
-function mergeItem(name: string, area: Area): string {
-  return `<${name} ref="${areaText(area)}"/>`;
 }

@@ -1,44 +1,21 @@
 /**
- * A sheet's name: whether it is taken, whether two names name one sheet, how a formula writes it, and formulas
- * rewritten when sheets are renamed.
+ * A sheet's name: whether it is taken, whether two names name one sheet, and formulas rewritten when sheets are renamed.
  *
- * A name is written bare only where that is certainly safe: a quoted name reads the same, a bare one that needed quotes
- * breaks the file. A rename replaces sheet prefixes and nothing else, all of them at once against the names as they
- * stood, so that two sheets can swap their names.
+ * A rename replaces sheet prefixes and nothing else, all of them at once against the names as they stood, so that two sheets
+ * can swap their names.
  */
 
 import { parseFormula } from '../formula/references.ts';
+import { writtenPrefix } from '../formula/sheetprefix.ts';
 import { decodeEntities } from '../read/tags.ts';
 import { applySplices, encodeFormula } from './splice.ts';
 import type { PartRename, RenameMap, Splice } from './types.ts';
 
+export { bareName, writtenName } from '../formula/sheetprefix.ts';
+
 /** Excel matches sheet names whatever their case. */
 export function sameName(a: unknown, b: unknown): boolean {
   return String(a).toUpperCase() === String(b).toUpperCase();
-}
-
-/** Whether a name may stand unquoted before "!". */
-export function bareName(name: string): boolean {
-  return (
-    /^[A-Za-z_][A-Za-z0-9_.]*$/.test(name) &&
-    !/^(?:true|false)$/i.test(name) &&
-    // It would read as a cell, or as a reference by row and column numbers.
-    !/^[a-z]{1,3}\d+$/i.test(name) &&
-    !/^(?:r\d*(?:c\d*)?|c\d*)$/i.test(name) &&
-    !/^(?:r\d*c\d+|r\d+|c\d+)[a-z0-9_.]/i.test(name)
-  );
-}
-
-/** A name as a formula writes it before "!". */
-export function writtenName(name: string): string {
-  return bareName(name) ? name : `'${name.replaceAll("'", "''")}'`;
-}
-
-/** The prefix for one sheet, or for a run of sheets, which is quoted as one. Without the "!". */
-export function writtenPrefix(first: string, last: string | null = null): string {
-  if (last === null) return writtenName(first);
-  const run = `${first}:${last}`;
-  return bareName(first) && bareName(last) ? run : `'${run.replaceAll("'", "''")}'`;
 }
 
 /** Why a sheet cannot have this name, in one sentence, or null when it can. */

@@ -126,7 +126,7 @@ export type ShiftContext = {
 };
 
 /** How many lines one change may insert: each is written out. */
-export const MAX_INSERT = { row: 1000, col: 256 } as const;
+const MAX_INSERT = { row: 1000, col: 256 } as const;
 
 /** The test for references that name a sheet, and no run of sheets. */
 export const naming =

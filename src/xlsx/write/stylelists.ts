@@ -15,9 +15,6 @@ import type { Splice } from './types.ts';
 export const NO_LIST =
   'This workbook lacks a part of its list of formats, so no cell can be given another here. Excel may repair it: open the workbook there, save it, and open it here again.';
 
-const NO_CELL_STYLES =
-  'This workbook keeps no cell styles, so a link cannot be given its look here. Nothing has been changed.';
-
 /** What is added past the last that is read would not be there to whoever opens the workbook here. */
 const fullList = (list: string): string =>
   `This workbook lists as many ${LISTED.get(list) ?? 'styles'} as this app reads (${counted(MOST_LISTED)}), so no cell can be given a new one. Nothing has been changed.`;
@@ -89,6 +86,7 @@ type Stylesheet = {
   readonly fills: KnownItems | null;
   readonly borders: KnownItems | null;
   readonly styleFormats: KnownItems | null;
+  readonly styles: KnownItems | null;
 };
 
 /** A list, and the place of the first item with each text. */
@@ -110,6 +108,7 @@ export function stylesheetOf(text: string): Stylesheet {
     fills: knownItems(text, 'fills', 'fill'),
     borders: knownItems(text, 'borders', 'border'),
     styleFormats: knownItems(text, 'cellStyleXfs', 'xf'),
+    styles: knownItems(text, 'cellStyles', 'cellStyle'),
   };
   return lastRead;
 }
@@ -165,6 +164,9 @@ class Items {
   }
 }
 
+/** The format of the cell style that every other begins as. */
+const NORMAL = ['numFmtId', 'fontId', 'fillId', 'borderId'].map(name => [name, '0'] as const);
+
 type HyperlinkStyle = { readonly fontId: number; readonly xfId: number };
 
 export type OpenSheet = {
@@ -186,35 +188,50 @@ export function openSheet(read: Stylesheet): OpenSheet {
   const fills = added(read.fills);
   const borders = added(read.borders);
   const styleFormats = added(read.styleFormats);
-  const styles = listOf(text, 'cellStyles', 'cellStyle');
+  const { styles } = read;
   const placed: Splice[] = [];
   let made: HyperlinkStyle | null = null;
 
   function makeHyperlink(): HyperlinkStyle {
-    if (!styleFormats || !styles || !fonts) {
-      throw new ChangeRefused(NO_CELL_STYLES);
-    }
-    const tags = findTags(text, 'cellStyle', styles.tag.end, styles.close);
+    if (!fonts) throw new ChangeRefused(NO_LIST);
+    const tags = styles ? findTags(text, 'cellStyle', styles.tag.end, styles.close) : [];
     const own = tags.find(tag => tag.attrs.get('builtinId') === '8');
     if (own) {
       const xfId = Number(own.attrs.get('xfId') ?? 0) || 0;
-      const format = styleFormats.at(xfId);
-      if (format === null) throw new Error('edit: the Hyperlink style points at a style format that is not there');
+      const format = styleFormats?.at(xfId) ?? null;
+      if (format === null) throw new ChangeRefused(NO_LIST);
       return { xfId, fontId: Number(readTag(format, 0)?.attrs.get('fontId') ?? 0) || 0 };
     }
     const fontId = fonts.variant(0, font => fontVariant(font, { underline: true, theme: 10 }, prefix));
-    const first = readTag(styleFormats.at(0)!, 0)!;
+    const normal = styleFormats?.at(0) ?? xfMarkup(`${p}xf`, NORMAL, '');
+    const first = readTag(normal, 0)!;
     const attrs = new Map(first.attrs).set('fontId', String(fontId));
     for (const name of ['NumberFormat', 'Fill', 'Border', 'Alignment', 'Protection']) attrs.set(`apply${name}`, '0');
+    const format = xfMarkup(first.name, attrs, '');
     // A style of its own, even where an unnamed one reads the same.
-    const xfId = styleFormats.length;
-    styleFormats.added.push(xfMarkup(first.name, attrs, ''));
+    const xfId = styleFormats?.length ?? 1;
+    if (styleFormats) styleFormats.added.push(format);
+    else placed.push(newList('cellStyleXfs', read.formats.tag.start, [normal, format]));
 
-    const next = tags.find(tag => (tag.attrs.get('name') ?? '').toLowerCase() > 'hyperlink');
-    const at = next?.start ?? styles.close;
-    placed.push({ at, end: at, insert: `<${p}cellStyle name="Hyperlink" xfId="${xfId}" builtinId="8"/>` });
-    placed.push(...countSplice(text, styles.tag, tags.length + 1));
+    const style = `<${p}cellStyle name="Hyperlink" xfId="${xfId}" builtinId="8"/>`;
+    if (styles) {
+      const next = tags.find(tag => (tag.attrs.get('name') ?? '').toLowerCase() > 'hyperlink');
+      const at = next?.start ?? styles.close;
+      placed.push({ at, end: at, insert: style }, ...countSplice(text, styles.tag, tags.length + 1));
+    } else {
+      const usual = `<${p}cellStyle name="Normal" xfId="0" builtinId="0"/>`;
+      placed.push(newList('cellStyles', endOf(text, read.formats.tag), [style, usual]));
+    }
     return { fontId, xfId };
+  }
+
+  /** A list that the stylesheet lacks, which many programs leave out, or has with nothing in it. */
+  function newList(local: string, at: number, items: readonly string[]): Splice {
+    const own = findTag(text, local);
+    const close = own && closeOf(text, own);
+    if (own && !close) throw new ChangeRefused(NO_LIST);
+    const insert = `<${p}${local} count="${items.length}">${items.join('')}</${p}${local}>`;
+    return { at: own?.start ?? at, end: close?.end ?? at, insert };
   }
 
   return {

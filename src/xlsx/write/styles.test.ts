@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stylesheetProblem } from '../save/looks.ts';
 import { borderVariant, fontVariant, protectedInner } from './styleparts.ts';
 import { replayStyles } from './styles.ts';
 import type { StyleNeed } from './types.ts';
@@ -71,6 +72,29 @@ test('the first link makes the Hyperlink style, the next ones use it', () => {
   const again = replay([link(0)], text);
   assert.equal(again.text, text);
   assert.equal(again.indexOf(link(0)), 2);
+});
+
+test('a link makes the lists of cell styles that a stylesheet lacks', () => {
+  const need: StyleNeed = { base: 0, cellStyle: 'Hyperlink' };
+  const formats = /<cellStyleXfs.*<\/cellStyleXfs>/;
+  const styles = /<cellStyles.*<\/cellStyles>/;
+  for (const text of [
+    STYLES.replace(formats, '').replace(styles, ''),
+    STYLES.replace(formats, '<cellStyleXfs/>').replace(styles, '<cellStyles></cellStyles>'),
+    STYLES.replace(styles, ''),
+  ]) {
+    const made = replay([need], text).text;
+    assert.match(
+      made,
+      /<cellStyleXfs count="2"><xf [^>]*fontId="0"[^>]*><xf [^>]*fontId="1"[^>]*><\/cellStyleXfs><cellXfs count="3">.*<\/cellXfs><cellStyles count="2"><cellStyle name="Hyperlink" xfId="1" builtinId="8"\/><cellStyle name="Normal" xfId="0" builtinId="0"\/><\/cellStyles>/,
+    );
+    assert.equal(stylesheetProblem(text, made), null);
+  }
+  const astray = STYLES.replace('builtinId="27"', 'builtinId="8"').replace(
+    'xfId="0" builtinId="8"',
+    'xfId="9" builtinId="8"',
+  );
+  assert.throws(() => replay([need], astray), /lacks a part of its list of formats/);
 });
 
 test('a font keeps what is not changed', () => {

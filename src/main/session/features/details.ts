@@ -1,6 +1,6 @@
 /** The workbook's details: the texts that its parts have now, and each one changed a change of its own. */
 import type { DetailsView } from '../../../bridge/types.ts';
-import { APP, CORE, FIELDS, partsProblem, readDetails } from '../../../xlsx/read/details.ts';
+import { APP, CORE, detailPart, FIELDS, partsProblem, readDetails } from '../../../xlsx/read/details.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
 import type { DetailKey } from '../../../xlsx/read/types.ts';
 import { done, railOf, readOnlyNo, refused } from '../steps.ts';
@@ -10,7 +10,9 @@ const KEYS = Object.keys(FIELDS) as readonly DetailKey[];
 
 function details(session: SessionState): DetailsView {
   const { pkg } = session.prep.book;
-  const [core, app] = [CORE, APP].map(part => (pkg.has(part) ? partText(pkg, part) : null)) as [string, string];
+  const [core = null, app = null] = ([CORE, APP] as const)
+    .map(part => detailPart(pkg, part))
+    .map(part => (pkg.has(part) ? partText(pkg, part) : null));
   const why = session.readOnly ? readOnlyNo(session).why : partsProblem(core, app, KEYS);
   const fields = KEYS.map(key => ({ key, words: FIELDS[key].words }));
   return { ok: true, details: readDetails(core, app), fields, editable: why === null, why };

@@ -121,11 +121,19 @@ test('a link goes on cells that hold formulas, which stay', t => {
   keptAndBack(session);
 });
 
+test('a sheet in the strict edition of the file format names its links as that does', t => {
+  const session = opened(t);
+  assert.equal(said(session.link(2, blockNamed('A1'), wanted({ address: 'https://x.y/' }))), 'done');
+  const related = session.rail?.parts().get('xl/worksheets/_rels/sheet3.xml.rels')?.text() ?? '';
+  assert.match(related, / Type="http:\/\/purl\.oclc\.org\/ooxml\/officeDocument\/relationships\/hyperlink"/);
+  assert.deepEqual(links(session, 2), ['A1 https://x.y/|||']);
+  keptAndBack(session);
+});
+
 test('a link that cannot be put on is refused in a sentence, and nothing changes', t => {
   const session = opened(t);
   const cases: readonly (readonly [number, string, object, RegExp])[] = [
     [9, 'A1', {}, /^That sheet is not in/],
-    [2, 'A1', { place: 'Totals' }, /^This workbook is saved as a "Strict Open XML" one/],
     [0, 'B5', {}, /^Give the address/],
     [0, 'B5', { address: 'https://a', place: 'Totals' }, /not both/],
     [0, 'B5', { address: 'ftp://a.b/' }, /^An address starts https/],

@@ -97,7 +97,7 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
     ],
     [
       { type: 'list', value1: '=UNIQUE(A2:A9)' },
-      'Excel takes the items of a list from cells, not from UNIQUE. Put this formula into a cell, D2 say, and give =D2# here.',
+      'A list takes its items from cells here, not from UNIQUE. Put this formula into a cell, D2 say, and give =D2# here.',
     ],
     [{ type: 'list', value1: '=A2:B9' }, 'Excel takes the items of a list from one row or one column of cells.'],
     [{ type: 'list', value1: '=A2+1' }, 'Excel takes the items of a list from one row or one column of cells.'],
@@ -140,11 +140,12 @@ test('a list is made of cells: a formula that answers none is refused, and what 
   });
   const made = (value1: string) => why(session.setEntryRule(0, blockNamed('B1:B3'), { ...RULE, type: 'list', value1 }));
   const notFrom = (name: string, there: string) =>
-    `Excel takes the items of a list from cells, not from ${name}. Put this formula into a cell, D2 say, and give =${there} here.`;
+    `A list takes its items from cells here, not from ${name}. Put this formula into a cell, D2 say, and give =${there} here.`;
   const refused: readonly (readonly [formula: string, says: string])[] = [
     ['=LEFT(A1,2)', notFrom('LEFT', 'D2')],
     ['=LEFT(A2:A3,2)', notFrom('LEFT', 'D2#')],
     ['=SEQUENCE(3)', notFrom('SEQUENCE', 'D2#')],
+    ['=TAKE(A2:A3,1)', notFrom('TAKE', 'D2#')],
     ['=IF(A1=1,"Red","Blue")', notFrom('IF', 'D2')],
     ['=IFERROR(LEFT(A2,1),"x")', notFrom('IFERROR', 'D2')],
     ['=-A1', 'Excel takes the items of a list from one row or one column of cells.'],

@@ -12,7 +12,6 @@ import { why } from '../../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { corpusTest, packageChecker } from '../../../../test/shared.ts';
 import { done } from '../../../xlsx/files/rounds.ts';
-import { partText } from '../../../xlsx/read/parts.ts';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import { newHash, opens } from '../../../xlsx/tools/locks.ts';
 import type { Session } from '../index.ts';
@@ -130,7 +129,8 @@ test("another program's locks open to their own passwords, under a prefix too, a
   const saved = openWorkbook(new Uint8Array(readFileSync(session.path)));
   assert.ok(saved.ok);
   const elements = [...saved.sheets.map(({ part }) => part!), saved.workbookPart].map(part => {
-    return /<[\w:]*Protection[^>]*>/.exec(partText(saved.pkg, part))?.[0] ?? null;
+    // As the file has it.
+    return /<[\w:]*Protection[^>]*>/.exec(Buffer.from(saved.pkg.read(part)).toString())?.[0] ?? null;
   });
   const plain = '<sheetProtection sheet="1" objects="1" scenarios="1"/>';
   assert.deepEqual(elements, [

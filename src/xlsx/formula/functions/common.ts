@@ -138,15 +138,29 @@ function numberIn(item: PlainValue, rule: GatherRule, visit: (n: number) => void
   return null;
 }
 
+/** Refuses a list with an empty cell's value in it: nobody knows whether Excel takes that for 0 or for nothing. */
+export function refuseEmpty(): never {
+  throw new Unsupported(
+    'a list with empty cells in it, which Excel may take for 0 or for nothing: a condition such as B2:B9<>"" leaves them out',
+  );
+}
+
+/** `empty` is told of each such value. */
 function eachNumber(
   value: FormulaValue,
   helper: FunctionHelper,
   rule: GatherRule,
   visit: (n: number) => void,
+  empty: () => void = refuseEmpty,
 ): ErrorValue | null {
   const take = (item: PlainValue): ErrorValue | null => numberIn(item, rule, visit);
   if (isRef(value)) return eachCell(value, helper, take);
-  if (isArray(value)) return eachItem(value, take);
+  if (isArray(value)) {
+    return eachItem(value, item => {
+      if (item === BLANK) empty();
+      return take(item);
+    });
+  }
   if (isError(value)) return value;
   if (isLambda(value)) return null;
   const n = helper.toNumber(value);
@@ -170,6 +184,8 @@ export type Totals = {
   readonly sum: number;
   readonly least: number;
   readonly greatest: number;
+  /** How many empty cells' values came in lists: Excel may take them for 0 or for nothing. */
+  readonly empty: number;
 };
 
 /** Numbers added up so far, one after another. */
@@ -201,6 +217,7 @@ export function totals(
   rule: GatherRule = PLAIN_RULE,
 ): Totals | ErrorValue {
   let adding = new Adding();
+  let empty = 0;
   for (const node of args) {
     const value = helper.ev(node);
     const area = rule === PLAIN_RULE && node === args[0] ? oneArea(value) : null;
@@ -214,11 +231,11 @@ export function totals(
     }
     const wrong = area
       ? eachIn(area, null, helper, item => numberIn(item, rule, visit))
-      : eachNumber(value, helper, rule, visit);
+      : eachNumber(value, helper, rule, visit, () => void empty++);
     if (wrong !== null) return wrong;
   }
   const { count, before, last, least, greatest } = adding;
-  return { count, sum: snapped(before, last, before + last), least, greatest };
+  return { count, sum: snapped(before, last, before + last), least, greatest, empty };
 }
 
 /** The first cells of a kept column added up. Running totals ask for ever more of them, and go on from the last. */

@@ -157,3 +157,17 @@ test('a column is read again when its stamp changes, and a refusing text refuses
   const refused = 'refused: comparing text that differs only by "²", which Excel may see as no difference';
   assert.deepEqual([count('"m2"'), count('"m2"'), count('"M2"'), count('"m²"')], [refused, refused, refused, refused]);
 });
+
+formulas(
+  'a whole column is added up but for some rows',
+  { A1: 'a', A3: 'b', A4: 'A', B1: 1, B2: 2, B3: 'x', B4: 4, B9: -8 },
+  [
+    ['SUMIF(A:A,"<>a",B:B)', -6],
+    ['SUMIF(A:A,"<>a",B1)', -6],
+    ['SUMIFS(B:B,A:A,"<>a",C:C,"")', -6],
+    ['AVERAGEIFS(B:B,A:A,"<>a")', -3],
+    ['MAXIFS(B:B,A:A,"")', 2],
+    ['SUMIFS(B:B,A:A,"<>a",B:B,">0")', 2],
+    ['SUMIFS(A:B,B:C,"<>4")', -1],
+  ],
+);

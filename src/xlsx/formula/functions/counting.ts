@@ -11,9 +11,18 @@ import type {
   SheetArea,
   WorksheetFunction,
 } from '../types.ts';
-import { isArray, isBlank, isError, isRef, MISSING, Unsupported, VALUE } from '../values.ts';
-import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum } from './common.ts';
-import { type AskedPair, askedPair, askedPairs, criterionOf, type Hit, hitsOf, sameShape } from './criteria.ts';
+import { isArray, isBlank, isError, isRef, MISSING, notCells, Unsupported, VALUE } from '../values.ts';
+import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum, refuseEmpty } from './common.ts';
+import {
+  type AskedPair,
+  askedPair,
+  askedPairs,
+  criterionOf,
+  type Hit,
+  hitsOf,
+  pairsFor,
+  sameShape,
+} from './criteria.ts';
 import { type ListAnswer, plainMean, some } from './stats.ts';
 
 const largest = (list: readonly number[]): number => list.reduce((a, b) => Math.max(a, b));
@@ -41,6 +50,7 @@ export const counting = (): FunctionFamily => ({
     does: 'Counts the cells that are empty.',
     phrase: 'how many are empty in {1}',
     word: 'a count',
+    inCells: 'all',
     totals: true,
     fn: countBlank,
   },
@@ -50,6 +60,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'how many cells of {1} are {c2}',
     word: 'a count',
     one: [2],
+    inCells: [1],
     totals: true,
     fn: countIfs,
   },
@@ -60,6 +71,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the number of rows where {pairs:1}',
     word: 'a count',
     one: argument => argument % 2 === 0,
+    inCells: argument => argument % 2 === 1,
     totals: true,
     fn: countIfs,
   },
@@ -69,6 +81,7 @@ export const counting = (): FunctionFamily => ({
     said: words.ofMatching('the total of'),
     word: 'a total',
     one: [2],
+    inCells: [1, 3],
     totals: true,
     fn: overOneCriterion(plainSum),
   },
@@ -78,6 +91,7 @@ export const counting = (): FunctionFamily => ({
     said: words.ofMatching('the average of'),
     word: 'an average',
     one: [2],
+    inCells: [1, 3],
     totals: true,
     fn: overOneCriterion(some(plainMean)),
   },
@@ -87,6 +101,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the total of {1} where {pairs:2}',
     word: 'a total',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(plainSum),
   },
@@ -96,6 +111,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the average of {1} where {pairs:2}',
     word: 'an average',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(some(plainMean)),
   },
@@ -105,6 +121,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the largest of {1} where {pairs:2}',
     word: 'a largest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(some(largest, 1, 0)),
   },
@@ -114,6 +131,7 @@ export const counting = (): FunctionFamily => ({
     phrase: 'the smallest of {1} where {pairs:2}',
     word: 'a smallest value',
     one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
     totals: true,
     fn: overCriteria(some(smallest, 1, 0)),
   },
@@ -130,7 +148,7 @@ const countNumbers: WorksheetFunction = (args, h) => {
   for (const node of args) {
     const value = h.ev(node);
     if (isRef(value)) eachCell(value, h, take);
-    else if (isArray(value)) eachItem(value, take);
+    else if (isArray(value)) eachItem(value, item => (isBlank(item) ? refuseEmpty() : take(item)));
     else if (value === MISSING || typeof value === 'number' || typeof value === 'boolean') count++;
     else if (typeof value === 'string' && !isError(h.textToNumber(value))) count++;
   }
@@ -146,7 +164,7 @@ const countFilled: WorksheetFunction = (args, h) => {
   for (const node of args) {
     const value = h.ev(node);
     if (isRef(value)) eachCell(value, h, take);
-    else if (isArray(value)) eachItem(value, take);
+    else if (isArray(value)) eachItem(value, item => (isBlank(item) ? refuseEmpty() : take(item)));
     else if (!isBlank(value)) count++;
   }
   return count;
@@ -155,7 +173,7 @@ const countFilled: WorksheetFunction = (args, h) => {
 const countBlank: WorksheetFunction = ([node], h) => {
   const value = h.ev(node!);
   const area = oneArea(value);
-  if (area === null || !isRef(value)) return VALUE;
+  if (area === null || !isRef(value)) return notCells(value);
   let filled = 0;
   eachCell(value, h, cell => {
     if (cell !== '') filled++;
@@ -201,7 +219,7 @@ function answerAt(
   f: ListAnswer,
   h: FunctionHelper,
 ): ReturnType<ListAnswer> | ErrorValue {
-  const hits = hitsOf(pairs, h);
+  const hits = hitsOf(pairsFor(target, pairs), h);
   if ('kind' in hits) return hits;
   if (!sameShape(target, pairs[0]!.area)) return VALUE;
   const { sheet, top, left } = target;
@@ -239,13 +257,14 @@ function numbersAt(target: SheetArea, hits: readonly Hit[], h: FunctionHelper): 
 /** SUMIF and AVERAGEIF: of a block to add up only the first cell counts. */
 function overOneCriterion(f: ListAnswer): WorksheetFunction {
   return ([range, criterion, block], h) => {
-    const area = oneArea(h.ev(range!));
-    if (area === null) return VALUE;
+    const among = h.ev(range!);
+    const area = oneArea(among);
+    if (area === null) return notCells(among);
     let target: SheetArea = area;
     const given = block === undefined ? MISSING : h.ev(block);
     if (given !== MISSING) {
       const start = oneArea(given);
-      if (start === null) return VALUE;
+      if (start === null) return notCells(given);
       target = {
         sheet: start.sheet,
         top: start.top,
@@ -266,8 +285,9 @@ function overOneCriterion(f: ListAnswer): WorksheetFunction {
 function overCriteria(f: ListAnswer): WorksheetFunction {
   return (args: readonly FormulaNode[], h) => {
     if (args.length % 2 === 0) return VALUE;
-    const target = oneArea(h.ev(args[0]!));
-    if (target === null) return VALUE;
+    const value = h.ev(args[0]!);
+    const target = oneArea(value);
+    if (target === null) return notCells(value);
     const pairs = askedPairs(args.slice(1), h);
     if (!Array.isArray(pairs)) return pairs;
     return forCriteria(pairs, h, list => {

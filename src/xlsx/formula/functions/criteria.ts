@@ -5,13 +5,13 @@
 import { p15 } from '../coerce.ts';
 import { compare, equal, wildMatch } from '../textorder.ts';
 import type { ErrorValue, FormulaNode, FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
-import { BLANK, ERRORS, isBlank, isError, MISSING, Unsupported, VALUE } from '../values.ts';
+import { BLANK, ERRORS, isBlank, isError, MISSING, notCells, Unsupported, VALUE } from '../values.ts';
 import { type Column, keptColumn, placesOf, wordKey } from './columns.ts';
 import { type LiftedValue, oneArea, takenEach } from './common.ts';
 
 type Operator = '=' | '<>' | '<' | '>' | '<=' | '>=';
 
-export type Criterion = {
+type Criterion = {
   readonly holds: (value: PlainValue) => boolean;
   /** What a cell must equal, where the criterion asks just that: such cells can be looked up. */
   readonly equals: number | string | null;
@@ -132,8 +132,9 @@ export type AskedPair = {
 export function askedPairs(nodes: readonly FormulaNode[], h: FunctionHelper): AskedPair[] | ErrorValue {
   const pairs: AskedPair[] = [];
   for (let i = 0; i < nodes.length; i += 2) {
-    const area = oneArea(h.ev(nodes[i]!));
-    if (area === null) return VALUE;
+    const value = h.ev(nodes[i]!);
+    const area = oneArea(value);
+    if (area === null) return notCells(value);
     pairs.push(askedPair(area, nodes[i + 1]!, h));
   }
   return pairs;
@@ -150,6 +151,15 @@ const widthOf = (area: SheetArea): number => area.right - area.left + 1;
 
 export function sameShape(a: SheetArea, b: SheetArea): boolean {
   return heightOf(a) === heightOf(b) && widthOf(a) === widthOf(b);
+}
+
+const FILLED = fixed(value => value !== BLANK);
+
+/** Pairs to find what counts of a target: where empty cells meet them all over a long block, only what the target holds does. */
+export function pairsFor(target: SheetArea, pairs: readonly Pair[]): readonly Pair[] {
+  const isLong = heightOf(target) * widthOf(target) > MOST_EMPTY;
+  const isMet = isLong && pairs.every(({ criterion }) => criterion.holds(BLANK));
+  return isMet ? [...pairs, { area: target, criterion: FILLED }] : pairs;
 }
 
 /** Where the cells of a long column are that equal something, by what they equal and how many cells were asked. */

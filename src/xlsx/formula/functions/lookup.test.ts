@@ -71,7 +71,6 @@ formulas('where nothing is greater than what is sought, the last that is left is
   ['LOOKUP(2,1/(A1:A6>4),A1:A6)', 5],
   ['LOOKUP(2,1/(A1:A9="owed"),A1:A9)', '#N/A'],
   ['LOOKUP(1,0/(A1:A9=4),A1:A9)', 4],
-  ['LOOKUP(,0/(A1:A9>3),A1:A9)', true],
   ['LOOKUP(9.99E+307,A1:A9)', 5],
   ['LOOKUP(9.99E+307,A:A)', 6],
   ['LOOKUP("zzz",A:A)', 'end'],
@@ -80,6 +79,8 @@ formulas('where nothing is greater than what is sought, the last that is left is
   ['MATCH(7,A1:A9)', order('ascending')],
   ['MATCH(6,A2:A9)', order('ascending')],
   ['MATCH(5,{4,#N/A,5,#N/A})', 3],
+  ['MATCH(5,{5,#N/A,4,5,#N/A})', gaps],
+  ['LOOKUP(1,1/(A1:A9<>""),A1:A9)', gaps],
   ['MATCH(5,{4,#N/A,6,#N/A})', gaps],
   ['MATCH(1,{9,#N/A,5},-1)', gaps],
 ]);

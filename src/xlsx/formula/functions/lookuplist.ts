@@ -308,8 +308,8 @@ export function inOrder(list: List, direction: Direction, h: FunctionHelper): nu
   return count;
 }
 
-/** Of a list's items of one kind, how far they were looked at: the greatest, and the last with its place in the list. */
-type OfKind = { upTo: number; greatest: PlainValue; last: PlainValue; at: number };
+/** Of a list's items of one kind, how far they were looked at: the greatest and whether it came once, the last and its place. */
+type OfKind = { upTo: number; greatest: PlainValue; once: boolean; last: PlainValue; at: number };
 
 /**
  * Where nothing of the value's kind is greater than it, halving goes right at every step, whatever the order: past errors,
@@ -320,22 +320,23 @@ function lastLeft(list: List, value: PlainValue, h: FunctionHelper): number | nu
   const known = knownOf(list);
   const name = `last: ${typeof value}`;
   let of = known.get(name) as OfKind | undefined;
-  if (of === undefined || of.upTo > listed) known.set(name, (of = { upTo: 0, greatest: BLANK, last: BLANK, at: -1 }));
+  if (of === undefined || of.upTo > listed)
+    known.set(name, (of = { upTo: 0, greatest: BLANK, once: true, last: BLANK, at: -1 }));
   h.spend(4 + Math.ceil((listed - of.upTo) / 8));
   for (; of.upTo < listed; of.upTo++) {
     const item = list.itemOf(of.upTo);
     if (!sameKind(item, value)) continue;
-    if (of.at < 0 || order(item, of.greatest, h) > 0) of.greatest = item;
+    const side = of.at < 0 ? 1 : order(item, of.greatest, h);
+    if (side > 0) of.greatest = item;
+    if (side >= 0) of.once = side > 0;
     of.last = item;
     of.at = of.upTo;
   }
   const ends = length > listed && sameKind(rest, value);
   if (of.at < 0 && !ends) return -1;
-  const last = ends ? rest : of.last;
-  const most = of.at < 0 || order(last, of.greatest, h) > 0 ? last : of.greatest;
-  const side = order(most, value, h);
+  const side = Math.max(...[of.at < 0 ? rest : of.greatest, ends ? rest : of.last].map(item => order(item, value, h)));
   // An equal item further up might end the halving there.
-  if (side > 0 || (side === 0 && order(last, most, h) !== 0)) return null;
+  if (side > 0 || (side === 0 && (ends || !of.once || order(of.last, value, h) !== 0))) return null;
   return ends ? length - 1 : list.placeOf(of.at);
 }
 

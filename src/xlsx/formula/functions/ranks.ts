@@ -1,7 +1,7 @@
 /** Places in a list put in order: the middle, the k-th largest, ranks, percentiles and quartiles. */
 import * as words from '../callwords.ts';
 import type { ErrorValue, FormulaValue, FunctionFamily, FunctionHelper, WorksheetFunction } from '../types.ts';
-import { isError, isRef, NA, NUM, num, VALUE } from '../values.ts';
+import { isError, isRef, NA, NUM, notCells, num } from '../values.ts';
 import { countUpTo, keptColumn } from './columns.ts';
 import { finished, gathered, gatherValue, liftedValues, oneArea, takenEach, whole } from './common.ts';
 import { some } from './stats.ts';
@@ -38,6 +38,7 @@ export const ranks = (): FunctionFamily => ({
     phrase: 'the rank of {1} among {2}',
     word: 'a rank',
     one: [1, 3],
+    inCells: [2],
     fn: rank(false),
   },
   'RANK.AVG': {
@@ -46,6 +47,7 @@ export const ranks = (): FunctionFamily => ({
     phrase: 'the rank of {1} among {2}, equals sharing theirs',
     word: 'a rank',
     one: [1, 3],
+    inCells: [2],
     fn: rank(true),
   },
   PERCENTILE: {
@@ -167,7 +169,7 @@ function rank(averaged: boolean): WorksheetFunction {
     const number = takenEach(asked, h) ? null : h.toNumber(asked);
     if (number !== null && isError(number)) return number;
     const list = h.ev(source!);
-    if (!isRef(list)) return VALUE;
+    if (!isRef(list)) return notCells(list);
     const ordered = orderedNumbers(list, h);
     if (!(ordered instanceof Float64Array)) return ordered;
     const order = direction === undefined ? 0 : h.ev(direction);

@@ -4,7 +4,7 @@ import { hold, listBytes } from '../budget.ts';
 import { parse } from '../parser.ts';
 import { hasColumns } from '../structured.ts';
 import type { FormulaNode, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
-import { array, isError, isRef, MISSING, REF, refValue, Unsupported, VALUE } from '../values.ts';
+import { array, isError, isRef, MISSING, notCells, REF, refValue, Unsupported, VALUE } from '../values.ts';
 import { type LiftedValue, lifted, oneArea, whole } from './common.ts';
 import { turned } from './lists.ts';
 import { given, numberOr } from './lookup.ts';
@@ -19,6 +19,7 @@ export const references = (): FunctionFamily => ({
     phrase: 'the row number of [{1}]',
     word: 'a row number',
     tells: 'place',
+    inCells: 'all',
     fn: placeOf('row'),
   },
   COLUMN: {
@@ -27,6 +28,7 @@ export const references = (): FunctionFamily => ({
     phrase: 'the column number of [{1}]',
     word: 'a column number',
     tells: 'place',
+    inCells: 'all',
     fn: placeOf('col'),
   },
   ROWS: {
@@ -51,7 +53,7 @@ export const references = (): FunctionFamily => ({
     notTyped: true,
     fn: (args, h) => {
       const value = h.ev(args[0]!);
-      return isRef(value) ? value.areas.length : VALUE;
+      return isRef(value) ? value.areas.length : notCells(value);
     },
   },
   TRANSPOSE: {
@@ -109,7 +111,7 @@ function placeOf(way: 'row' | 'col'): WorksheetFunction {
     const value = given(args[0], h);
     if (value === MISSING) return h.ctx[way];
     if (isError(value)) return value;
-    if (!isRef(value)) return VALUE;
+    if (!isRef(value)) return notCells(value);
     const { top, left, bottom, right } = value.areas[0]!;
     const [first, last] = way === 'row' ? [top, bottom] : [left, right];
     if (!h.ctx.array || !h.isMany(value)) return first;
@@ -173,7 +175,7 @@ const offset: WorksheetFunction = (args, h) => {
   const base = h.ev(args[0]!);
   if (isError(base)) return base;
   const area = oneArea(base);
-  if (area === null) return VALUE;
+  if (area === null) return notCells(base);
   const numbers: number[] = [];
   for (const [i, otherwise] of [0, 0, area.bottom - area.top + 1, area.right - area.left + 1].entries()) {
     const value = given(args[i + 1], h);

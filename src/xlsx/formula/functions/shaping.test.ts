@@ -58,6 +58,12 @@ formulas('lines are chosen, cut and grown', cells, [
   ['TAKE({1;2;3},5)', [[1], [2], [3]]],
   ['TAKE({1;2;3},0)', '#CALC!'],
   ['TAKE({1,2;3,4},,-1)', [[2], [4]]],
+  // Whether Excel goes on with the cells themselves is not known.
+  ['SUM(TAKE(A1:A3,2))+ROWS(DROP(A1:A3,1))', 3],
+  ['COUNTIF(TAKE(A1:A3,2),1)', unasked('the answer of TAKE or DROP as cells')],
+  ['ROW(DROP(TAKE(A1:A3,2),1))', unasked('the answer of TAKE or DROP as cells')],
+  ['SUM(A1:TAKE(A3,1))', unasked('the answer of TAKE or DROP as cells')],
+  ['ROW(TAKE({1;2},1))', '#VALUE!'],
   ['DROP({1;2;3},-1)', [[1], [2]]],
   ['DROP({1;2;3},0)', [[1], [2], [3]]],
   ['DROP({1,2;3,4},,2)', '#CALC!'],

@@ -11,7 +11,7 @@ import type {
   PlainValue,
   WorksheetFunction,
 } from '../types.ts';
-import { array, isBlank, isError, MISSING, NA, NUM, tallOf, VALUE } from '../values.ts';
+import { array, isArray, isBlank, isError, isRef, MISSING, NA, NUM, tallOf, VALUE } from '../values.ts';
 import { eachItem, refuse, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
@@ -72,12 +72,14 @@ export const shaping = (): FunctionFamily => ({
     args: 'range, rows, [columns]',
     does: 'The first rows or columns of a range; below zero, the last.',
     array: 'list',
+    cells: 'maybe',
     fn: cut(taken),
   },
   DROP: {
     args: 'range, rows, [columns]',
     does: 'A range without its first rows or columns; below zero, without its last.',
     array: 'list',
+    cells: 'maybe',
     fn: cut(dropped),
   },
   EXPAND: {
@@ -209,15 +211,17 @@ const dropped: Ends = (lines, count) => (count < 0 ? lines.slice(0, count) : lin
 
 function cut(ends: Ends): WorksheetFunction {
   return (args, h) => {
-    const list = listOf(args[0]!, h);
-    if (isError(list)) return list;
+    const from = h.evArray(args[0]!);
+    if (isError(from)) return from;
+    const list = h.toArray(from);
     const height = wholeOf(args[1], h);
     if (isError(height ?? 0)) return height as ErrorValue;
     const width = wholeOf(args[2], h);
     if (isError(width ?? 0)) return width as ErrorValue;
     const rows = height === null ? list.rows : ends(list.rows, height as number);
     const left = width === null ? rows : rows.map(row => ends(row, width as number));
-    return left.length === 0 || left[0]!.length === 0 ? madeCalc(h) : array(left);
+    if (left.length === 0 || left[0]!.length === 0) return madeCalc(h);
+    return isRef(from) || (isArray(from) && from.maybeCells) ? { ...array(left), maybeCells: true } : array(left);
   };
 }
 

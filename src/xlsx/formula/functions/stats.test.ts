@@ -41,3 +41,23 @@ formulas('the number met most often', { A1: 3, A2: 5, A3: 5, A4: 3, A5: 7 }, [
   ['MODE(A1:A3,)', '#VALUE!'],
   ['MODE((A1:A2,A3:A5))', '#VALUE!'],
 ]);
+
+const empty =
+  'refused: a list with empty cells in it, which Excel may take for 0 or for nothing: a condition such as B2:B9<>"" leaves them out';
+
+formulas(
+  "an empty cell's value in a list is refused where it matters whether it is 0",
+  { A1: 'x', A2: 'x', A3: 'y', B1: 5, B3: 7 },
+  [
+    ['SUM(IF(A1:A3="x",B1:B3))', 5],
+    ['MAX(IF(A1:A3="x",B1:B3))', 5],
+    ['MIN(IF(A1:A3="x",B1:B3))', empty],
+    ['AVERAGE(FILTER(B1:B3,A1:A3="x"))', empty],
+    ['MEDIAN(IF(A1:A3="x",B1:B3))', empty],
+    ['COUNT(SORT(B1:B3))', empty],
+    ['COUNTA(UNIQUE(B1:B3))', empty],
+    ['AVERAGE(IF((A1:A3="x")*(B1:B3<>""),B1:B3))', 5],
+    ['AVERAGE(B1:B3)+COUNTA(B1:B3)', 8],
+  ],
+  { array: true },
+);

@@ -14,6 +14,7 @@ import {
   type GatherRule,
   gathered,
   plainSum,
+  refuseEmpty,
   sumOf,
   type Totals,
   totals,
@@ -26,7 +27,12 @@ const total =
   (f: (all: Totals) => number | ErrorValue, rule: GatherRule = {}): WorksheetFunction =>
   (args, h) => {
     const all = totals(args, h, rule);
-    return 'kind' in all ? all : finished(f(all));
+    if ('kind' in all) return all;
+    const answer = f(all);
+    const { count, least, greatest, empty } = all;
+    const counted = { ...all, count: count + empty, least: Math.min(least, 0), greatest: Math.max(greatest, 0) };
+    if (empty > 0 && f(counted) !== answer) refuseEmpty();
+    return finished(answer);
   };
 
 /** The functions ending in A count text in cells as 0, TRUE as 1 and FALSE as 0. */

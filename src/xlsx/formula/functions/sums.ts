@@ -14,7 +14,7 @@ import type {
   SheetArea,
   WorksheetFunction,
 } from '../types.ts';
-import { DIV0, isError, isRef, num, tallOf, VALUE } from '../values.ts';
+import { DIV0, isError, isRef, notCells, num, tallOf, VALUE } from '../values.ts';
 import { eachCell, eachPair, finished, gather, gathered, oneArea, plainSum, sumOf, totals, whole } from './common.ts';
 import { average, populationVar, sampleVar } from './stats.ts';
 
@@ -80,6 +80,7 @@ export const sums = (): FunctionFamily => ({
     said: words.subtotal,
     word: 'a subtotal',
     one: [1],
+    inCells: argument => argument > 1,
     subtotals: true,
     totals: true,
     fn: subtotal,
@@ -190,7 +191,7 @@ const subtotal: WorksheetFunction = (args, h) => {
   let filled = 0;
   for (const node of args.slice(1)) {
     const value = h.ev(node);
-    if (!isRef(value)) return VALUE;
+    if (!isRef(value)) return notCells(value);
     const wrong = eachCell(value, h, (cell, sheet, row, col) => {
       if (model.rowSifted(sheet, row) || (code > 100 && model.rowHidden(sheet, row))) return null;
       if (model.isSubtotal(sheet, row, col)) return null;

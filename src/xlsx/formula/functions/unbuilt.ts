@@ -17,4 +17,5 @@ export const UNBUILT: Readonly<Record<string, FunctionFacts>> = {
   VDB: { brings: 'money' },
   GROUPBY: { gives: 1 },
   PIVOTBY: { gives: 1 },
+  TRIMRANGE: { cells: 'maybe' },
 };

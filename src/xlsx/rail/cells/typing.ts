@@ -2,7 +2,8 @@
  * Typing into a cell: what was typed becomes the cell's one value entry, its net change from the file, over what was typed
  * there before. Where the cell comes back to what the file holds, that goes.
  */
-import { autoFormat, type BroughtFormat, type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
+import { autoFormat, type BroughtFormat } from '../../calc/broughtformat.ts';
+import { type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
 import { EXCEL_NAMES } from '../../formula/excelnames.ts';
 import { FUNCTIONS } from '../../formula/functions/index.ts';
 import { parse, walk } from '../../formula/parser.ts';

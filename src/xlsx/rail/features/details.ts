@@ -2,7 +2,10 @@
 import {
   APP,
   CORE,
+  DETAIL_PARTS,
+  DETAILS_KEPT,
   type DetailPart,
+  detailPart,
   FIELDS,
   partsProblem,
   readDetails,
@@ -10,15 +13,25 @@ import {
   withDetails,
 } from '../../read/details.ts';
 import type { DetailKey } from '../../read/types.ts';
+import { relsFor } from '../../read/workbook.ts';
+import { declarePart, relate } from '../replay/packagelists.ts';
+import { CONTENT_TYPES } from '../replay/plan.ts';
 import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import { coversMember, entryAt, kept, nextId, original, put, putAway, refuse, standing } from '../state.ts';
 import type { RailFeature, RailResult, RailState, Replay } from '../types.ts';
 
 const PARTS: readonly DetailPart[] = [CORE, APP];
+const PACKAGE_RELS = relsFor('');
 
-/** The two parts as opened; null for one that the workbook does not have. */
+/** Where the workbook keeps the two. */
+const places = kept<ReadonlyMap<DetailPart, string>>(
+  [],
+  rail => new Map(PARTS.map(part => [part, detailPart(rail.book.pkg, part)])),
+);
+
+/** Their texts as opened; null for one that the workbook does not have. */
 const fileTexts = kept<readonly (string | null)[]>([], rail =>
-  PARTS.map(part => (rail.book.pkg.has(part) ? original(rail, part).text : null)),
+  Array.from(places(rail).values(), part => (rail.book.pkg.has(part) ? original(rail, part).text : null)),
 );
 
 function setDetail(rail: RailState, field: string, value: unknown): RailResult {
@@ -27,9 +40,9 @@ function setDetail(rail: RailState, field: string, value: unknown): RailResult {
   if (problem) return refuse(problem);
   const [key, text] = [field as DetailKey, value as string];
   const { part } = FIELDS[key];
-  if (!original(rail, part).roundTrips) {
-    return refuse("This workbook's details are written in a way this app does not change yet.");
-  }
+  const place = places(rail).get(part) ?? part;
+  const written = rail.book.pkg.has(place) ? [place] : [PACKAGE_RELS, CONTENT_TYPES];
+  if (!written.every(one => original(rail, one).roundTrips)) return refuse(DETAILS_KEPT);
   const was = readDetails(core, app)[key];
   const before = entryAt(rail, 'details', `dt:${key}`);
   if (text === was && !coversMember(before)) {
@@ -51,10 +64,17 @@ function setDetail(rail: RailState, field: string, value: unknown): RailResult {
 
 function writeDetails(rail: RailState, replay: Replay): void {
   const entries = standing(rail, 'details');
-  for (const part of PARTS) {
+  for (const [part, place] of places(rail)) {
     const changes = new Map(entries.flatMap(({ field, value, part: on }) => (on === part ? [[field, value]] : [])));
-    if (changes.size === 0 || !hasNow(rail, replay, part)) continue;
-    putText(rail, replay, part, withDetails(textNow(rail, replay, part), part, changes));
+    if (changes.size === 0) continue;
+    const { relation, type, blank } = DETAIL_PARTS[part];
+    if (hasNow(rail, replay, place)) {
+      putText(rail, replay, place, withDetails(textNow(rail, replay, place), part, changes));
+    } else if ([...changes.values()].some(value => value !== '')) {
+      putText(rail, replay, place, withDetails(blank, part, changes));
+      relate(rail, replay, '', place, relation);
+      declarePart(rail, replay, place, type);
+    }
   }
 }
 

@@ -158,7 +158,7 @@ function ruleFormula(
   if (kind !== 'cells' && ast.t === 'fn') {
     const there = kind === 'spill' ? 'D2#' : 'D2';
     return refuse(
-      `Excel takes the items of a list from cells, not from ${ast.name}. Put this formula into a cell, D2 say, and give =${there} here.`,
+      `A list takes its items from cells here, not from ${ast.name}. Put this formula into a cell, D2 say, and give =${there} here.`,
     );
   }
   const isBlock = ast.t === 'ref' && ast.top !== ast.bottom && ast.left !== ast.right;

@@ -9,7 +9,7 @@ import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
 import { withoutMembers } from '../../write/packagelists.ts';
 import { areaRef } from '../areas.ts';
-import { strictProblem, writablePart } from '../checks.ts';
+import { writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replay/replayparts.ts';
@@ -89,10 +89,8 @@ export function linksOn(rail: RailState, sheet: SheetKey): readonly LinkNow[] {
 // ---- Changing them --------------------------------------------------------------------------------------------------------
 
 /** Why links cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
-export function linksProblem(rail: RailState, sheet: SheetKey): string | null {
-  const { part, why } = writablePart(rail, sheet, ', so it holds no links.');
-  return part === null ? why : strictProblem(rail, part, 'links');
-}
+export const linksProblem = (rail: RailState, sheet: SheetKey): string | null =>
+  writablePart(rail, sheet, ', so it holds no links.').why;
 
 /** Sets the link on a block, or takes it away for null, as a member of the change that an id leads. */
 export function setLink(

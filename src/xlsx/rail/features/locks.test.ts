@@ -149,7 +149,6 @@ test('a lock that says more than is written here, or one of the older kind, is k
   const more = "This sheet's lock says more than this app writes. Changing it is not built yet.";
   const older = "This sheet's lock is of an older kind. Unlocking it is not built yet.";
   for (const [attributes, why] of [
-    ['sheet="1" formatCells="1"', more],
     ['sheet="1" new="1"', more],
     ['sheet="1" password="CC1A"', older],
     ['sheet="1" algorithmName="SHA-1" hashValue="aA==" saltValue="cw==" spinCount="1"', older],

@@ -175,7 +175,7 @@ const absolute = (area: Area): string => bothCorners(area).replace(/([A-Z]+)(\d+
 /** The workbook part's text with the name that Excel keeps for a sheet's sift. */
 function withSiftName(text: string, place: number, value: string): string {
   const own = namesIn(text).find(({ name, scope }) => name === SIFTED && scope === place) ?? null;
-  if (own?.text === value) return text;
+  if (own?.text === value && own.hidden) return text;
   const now = { name: SIFTED, scope: place, text: value, comment: own?.comment ?? null, hidden: true };
   return withNames(text, [{ was: own, now }]);
 }

@@ -22,7 +22,7 @@ import type { SummaryField, SummaryRequest, SummaryTable } from '../../things/ty
 import { NO_RELATIONSHIPS, withRelationships } from '../../write/packagelists.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE } from '../../write/shiftpivots.ts';
 import { MAX_COL } from '../areas.ts';
-import { NO_SUCH_SHEET } from '../checks.ts';
+import { NO_SUCH_SHEET, strictProblem } from '../checks.ts';
 import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
 import { CORNER, LaidSheet, stylesWithLooks } from '../laidsheets.ts';
@@ -100,7 +100,7 @@ function putSummary(
   const order = orderNow(rail);
   const info = sheetInfo(rail, sheet);
   if (!info?.part) return refuse(NO_SUCH_SHEET);
-  const problem = stylesProblem(rail);
+  const problem = strictProblem(rail, info.part, 'summary tables') ?? stylesProblem(rail);
   if (problem) return refuse(problem);
   const laid = layoutOf(fields, layout);
   const unfit = sizeProblem(fields, layout, laid);

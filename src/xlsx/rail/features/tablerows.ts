@@ -5,7 +5,7 @@
 import type { Today } from '../../numbers/types.ts';
 import { attr, findTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
-import { columnFormulas, withTableArea } from '../../tools/tablerows.ts';
+import { type ColumnFormula, columnFormulas, withTableArea } from '../../tools/tablerows.ts';
 import type { TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, meets, oneCell } from '../areas.ts';
@@ -54,16 +54,14 @@ function tablesGrown(
 
 // ---- What new rows hold -------------------------------------------------------------------------------------------------------
 
-/** What a column of a table has in each of its rows; null for nothing. `row` is one of them. */
+/** What a column of a table has in one of its rows. */
 function columnValue(
-  rail: RailState,
-  { part, area, header }: TablePlace,
+  own: ColumnFormula,
+  { area, header }: TablePlace,
   row: number,
   col: number,
   beside: CellContent,
-): EntryValue | null {
-  const own = columnFormulas(base(rail, part)).find(({ at }) => at === col - area.left);
-  if (!own) return null;
+): EntryValue {
   const text = translateFormula(own.text, row - area.top - (header ? 1 : 0), 0).text;
   if (!own.array) return { kind: 'f', text, plain: true };
   // One entered as an array, or, as the record beside tells, one that Excel marks so only because its answer could spill.
@@ -100,6 +98,7 @@ function fillRows(
 ): string | null {
   const part = sheetInfo(rail, sheet)?.part as string;
   const { left, right } = table.area;
+  const formulas = new Map(columnFormulas(base(rail, table.part)).map(one => [left + one.at, one]));
   const checks = new CellChecks(rail, sheet, { left, right, top: rows.top, bottom: rows.bottom });
   for (let row = rows.top; row <= rows.bottom; row++) {
     for (let col = left; col <= right; col++) {
@@ -108,7 +107,8 @@ function fillRows(
       const same = keyOfNeed(own) === keyOfNeed(beside);
       const look = same ? null : rows.empty ? beside : lookBeside(own, beside);
       const isEmpty = held.why === undefined && held.value.kind === 'blank';
-      const value = isEmpty ? columnValue(rail, table, row, col, contentAt(rail, sheet, rows.like, col)) : null;
+      const formula = isEmpty ? formulas.get(col) : undefined;
+      const value = formula ? columnValue(formula, table, row, col, contentAt(rail, sheet, rows.like, col)) : null;
       if (value === null) {
         if (look) members.look(sheet, part, row, col, look);
         continue;

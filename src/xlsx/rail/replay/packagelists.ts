@@ -1,5 +1,5 @@
 /**
- * The package's two lists that every new part must be in: the workbook's relationships, which name it, and the content
+ * The package's two lists that every new part must be in: relationships, mostly the workbook's, which name it, and the content
  * types, which say what it is. Always written on top of what the replay has made of them.
  */
 import { relsFor } from '../../read/workbook.ts';
@@ -8,18 +8,21 @@ import type { RailState, Replay } from '../types.ts';
 import { CONTENT_TYPES, relativeTo } from './plan.ts';
 import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 
-/** Relates the workbook to a new part and answers the relationship's id. */
-export function relateToBook(rail: RailState, replay: Replay, part: string, relType: string): string {
-  const { workbookPart } = rail.book;
-  const rels = relsFor(workbookPart);
+/** Relates a part, or the package for '', to a new part and answers the relationship's id. */
+export function relate(rail: RailState, replay: Replay, source: string, part: string, relType: string): string {
+  const rels = relsFor(source);
   const before = textNow(rail, replay, rels);
   const { id, text } = madeOf(rail, `relation ${part}`, before, relType, () => {
     const id = `rId${nextRelationship(before)}`;
-    return { id, text: withRelationships(before, [{ id, type: relType, target: relativeTo(workbookPart, part) }]) };
+    return { id, text: withRelationships(before, [{ id, type: relType, target: relativeTo(source, part) }]) };
   });
   putText(rail, replay, rels, text);
   return id;
 }
+
+/** The same for the workbook. */
+export const relateToBook = (rail: RailState, replay: Replay, part: string, relType: string): string =>
+  relate(rail, replay, rail.book.workbookPart, part, relType);
 
 /** Names a new part from the workbook and declares it. */
 export function namePart(rail: RailState, replay: Replay, part: string, relType: string, contentType: string): void {

@@ -3,7 +3,7 @@ import { linksOn } from '../../rail/features/links.ts';
 import { inOrder, standsOn } from '../../rail/state.ts';
 import { attr, findTag, findTags } from '../../read/tags.ts';
 import { relsFor, resolveTarget } from '../../read/workbook.ts';
-import { linkRef, linksIn, linksOfSheet, REL_TYPE } from '../../tools/links.ts';
+import { isLinkType, linkRef, linksIn, linksOfSheet } from '../../tools/links.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { elementsOf } from '../text.ts';
 import type { BookCheck, Claims, ReadBack, SheetClaims, Side } from '../types.ts';
@@ -28,7 +28,7 @@ function relationshipsBut(check: BookCheck, part: string, side: Side): string {
     const type = attr(tag, 'Type') ?? '';
     // The last notes of a sheet may also go with their rows, and their parts with them.
     const answered = others || !after.has(resolveTarget(part, attr(tag, 'Target') ?? '') ?? '');
-    return type !== REL_TYPE && !(answered && BESIDE.test(type)) && !isToTable(check, part, type);
+    return !isLinkType(type) && !(answered && BESIDE.test(type)) && !isToTable(check, part, type);
   });
   return kept.map(({ text }) => text).join('');
 }
@@ -59,7 +59,7 @@ function linkProblems(check: BookCheck, part: string, name: string, was: string,
   }
   const related = (side: Side): readonly string[] =>
     findTags(side.text(relsFor(part)), 'Relationship').flatMap(tag =>
-      attr(tag, 'Type') === REL_TYPE ? (attr(tag, 'Id') ?? '') : [],
+      isLinkType(attr(tag, 'Type')) ? (attr(tag, 'Id') ?? '') : [],
     );
   const usedIn = (text: string): readonly string[] => linksIn(text).flatMap(({ rid }) => rid ?? []);
   // One that no link of the file used is left there.

@@ -18,10 +18,11 @@ const STYLES = 'xl/styles.xml';
 const LIST = { A1: 'Land', A2: 'Spain', A3: 'Italy', A4: 'Spain', B1: 'Sum', B2: 3, B3: 1, B4: 2 };
 const AREA = { top: 1, left: 1, bottom: 4, right: 2 };
 
-const railOf = (): Rail =>
+const railOf = (names = ''): Rail =>
   madeRail(
     { List: sheetXml(LIST), Two: sheetXml(LIST, '<tableParts count="1"><tablePart id="rId1"/></tableParts>') },
     {
+      names,
       parts: {
         [TABLE]:
           '<table id="1" name="T" displayName="T" ref="A1:B4"><autoFilter ref="A1:B4"/><tableColumns count="2"><tableColumn id="1" name="Land"/><tableColumn id="2" name="Sum"/></tableColumns></table>',
@@ -48,7 +49,7 @@ const CASES: readonly {
       [SHEET, /<autoFilter.*<\/autoFilter>/, '', 'List: it has no sift buttons, and should'],
       [SHEET, ' filterMode="1"', ' codeName="x"', 'List: it does not say it is sifted'],
       [BOOK, '$B$4', '$B$5', 'names the sift on sheet 1 as List!$A$1:$B$5'],
-      [BOOK, ' hidden="1"', '', 'names the sift on sheet 1'],
+      [BOOK, ' hidden="1"', '', 'shows the name of the sift on sheet 1'],
       [
         BOOK,
         '<definedNames>',
@@ -90,11 +91,27 @@ const CASES: readonly {
   },
 ];
 
+const openedOf = ({ state }: Rail): Uint8Array => {
+  const { pkg } = state.book;
+  return newArchive(pkg.names().map(name => ({ name, bytes: pkg.read(name) })));
+};
+
+test('a sift that another program named is kept out of sight, however the file says so', () => {
+  for (const says of ['hidden="1"', 'function="false" hidden="true"', '']) {
+    const name = `<definedName name="_xlnm._FilterDatabase" localSheetId="0" ${says}>List!$A$1:$B$4</definedName>`;
+    const rail = railOf(`<definedNames>${name}</definedNames>`);
+    const opened = openedOf(rail);
+    assert.ok(rail.sift(0, { area: AREA }).ok);
+    const parts = rail.parts();
+    assert.deepEqual(verify(opened, buildFile(opened, parts, rail.state.book.pkg), rail, parts).problems, [], says);
+  }
+});
+
 test('sifts, sorts and rules: each fault in what was written is named', () => {
   for (const { change, faults } of CASES) {
     const rail = railOf();
     const { pkg } = rail.state.book;
-    const opened = newArchive(pkg.names().map(name => ({ name, bytes: pkg.read(name) })));
+    const opened = openedOf(rail);
     assert.ok(change(rail).ok);
     const parts = rail.parts();
     const problemsOf = (part: string, text: string): readonly string[] => {

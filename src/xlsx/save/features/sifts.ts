@@ -2,7 +2,7 @@ import { noteInSift, siftNames, siftOf, siftPlan, sortNoteOf } from '../../rail/
 import { standing, stands } from '../../rail/state.ts';
 import type { RailState } from '../../rail/types.ts';
 import { bothCorners } from '../../read/areas.ts';
-import { attr, decodeText, findTag, findTags } from '../../read/tags.ts';
+import { attr, decodeText, findTag, findTags, flagAttr } from '../../read/tags.ts';
 import { colourDxf, keepsBack, readAutoFilter, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
 import { placeOn } from '../claims.ts';
@@ -266,8 +266,10 @@ export const siftNamesReadBack: ReadBack = {
       const tag = nameAt(text, place);
       if (!tag) return [`the workbook part does not name the sift on sheet ${place + 1}`];
       const held = decodeText(innerOf(text, tag));
-      if (plainRef(held) === `${sheet}!${ref}`.toUpperCase() && attr(tag, 'hidden') === '1') return [];
-      return [`the workbook part names the sift on sheet ${place + 1} as ${held}, and should name ${sheet}!${ref}`];
+      if (plainRef(held) !== `${sheet}!${ref}`.toUpperCase()) {
+        return [`the workbook part names the sift on sheet ${place + 1} as ${held}, and should name ${sheet}!${ref}`];
+      }
+      return flagAttr(tag, 'hidden') ? [] : [`the workbook part shows the name of the sift on sheet ${place + 1}`];
     });
   },
 };

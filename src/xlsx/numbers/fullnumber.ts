@@ -1,9 +1,9 @@
-/** What a cell shows on a sheet shown with its formulas in place of their answers. */
+/** A number in no format at all: on a sheet shown with its formulas, and in a formula's steps. */
 
 /** Written out in full while that takes no more characters than this, the sign not counted. */
 const MOST = 21;
 
-/** A number in no format at all, to fifteen figures. */
+/** To fifteen figures. */
 export function numberText(x: number): string {
   if (x === 0) return '0';
   if (Number.isInteger(x) && Math.abs(x) < 1e15) return String(x);

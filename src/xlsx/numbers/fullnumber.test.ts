@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { numberText } from './showformulas.ts';
+import { numberText } from './fullnumber.ts';
 
 test('a number is written out to fifteen figures while that is short enough', () => {
   const cases: readonly (readonly [number, string])[] = [
