@@ -1,7 +1,7 @@
 /** Sheets with things on them for tests: pictures, shapes and charts as a file has them, and new ones to put on. */
 import type { NewThing } from '../src/xlsx/rail/features/things.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { HeldBySize } from '../src/xlsx/rail/lines/lines.ts';
+import type { ThingPlaced } from '../src/xlsx/rail/lines/shortenedthings.ts';
 import type { RailResult, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { KINDS, layoutOf } from '../src/xlsx/things/chartmake.ts';
@@ -174,7 +174,7 @@ export function underPicture(rail: Rail, key: SheetKey, random: Random): Lines |
 }
 
 /** The pictures that stay where they begin when lines are put in or taken out there. How large they are matters to nobody. */
-export function heldAcross(rail: Rail, key: SheetKey, { axis, at }: Lines): HeldBySize[] {
+export function heldAcross(rail: Rail, key: SheetKey, { axis, at }: Lines): ThingPlaced[] {
   if (!rail.mayLieAcross(key, axis, at) || rail.thingsProblem(key) !== null) return [];
   return rail.thingsNow(key).flatMap(thing => {
     const { id, made, editAs, anchor } = thing;

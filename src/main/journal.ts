@@ -56,7 +56,13 @@ export type CallLine = {
 };
 
 /** A save of the workbook's own file; with a path after a Save as, which made it that file. */
-type SavedLine = { readonly saved: Fingerprint; readonly path?: string; readonly textKind?: string | null };
+type SavedLine = {
+  readonly saved: Fingerprint;
+  readonly path?: string;
+  readonly textKind?: string | null;
+  /** It holds one sheet of several: the work before it is unsaved still. */
+  readonly leaves?: true;
+};
 
 export type JournalLine = CallLine | SavedLine;
 
@@ -396,11 +402,11 @@ export const isStep = (line: unknown): boolean => {
   return typeof call === 'string' && madeBy(call) !== 'nothing';
 };
 
-/** How many steps were made after the last save. */
+/** How many steps were made after the last save that held them. */
 export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
   for (const line of lines) {
-    if (isSaved(line)) steps = 0;
+    if (isSaved(line)) steps = line.leaves ? steps : 0;
     else if (isStep(line)) steps++;
   }
   return steps;

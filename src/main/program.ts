@@ -138,7 +138,7 @@ export function createProgram({ places, version, launch, installation, report }:
       }
       const { saved, saveAs, says, offerCopy = false } = await saveSession(session);
       // A save with nothing left to write has settled it too.
-      if (saved || !session.dirty()) continue;
+      if (saved || session.isWritten()) continue;
       const notice = saveAs ? 'Nothing was saved, so nothing was closed. Use Save as to keep it as a workbook.' : says;
       if (notice) window?.send('qor:notice', { says: notice, offerCopy });
       return false;

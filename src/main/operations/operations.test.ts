@@ -325,7 +325,10 @@ test('Save as to a text file asks for the one sheet it keeps, and writes the she
   let how: 'sheet' | 'workbook' | 'cancel' = 'cancel';
   const names: string[] = [];
   const ask = asking(session, {
-    askWhereAs: async ({ formats }) => ({ target: join(folder, 'Two.csv'), format: formats[0]! }),
+    askWhereAs: async ({ formats, defaultPath }) => {
+      assert.deepEqual([basename(defaultPath), formats.map(({ ext }) => ext)], ['One.xlsx', ['.xlsx', '.csv']]);
+      return { target: join(folder, 'Two.csv'), format: formats[1]! };
+    },
     confirmTextSave: async (_, name) => {
       names.push(name);
       return how;

@@ -67,6 +67,23 @@ test('a copy goes to other programs as text and as a table, and back as the cell
   assert.deepEqual([session.changes()[0]?.what, formula(session, 'B20')], ['Text pasted', '4']);
 });
 
+test('a copy goes along with its cells where room is made for it, and ends where it is parted', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2, B2: ['=A2*2', 4], A3: 3, A4: 4 } });
+  const copy = session.copy(0, blockNamed('A2:B2'));
+  assert.ok(copy.ok);
+  assert.ok(session.shiftLines(0, 'row', 1, 1, true).ok);
+  assert.ok(session.shiftLines(0, 'row', 5, 1, true).ok);
+  assert.partialDeepStrictEqual(session.paste(0, blockNamed('A5'), { text: copy.text }), { ok: true, pasted: 'A5:B5' });
+  assert.deepEqual([formula(session, 'B5'), shown(session, 'B5')], ['=A5*2', '4']);
+  assert.ok(session.shiftLines(0, 'row', 1, 1, false).ok);
+  assert.deepEqual(session.copying(), { sheet: 0, area: { top: 2, left: 1, bottom: 2, right: 2 }, cut: false });
+  assert.ok(session.shiftLines(0, 'col', 2, 1, true).ok);
+  assert.equal(session.copying(), null);
+  session.copy(0, blockNamed('A2'));
+  assert.ok(session.shiftLines(0, 'row', 2, 1, false).ok);
+  assert.equal(session.copying(), null);
+});
+
 test('each way of pasting takes its part of the cells', t => {
   const made = () => {
     const session = madeSession(t, { One: { A2: 3, B2: 5, C2: ['=A2*B2', 15], A3: 1, C3: ['=$A3', 1], E9: 7 } });

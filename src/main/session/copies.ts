@@ -9,14 +9,14 @@ import { areaRef, covers, meets, sameArea, wholeKind } from '../../xlsx/rail/are
 import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { EntryValue } from '../../xlsx/rail/types.ts';
+import type { EntryValue, LineChange } from '../../xlsx/rail/types.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { addAll } from '../../xlsx/read/lists.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef, colName } from '../../xlsx/read/view.ts';
 import { areasNamed } from '../../xlsx/tools/links.ts';
-import { translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts';
+import { moveArea, translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts';
 import { lastCellOf } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
@@ -48,6 +48,24 @@ const sized = (top: number, left: number, height: number, width: number): Area =
   bottom: top + height - 1,
   right: left + width - 1,
 });
+
+/**
+ * The block being copied goes along with its cells where rows or columns are put in or taken out beside it: whoever makes
+ * room for it pastes it next. False where it is no longer what was copied.
+ */
+export function copyGoesAlong(session: SessionState, key: SheetKey, places: readonly LineChange[]): boolean {
+  const { copied } = session;
+  if (copied === null || copied.key !== key) return copied !== null;
+  const along = (was: Area): readonly Area[] => {
+    const now = places.reduce<Area | null>((area, place) => area && moveArea(area, place), was);
+    return now && heightOf(now) === heightOf(was) && widthOf(now) === widthOf(was) ? [now] : [];
+  };
+  const [area] = along(copied.area);
+  const pieces = copied.pieces?.flatMap(along);
+  if (area === undefined || pieces?.length !== copied.pieces?.length) return false;
+  session.copied = { ...copied, area, ...(pieces && { pieces }) };
+  return true;
+}
 
 // ---- Whole rows and columns ---------------------------------------------------------------------------------------------------
 

@@ -42,8 +42,14 @@ export function becameFile(
   session.toldUnkept = false;
 }
 
-/** The file on the disk holds everything that stands now. */
+/** A text file holds one sheet: the others are nowhere but here. */
+export const leavesSheets = ({ textKind, prep }: SessionState): boolean =>
+  textKind !== null && prep.book.sheets.length > 1;
+
+/** The file on the disk holds everything that stands now, as far as its kind can. */
 export function noteSaved(session: SessionState): void {
   session.savedAs = standingNow(session);
+  // One sheet of several was kept: no change counts as saved.
+  if (leavesSheets(session)) return;
   session.savedIds = new Set(session.rail ? listed(session.rail.state).map(({ id }) => id) : []);
 }

@@ -15,7 +15,7 @@ import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
 import { dayIn } from './clock.ts';
 import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
-import { becameFile, noteSaved, settleWritable } from './file.ts';
+import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
 import { beforeUndo, madeSince, newestId } from './history.ts';
 import { dayOf } from './newday.ts';
 import { bringUp, takenOut } from './refresh.ts';
@@ -80,9 +80,10 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
 }
 
 /** Writes down a save of the session's own file. */
-export function savedLine(session: SessionState, extra: Omit<SaveLine, 'saved'> = {}): void {
+export function savedLine(session: SessionState, extra: Pick<SaveLine, 'path' | 'textKind'> = {}): void {
   const { journal, fingerprint, replaying } = session;
-  if (!replaying) journal?.write({ saved: fingerprint, ...extra });
+  const leaves = leavesSheets(session) ? ({ leaves: true } as const) : {};
+  if (!replaying) journal?.write({ saved: fingerprint, ...extra, ...leaves });
 }
 
 // ---- Making a journal again ------------------------------------------------------------------------------------------------
@@ -146,17 +147,18 @@ const isSave = (line: unknown): line is Untrusted & { readonly saved: string } =
 
 function savedAgain(session: SessionState, line: Untrusted & { readonly saved: string }): SaveLine | null {
   const { saved, path, textKind = null } = line;
+  const leaves = line['leaves'] === true ? ({ leaves: true } as const) : {};
   if (path === undefined) {
     session.fingerprint = saved;
     noteSaved(session);
-    return { saved };
+    return { saved, ...leaves };
   }
   if (typeof path !== 'string' || !isAbsolute(path)) return null;
   if (textKind !== null && !KINDS.has(String(textKind))) return null;
   const kind = textKind as TextKindKey | null;
   becameFile(session, path, saved, kind);
   noteSaved(session);
-  return { saved, path, textKind: kind };
+  return { saved, path, textKind: kind, ...leaves };
 }
 
 /** What the lines made again so far tell of those that follow: the ids that changes have now, and the steps undone. */

@@ -14,6 +14,7 @@ import { formatWords } from '../formats.ts';
 import { filledIn } from '../sheets/index.ts';
 import { siftsOf } from '../sheets/sifts.ts';
 import { positionOf } from './addresses.ts';
+import { copyGoesAlong } from './copies.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { heldBySize } from './features/things.ts';
@@ -190,7 +191,9 @@ export function lookMembers(session: SessionState) {
       const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert }, held);
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
-      return answer.ok ? done(session, { lines: true as const }) : refused(answer.why);
+      if (!answer.ok) return refused(answer.why);
+      const keepCopy = entry?.kind === 'shift' && copyGoesAlong(session, key, placesOf(entry));
+      return done(session, { lines: true as const }, { keepCopy });
     },
   };
 }

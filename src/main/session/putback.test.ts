@@ -245,6 +245,26 @@ test('a save is part of the journal: what it held is not unsaved again', async t
   assert.notDeepEqual(readFileSync(join(dir, 'Other.xlsx')), readFileSync(join(dir, 'Work.xlsx')));
 });
 
+test('the sheets that a text file has no room for are unsaved work, also after a stop', async t => {
+  const dir = folderFor(t);
+  const disk = new TextEncoder().encode('one\r\n');
+  const made = textWorkbook(disk, { ext: '.csv', stem: 'May', locale: EN_US, typing: null, codeFor: () => null });
+  assert.ok(made.ok);
+  const { bytes, kind, readAs } = made;
+  const session = sessionOver(join(dir, 'May.csv'), bytes, { text: { kind, readAs, disk } });
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.addSheet(0);
+  session.type('n1', cellNamed('A1'), 'two');
+  assert.equal(session.save({ sheet: 1 }).saved, true);
+  assert.deepEqual([session.dirty(), session.isWritten()], [true, true]);
+  const { answer, session: again } = await putBackFrom(dir);
+  assert.ok(answer.opened && again);
+  assert.equal(answer.says, 'Put back 2 changes made before the app stopped. They are not saved yet.');
+  assert.deepEqual([shown(again, 'A1'), shown(again, 'A1', 1), again.dirty()], ['one', 'two', true]);
+  assert.equal(again.saveAs(join(dir, 'May.xlsx'), 'xlsx').saved, true);
+  assert.equal(again.dirty(), false);
+});
+
 test('work put back into a text file is saved as text, with all that nobody touched', async t => {
   const dir = folderFor(t);
   const disk = new TextEncoder().encode('007,1.50\r\n"x",=1+2\r\n');

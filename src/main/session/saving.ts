@@ -14,7 +14,7 @@ import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';
 import { REFUSALS } from '../diskwords.ts';
 import { letAnswersGo } from './features/calcmode.ts';
-import { becameFile, noteSaved, settleWritable } from './file.ts';
+import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
@@ -41,7 +41,10 @@ const workedOut = (waited: boolean) => (waited ? { workedOut: true, byHand: { wa
 /** A password was put on, changed or taken off since the file on the disk was written. */
 const lockChanged = ({ lock: held, lockOnDisk }: SessionState): boolean => held?.password !== lockOnDisk?.password;
 
-export const dirty = (session: SessionState): boolean => lockChanged(session) || !standsAs(session, session.savedAs);
+/** The file on the disk holds all that its kind can of what stands. */
+const isWritten = (session: SessionState): boolean => !lockChanged(session) && standsAs(session, session.savedAs);
+
+export const dirty = (session: SessionState): boolean => !isWritten(session) || leavesSheets(session);
 
 // ---- The bytes ------------------------------------------------------------------------------------------------------------
 
@@ -193,10 +196,13 @@ export type SaveFormat = {
 
 const WORKBOOK: SaveFormat = { ext: '.xlsx', label: '.xlsx (Workbook)', kind: 'xlsx' };
 
-/** The file's own kind first. */
-function saveAsFormats({ textKind, book }: SessionState): readonly [SaveFormat, ...SaveFormat[]] {
+/** The file's own kind first; a workbook once it has more sheets than a text file holds. */
+function saveAsFormats({ textKind, book, prep }: SessionState): readonly [SaveFormat, ...SaveFormat[]] {
   const kind = kindOf(textKind);
-  if (kind !== null) return [{ ext: kind.ext, label: kind.label, kind: String(textKind) }, WORKBOOK];
+  if (kind !== null) {
+    const own = { ext: kind.ext, label: kind.label, kind: String(textKind) };
+    return prep.book.sheets.length > 1 ? [WORKBOOK, own] : [own, WORKBOOK];
+  }
   switch (book.kind) {
     case 'xlsx':
       return [WORKBOOK];
@@ -381,6 +387,7 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
 
 export const savingMembers = (session: SessionState) => ({
   dirty: () => dirty(session),
+  isWritten: () => isWritten(session),
   save: (options?: Parameters<typeof save>[1]) => save(session, options),
   saveAsFormats: () => saveAsFormats(session),
   saveAs: (into: string, kind: string, sheet?: number, letters?: LettersChoice) =>

@@ -311,4 +311,6 @@ export type SaveLine = {
   /** After a Save as: the file that is open now and its kind. */
   readonly path?: string;
   readonly textKind?: TextKindKey | null;
+  /** It is a text file of one sheet, and there were others. */
+  readonly leaves?: true;
 };

@@ -113,8 +113,8 @@ export type PageState = {
   check: TypingCheck | null;
   detail: CellDetail | null;
   editing: Typing | null;
-  /** The chosen cell's list of choices. */
-  pick: { readonly ref: string; readonly items: readonly string[] } | null;
+  /** The chosen cell's list of choices, and what the cell shows. */
+  pick: { readonly ref: string; readonly items: readonly string[]; readonly shown: string } | null;
   /** The sifts whose buttons stand on the sheet shown. */
   sifts: readonly SheetSift[];
   /** The open menu of one of them: its heading cell, and what the column holds. */
@@ -124,14 +124,16 @@ export type PageState = {
   /** A thing just put on the sheet, to be chosen once it is drawn. */
   chooseAfter: number | null;
   copying: Copying | null;
-  /** The look being copied comes from here. */
-  lookFrom: { readonly sheet: number; readonly ref: string } | null;
+  /** The look being copied comes from here, as long as no row or column has moved since. */
+  lookFrom: { readonly sheetId: string | null; readonly ref: string; readonly lines: string } | null;
   find: {
     readonly query: string;
     readonly hits: readonly FindHit[];
     /** The hit shown; -1 before the first step. */
     readonly at: number;
     readonly more: boolean;
+    /** The changes that stood then: another one may have filled, emptied or moved a hit. */
+    readonly over: PageState['changes'];
   };
   watches: readonly WatchedPlace[];
   /** The list last matched in this run. */

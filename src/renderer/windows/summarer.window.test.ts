@@ -16,14 +16,14 @@ const noted = (words: string) =>
   until(`document.getElementById('edit-note-text').textContent.startsWith(${JSON.stringify(words)})`);
 
 test('the cell that is in the way is said and chosen, and the list stays chosen round it', async () => {
-  await open('Dates.xlsx', book({ B2: 'Town', C2: 'Guests', B3: 'Ayr', C3: 1, B4: 'Ely', C4: 'none' }));
+  await open('Dates.xlsx', book({ B2: 'Town', C2: 'town', B3: 'Ayr', C3: 1, B4: 'Ely', C4: 2 }));
   await pressCell(2, 2);
   ask();
-  await noted('Column "Guests" holds both ');
-  await until(`__calvora.range.name === 'C4'`);
+  await noted('Two columns of the list are headed ');
+  await until(`__calvora.range.name === 'C2'`);
   await run('__calvora.grid.chooseBlock({ top: 2, left: 2, bottom: 4, right: 3 }, { row: 2, col: 2 })');
   ask();
-  await until(`__calvora.grid.selected().ref === 'C4' && __calvora.range.ref === 'B2:C4'`);
+  await until(`__calvora.grid.selected().ref === 'C2' && __calvora.range.ref === 'B2:C4'`);
 });
 
 test('Enter makes the table that the window offers, also where a list has words alone', async () => {

@@ -78,15 +78,6 @@ test('what a list may not hold is refused by the cell that holds it', () => {
       /^B2 holds TRUE, FALSE or an error/,
       'B2',
     ],
-    [
-      [
-        ['A', 'B'],
-        ['x', 1],
-        [2, 3],
-      ],
-      /^Column "A" holds both words and numbers/,
-      'A3',
-    ],
   ];
   for (const [rows, says, cell] of cases) {
     const answer = read(rows);
@@ -179,6 +170,29 @@ test('what is empty is an item after all words, and is neither added up nor coun
     /<sharedItems containsString="0" containsBlank="1" containsNumber="1" containsInteger="1" minValue="4"/,
   );
   assert.match(recordsPart(fields, shared), /<r><x v="0"\/><s v="Nuts"\/><n v="4"\/><\/r><r>.*?<m\/><\/r><r>.*?<m\/>/);
+});
+
+test('words among figures may stand beside what is shown, and are written down as they are', () => {
+  const fields = fieldsIn([
+    ['Region', 'Sales', 'Paid'],
+    ['South', 4, 'no'],
+    ['East', 5, 7],
+    ['East', 6, null],
+  ]);
+  const { shared } = layoutOf(fields, { down: [0], across: [], value: { field: 1, count: false } });
+  const cache = cachePart({
+    ...{ fields, axes: shared, user: 'Ada', date: '4.5', uid: '{1}' },
+    source: { sheet: 'List', ref: 'A1:C4' },
+  });
+  assert.match(
+    cache,
+    /<sharedItems containsBlank="1" containsMixedTypes="1" containsNumber="1" containsInteger="1" minValue="7" maxValue="7"\/>/,
+  );
+  assert.match(recordsPart(fields, shared), /<n v="4"\/><s v="no"\/><\/r>.*<n v="7"\/><\/r>.*<m\/><\/r>/);
+  assert.deepEqual(laid(fields, { down: [0], across: [], value: { field: 2, count: true } }).slice(1), [
+    ...['East|1', 'South|1'],
+    'Grand Total|2',
+  ]);
 });
 
 test('columns are as wide as the widest cell, its button and its indent', () => {

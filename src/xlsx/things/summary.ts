@@ -39,12 +39,6 @@ const kindOf = ({ kind, isDate }: ListCell): SummaryField['kind'] | null => {
   return null;
 };
 
-/** What two kinds that stand in one column are called together. */
-const both = (kinds: readonly SummaryField['kind'][]): string => {
-  const named = { date: 'dates', text: 'words', number: 'numbers' } as const;
-  return (['date', 'text', 'number'] as const).flatMap(kind => (kinds.includes(kind) ? named[kind] : [])).join(' and ');
-};
-
 const no = (why: string, cell?: string): FieldsRead => ({ ok: false, why, ...(cell === undefined ? {} : { cell }) });
 
 /** A field's name has 255 letters at most, with the "Count of " that may come before it. */
@@ -75,9 +69,8 @@ export function fieldsOf(
     }
     known.add(name.toLowerCase());
     const values: (string | number | null)[] = [];
-    const top = rows.find(line => line[col]!.kind !== 'blank')?.[col];
-    const first = top ? kindOf(top) : 'text';
-    const format = top?.format;
+    const kinds = new Set<SummaryField['kind']>();
+    const { format } = rows.find(line => line[col]!.kind !== 'blank')?.[col] ?? {};
     let isAlike = true;
     for (const [row, line] of rows.entries()) {
       const value = line[col]!;
@@ -87,16 +80,29 @@ export function fieldsOf(
       }
       const kind = kindOf(value);
       isAlike &&= value.format === format;
-      if (kind !== null && kind === first) {
-        values.push(value.v as string | number);
-        continue;
-      }
       const ref = refOf(row + 1, col);
-      return kind !== null && first !== null
-        ? no(`Column "${name}" holds both ${both([first, kind])}. A summary table of that is not built yet.`, ref)
-        : no(`${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet.`, ref);
+      if (kind === null) {
+        return no(
+          `${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet: choose the list without that column.`,
+          ref,
+        );
+      }
+      kinds.add(kind);
+      if (kinds.has('date') && kinds.has('number')) {
+        return no(
+          `Column "${name}" holds both dates and numbers. A summary table of that is not built yet: choose the list without it.`,
+          ref,
+        );
+      }
+      values.push(value.v as string | number);
     }
-    fields.push({ name, kind: first!, values, ...(isAlike && format !== undefined ? { format } : {}) });
+    const hasWords = kinds.size > 1;
+    const kind = kinds.has('date') ? 'date' : kinds.has('number') ? 'number' : 'text';
+    fields.push({
+      ...{ name, kind, values },
+      ...(hasWords ? { hasWords } : {}),
+      ...(isAlike && format !== undefined ? { format } : {}),
+    });
   }
   return { ok: true, fields };
 }

@@ -54,7 +54,7 @@ const dayText = (serial: number): string => new Date((serial - 25_569) * 86_400_
 
 const EMPTY = '<m/>';
 
-function sharedItems({ kind, values }: SummaryField, items: Items | undefined): string {
+function sharedItems({ kind, hasWords, values }: SummaryField, items: Items | undefined): string {
   const filled = values.filter(value => value !== null);
   const blank = filled.length < values.length ? ' containsBlank="1"' : '';
   // Without a word among them.
@@ -65,18 +65,24 @@ function sharedItems({ kind, values }: SummaryField, items: Items | undefined): 
     return `<sharedItems${wordless}${blank} count="${items.length}"${long}>${made.join('')}</sharedItems>`;
   }
   if (kind === 'text') return `<sharedItems${wordless}${blank}${long}/>`;
-  const numbers = filled as readonly number[];
+  const numbers = filled.filter(value => typeof value === 'number');
   // Empty cells count as a kind of their own beside the others.
   const mixed = blank === '' ? ' containsSemiMixedTypes="0"' : '';
   if (kind === 'date') {
     // Excel says where the dates end, not which is the last.
     const [from, to] = [Math.min, Math.max].map(end => numbers.reduce((a, b) => end(a, b)));
-    return `<sharedItems${mixed} containsNonDate="0" containsDate="1" containsString="0"${blank} minDate="${dayText(from!)}" maxDate="${dayText(to! + 1)}"/>`;
+    const ends = `minDate="${dayText(from!)}" maxDate="${dayText(to! + 1)}"`;
+    return hasWords
+      ? `<sharedItems containsDate="1"${blank} containsMixedTypes="1" ${ends}${long}/>`
+      : `<sharedItems${mixed} containsNonDate="0" containsDate="1" containsString="0"${blank} ${ends}/>`;
   }
   const least = numbers.reduce((a, b) => Math.min(a, b));
   const greatest = numbers.reduce((a, b) => Math.max(a, b));
   const whole = numbers.every(Number.isInteger) ? ' containsInteger="1"' : '';
-  return `<sharedItems${mixed} containsString="0"${blank} containsNumber="1"${whole} minValue="${numberText(least)}" maxValue="${numberText(greatest)}"/>`;
+  const ends = `containsNumber="1"${whole} minValue="${numberText(least)}" maxValue="${numberText(greatest)}"`;
+  return hasWords
+    ? `<sharedItems${blank} containsMixedTypes="1" ${ends}${long}/>`
+    : `<sharedItems${mixed} containsString="0"${blank} ${ends}/>`;
 }
 
 export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts): string {

@@ -102,6 +102,8 @@ export type ThingPlace = {
 export type SummaryField = {
   readonly name: string;
   readonly kind: 'text' | 'number' | 'date';
+  /** Words stand among its numbers or dates. */
+  readonly hasWords?: true;
   /** Dates as their serials; an empty cell is null. */
   readonly values: readonly (string | number | null)[];
   /** The id of the number format that all its cells have, where that is not General. */

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SheetMoves } from './linemoves.ts';
-import { anchoredIn, heldBy, isInWay, movedAnchors } from './shiftanchors.ts';
+import { anchoredIn, heldBy, isInWay, isShortened, movedAnchors } from './shiftanchors.ts';
 import type { LineChange } from './types.ts';
 
 const rows = (at: number, count = 1): LineChange => ({ axis: 'row', at, count, insert: true });
@@ -48,6 +48,25 @@ test('lines stop at a thing where its corners alone do not say what Excel makes 
     [rows(5), rows(6), cut(5), cut(6)].map(change => isInWay(sized, change)),
     [false, false, true, false],
   );
+});
+
+test('a thing is shortened where one end of it goes, and not all of it', () => {
+  const cases: readonly (readonly [editAs: string, change: LineChange, is: boolean, off?: number])[] = [
+    ['twoCell', cut(5), true],
+    ['twoCell', cut(1, 8), true],
+    // It ends right above its last row.
+    ['twoCell', cut(1, 8), false, 0],
+    ['twoCell', cut(9, 4), true],
+    ['twoCell', cut(6, 3), false],
+    ['twoCell', cut(5, 5), false],
+    ['twoCell', cut(1, 4), false],
+    ['twoCell', rows(5), false],
+    ['oneCell', cut(5), false],
+  ];
+  for (const [editAs, change, is, off] of cases) {
+    const [thing] = anchoredIn(drawing(editAs, off))!;
+    assert.equal(isShortened(heldBy(thing!, 'row'), change), is, `${editAs} ${JSON.stringify(change)}`);
+  }
 });
 
 test('corners stay in their lines, and nothing else of a drawing is written', () => {

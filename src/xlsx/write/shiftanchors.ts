@@ -39,6 +39,16 @@ export function isInWay({ first, last, onEdge, editAs }: HeldBy, change: LineCha
   return !(first < at && lastLine(change) < end) || editAs === 'oneCell';
 }
 
+/**
+ * Whether one end of a thing that grows and shrinks with its cells is among lines that go, and not all of it: it ends at
+ * their edge from then on.
+ */
+export function isShortened({ first, last, onEdge, editAs }: HeldBy, change: LineChange): boolean {
+  if (change.insert || editAs !== 'twoCell' || last === null) return false;
+  const goes = (line: number): boolean => line >= change.at && line <= lastLine(change);
+  return (goes(first) || goes(last)) && !(goes(first) && goes(onEdge ? last - 1 : last));
+}
+
 // ---- In a drawing -----------------------------------------------------------------------------------------------------------
 
 /** A number that an element holds. */

@@ -70,12 +70,18 @@ test('one cell stands for the filled cells round it, and a cell in the way is na
     undefined,
   ]);
   const cases: readonly (readonly [typed: string, why: string])[] = [
-    ['1/2/2026', 'Column "Sales" holds both dates and numbers. A summary table of that is not built yet.'],
-    ['1/2/2026 10:30', 'D4 holds a time. A summary table of a list with times is not built yet.'],
-    ['10:30', 'D4 holds a time. A summary table of a list with times is not built yet.'],
+    [
+      '1/2/2026',
+      'Column "Sales" holds both dates and numbers. A summary table of that is not built yet: choose the list without it.',
+    ],
+    [
+      '1/2/2026 10:30',
+      'D4 holds a time. A summary table of times is not built yet: choose the list without that column.',
+    ],
+    ['10:30', 'D4 holds a time. A summary table of times is not built yet: choose the list without that column.'],
     [
       '1/2/1900',
-      'D4 holds a date from before March 1900, or one counted in another way. A summary table of a list with those is not built yet.',
+      'D4 holds a date from before March 1900, or one counted in another way. A summary table of those is not built yet: choose the list without that column.',
     ],
   ];
   for (const [text, why] of cases) {
@@ -141,6 +147,28 @@ test('dates and formats may stand beside what is shown, and are written down as 
   const table = session.rail?.parts().get('xl/pivotTables/pivotTable2.xml')?.text() ?? '';
   assert.match(table, /<pivotField dataField="1" numFmtId="9" showAll="0"\/>/);
   assert.match(table, /<dataField name="Sum of Share" fld="4" baseField="0" baseItem="0"\/>/);
+  assert.equal(session.save().saved, true);
+});
+
+test('a column of dates and words stands beside what is shown; its entries can be counted, not added up', t => {
+  const path = join(folderFor(t), 'Sales.xlsx');
+  const session = typed(sessionOver(path, newWorkbook(), options));
+  for (const [ref, text] of Object.entries({ E2: 'Sold', E3: '12/30/2025', E4: '30/12/2025', E5: '1/1/2026' })) {
+    session.type(0, cellNamed(ref), text);
+  }
+  session.type(0, cellNamed('F2'), 'Left');
+  for (const [ref, text] of Object.entries({ F3: '3', F4: 'none', F5: '4' })) session.type(0, cellNamed(ref), text);
+  const list = session.summaryList(0, blockNamed('B2'));
+  assert.deepEqual(list.ok && list.fields.slice(3).map(({ kind }) => kind), ['other', 'other']);
+  const left = session.makeSummary(0, blockNamed('B2:F5'), { ...SUM, value: { field: 4, count: false } });
+  assert.equal(left.ok || left.why, '"Left" holds words: its entries can be counted, not added up.');
+  assert.ok(session.makeSummary(0, blockNamed('B2:F5'), SUM).ok);
+  const part = (name: string) => session.rail?.parts().get(`xl/pivotCache/pivotCache${name}1.xml`)?.text() ?? '';
+  assert.match(
+    part('Definition'),
+    /name="Sold" [^>]*><sharedItems containsDate="1" containsMixedTypes="1" minDate="2025-12-30T00:00:00" maxDate="2026-01-02T00:00:00"\/>/,
+  );
+  assert.match(part('Records'), /<d v="2025-12-30T00:00:00"\/><n v="3"\/>.*<s v="30\/12\/2025"\/><s v="none"\/>/);
   assert.equal(session.save().saved, true);
 });
 

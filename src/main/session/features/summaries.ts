@@ -133,10 +133,10 @@ function formatProblem(
   { id, isDate, isTime }: CellFormat,
 ): string | null {
   if (kind === 'n' && (isTime || (isDate && !Number.isInteger(v)))) {
-    return 'holds a time. A summary table of a list with times is not built yet.';
+    return 'holds a time. A summary table of times is not built yet: choose the list without that column.';
   }
   if (kind === 'n' && isDate && (v < FIRST_DAY || v > LAST_DAY || session.book.date1904)) {
-    return 'holds a date from before March 1900, or one counted in another way. A summary table of a list with those is not built yet.';
+    return 'holds a date from before March 1900, or one counted in another way. A summary table of those is not built yet: choose the list without that column.';
   }
   // One made here goes when its change is taken back, and the table would name it still.
   return id >= FIRST_OWN && !railOf(session).reader.styles.numFmts.has(id)
@@ -147,9 +147,8 @@ function formatProblem(
 function summaryList(session: SessionState, key: SheetKey, chosen: Area): SummaryFields | SummaryRefusal {
   const list = listAt(session, key, chosen);
   if (!list.ok) return list;
-  const fields = list.fields.map(field => {
-    const kind = field.kind === 'date' ? 'other' : field.kind;
-    return { name: field.name, kind } as const;
+  const fields = list.fields.map(({ name, kind, hasWords }) => {
+    return { name, kind: kind === 'date' || hasWords ? 'other' : kind } as const;
   });
   return { ok: true, ref: list.ref, fields };
 }
@@ -180,7 +179,7 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
   if (sides.includes(value.field)) {
     return `"${field.name}" is down the side or across the top already. Adding it up or counting it there too is not built yet.`;
   }
-  return value.count || field.kind === 'number'
+  return value.count || (field.kind === 'number' && !field.hasWords)
     ? null
     : `"${field.name}" holds words: its entries can be counted, not added up.`;
 }

@@ -168,6 +168,30 @@ test('a row put in or deleted where a picture of the file reaches over its row l
   assert.equal(session.save().saved, true);
 });
 
+test('a chart reaches to the edge of deleted rows that it began or ended in, one made here and one of the file', context => {
+  const first = opened(context);
+  assert.equal(said(first.makeChart(0, blockNamed('A1:C4'), 'column', { x: 300, y: 200 })), 'done');
+  const works = (session: Session) => {
+    const corners = () => drawn(session).map(({ from, to }) => [from!, to!])[0]!;
+    const [from, to] = corners();
+    const changes = session.changes().length;
+    // Its first row with the one before it, then its last row.
+    assert.equal(said(session.shiftLines(0, 'row', from!.row, 2, false)), 'done');
+    const begins = { ...from, row: from!.row - 1, rowOff: 0 };
+    assert.deepEqual(corners(), [begins, { ...to, row: to!.row - 2 }]);
+    assert.equal(said(session.shiftLines(0, 'row', to!.row - 1, 1, false)), 'done');
+    assert.deepEqual(corners(), [begins, { ...to, row: to!.row - 2, rowOff: 0 }]);
+    assert.equal(session.save().saved, true);
+    const all = session.shiftLines(0, 'row', from!.row, 100, false);
+    assert.match(said(all), / is in the way\. Move it or take it away first\.$/);
+    for (let left = 2; left > 0; left--) assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
+    assert.deepEqual([corners(), session.changes().length], [[from, to], changes]);
+  };
+  works(first);
+  assert.equal(first.save().saved, true);
+  works(sessionOver(first.path, new Uint8Array(readFileSync(first.path)), { dpr: 1 }));
+});
+
 test('a picture put back where it was, once a row had moved it, stays there', context => {
   const first = opened(context);
   first.picture(0, cellNamed('B2'), PNG);

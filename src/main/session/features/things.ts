@@ -7,7 +7,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import type { ThingInfo } from '../../../bridge/types.ts';
 import { UNWRITABLE } from '../../../xlsx/numbers/markup.ts';
 import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
-import type { HeldBySize } from '../../../xlsx/rail/lines/lines.ts';
+import type { ThingPlaced } from '../../../xlsx/rail/lines/shortenedthings.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import { rowPx } from '../../../xlsx/read/geometry.ts';
 import { lineStarts, withRowHeights } from '../../../xlsx/read/starts.ts';
@@ -213,7 +213,7 @@ const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w,
  * The file's pictures that begin before a line where rows or columns are put in or taken out, and reach past it. In Excel
  * such a picture stays where it begins, as large as it is.
  */
-export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | 'col', line: number): HeldBySize[] {
+export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | 'col', line: number): ThingPlaced[] {
   const rail = railOf(session);
   if (!rail.mayLieAcross(key, axis, line)) return [];
   const across = rail.thingsNow(key).flatMap(thing => {

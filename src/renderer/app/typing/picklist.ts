@@ -45,7 +45,7 @@ export function showPickArrow(detail: CellDetail | null): void {
   const stands = detail?.ref === state.pick?.ref && items.join('\n') === state.pick?.items.join('\n');
   if (!stands) hidePickArrow();
   if (detail === null || items.length === 0) return;
-  state.pick = { ref: detail.ref, items };
+  state.pick = { ref: detail.ref, items, shown: detail.shown };
   placePickArrow();
 }
 
@@ -83,7 +83,7 @@ function openList(): void {
   const box = chosenBox();
   menu.style.minWidth = `${box ? box.width + 20 : 96}px`;
   placeUnder(menu, box ? inWindow(box) : $('grid').getBoundingClientRect(), 1);
-  items[0]!.focus();
+  items[Math.max(0, pick.items.indexOf(pick.shown))]!.focus();
 }
 
 async function pickItem(item: string): Promise<void> {

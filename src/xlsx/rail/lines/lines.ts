@@ -5,7 +5,6 @@
  */
 
 import type { Area, CellPlace } from '../../read/types.ts';
-import type { ThingAnchor } from '../../things/types.ts';
 import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
@@ -74,6 +73,7 @@ import {
 import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
 import { isReached, Reaches, reachOf } from './reaches.ts';
+import { shortenedThings, type ThingPlaced } from './shortenedthings.ts';
 import { atEdgeProblem } from './tableedges.ts';
 
 /** "So row 5 is left as it is." */
@@ -96,7 +96,7 @@ function shiftLines(
   rail: RailState,
   key: SheetKey,
   asked: LinesAsked | readonly LinesAsked[],
-  held: readonly HeldBySize[] = [],
+  held: readonly ThingPlaced[] = [],
 ): RailResult {
   const changes = [asked].flat().map(
     ({ axis, at, count, insert }): LineChange => ({
@@ -106,13 +106,14 @@ function shiftLines(
       insert: Boolean(insert),
     }),
   );
-  const problem = shiftCheck(rail, key, changes, { held });
+  const things = [...held, ...shortenedThings(rail, key, inTurn(changes))];
+  const problem = shiftCheck(rail, key, changes, { held: things });
   if (problem) return refuse(problem);
   const titles = titlesLeft(rail, key, inTurn(changes));
   if (typeof titles === 'string') return refuse(titles);
   const before = keep(rail);
   const entry = shiftApply(rail, key, changes);
-  for (const { id, anchor } of held) {
+  for (const { id, anchor } of things) {
     setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
   }
   let stands = false;
@@ -136,12 +137,9 @@ function shiftLines(
 type ShiftOptions = {
   /** Check that every part the change writes can be written back; a batch asks it once. */
   readonly parts?: boolean;
-  /** Things that stay where they begin, as large as they are. */
-  readonly held?: readonly HeldBySize[];
+  /** Things whose place is known, whatever their corners do. */
+  readonly held?: readonly ThingPlaced[];
 };
-
-/** One of the file's things, and where it is once it is held by its first corner and its size. */
-export type HeldBySize = { readonly id: number; readonly anchor: ThingAnchor };
 
 /**
  * Places of one change, all on one axis and all inserted or all deleted, told as the sheet stands now. They are carried out
@@ -518,6 +516,6 @@ export const linesFeature: RailFeature = {
 };
 
 export const linesMembers = (rail: RailState) => ({
-  shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[], held?: readonly HeldBySize[]) =>
+  shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[], held?: readonly ThingPlaced[]) =>
     shiftLines(rail, key, asked, held),
 });

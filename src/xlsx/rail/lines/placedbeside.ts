@@ -14,7 +14,7 @@ import { titleAreas } from '../../tools/printnames.ts';
 import type { EntryRule, SiftColumn } from '../../tools/types.ts';
 import { anchoredText } from '../../write/formulaelements.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../../write/refshift.ts';
-import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
+import { type HeldBy, isInWay, isShortened } from '../../write/shiftanchors.ts';
 import { chosenAfter, followed, movedSqref } from '../../write/shiftaround.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
 import { pivotInWay } from '../../write/shiftpivots.ts';
@@ -371,7 +371,8 @@ export const thing: Placed<EntryOf<'thing'>> = {
     const { here, change } = lines;
     if (!here || !now) return null;
     const name = 'name' in now ? now.name : '';
-    if (now.anchor && isInWay(heldAlong(now.anchor, change), change)) return thingInWay(quoted(lines), name, change);
+    const held = now.anchor && heldAlong(now.anchor, change);
+    if (held && isInWay(held, change) && !isShortened(held, change)) return thingInWay(quoted(lines), name, change);
     const series = 'chart' in now && now.chart ? now.chart.layout.series : [];
     const loses = series.some(one => seriesAreas(one).some(area => moveArea(area, change) === null));
     return loses ? chartLoses(quoted(lines), change) : null;
@@ -386,12 +387,13 @@ function heldAlong(anchor: ThingAnchor, { axis }: LineChange): HeldBy {
   return { first, last: anchor.to[axis] + 1, onEdge, editAs: 'twoCell' };
 }
 
-/** The very anchor where no corner moves. */
-function anchorAfter(anchor: ThingAnchor, change: LineChange): ThingAnchor {
+/** The very anchor where no corner moves. A corner whose line goes is at the edge of those that stay. */
+export function anchorAfter(anchor: ThingAnchor, change: LineChange): ThingAnchor {
   const { axis } = change;
   const corner = (was: Corner): Corner => {
-    const now = (moveIndex(was[axis] + 1, change) ?? change.at) - 1;
-    return now === was[axis] ? was : { ...was, [axis]: now };
+    const now = moveIndex(was[axis] + 1, change);
+    if (now === null) return { ...was, [axis]: change.at - 1, [axis === 'row' ? 'rowOff' : 'colOff']: 0 };
+    return now - 1 === was[axis] ? was : { ...was, [axis]: now - 1 };
   };
   const from = corner(anchor.from);
   if (!('size' in anchor)) {
