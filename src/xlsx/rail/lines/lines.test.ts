@@ -364,7 +364,7 @@ test('what stands on a sheet goes onto a copy of it under ids of its own, in the
     copied.map(entry => [entry.kind, entry.sheet, entry.part, entry.kind === 'value' ? entry.value : null]),
     [
       ['shift', 'n1', to.part, null],
-      ['value', 'n1', to.part, { kind: 'f', text: 'Copy!B5+C!A1' }],
+      ['value', 'n1', to.part, { kind: 'f', text: "Copy!B5+'C'!A1" }],
     ],
   );
   const [shift, value] = copied;
