@@ -9,7 +9,7 @@
 import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL } from '../areas.ts';
-import { cellOf, frame, scanOf } from '../frame.ts';
+import { cellOf, frame, hasFileFormat, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { needOfFormat } from '../laidsheets.ts';
 import { Derived, Overlay } from '../overlay.ts';
@@ -197,6 +197,13 @@ const looksGiven = (formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry
   Array.from(otherValues(values).values())
     .filter(entry => formats.laying.parts.has(entry.part) || givesLook(entry))
     .map(entry => typedNow(formats, entry));
+
+/** Tells of the values typed on a part whether their cells look as the file has them. */
+export function lookAsFiled(rail: RailState, part: string): (entry: ValueEntry) => boolean {
+  if (formattedNow(rail).laying.parts.has(part)) return () => false;
+  return entry =>
+    entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(rail, part, entry.row, entry.col);
+}
 
 /** Whether typing gave a cell's look anything. */
 export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
