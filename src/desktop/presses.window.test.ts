@@ -96,6 +96,26 @@ test('a press on one of several alike is for that one, also where all are made a
   );
 });
 
+test('a press on what has gone since is for nothing that stands in its place', async () => {
+  const cover = `(() => {
+    const form = Object.assign(document.createElement('button'), { id: 'form', textContent: 'OK' });
+    const { left, top, width, height } = document.getElementById('go').getBoundingClientRect();
+    const place = { position: 'fixed', left: left + 'px', top: top + 'px', width: width + 'px', height: height + 'px' };
+    Object.assign(form.style, place);
+    document.body.append(form);
+  })()`;
+  for (const goes of ['form.style.display = "none"', 'form.remove()']) {
+    await run(cover);
+    await run('busy(true)');
+    await click('form');
+    await press('x');
+    await run(`${goes}; busy(false); 0`);
+    await settled();
+    assert.deepEqual(await run('[heard.filter(one => /mousedown|click/.test(one)), box.value]'), [[], 'x'], goes);
+    await run(`document.getElementById('form')?.remove(); heard.length = 0; box.value = ''; 0`);
+  }
+});
+
 test('a press that asks for something holds back those after it, though they were handed over with it', async () => {
   await run(`box.onkeydown = ({ key }) => void (key === 'b' && busy(true)); busy(true)`);
   await press('a', 'b', 'c', 'd');

@@ -21,6 +21,8 @@ export interface Pointing {
   /** Turns the wheel there, as the browser would. */
   readonly turn: (event: WheelEvent) => void;
   readonly remember: (x: number, y: number, isOwnGround: boolean) => Target;
+  /** Whether what was pressed is gone, and something else stands in its place. */
+  readonly isGone: (press: Press, target: Target | undefined) => boolean;
   /** The press where its target stands now. Those that move the mouse and let it go follow the one before them. */
   readonly placed: (press: Press, target: Target | undefined) => Press;
 }
@@ -38,13 +40,17 @@ export function makePointing({ host }: Pick<Surface<never>, 'host'>): Pointing {
     const { left, top } = element.getBoundingClientRect();
     return { element, name: nameOf(element), left, top };
   };
-  /** Since it was pressed. One that was made anew is known by its name. */
-  const movedBy = ({ element, name, left, top }: NonNullable<Target['control']>) => {
+  /** Where it stands now; null once it is gone. One that was made anew is known by its name. */
+  const boxNow = ({ element, name }: NonNullable<Target['control']>) => {
     const action = element.getAttribute(ACTION);
     const twins = element.isConnected || action === null ? [] : document.querySelectorAll(`[${ACTION}="${action}"]`);
     const now = element.isConnected ? element : [...twins].find(one => nameOf(one) === name);
     const box = now?.getBoundingClientRect();
-    return box && box.width > 0 ? { x: box.left - left, y: box.top - top } : { x: 0, y: 0 };
+    return box && box.width > 0 ? box : null;
+  };
+  const movedBy = (control: NonNullable<Target['control']>) => {
+    const box = boxNow(control);
+    return box ? { x: box.left - control.left, y: box.top - control.top } : { x: 0, y: 0 };
   };
 
   let presses = 0;
@@ -68,6 +74,10 @@ export function makePointing({ host }: Pick<Surface<never>, 'host'>): Pointing {
       const how = { detail: ++presses, clientX: x, clientY: y, bubbles: true, cancelable: true };
       const isPages = isOwnGround || on?.dispatchEvent(new MouseEvent('presskept', how)) === false;
       return { press: presses, control: isPages ? null : controlOf(on) };
+    },
+    isGone: (press, target) => {
+      if (press.type !== 'down' || !target?.control || boxNow(target.control)) return false;
+      return controlOf(under(press.x, press.y))?.name !== target.control.name;
     },
     placed: (press, target) => {
       if (press.type === 'key') return press;

@@ -30,7 +30,7 @@ export interface Presses extends Pick<GroundCommands, 'isWaiting' | 'pressed' | 
 
 export function makePresses(
   { tell, make, root }: Surface<GroundMessage>,
-  { under, turn, remember, placed }: Pointing,
+  { under, turn, remember, isGone, placed }: Pointing,
   wordsOf: typeof makeWords,
 ): Presses {
   type Mouse = Extract<Press, { readonly type: 'down' | 'move' | 'up' }>;
@@ -121,6 +121,8 @@ export function makePresses(
         words.write(first!.text);
       } else {
         const presses = together();
+        // Pressed once more because the answer took its time, say, on a form that has closed since.
+        if (isGone(presses[0]!, presses[0]!.target)) continue;
         out = { presses, turn: ++turns, heard: 0, left: presses.length, isForgotten: false };
         shade();
         tell({ kind: 'again', presses: presses.map(({ target, ...press }) => placed(press, target)), turn: turns });
