@@ -119,8 +119,8 @@ function hasRoom(folder: string, size: number): boolean {
 const MARK = '.qor-save-';
 const ENDING = '.tmp';
 const RANDOM_BYTES = 6;
-/** The longest name that a disk holds, in bytes. */
-const LONGEST_NAME = 255;
+/** The longest name that every disk holds, in bytes: an encrypted one has room for no more. */
+const LONGEST_NAME = 143;
 
 /** How the names of a file's temporary files begin: with its own name, shortened where theirs would be too long. */
 function tempStart(filePath: string): string {

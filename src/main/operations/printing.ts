@@ -140,6 +140,7 @@ const REASONS: Partial<Record<DiskRefusal['reason'], string>> = {
   fileReadOnly: 'the file there may not be changed',
   folderReadOnly: 'the folder will not let this app write into it',
   noSpace: 'the disk is full',
+  nameTooLong: 'the name is too long for this folder',
 };
 
 /** Puts the PDF where it was wanted. One that cannot be written leaves what is there. */
