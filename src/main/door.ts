@@ -80,6 +80,8 @@ export function createDoor(needs: DoorNeeds) {
   let nextBookId = 1;
 
   const openBook = (): Session | null => books.values().next().value ?? null;
+  /** Another number after every change of the open workbook. */
+  const changed = (): number => openBook()?.rail?.state.seq ?? 0;
 
   // ---- Opening ----------------------------------------------------------------------------------------------------------------
 
@@ -102,7 +104,9 @@ export function createDoor(needs: DoorNeeds) {
     let letters: Letters = null;
     let bytes = bytesOf(filePath);
     let read: Read;
-    for (let mayAsk = !asked; ; mayAsk = false) {
+    /** What the person has answered for: a password takes its time, and they may work on meanwhile. */
+    let answered = asked ? changed() : null;
+    for (;;) {
       if (bytes === null) return refused(UNREADABLE_FILE);
       let waited = false;
       if (letters === null && isLettersQuestion(filePath, bytes)) {
@@ -120,9 +124,10 @@ export function createDoor(needs: DoorNeeds) {
       if ('opened' in made) return made;
       read = made;
       waited ||= read.lock !== null;
-      if (mayAsk) {
+      if (answered !== changed()) {
         waited ||= openBook()?.dirty() === true;
         if (!(await needs.mayLeave())) return CANCELED;
+        answered = changed();
       }
       if (!waited) break;
       // The person may have answered by saving over this very file: what is opened is what is there now.

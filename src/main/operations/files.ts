@@ -140,6 +140,12 @@ export function fileHandlers(shell: Shell) {
     }
     const opened = await shell.openPath(target, { asked: true, password: book.lock?.password ?? null });
     if (opened.opened) return { saved: true, says: answer.says, reopened: opened };
+    if ('canceled' in opened) {
+      return {
+        saved: true,
+        says: `${basename(target)} was written, and ${book.label} is still the workbook open here.`,
+      };
+    }
     const reason = 'reason' in opened && opened.reason ? opened.reason : 'it asks for its password.';
     return { saved: true, says: `${answer.says} It could not be opened here: ${reason}` };
   };
