@@ -61,7 +61,7 @@ const saidOutright = (text: string): string =>
 /** Attributes that say yes or no, of sheets, tables, the stylesheet and the workbook part. */
 const FLAGS = new RegExp(
   ' (hidden|custom(?:Height|Width|Format|View)|bestFit|collapsed|filterMode|fitToPage|summary(?:Below|Right)|' +
-    'show[A-Z]\\w*|tabSelected|apply[A-Z]\\w*|wrapText|pivotButton|locked|' +
+    'show[A-Z]\\w*|tabSelected|apply[A-Z]\\w*|wrapText|shrinkToFit|quotePrefix|rightToLeft|pivotButton|locked|' +
     'totalsRowShown|hiddenButton|descending|allowBlank|stopIfTrue|percent|blank|and|gridLines|headings|' +
     'lockStructure|date1904|fullCalcOnLoad|ca|aca|dt2D|dtr|man)="([01])"',
   'g',
