@@ -18,7 +18,7 @@ import { openWorkbook } from '../xlsx/read/workbook.ts';
 import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
 import { MOST_MEGABYTES } from '../xlsx/tools/textfilelines.ts';
 import type { Dialogs } from './dialogs.ts';
-import { sameFile, writeAll } from './disk.ts';
+import { hasChanged, sameFile, writeAll } from './disk.ts';
 import { inWords } from './diskwords.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
@@ -268,6 +268,13 @@ export function createDoor(needs: DoorNeeds) {
     };
   }
 
+  /** Whether a path is the open workbook's file, and opening it would show nothing that is not on the screen. */
+  const isOpen = async (path: string): Promise<boolean> => {
+    const open = openBook();
+    if (open === null || !sameFile(open.path, path)) return false;
+    return open.dirty() || !(await hasChanged(open.path, open.fingerprint));
+  };
+
   // ---- The start screen -------------------------------------------------------------------------------------------------------
 
   /** The workbook that the start screen was laid over with changes unsaved, when a path is its file. */
@@ -300,6 +307,7 @@ export function createDoor(needs: DoorNeeds) {
 
   return {
     openPath,
+    isOpen,
     isLeftOpen,
     openListed,
     showSession,

@@ -331,7 +331,10 @@ export function createProgram({ places, version, launch, installation, report }:
   async function openAsked(path: string | null): Promise<void> {
     if (path === null) return;
     // What a picker that is open was asked for is done first: a Save as is of the workbook on the screen.
-    const answered = await queue.alone(() => door.openPath(path));
+    const answered = await queue.alone(async () => {
+      const [id] = books.keys();
+      return id !== undefined && (await door.isOpen(path)) ? viewAgain(shell, id) : door.openPath(path);
+    });
     window?.send('qor:workbook-opened', answered);
   }
 
