@@ -22,7 +22,7 @@ import { hasChanged, sameFile, writeAll } from './disk.ts';
 import { inWords } from './diskwords.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
-import { availability, isOpenablePath, labelFor, list, remember } from './recents.ts';
+import { availability, isOpenablePath, labelFor, lastFolder, list, remember } from './recents.ts';
 import { openSession, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
 import type { Slices } from './slices.ts';
 
@@ -236,8 +236,8 @@ export function createDoor(needs: DoorNeeds) {
     const open = openBook();
     if (open !== null) return dirname(open.path);
     try {
-      const recent = list(store, { limit: 10 }).find(({ available }) => available);
-      if (recent !== undefined) return recent.folder;
+      const recent = lastFolder(store);
+      if (recent !== null) return recent;
     } catch {}
     return needs.documents;
   }
@@ -287,8 +287,8 @@ export function createDoor(needs: DoorNeeds) {
    * The recent and pinned workbooks, named by tokens: no path reaches the page. A workbook left open with changes unsaved
    * is among them and can be gone back to, whatever has become of its file.
    */
-  function startScreen(): readonly StartRow[] {
-    const rows: StartRow[] = list(store).map(({ path, ...row }) => {
+  async function startScreen(): Promise<readonly StartRow[]> {
+    const rows: StartRow[] = (await list(store)).map(({ path, ...row }) => {
       const known = { handle: handles.for(path), ...row };
       return isLeftOpen(path) ? { ...known, available: true, reason: null, open: true } : known;
     });

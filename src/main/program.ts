@@ -265,7 +265,11 @@ export function createProgram({ places, version, launch, installation, report }:
     sameFile,
     recycle: path => queue.meanwhile(() => moveToBin(path)),
     remember: door.noteOpened,
-    startScreen: () => attempt([], door.startScreen),
+    startScreen: () =>
+      door.startScreen().catch(error => {
+        report(error);
+        return [];
+      }),
     pathOf: handle => handles.resolve(handle),
     pin: (handle, pinned) => onPath(handle, path => setPinned(store, path, pinned)),
     forget: handle => onPath(handle, path => forget(store, path) && handles.drop(path)),
