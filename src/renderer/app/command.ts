@@ -58,6 +58,21 @@ async function chosenOnceTyped(): Promise<Chosen | null> {
 /** The same, and null when the workbook may not be changed. */
 export const chosenForChange = async (): Promise<Chosen | null> => (formattable() ? chosenOnceTyped() : null);
 
+/**
+ * Whether the cells are chosen, and not a thing over them, which is said. The cell chosen before it is still the active one, and
+ * may be out of sight: what a person does then is not meant for it.
+ */
+function cellsChosen(): boolean {
+  const { thing } = state;
+  if (thing !== null) {
+    refuse(`${thing.name || 'A picture or shape'} is chosen, not the cells: press Escape to choose the cells again.`);
+  }
+  return thing === null;
+}
+
+/** The cells chosen, for a command on their looks or on what they hold. */
+export const cellsForChange = async (): Promise<Chosen | null> => (cellsChosen() ? chosenForChange() : null);
+
 type Given<Answer> = Extract<Answer, { readonly ok: true }>;
 
 /** An answer that is given; null when it is refused, or comes for a workbook that is gone. */
@@ -126,6 +141,9 @@ export async function change<Answer extends Answered>(
   const chosen = await chosenForChange();
   return chosen && applied(() => ask(chosen), failed, how);
 }
+
+/** The same for a command on the cells' looks or on what they hold. */
+export const changeCells: typeof change = async (...command) => (cellsChosen() ? change(...command) : null);
 
 type Saying = {
   /** Says a refusal. */

@@ -106,7 +106,7 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
   assert.deepEqual(await changes(), said);
 });
 
-test('cells are never copied for the thing that is chosen over them', async () => {
+test('cells are never copied or changed for the thing that is chosen over them', async () => {
   const name = await run<string>('__calvora.grid.chosenThing().name');
   for (const [letter, said] of [
     ['c', `Copying ${name} is not built yet`],
@@ -115,6 +115,13 @@ test('cells are never copied for the thing that is chosen over them', async () =
     await key(letter, { ctrl: true });
     await until(`document.getElementById('edit-note-text').textContent.startsWith('${said}')`);
     assert.equal(await run('__calvora.copying'), null);
+  }
+  const before = await changes();
+  for (const action of ['fmt-bold', 'fill-down', 'empty', 'fmt-places-more']) {
+    await run(`document.getElementById('note-close').click()`);
+    program.window.send('qor:menu-action', { action });
+    await until(`document.getElementById('edit-note-text').textContent.startsWith('${name} is chosen, not the cells')`);
+    assert.deepEqual(await changes(), before);
   }
   // A right-click on a cell is about that cell.
   await pressCell(3, 2, { button: 'right' });

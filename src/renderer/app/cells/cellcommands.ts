@@ -6,7 +6,7 @@ import type { Area, BookId, Copying, PasteWay, RowsChange } from '../../../bridg
 import { colName } from '../../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
-import { applied, change, formattable } from '../command.ts';
+import { applied, change, changeCells, formattable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
@@ -106,10 +106,10 @@ const fillOut = ({ from, to }: FillRequest): Promise<void> =>
   dragged(to, (book, sheet) => qor.autofill(book, sheet, blockRefOf(from), blockRefOf(to)));
 
 const fillCells = (dir: 'down' | 'right') => () =>
-  change(({ book, sheet, block }) => qor.fill(book, sheet, block.ref, dir), 'Those cells could not be filled.');
+  changeCells(({ book, sheet, block }) => qor.fill(book, sheet, block.ref, dir), 'Those cells could not be filled.');
 
 export const emptyCells = () =>
-  change(({ book, sheet, block }) => qor.clear(book, sheet, block.ref), 'Those cells could not be emptied.', {
+  changeCells(({ book, sheet, block }) => qor.clear(book, sheet, block.ref), 'Those cells could not be emptied.', {
     already: 'There is nothing in the chosen cells.',
   });
 
@@ -122,7 +122,7 @@ const isJoined = ({ top, left, bottom, right }: Area): boolean =>
 
 const joinCells = (how: 'centre' | 'join' | 'across' | 'separate') => () => {
   closeMenu();
-  return change(
+  return changeCells(
     ({ book, sheet, block }) => {
       const kind = how === 'centre' ? (isJoined(block) ? 'separate' : 'join') : how;
       return qor.join(book, sheet, block.ref, kind, how === 'centre');
@@ -134,7 +134,7 @@ const joinCells = (how: 'centre' | 'join' | 'across' | 'separate') => () => {
 
 const clearLooks = () => {
   closeMenu();
-  return change(({ book, sheet, block }) => qor.clearLooks(book, sheet, block.ref));
+  return changeCells(({ book, sheet, block }) => qor.clearLooks(book, sheet, block.ref));
 };
 
 async function changeRows(to: RowsChange, already?: string): Promise<boolean> {

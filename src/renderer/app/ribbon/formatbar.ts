@@ -4,7 +4,7 @@ import type { ActionName } from '../../../bridge/actions.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { CellDetail, CellFormat, FormatProperty, FormatValue } from '../../../bridge/types.ts';
 import { qor } from '../bridge.ts';
-import { applied, type Chosen, chosenForChange } from '../command.ts';
+import { applied, type Chosen, cellsForChange } from '../command.ts';
 import { $ } from '../elements.ts';
 import { state } from '../state.ts';
 import type { Carried, Feature, ShownBook } from '../types.ts';
@@ -108,7 +108,7 @@ async function formatSelection(
   wanted: Wanted,
   already = 'The chosen cells are so already.',
 ): Promise<void> {
-  const chosen = await chosenForChange();
+  const chosen = await cellsForChange();
   if (!chosen) {
     showFormat(state.detail);
     return;
@@ -144,7 +144,7 @@ const indent = (way: 1 | -1) => () =>
   );
 
 const stepPlaces = (way: 1 | -1) => async () => {
-  const chosen = await chosenForChange();
+  const chosen = await cellsForChange();
   if (!chosen) return;
   closeMenu();
   const { book, sheet, block, active } = chosen;
