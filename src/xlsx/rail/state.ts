@@ -11,6 +11,7 @@ import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { Entries } from './entries.ts';
+import { firstStyles, firstStylesPart } from './firststyles.ts';
 import { backKey, factsOf, KINDS, keyOfEntry, slotOf } from './kinds.ts';
 import { Layered } from './layered.ts';
 import type { PlainValues } from './plainvalues.ts';
@@ -57,7 +58,7 @@ export function newState(
   const styles = [...rels.values()].find(
     rel => rel.type.endsWith('/styles') && !rel.external && book.pkg.has(rel.target),
   );
-  return {
+  const rail: RailState = {
     book,
     options,
     decoded,
@@ -65,7 +66,7 @@ export function newState(
     typingLocale: options.typing ?? {},
     reader: readWorkbook(sharing(book, originals, decoded), options.locale ?? undefined, reader ?? undefined),
     rels,
-    stylesPart: styles?.target ?? null,
+    stylesPart: styles?.target ?? firstStylesPart(book, rels),
     dpr: options.dpr ?? 1,
     features,
     ask: Object.assign({}, fileAnswers, ...features.map(feature => feature.answers)),
@@ -81,6 +82,13 @@ export function newState(
     originals,
     codesMade: new Map(),
   };
+  if (!styles && rail.stylesPart !== null) {
+    originals.set(
+      rail.stylesPart,
+      firstStyles(book, part => original(rail, part).text),
+    );
+  }
+  return rail;
 }
 
 /** The book for the reader, which so shares each sheet's decoded text with the rail. */
