@@ -1,4 +1,4 @@
-/** Workbooks that say the least, as scripts write them: without a stylesheet. */
+/** Workbooks that say the least, as scripts write them: no stylesheet, no row height. */
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,6 +12,10 @@ import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import type { Session } from './index.ts';
 
 const STYLES = 'xl/styles.xml';
+/** A sheet that others are made in the form of. */
+const inNamespace = (sheet: string): string =>
+  sheet.replace('<worksheet', '$& xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"');
+
 const made = (session: Session): string => session.rail?.parts().get(STYLES)?.text() ?? '';
 
 test('a workbook without a stylesheet gets the usual one with the first format, and loses it with Undo', t => {
@@ -52,8 +56,7 @@ test('a workbook without a stylesheet gets the usual one with the first format, 
 });
 
 test('a summary table and a colour sift find the stylesheet that they need', t => {
-  const list = sheetXml({ A1: 'Region', B1: 'Sum', A2: 'North', B2: 3, A3: 'South', B3: 4 });
-  const sheet = list.replace('<worksheet', '$& xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"');
+  const sheet = inNamespace(sheetXml({ A1: 'Region', B1: 'Sum', A2: 'North', B2: 3, A3: 'South', B3: 4 }));
   const bytes = bookBytes({ sheets: { One: sheet } });
   const session = sessionOver(join(folderFor(t), 'Export.xlsx'), bytes, { userName: 'Ada' });
   const request = { down: [0], across: [], value: { field: 1, count: false } };
@@ -86,4 +89,20 @@ test('a stylesheet that is named and not there is nothing to add to', t => {
     /^This workbook has no list of formats to add to, so /,
   );
   assert.equal(why(session.type(0, cellNamed('B1'), '12')), null);
+});
+
+test('a sheet that says no row height takes groups and totals, and so does one added beside it', t => {
+  const list = { A1: 'Region', B1: 'Sum', A2: 'North', B2: 3, A3: 'North', B3: 4, A4: 'South', B4: 5 };
+  const file = join(folderFor(t), 'Export.xlsx');
+  const session = sessionOver(file, bookBytes({ sheets: { One: inNamespace(sheetXml(list)), Two: sheetXml(list) } }));
+  const totals = { by: 1, fn: 'sum', cols: [2], replace: true, below: true, pageBreaks: false };
+  assert.equal(why(session.subtotals(0, blockNamed('A1:B4'), totals)), null);
+  assert.equal(why(session.outline(1, blockNamed('A2:A3'), { axis: 'row', how: 'group' })), null);
+  assert.equal(why(session.outline(1, blockNamed('C1:D1'), { axis: 'col', how: 'group' })), null);
+  session.addSheet(0);
+  session.type('n1', cellNamed('A1'), '2');
+  assert.equal(why(session.outline('n1', blockNamed('A1:A3'), { axis: 'row', how: 'group' })), null);
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.undoAll()), null);
+  assert.equal(session.rail?.parts().size, 0);
 });
