@@ -12,11 +12,7 @@ import type { OpenedPart } from './types.ts';
 /** Where it would lie; null where the workbook names one that is not there, or could not be made to name it. */
 export function firstStylesPart({ pkg, workbookPart }: OpenedBook, rels: Relationships): string | null {
   if ([...rels.values()].some(({ type }) => type.endsWith('/styles'))) return null;
-  const writable = (part: string): boolean => {
-    if (!pkg.has(part)) return false;
-    const { exact, encoding } = decodePart(pkg.read(part));
-    return exact && !encoding.startsWith('utf-16');
-  };
+  const writable = (part: string): boolean => pkg.has(part) && decodePart(pkg.read(part)).exact;
   if (![relsFor(workbookPart), '[Content_Types].xml'].every(writable)) return null;
   const taken = namesTaken(pkg);
   const folder = workbookPart.slice(0, workbookPart.lastIndexOf('/') + 1);

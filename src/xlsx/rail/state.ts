@@ -5,7 +5,7 @@
  * and an answer kept by `kept` or `keptFor` holds for as long as the counts it names stay the same; nobody drops one by
  * hand.
  */
-import { decodePart, textPart } from '../read/parts.ts';
+import { declaring, decodePart, textPart } from '../read/parts.ts';
 import { decodedSheets, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
@@ -531,7 +531,7 @@ function openedPart(pkg: PackageView, part: string, decodedAt: RailState['decode
   return {
     text,
     encoding,
-    roundTrips: exact && !encoding.startsWith('utf-16'),
+    roundTrips: exact,
     scan: null,
     formulas: null,
     rows: new Map(),
@@ -552,7 +552,7 @@ export function scanOfText(rail: RailState, part: string, text: string): Scanned
 /** Makes a new part known as if it had been opened: the sheet of a sheet added here. */
 export function addOriginal(rail: RailState, part: string, text: string): void {
   rail.originals.set(part, {
-    text,
+    text: declaring(text),
     encoding: 'utf-8',
     roundTrips: true,
     scan: null,
