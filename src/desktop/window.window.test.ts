@@ -390,6 +390,24 @@ test('a page that breaks down is shown anew, its questions dismissed', async () 
   assert.ok(faults.some(fault => fault.kind === 'gone'));
 });
 
+test('what was pressed before the window is closed goes in first', async () => {
+  const asked = Promise.withResolvers<unknown>();
+  window.setCloseQuestion(async () => {
+    asked.resolve(await run('box.value'));
+    return false;
+  });
+  const busy = (on: boolean) => run(`document.documentElement.toggleAttribute('data-busy', ${on}); 0`);
+  await run(`box.value = ''; box.focus(); 0`);
+  await busy(true);
+  for (const key of '250') await window.driver.press({ key });
+  assert.equal(await run('box.value'), '', 'the page is at work, and the keys wait');
+  await window.driver.pressClose();
+  await pause(200);
+  await busy(false);
+  assert.equal(await asked.promise, '250');
+  await run(`box.value = ''; 0`);
+});
+
 test('closing leaves the box first, then asks; an answer of no keeps the window', async () => {
   const asked: string[] = [];
   window.setCloseQuestion(async () => {
