@@ -602,3 +602,21 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await boxHas('5');
   await keys('Escape');
 });
+
+test('who presses another tab while naming a sheet names it and goes there', async () => {
+  await open('Named.xlsx', newWorkbook());
+  const { press, write } = hands;
+  await press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
+  for (const [name, other] of [
+    ['Costs', 0],
+    ['', 1],
+  ] as const) {
+    await press('.cv-tab-on', { clicks: 2 });
+    await hands.until(`document.activeElement.id === 'tab-rename'`);
+    await write(name);
+    await press(`#sheet-line [data-index="${other}"]`);
+    await hands.until(`__calvora.sheet === ${other} && document.getElementById('tab-rename') === null`);
+  }
+  assert.equal((await tabs())[1], 'Costs');
+});

@@ -86,9 +86,10 @@ function renameBox(): HTMLInputElement {
     if (event.key === 'Enter') void commitRename();
     else cancelRename();
   });
-  box.addEventListener('blur', () => {
+  box.addEventListener('blur', ({ relatedTarget }) => {
     // Drawn anew, or behind another window, the box is not left.
-    if (!drawing && document.activeElement !== box && !state.renaming?.committing) void commitRename(false);
+    if (drawing || document.activeElement === box || state.renaming?.committing) return;
+    void leaveFor((relatedTarget as HTMLElement | null)?.closest<HTMLElement>('.cv-tab') ?? null);
   });
   return box;
 }
@@ -193,6 +194,13 @@ async function commitRename(toGrid = true): Promise<void> {
   drawTabs();
   if (toGrid) focusGrid();
   applyChange(answer as ChangeMade);
+}
+
+/** The tabs are drawn anew, and lie elsewhere, before the button held down on one is let go: that makes no click. */
+async function leaveFor(tab: HTMLElement | null): Promise<void> {
+  const index = tab?.dataset['index'];
+  await commitRename(false);
+  if (index !== undefined && state.renaming === null) await pressTab({ index });
 }
 
 /** Who goes on working elsewhere after a refusal has let the name go: the sheet keeps the one it has. */
