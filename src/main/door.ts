@@ -251,9 +251,10 @@ export function createDoor(needs: DoorNeeds) {
           'A new workbook cannot go in its place while it is open. Choose another name — the next free one is filled in for you.',
       };
     }
+    const saves = existsSync(open.path) ? 'Save' : 'Save as';
     return {
       message: 'That is the workbook itself.',
-      detail: 'A copy has to go somewhere else. To keep your changes in this workbook, use Save.',
+      detail: `A copy has to go somewhere else. To keep your changes in this workbook, use ${saves}.`,
     };
   }
 

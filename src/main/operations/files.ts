@@ -127,7 +127,8 @@ export function fileHandlers(shell: Shell) {
     if (chosen === null) return STOPPED;
     if (!isOpen(book)) return GONE;
     const { target, format } = chosen;
-    if (isItself(target)) {
+    // Moved or deleted meanwhile, it is written there anew: nothing is left that a save would have to keep.
+    if (isItself(target) && existsSync(target)) {
       const answer = await shell.saveSession(book, book.shownTab());
       return nowOpen(book, answer);
     }

@@ -317,6 +317,22 @@ test('a copy is of the workbook and sheet it was asked of, whatever happened mea
   assert.equal(await copied(() => books.clear()), 'That workbook is no longer open.');
 });
 
+test('a workbook whose file has gone is written in its place again by Save as', async t => {
+  const path = join(folderFor(t), 'One.xlsx');
+  const session = sessionOver(path, bytesOf({ One: { A1: 'one' } }));
+  const ask = asking(session, { askWhereAs: async ({ formats }) => ({ target: path, format: formats[0]! }) });
+  session.type(0, cellNamed('A1'), 'kept');
+  rmSync(path);
+  assert.partialDeepStrictEqual(await ask('saveAs', 1), {
+    saved: true,
+    says: 'Saved as One.xlsx, which is the file open now.',
+    dirty: false,
+  });
+  session.type(0, cellNamed('A1'), 'and saved on');
+  assert.equal(session.save().saved, true);
+  assert.equal(shown(sessionOver(`${path}.again.xlsx`, new Uint8Array(readFileSync(path))), 'A1'), 'and saved on');
+});
+
 test('Save as to a text file asks for the one sheet it keeps, and writes the sheet shown', async t => {
   const folder = folderFor(t);
   const disk = new TextEncoder().encode('one\r\n');

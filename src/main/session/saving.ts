@@ -5,6 +5,7 @@
  * The disk layer asks the disk, writes and reads back, and words its refusals. Here is decided which bytes go where, and
  * what is true of the session afterwards.
  */
+import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { lock, MOST_BYTES } from '../../xlsx/files/locked.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
@@ -253,16 +254,17 @@ function saveAs(
   const textKind = text?.kind ?? null;
   const bytes = text?.bytes ?? sealed(session, checked);
   if (bytes === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
+  const before = session.label;
+  const stays = existsSync(session.path) ? ` ${before} stays as it was last saved.` : '';
   const copy = saveCopy({ bytes, into });
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
 
-  const before = session.label;
   const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, before));
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
   settleWritable(session);
-  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
+  const says = `Saved as ${session.label}, which is the file open now.${stays}${shortened}`;
   return { saved: true, says, ...workedOut(waited) };
 }
 
