@@ -8,9 +8,9 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { findBrowser } from '../src/desktop/browser.ts';
 import type { DesktopWindow } from '../src/desktop/types.ts';
-import { openWindow } from '../src/desktop/window.ts';
 import { CSP } from '../src/main/window.ts';
 import type { GridSheet } from './gridsheets.ts';
+import { openSmallWindow } from './smallwindow.ts';
 
 const grid = join(import.meta.dirname, '..', 'src', 'renderer', 'grid');
 
@@ -104,16 +104,10 @@ export async function openGridPage(options: GridPageOptions = {}): Promise<GridP
 
   let sheet: GridSheet | null = null;
   const faults: string[] = [];
-  const window = await openWindow({
-    title: 'Grid',
-    icon: null,
-    background: '#ffffff',
-    leastWidth: 400,
-    leastHeight: 300,
+  const window = await openSmallWindow({
     place: () => ({ width, height, maximized: false }),
     files,
     policy: CSP.replace(" 'unsafe-inline'", ''),
-    preload: `host => Object.defineProperty(globalThis, 'bridge', { value: host })`,
     onRequest: (channel, args) => {
       if (sheet === null) return null;
       if (channel === 'sheet') return { view: sheet.view, looks: sheet.looks };
@@ -122,10 +116,8 @@ export async function openGridPage(options: GridPageOptions = {}): Promise<GridP
       if (channel === 'chart') return sheet.chart?.(Number(args[0])) ?? { ok: false, why: 'Not drawn here.' };
       return (sheet.ask ?? ask)(channel, args);
     },
-    onAddress: () => {},
     onFault: fault => faults.push(fault.kind === 'console' ? fault.message : fault.reason),
     profile: join(folder, 'profile'),
-    headless: true,
     browser: scale === 1 ? null : browser,
   });
   await window.load('index.html');

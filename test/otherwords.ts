@@ -58,6 +58,18 @@ const saidOutright = (text: string): string =>
     .replace(/<row (?![^<>]*hidden)/g, '<row hidden="false" ')
     .replace(/<col (?![^<>]*customWidth)/g, '<col customWidth="false" ');
 
+/** Attributes that say yes or no, of sheets, tables, the stylesheet and the workbook part. */
+const FLAGS = new RegExp(
+  ' (hidden|custom(?:Height|Width|Format|View)|bestFit|collapsed|filterMode|fitToPage|summary(?:Below|Right)|' +
+    'show[A-Z]\\w*|tabSelected|apply[A-Z]\\w*|wrapText|shrinkToFit|quotePrefix|rightToLeft|pivotButton|locked|' +
+    'totalsRowShown|hiddenButton|descending|allowBlank|stopIfTrue|percent|blank|and|gridLines|headings|' +
+    'lockStructure|date1904|fullCalcOnLoad|ca|aca|dt2D|dtr|man)="([01])"',
+  'g',
+);
+
+const inWords = (text: string): string =>
+  text.replace(/<[^<>]*>/g, tag => tag.replace(FLAGS, (_, name, on) => ` ${name}="${on === '1'}"`));
+
 /** Each text in its cell, and none shared. */
 function textsInCells(texts: Texts): void {
   const shared = texts.get('xl/sharedStrings.xml');
@@ -112,6 +124,7 @@ export const WAYS = {
   controls: withControls,
   'texts in cells': textsInCells,
   'said outright': texts => rewritten(texts, isSheet, saidOutright),
+  'true and false': texts => rewritten(texts, isPlain, inWords),
   'types by name': typesByName,
   'led from the root': ledFromRoot,
   'without help': texts => rewritten(texts, isSheet, withoutHelp),

@@ -11,7 +11,6 @@ import { answersOf } from '../src/bridge/handlers.ts';
 import { preloadText } from '../src/bridge/preload.ts';
 import type { BookView, ChangeAnswer, ChangeRecord, Copying, SheetTab } from '../src/bridge/types.ts';
 import type { DesktopWindow } from '../src/desktop/types.ts';
-import { openWindow } from '../src/desktop/window.ts';
 import { menus } from '../src/main/formats.ts';
 import { template } from '../src/main/menu.ts';
 import {
@@ -43,6 +42,7 @@ import { type Hands, handsOn } from './hands.ts';
 import { bookBytes } from './package.ts';
 import { cellNamed } from './places.ts';
 import { readThrough } from './reading.ts';
+import { openSmallWindow } from './smallwindow.ts';
 import { viewOver } from './views.ts';
 
 const FORMAT_LIST =
@@ -102,19 +102,12 @@ async function openWith(features: string, folder: string, options: MainWindowOpt
     logLevel: 'warning',
   });
   const fail = (fault: unknown): void => console.error('page:', fault);
-  return openWindow({
-    title: 'Check',
-    icon: null,
-    background: '#ffffff',
-    leastWidth: 400,
-    leastHeight: 300,
+  return openSmallWindow({
     place: () => ({ width: 1280, height: 800, maximized: false }),
     files: folder,
     policy: CSP,
     onAddress: fail,
     onFault: fail,
-    browser: null,
-    headless: true,
     ...options,
   });
 }

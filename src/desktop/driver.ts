@@ -70,7 +70,7 @@ export async function pressKey(page: Session, press: KeyPress, commands: readonl
       autoRepeat: repeats > 0,
     });
   }
-  await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+  if (!press.leaves) await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
 }
 
 const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
@@ -113,11 +113,13 @@ export function makeDriver(
   const pressing = async () => {
     if (isHeldBack) isHeldBack = await isWaiting();
   };
-  /** A person sees what came of a press before the next, unless the page takes too long. */
+  /**
+   * A person sees what came of a press before the next, unless the page takes too long. That is counted in looks at it, which
+   * take the longer the busier the computer is, as the answers do: some 0.6 seconds where nothing else runs.
+   */
   const taken = async () => {
-    const until = performance.now() + (isHeldBack ? 0 : 600);
-    while (await isWaiting()) {
-      if (performance.now() >= until) {
+    for (let looks = 90; await isWaiting(); looks--) {
+      if (isHeldBack || looks === 0) {
         isHeldBack = true;
         return;
       }
@@ -140,6 +142,9 @@ export function makeDriver(
       await pressing();
       await pressKey(cover, key);
       await taken();
+    },
+    heldBack: () => {
+      isHeldBack = true;
     },
     type: async text => {
       await cover.send('Input.insertText', { text });

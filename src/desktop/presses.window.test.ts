@@ -1,15 +1,11 @@
 // What a person presses while the page waits for an answer, in the installed browser without a display.
 
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { QUESTION, smallPage } from '../../test/smallwindow.ts';
 import type { DesktopWindow } from './types.ts';
-import { openWindow } from './window.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'calvora-presses-'));
 const PAGE = `<!doctype html>
 <title>Page</title>
 <body style="margin: 40px">
@@ -22,6 +18,7 @@ const SCRIPT = `
   for (const name of ['keydown', 'mousedown', 'click', 'contextmenu'])
     addEventListener(name, event => heard.push([name, event.target.id, event.key].filter(Boolean).join(' ')));
   globalThis.busy = on => document.documentElement.toggleAttribute('data-busy', on);`;
+const page = smallPage({ 'index.html': PAGE, 'page.js': SCRIPT });
 
 let window: DesktopWindow;
 const run = (script: string) => window.driver.run(script);
@@ -42,26 +39,7 @@ async function settled(): Promise<void> {
 }
 
 before(async () => {
-  mkdirSync(join(folder, 'page'));
-  writeFileSync(join(folder, 'page', 'index.html'), PAGE);
-  writeFileSync(join(folder, 'page', 'page.js'), SCRIPT);
-  window = await openWindow({
-    title: 'Check',
-    icon: null,
-    background: '#f6f8fa',
-    leastWidth: 600,
-    leastHeight: 400,
-    place: () => ({ width: 900, height: 600, maximized: false }),
-    files: join(folder, 'page'),
-    policy: "default-src 'none'; script-src 'self'; style-src 'unsafe-inline'",
-    preload: 'host => {}',
-    onRequest: () => null,
-    onAddress: () => {},
-    onFault: () => {},
-    profile: join(folder, 'browser'),
-    headless: true,
-    browser: null,
-  });
+  window = await page.open({ policy: "default-src 'none'; script-src 'self'; style-src 'unsafe-inline'" });
   await window.load('index.html');
 });
 beforeEach(() =>
@@ -69,7 +47,7 @@ beforeEach(() =>
 );
 after(async () => {
   await window?.destroy();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  page.remove();
 });
 
 test('keys and presses wait for an answer and come in their order, each as the browser takes a person’s own', async () => {
@@ -92,6 +70,52 @@ test('keys and presses wait for an answer and come in their order, each as the b
   );
 });
 
+test('a press on one of several alike is for that one, also where all are made anew', async () => {
+  const rows = (top: number) => `(() => {
+    document.getElementById('rows')?.remove();
+    const made = document.createElement('div');
+    made.id = 'rows';
+    made.style.marginTop = '${top}px';
+    for (const id of ['one', 'two']) {
+      const button = Object.assign(document.createElement('button'), { id, textContent: 'Undo' });
+      Object.assign(button.dataset, { action: 'undo', id });
+      button.style.display = 'block';
+      made.append(button);
+    }
+    document.body.append(made);
+  })()`;
+  await run(rows(0));
+  await run('busy(true)');
+  await click('two');
+  await run(rows(90));
+  await run('busy(false)');
+  await settled();
+  assert.deepEqual(
+    ((await run('heard')) as string[]).filter(one => /^click/.test(one)),
+    ['click two'],
+  );
+});
+
+test('a press on what has gone since is for nothing that stands in its place', async () => {
+  const cover = `(() => {
+    const form = Object.assign(document.createElement('button'), { id: 'form', textContent: 'OK' });
+    const { left, top, width, height } = document.getElementById('go').getBoundingClientRect();
+    const place = { position: 'fixed', left: left + 'px', top: top + 'px', width: width + 'px', height: height + 'px' };
+    Object.assign(form.style, place);
+    document.body.append(form);
+  })()`;
+  for (const goes of ['form.style.display = "none"', 'form.remove()']) {
+    await run(cover);
+    await run('busy(true)');
+    await click('form');
+    await press('x');
+    await run(`${goes}; busy(false); 0`);
+    await settled();
+    assert.deepEqual(await run('[heard.filter(one => /mousedown|click/.test(one)), box.value]'), [[], 'x'], goes);
+    await run(`document.getElementById('form')?.remove(); heard.length = 0; box.value = ''; 0`);
+  }
+});
+
 test('a press that asks for something holds back those after it, though they were handed over with it', async () => {
   await run(`box.onkeydown = ({ key }) => void (key === 'b' && busy(true)); busy(true)`);
   await press('a', 'b', 'c', 'd');
@@ -111,6 +135,38 @@ test('what is written is what the keyboard writes, not what the key is called', 
   await run('busy(false)');
   await settled();
   assert.equal(await run('box.value[0]'), 'é');
+});
+
+test('text that comes without keys waits among them', async () => {
+  await run('busy(true)');
+  await press('a');
+  await window.driver.type('dictated');
+  await press('b');
+  assert.equal(await run('box.value'), '');
+  await run('busy(false)');
+  await settled();
+  assert.equal(await run('box.value'), 'adictatedb');
+});
+
+test('Alt opens the menu after a wait too, unless it was pressed to leave the window', async () => {
+  const choose = () => {};
+  window.setMenu([
+    {
+      kind: 'submenu',
+      label: 'File',
+      enabled: true,
+      entries: [{ kind: 'item', label: 'Open', key: null, enabled: true, choose }],
+    },
+  ]);
+  for (const leaves of [true, false]) {
+    await run('busy(true)');
+    await window.driver.press({ key: 'Alt', leaves });
+    await run('busy(false)');
+    await settled();
+    await press('ArrowDown');
+    assert.equal((await window.driver.find('Open')) !== null, !leaves);
+  }
+  await press('Escape', 'Escape');
 });
 
 test('a script gets no press out of what waits', async () => {
@@ -140,15 +196,7 @@ test('a script gets no press out of what waits', async () => {
 test('what waits never answers a question asked above the page, and goes on after it', async () => {
   await run('busy(true)');
   await press('a', 'Enter');
-  const asked = window.showMessage({
-    kind: 'question',
-    title: 'Check',
-    message: 'Keep it?',
-    detail: '',
-    buttons: ['Keep it', 'Cancel'],
-    defaultButton: 0,
-    cancelButton: 1,
-  });
+  const asked = window.showMessage(QUESTION);
   const shown = await window.driver.dialog();
   await run('busy(false)');
   await settled();

@@ -3,46 +3,30 @@
 
 import assert from 'node:assert/strict';
 import { createSocket } from 'node:dgram';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { smallPage } from '../../test/smallwindow.ts';
 import type { DesktopWindow, MessageBox } from './types.ts';
-import { openWindow } from './window.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'calvora-stranger-'));
+const page = smallPage({ 'index.html': '<!doctype html><title>Page</title><body><input id="box">' });
+const { folder } = page;
 const faults: string[] = [];
 let window: DesktopWindow;
 const run = (script: string) => window.driver.run(script);
 
 before(async () => {
-  mkdirSync(join(folder, 'page'));
-  writeFileSync(join(folder, 'page', 'index.html'), '<!doctype html><title>Page</title><body><input id="box">');
-  window = await openWindow({
-    title: 'Check',
-    icon: null,
-    background: '#f6f8fa',
-    leastWidth: 600,
-    leastHeight: 400,
-    place: () => ({ width: 900, height: 600, maximized: false }),
-    files: join(folder, 'page'),
-    policy: "default-src 'none'; script-src 'self'",
-    preload: `host => Object.defineProperty(globalThis, 'bridge', { value: Object.freeze({ ...host }) })`,
+  window = await page.open({
     onRequest: (channel, args) => {
       return channel === 'refuse' ? { ok: false } : args;
     },
-    onAddress: () => {},
     onFault: fault => faults.push(fault.kind),
-    profile: join(folder, 'browser'),
-    headless: true,
-    browser: null,
   });
   await window.load('index.html');
 });
 after(async () => {
   await window?.destroy();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  page.remove();
 });
 
 const BOX: MessageBox = {

@@ -297,6 +297,8 @@ export interface KeyPress {
   readonly writes?: string;
   /** How often the key comes again while it is held down. */
   readonly repeats?: number;
+  /** It is let go where the window does not hear of it, as Alt is after Alt and Tab. */
+  readonly leaves?: boolean;
 }
 
 export interface MouseInput {
@@ -328,6 +330,8 @@ export type ShownDialog =
 export interface WindowDriver {
   /** Key down, character and key up. */
   press(key: KeyPress): Promise<void>;
+  /** The check keeps the page waiting: whoever presses something does not wait for what comes of it. */
+  heldBack(): void;
   /** Text inserted as typed. */
   type(text: string): Promise<void>;
   /** What an input method shows of a word before it stands; `type` then puts the word in. */

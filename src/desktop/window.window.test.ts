@@ -1,22 +1,20 @@
 // The layer as a whole, in the installed browser without a display.
 
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { QUESTION, smallPage } from '../../test/smallwindow.ts';
 import { findBrowser } from './browser.ts';
 import { COVER } from './files.ts';
-import type { DesktopWindow, Menu, MenuEntry, MessageBox, PageFault } from './types.ts';
-import { openWindow } from './window.ts';
+import type { DesktopWindow, Menu, MenuEntry, PageFault } from './types.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'calvora-desktop-'));
 const PAGE = `<!doctype html>
 <title>Page</title>
 <body>
   <input id="box"><a id="link" href="https://example.com/link">link</a>
-  <a id="new" target="_blank" href="https://example.com/new">new</a>
+  <a id="other" target="_blank" href="https://example.com/new">new</a>
   <script src="page.js"></script>`;
 const SCRIPT = `
   const heard = [];
@@ -24,6 +22,8 @@ const SCRIPT = `
   bridge.hear('news', payload => heard.push(payload));
   addEventListener('keydown', event => setTimeout(() => keys.push(event.key + ' ' + event.defaultPrevented)));
 `;
+const page = smallPage({ 'index.html': PAGE, 'page.js': SCRIPT });
+const { folder } = page;
 
 let window: DesktopWindow;
 let addresses: string[] = [];
@@ -33,27 +33,20 @@ const faults: PageFault[] = [];
 const closes: boolean[] = [];
 
 const open = (name: string, browser: string | null = null) =>
-  openWindow({
-    title: 'Check',
-    icon: null,
-    background: '#f6f8fa',
-    leastWidth: 600,
-    leastHeight: 400,
-    place: () => ({ width: 900, height: 600, maximized: false }),
-    files: join(folder, 'page'),
-    policy: "default-src 'none'; script-src 'self'; img-src data:",
-    preload: `host => Object.defineProperty(globalThis, 'bridge', { value: Object.freeze({ ...host }) })`,
-    onRequest: (channel, args) => {
-      requests.push([channel, args]);
-      if (channel === 'fail') throw new Error('That cannot be done.');
-      return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+  page.open(
+    {
+      policy: "default-src 'none'; script-src 'self'; img-src data:",
+      onRequest: (channel, args) => {
+        requests.push([channel, args]);
+        if (channel === 'fail') throw new Error('That cannot be done.');
+        return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+      },
+      onAddress: address => addresses.push(address),
+      onFault: fault => faults.push(fault),
+      browser,
     },
-    onAddress: address => addresses.push(address),
-    onFault: fault => faults.push(fault),
-    profile: join(folder, name),
-    headless: true,
-    browser,
-  });
+    name,
+  );
 
 const item = (label: string, key: string | null, enabled = true): MenuEntry => ({
   kind: 'item',
@@ -76,15 +69,6 @@ const MENU: Menu = [
   },
   { kind: 'submenu', label: 'Edit', enabled: true, entries: [{ kind: 'role', label: 'Paste', role: 'paste' }] },
 ];
-const BOX: MessageBox = {
-  kind: 'question',
-  title: 'Check',
-  message: 'Keep it?',
-  detail: '',
-  buttons: ['Keep it', 'Cancel'],
-  defaultButton: 0,
-  cancelButton: 1,
-};
 
 const run = (script: string) => window.driver.run(script);
 
@@ -101,9 +85,6 @@ async function clickInPage(id: string): Promise<void> {
 }
 
 before(async () => {
-  mkdirSync(join(folder, 'page'));
-  writeFileSync(join(folder, 'page', 'index.html'), PAGE.replace('id="new"', 'id="other"'));
-  writeFileSync(join(folder, 'page', 'page.js'), SCRIPT);
   window = await open('browser');
   window.on('closed', agreed => closes.push(agreed));
   window.setMenu(MENU);
@@ -116,7 +97,7 @@ beforeEach(() => {
 });
 after(async () => {
   await window?.destroy();
-  rmSync(folder, { recursive: true, force: true });
+  page.remove();
 });
 
 test('the page’s requests are answered and events reach it, through the bridge alone', async () => {
@@ -266,8 +247,8 @@ test('the browser’s own commands are out of reach, typing and editing are not'
 
 test('a message box is answered by key, by mouse and by a check; the page hears none of it', async () => {
   await run(`keys.length = 0; box.focus(); 0`);
-  const byKey = window.showMessage(BOX);
-  const next = window.showMessage(BOX);
+  const byKey = window.showMessage(QUESTION);
+  const next = window.showMessage(QUESTION);
   await window.driver.dialog();
   await window.driver.press({ key: 'Enter' });
   assert.equal(await byKey, 0);
@@ -275,14 +256,14 @@ test('a message box is answered by key, by mouse and by a check; the page hears 
   await window.driver.press({ key: 'Escape' });
   assert.equal(await next, 1);
 
-  const byMouse = window.showMessage(BOX);
+  const byMouse = window.showMessage(QUESTION);
   await window.driver.dialog();
   await click('Keep it');
   assert.equal(await byMouse, 0);
 
-  const byCheck = window.showMessage(BOX);
+  const byCheck = window.showMessage(QUESTION);
   const shown = await window.driver.dialog();
-  assert.ok(shown.kind === 'message' && shown.box === BOX);
+  assert.ok(shown.kind === 'message' && shown.box === QUESTION);
   await shown.answer(1);
   assert.equal(await byCheck, 1);
   assert.deepEqual(await run('[keys.length, document.activeElement.id]'), [0, 'box']);
@@ -381,11 +362,11 @@ test('the window keeps its least size and remembers the rectangle it is un-maxim
 
 test('a page that breaks down is shown anew, its questions dismissed', async () => {
   const reloaded = new Promise<void>(resolve => window.on('reloaded', resolve));
-  const question = window.showMessage(BOX);
+  const question = window.showMessage(QUESTION);
   await window.driver.dialog();
   await window.driver.breakPage();
   await reloaded;
-  assert.equal(await question, BOX.cancelButton);
+  assert.equal(await question, QUESTION.cancelButton);
   assert.equal(await run('document.title'), 'Page');
   assert.ok(faults.some(fault => fault.kind === 'gone'));
 });
@@ -426,7 +407,7 @@ test('closing leaves the box first, then asks; an answer of no keeps the window'
 
   assert.equal(await window.close(), true);
   assert.deepEqual([asked.length, window.destroyed, closes], [2, true, [true]]);
-  assert.equal(await window.showMessage(BOX), BOX.cancelButton);
+  assert.equal(await window.showMessage(QUESTION), QUESTION.cancelButton);
   assert.deepEqual(await window.readClipboard(), { text: '', html: '' });
 });
 
@@ -459,8 +440,8 @@ exec '${findBrowser()}' "$@"
   context.after(() => window.destroy());
   await window.load('index.html');
   assert.equal(await window.driver.run(`location.ancestorOrigins[0]`), COVER);
-  const asked = window.showMessage(BOX);
+  const asked = window.showMessage(QUESTION);
   await window.driver.dialog();
   await window.driver.press({ key: 'Escape' });
-  assert.equal(await asked, BOX.cancelButton);
+  assert.equal(await asked, QUESTION.cancelButton);
 });

@@ -4,11 +4,11 @@
  */
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
-import { areaRef, cellRef } from '../../xlsx/rail/areas.ts';
+import { areaRef, cellRef, inArea } from '../../xlsx/rail/areas.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { whatWent } from '../../xlsx/rail/kinds.ts';
-import { listed, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
-import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
+import { factsOf, whatWent } from '../../xlsx/rail/kinds.ts';
+import { listed, othersOnlyIn, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
+import type { KeptEntries, RailEntry, ValueEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { anchorIn } from '../../xlsx/things/drawing.ts';
@@ -40,14 +40,18 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
 type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 
 /** Where each sheet's tab stands now, and its name. */
-type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
+type Tabs = ReadonlyMap<SheetKey, Tab>;
+type Tab = { readonly index: number; readonly name: string };
 
 /** The list as it was last asked for. */
 type Told = { readonly by: readonly unknown[]; readonly entries: KeptEntries; readonly list: readonly ChangeRecord[] };
 
 const told = new WeakMap<SessionState, Told>();
 
-/** While nothing changes but typed values, of which there may be tens of thousands, only those that came and went are looked at. */
+/**
+ * Of typed values there may be tens of thousands. While nothing else changes, only those that came and went are looked at;
+ * else each is told anew, but for what its cell shows.
+ */
 function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
@@ -55,7 +59,9 @@ function changes(session: SessionState): readonly ChangeRecord[] {
   const entries = rail.keep();
   const last = told.get(session);
   const isAlike = last?.by.every((one, at) => one === by[at]) === true;
-  const list = isAlike ? listSince(session, last, entries) : rowsOf(session, rail, listed(rail.state));
+  const list = isAlike
+    ? listSince(session, last, entries)
+    : rowsOf(session, rail, listed(rail.state), last && shownStill(last, entries));
   told.set(session, { by, entries, list });
   return list;
 }
@@ -68,19 +74,70 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
 }
 
-function rowsOf(session: SessionState, rail: Rail, entries: readonly RailEntry[]): readonly ChangeRecord[] {
+/**
+ * What was told of a typed value whose cell goes on showing the same, wherever it stands now; null for any other. They are
+ * asked about in the order of the list.
+ */
+type ToldOf = (entry: ValueEntry) => ChangeRecord | null;
+
+/** From so many other looks on all values are read again. */
+const MANY_LOOKS = 20;
+
+/** A value shows something else once another look came over its cell, or went. Rows and columns take both along. */
+function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf {
+  const [came, went] = [othersOnlyIn(entries, then), othersOnlyIn(then, entries)];
+  const idsOf = (some: readonly RailEntry[]): ReadonlySet<number> => new Set(some.map(({ id }) => id));
+  const [now, before] = [idsOf(came), idsOf(went)];
+  const looks = [...came, ...went]
+    .filter(({ id, kind }) => kind !== 'shift' && !(now.has(id) && before.has(id)))
+    .map(whatWent)
+    .filter(entry => factsOf(entry).feeds.includes('looks'))
+    .flatMap(entry =>
+      factsOf(entry)
+        .areas(entry)
+        .map(area => ({ area, sheet: entry.sheet })),
+    );
+  if (looks.length >= MANY_LOOKS) return () => null;
+  let at = 0;
+  return entry => {
+    while (at < list.length && list[at]!.id > entry.id) at++;
+    const record = list[at];
+    if (record?.id !== entry.id || entry.value.kind === 'f' || record.now === undefined || record.sheet === -1)
+      return null;
+    return looks.some(({ sheet, area }) => sheet === entry.sheet && inArea(entry, area)) ? null : record;
+  };
+}
+
+function rowsOf(
+  session: SessionState,
+  rail: Rail,
+  entries: readonly RailEntry[],
+  told: ToldOf = () => null,
+): readonly ChangeRecord[] {
   const { savedIds, prep } = session;
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
   return entries.map(entry => {
-    const moved = moves.get(entry.id)?.flatMap(shift => {
+    const { id, kind } = entry;
+    const saved = savedIds.has(id);
+    if (entry.kind === 'value') {
+      const [tab, known] = [tabs.get(entry.sheet), told(entry)];
+      if (tab && known) return placedNow(known, entry, tab, saved);
+    }
+    const moved = moves.get(id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
-    const { id, kind } = entry;
-    const record = { id, kind, ...rowOf(session, tabs, entry), saved: savedIds.has(id) };
+    const record = { id, kind, ...rowOf(session, tabs, entry), saved };
     return moved ? { ...record, moved } : record;
   });
+}
+
+/** The very same record where the cell is where it was. */
+function placedNow(record: ChangeRecord, { ref, row, col }: ValueEntry, tab: Tab, saved: boolean): ChangeRecord {
+  const { index: sheet, name: sheetName } = tab;
+  const stays = record.row === row && record.col === col && record.sheet === sheet && record.sheetName === sheetName;
+  return stays && record.saved === saved ? record : { ...record, sheet, sheetName, ref, row, col, saved };
 }
 
 const book = (what: string, sheetName = 'The workbook'): Row => ({

@@ -4,12 +4,13 @@
  */
 import { applyChange } from './apply.ts';
 import { aside } from './bridge.ts';
+import { showCalc } from './changes.ts';
 import { noteFurther, noteGoingOn } from './note.ts';
 import { state } from './state.ts';
 import type { Feature, ShownBook } from './types.ts';
 
-/** The workbook being worked out; null for none, and once somebody ended it. */
-let going: ShownBook | null = null;
+/** What is being worked out; null for nothing, and once somebody ended it. */
+let going: { readonly book: ShownBook } | null = null;
 
 const words = (done: number): string => `${Math.floor(done * 100)}% of the formulas are worked out. Escape stops.`;
 
@@ -20,12 +21,14 @@ function stop(): void {
 
 /** Each question has a moment's work done, so that whoever scrolls meanwhile waits no longer than that. */
 export async function workOutAnswers(book: ShownBook): Promise<void> {
-  if (going === book) return;
-  going = book;
+  if (going?.book === book) return;
+  const own = { book };
+  going = own;
+  if (book === state.book && state.calc) showCalc(state.calc);
   noteGoingOn(words(0));
-  while (going === book) {
+  while (going === own) {
     const now = await aside.workOn(book.bookId).catch(() => null);
-    if (going !== book) return;
+    if (going !== own) return;
     if (now !== null && now.made === null) {
       noteFurther(words(now.done));
       continue;
@@ -44,7 +47,9 @@ export const answeringFeature: Feature = {
   },
   keys: {
     looking: ({ key }) => {
-      if (key === 'Escape') stop();
+      if (key !== 'Escape' || going === null) return;
+      stop();
+      if (state.calc) showCalc(state.calc, true);
     },
   },
 };

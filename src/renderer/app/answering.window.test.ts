@@ -30,11 +30,13 @@ test('answers on their way are told of, ended by Escape and gone on with by F9',
   await page.until(`${says} === '40% of the formulas are worked out. Escape stops.'`);
   await page.keys('Escape');
   await page.until(`document.getElementById('edit-note').hidden`);
+  assert.equal(await page.shown('calc-state'), 'Answers wait — F9');
   const before = asked;
   await page.run('new Promise(resolve => setTimeout(resolve, 100))');
   assert.ok(asked <= before + 1);
   page.window.send('qor:menu-action', { action: 'work-out-now' });
   await page.until(`${says}.startsWith('40%')`);
+  assert.equal(await page.shown('calc-state'), null);
   done = 1;
   await page.until(`document.getElementById('edit-note').hidden`);
   assert.equal(await page.run(`document.getElementById('book-left').textContent`), 'One is left.');

@@ -18,7 +18,7 @@ import { newWorkbook } from '../../xlsx/files/blank.ts';
 function write(path: string): void {
   const session = sessionOver(path, newWorkbook());
   assert.ok(session.addSheet(0).ok);
-  for (const sheet of [0, 1]) assert.ok(session.type(sheet, cellNamed('A80'), String(sheet)).ok);
+  for (const sheet of [0, 'n1'] as const) assert.ok(session.type(sheet, cellNamed('A80'), '1').ok);
   assert.ok(session.save().saved);
 }
 

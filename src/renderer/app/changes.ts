@@ -3,6 +3,7 @@
  * calculation.
  */
 import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
+import { keepingRow } from '../windows/keyboard.ts';
 import { $, button, el, say } from './elements.ts';
 import { state } from './state.ts';
 import { plural, sheetRef } from './words.ts';
@@ -109,7 +110,7 @@ export function drawFurther(): void {
 export function renderChanges(): void {
   $('changes-empty').hidden = state.changes.length > 0;
   $<HTMLButtonElement>('undo-all').disabled = state.changes.length === 0;
-  drawList();
+  keepingRow($('changes-list'), drawList, $('show-changes'));
   say('changes-recalc', recalculatedWords(state.recalculated));
   showState();
 }
@@ -120,15 +121,16 @@ export function toggleChanges(): void {
   $('show-changes').ariaExpanded = String(!panel.hidden);
 }
 
-export function showCalc(calc: CalcMode): void {
+/** `isPutOff` where a person put off the answers that the file leaves to others. */
+export function showCalc(calc: CalcMode, isPutOff = false): void {
   state.calc = calc;
   const { byHand, lessTables } = calc;
-  const waiting = (byHand || lessTables) && calc.waiting;
+  const waiting = isPutOff || ((byHand || lessTables) && calc.waiting);
   $('rb-by-hand').ariaPressed = String(byHand);
   const foot = $('calc-state');
-  foot.hidden = !byHand && !lessTables;
+  foot.hidden = !byHand && !lessTables && !isPutOff;
   foot.dataset['waiting'] = String(waiting);
-  const [waits, rests] = byHand ? ['Answers wait — F9', 'By hand'] : ['Tables wait — F9', 'Tables by hand'];
+  const [waits, rests] = byHand || isPutOff ? ['Answers wait — F9', 'By hand'] : ['Tables wait — F9', 'Tables by hand'];
   foot.textContent = waiting ? waits : rests;
   say('book-left', calc.left);
 }

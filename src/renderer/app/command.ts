@@ -93,6 +93,16 @@ export async function read<Answer extends Answered>(
   return answer && { ...answer, chosen };
 }
 
+/**
+ * Whether a window may come up for an answer that took long: one about the sheet that is still shown, and not over somebody
+ * who types. To them `says` tells of it.
+ */
+export function mayOpenLate({ sheet }: Chosen, says: string): boolean {
+  if (sheet !== state.sheet) return false;
+  if (state.editing !== null) note(says);
+  return state.editing === null;
+}
+
 /** The same of the workbook as a whole, whatever it shows. */
 export async function readBook<Answer extends Answered>(
   ask: (book: BookId) => Promise<Answer>,

@@ -321,6 +321,19 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
   assert.equal(await run('__calvora.range.name'), 'B30');
   await keys('Enter');
   await count('1 of 2');
+  // Rows that were put in and cells that were filled since are gone through where they are now.
+  program.window.send('qor:menu-action', { action: 'lines-rows-insert' });
+  await hands.until(`__calvora.grid.drawnText().B3 === 'Total'`);
+  await pressCell(2, 2);
+  await write('Total');
+  await keys('Enter');
+  await hands.press('#find-bar [data-action="find-next"]');
+  await count('3 of 3');
+  assert.equal(await run('__calvora.range.name'), 'B31');
+  await hands.press('#find-bar [data-action="find-next"]');
+  await count('1 of 3');
+  assert.equal(await run('__calvora.range.name'), 'B2');
+  await key('f', { ctrl: true });
   await key('a', { ctrl: true });
   await write('nowhere');
   await keys('Enter');
@@ -438,6 +451,28 @@ test('a workbook left for the start screen with changes unsaved can be gone back
   await opens(other);
   await program.answer("Don't save");
   await hands.until(`__calvora.book?.label === 'Other.xlsx' && __calvora.sheetView`);
+});
+
+test('a look is copied from its own cells wherever their tab goes, and from no others once rows have moved', async () => {
+  const { press, pressCell, until } = hands;
+  await open('Looks.xlsx', newWorkbook());
+  await press('#sheet-add');
+  await until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
+  await pressCell(2, 2);
+  await hands.key('b', { ctrl: true });
+  await changes(2);
+  await press('#tab-cells');
+  await press('#copy-look');
+  program.window.send('qor:menu-action', { action: 'sheet-left' });
+  await until('__calvora.sheet === 0 && __calvora.sheetView');
+  await pressCell(5, 1);
+  await until(`__calvora.detail?.ref === 'A5' && __calvora.detail.format.bold`);
+  await pressCell(2, 2);
+  await press('#copy-look');
+  program.window.send('qor:menu-action', { action: 'lines-rows-insert' });
+  await until(`__calvora.changes.some(({ moved }) => moved)`);
+  await pressCell(7, 1);
+  await says('The cells that the look comes from have moved');
 });
 
 test('before the sheets go that a text file has no room for, a person is asked', async () => {

@@ -9,9 +9,9 @@
 import { state } from './state.ts';
 
 /**
- * How much must still be there: the workbook (for the answer to a change, which speaks of all its sheets), the sheet too,
- * the chosen cell too (for what a person asked of it), or all the chosen cells, or the very announcement of what is chosen: each change announces
- * the same cells anew.
+ * How much must still be there: the workbook (for the answer to a change, which speaks of all its sheets), the sheet too, the
+ * chosen cell too (for what a person asked of it), all the chosen cells, or the very announcement of what is chosen: each
+ * change announces the same cells anew.
  */
 type Shown = 'book' | 'sheet' | 'cell' | 'cells' | 'selection';
 

@@ -20,6 +20,10 @@ export const movesOn = (changes: readonly ChangeRecord[], sheet: number): readon
     .flatMap(({ id, moved = [] }) => moved.map((move, place) => ({ ...move, by: `${id}:${place}` })))
     .filter(move => move.sheet === sheet);
 
+/** Another one once rows or columns were put in or taken out, or that was taken back. */
+export const linesMark = (changes: readonly ChangeRecord[]): string =>
+  changes.flatMap(({ id, moved }) => (moved ? `${id} ${JSON.stringify(moved)}` : [])).join();
+
 /** Which line stands at a place now. */
 export function lineAt(place: number, axis: Move['axis'], moves: readonly Move[]): Line {
   let at = place;

@@ -108,6 +108,12 @@ const wereLeftOut = (presses: number): string =>
 /** Lets go of what was pressed after something that is refused: nobody could know of that yet. Says how much it was. */
 export const leftOut = (): string => wereLeftOut(forgetPresses());
 
+/** The same where the person was asked, and did not want the change. */
+export function leftUndone(): string {
+  const presses = forgetPresses();
+  return presses === 0 ? '' : `Nothing was changed.${wereLeftOut(presses)}`;
+}
+
 /** What was refused last, and how much pressed after it. */
 let refused = { why: '', presses: 0 };
 

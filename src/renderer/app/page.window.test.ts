@@ -508,6 +508,24 @@ test('every part of the window is reached from the cells by the keyboard alone',
   assert.equal(await page.run(inCells), true);
 });
 
+test('changes are taken back one after another by the keyboard alone', async t => {
+  const page = await openBook();
+  t.after(page.close);
+  await page.pressCell(5, 1);
+  await page.keys('1', 'Enter', '2', 'Enter');
+  await page.until('__calvora.changes.length === 2');
+  await page.press('#show-changes');
+  await page.run(`document.querySelector('#changes-list [data-action="undo-one"]').focus()`);
+  const focused = `document.activeElement.ariaLabel ?? document.activeElement.id`;
+  for (const [left, next] of [
+    [1, 'Undo the change to Budget!A6'],
+    [0, 'show-changes'],
+  ]) {
+    await page.key('Enter');
+    await page.until(`__calvora.changes.length === ${left} && (${focused}) === '${next}'`);
+  }
+});
+
 test('a password is put on without the page, which says what came of it', async t => {
   let answer: LockAnswer = { ok: true, says: null, dirty: false, locked: false };
   const page = await openBook({ answers: { setLock: () => answer } });

@@ -33,15 +33,17 @@ function full(path: string, locked = false): void {
   // The sheet added last is the one in front when it opens.
   assert.ok(session.addSheet(0).ok);
   const answers = [
-    ...LIST.flatMap((row, at) => row.map((text, col) => session.type(1, cellNamed(`${'ABCD'[col]}${at + 1}`), text))),
-    session.note(1, cellNamed('A2'), { words: 'Counted twice', shown: false }),
+    ...LIST.flatMap((row, at) =>
+      row.map((text, col) => session.type('n1', cellNamed(`${'ABCD'[col]}${at + 1}`), text)),
+    ),
+    session.note('n1', cellNamed('A2'), { words: 'Counted twice', shown: false }),
     session.comment(0, cellNamed('A1'), 'Is that all?'),
-    session.link(1, blockNamed('F2'), { address: 'https://a.example/', place: '', words: 'Supplier', tip: '' }),
+    session.link('n1', blockNamed('F2'), { address: 'https://a.example/', place: '', words: 'Supplier', tip: '' }),
     session.setName(null, { name: 'Stocked', text: '=Sheet2!$C$2:$C$4', scope: -1, comment: '' }),
-    session.shape(1, cellNamed('H2'), 'rect'),
-    session.makeChart(1, blockNamed('B1:C4'), 'column', { x: 500, y: 200 }),
-    session.outline(1, blockNamed('A3:A4'), { axis: 'row', how: 'group' }),
-    ...(locked ? [session.lockSheet(1, { allow: [], select: 'all' })] : []),
+    session.shape('n1', cellNamed('H2'), 'rect'),
+    session.makeChart('n1', blockNamed('B1:C4'), 'column', { x: 500, y: 200 }),
+    session.outline('n1', blockNamed('A3:A4'), { axis: 'row', how: 'group' }),
+    ...(locked ? [session.lockSheet('n1', { allow: [], select: 'all' })] : []),
   ];
   for (const answer of answers) assert.ok(answer.ok, answer.ok ? '' : (answer.why ?? ''));
   assert.ok(session.save().saved);
@@ -223,8 +225,11 @@ const IN_PAGE = `
       return;
     }
     document.getElementById(tab).click();
+    const named = () => inRows().find(one => nameOf(one) === button);
+    // That a sheet was unlocked again shows on its button a moment later.
+    await soon(named, 2000);
     was = seen();
-    inRows().find(one => nameOf(one) === button)?.click();
+    named()?.click();
     if (!item) return;
     await soon(() => offered().length > 0, 400);
     was = seen();

@@ -26,7 +26,7 @@ export const state: PageState = {
   chooseAfter: null,
   copying: null,
   lookFrom: null,
-  find: { query: '', hits: [], at: -1, more: false },
+  find: { query: '', hits: [], at: -1, more: false, over: [] },
   watches: [],
   matchIn: '',
   menu: null,

@@ -124,14 +124,16 @@ export type PageState = {
   /** A thing just put on the sheet, to be chosen once it is drawn. */
   chooseAfter: number | null;
   copying: Copying | null;
-  /** The look being copied comes from here. */
-  lookFrom: { readonly sheet: number; readonly ref: string } | null;
+  /** The look being copied comes from here, as long as no row or column has moved since. */
+  lookFrom: { readonly sheetId: string | null; readonly ref: string; readonly lines: string } | null;
   find: {
     readonly query: string;
     readonly hits: readonly FindHit[];
     /** The hit shown; -1 before the first step. */
     readonly at: number;
     readonly more: boolean;
+    /** The changes that stood then: another one may have filled, emptied or moved a hit. */
+    readonly over: PageState['changes'];
   };
   watches: readonly WatchedPlace[];
   /** The list last matched in this run. */

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { SomeAnswers as Answers } from '../../../test/answers.ts';
 import { type DrivenPage, openPage, pageBook } from '../../../test/pagewindow.ts';
+import type { SheetSift } from '../../bridge/types.ts';
 
 const BOOK = pageBook({
   Budget: { A1: 1, B1: 2, A2: 3, B2: 4, A3: 5, B3: 6 },
@@ -15,6 +16,7 @@ const change = '__calvora.changes.map(({ sheet, ref, now }) => [sheet, ref, now]
 async function openLate(t: TestContext, late: string, answers: (own: Answers) => Answers = own => own) {
   const waiting: (() => void)[] = [];
   let isLate = late !== 'sheet';
+  let held = () => {};
   const page = await openPage({
     bytes: BOOK,
     menu: true,
@@ -25,13 +27,16 @@ async function openLate(t: TestContext, late: string, answers: (own: Answers) =>
         ...given,
         [late]: async (...sent: unknown[]) => {
           const answered = await answer(...sent);
-          if (isLate) await new Promise<void>(resolve => waiting.push(resolve));
+          if (!isLate) return answered;
+          held();
+          await new Promise<void>(resolve => waiting.push(resolve));
           return answered;
         },
       } as Answers;
     },
   });
   t.after(page.close);
+  held = page.window.driver.heldBack;
   await page.press('#open-workbook');
   await page.until('__calvora.sheetView && __calvora.grid.visible');
   const asked = async () => {
@@ -269,6 +274,121 @@ test('a refusal keeps its text, lets go of what was pressed after it, and says h
   const says = 'Only dates go here. 4 presses after it were left out.';
   await page.until(`document.getElementById('edit-note-text').textContent === '${says}'`);
   assert.deepEqual(await page.run('[__calvora.typing.text, __calvora.sheet, __calvora.changes.length]'), ['11', 0, 0]);
+});
+
+test('a key for the chosen cell is about what the press before made of it', async t => {
+  let sifts: readonly SheetSift[] = [];
+  const { page, asked, answered, holdBack } = await openLate(t, 'siftsOn', own => ({
+    ...own,
+    siftsOn: () => sifts,
+    siftMenu: () => ({ ok: false, why: 'Sifted here.' }),
+  }));
+  answered();
+  await page.pressCell(1, 1);
+  holdBack();
+  sifts = [{ area: { top: 1, left: 1, bottom: 3, right: 2 }, sifted: [], target: null }];
+  await page.keys('5', 'Enter', 'ArrowUp');
+  await asked();
+  await page.key('ArrowDown', { alt: true });
+  answered();
+  await page.until(`document.getElementById('edit-note-text').textContent === 'Sifted here.'`);
+});
+
+test('the width that a column is offered is its own, however soon it is asked for', async t => {
+  const widths = { A1: 20, B1: 9 };
+  const { page, answered, holdBack } = await openLate(t, 'cell', own => ({
+    ...own,
+    cell: async (id, index, ref) => ({
+      ...(await own.cell!(id, index, ref))!,
+      width: widths[ref as 'A1'],
+    }),
+  }));
+  answered();
+  await page.pressCell(1, 1);
+  await page.until(`__calvora.detail?.width === 20`);
+  holdBack();
+  await page.pressCell(1, 2);
+  page.window.send('qor:menu-action', { action: 'fmt-width' });
+  await page.run('new Promise(resolve => setTimeout(resolve, 100))');
+  answered();
+  await page.until(`document.activeElement.id === 'fmt-width-input'`);
+  assert.equal(await page.run('document.activeElement.value'), '9');
+});
+
+test('the pages come up over nobody who types on until they are laid out', async t => {
+  const { page, asked, answered } = await openLate(t, 'printJob', own => ({
+    ...own,
+    printJob: () => ({ ok: true, pages: [] }) as never,
+  }));
+  await page.pressCell(2, 3);
+  page.window.send('qor:menu-action', { action: 'preview-open' });
+  await asked();
+  await page.write('5');
+  await page.until(`__calvora.typing?.text === '5'`);
+  answered();
+  await page.until(`document.getElementById('edit-note-text').textContent.startsWith('The pages are laid out')`);
+  await page.keys('6', 'Enter');
+  await page.until(`${change}.includes('0 C2 56')`);
+});
+
+test('a name refused for a sheet says how much was pressed after it', async t => {
+  const { page, asked, answered, holdBack } = await openLate(t, 'sheetRename');
+  await page.press('#sheet-tabs [data-index="0"]', { clicks: 2 });
+  await page.until(`document.activeElement.id === 'tab-rename'`);
+  holdBack();
+  await page.write('Notes');
+  await page.key('Enter');
+  await asked();
+  await page.keys('5', 'Enter');
+  answered();
+  await page.until(
+    `document.getElementById('edit-note-text').textContent.endsWith(' 2 presses after it were left out.')`,
+  );
+  assert.equal(await page.run(`document.activeElement.value`), 'Notes');
+});
+
+test('a save asked for before the person gave up waiting lets nothing typed since go astray', async t => {
+  let saved = () => {};
+  const { page, asked, answered, holdBack } = await openLate(t, 'type', own => ({
+    ...own,
+    save: () => new Promise(resolve => (saved = () => resolve({ saved: true, says: 'Saved.', dirty: false } as never))),
+  }));
+  await page.pressCell(2, 3);
+  await page.keys('5', 'Enter');
+  await asked();
+  page.window.send('qor:menu-action', { action: 'save' });
+  await page.keys('Escape', 'Escape');
+  answered();
+  for (let looks = 0; looks < 500 && !page.asked.some(([name]) => name === 'save'); looks++) await page.run('0');
+  holdBack();
+  await page.pressCell(3, 3);
+  await page.keys('7', 'Enter');
+  await asked();
+  await page.keys('8', 'Enter');
+  answered();
+  await page.until(`${change}.length === 3`);
+  saved();
+  assert.deepEqual(await page.run(`${change}.sort()`), ['0 C2 5', '0 C3 7', '0 C4 8']);
+});
+
+test('a refusal that comes after the person gave up waiting lets go of nothing pressed since', async t => {
+  let refused = () => {};
+  const { page, asked, answered } = await openLate(t, 'type', own => ({
+    ...own,
+    setLock: () => new Promise(resolve => (refused = () => resolve({ ok: false, why: 'No.' } as never))),
+  }));
+  await page.pressCell(2, 3);
+  page.window.send('qor:menu-action', { action: 'lock-open' });
+  for (let looks = 0; looks < 500 && !page.asked.some(([name]) => name === 'setLock'); looks++) await page.run('0');
+  await page.keys('Escape', 'Escape');
+  await page.keys('7', 'Enter');
+  await asked();
+  await page.keys('8', 'Enter');
+  refused();
+  await page.until(`document.getElementById('edit-note-text').textContent === 'No.'`);
+  answered();
+  await page.until(`${change}.length === 2`);
+  assert.deepEqual(await page.run(`${change}.sort()`), ['0 C3 8', '0 C2 7'].sort());
 });
 
 test('a press on a greyed button leaves the keyboard with the cells, and what was said outlives the next value', async t => {

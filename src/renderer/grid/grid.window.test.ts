@@ -1023,6 +1023,20 @@ test('of thousands of charts in one place the uppermost are worked out and drawn
   assert.deepEqual([asked.length, Math.min(...asked), Math.max(...asked)], [150, 750, 899]);
 });
 
+test('in high contrast a chart without a ground of its own can be read', async () => {
+  const { shape: _, ...lying } = shape;
+  const held: SheetThing[] = [{ ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart' }];
+  await page.show({ ...sheet({ view: { held } }), chart: () => ({ ok: true, w: 100, h: 50, items: [] }) });
+  await page.drawn();
+  await page.window.driver.highContrast(true);
+  try {
+    const ground = `getComputedStyle(document.querySelector('.g-chart > svg')).backgroundColor`;
+    assert.equal(await page.run(ground), 'rgb(255, 255, 255)');
+  } finally {
+    await page.window.driver.highContrast(false);
+  }
+});
+
 test('in high contrast a filled cell has a strip in its colour, and no cell round it loses a line', async () => {
   await page.show(sheet());
   await page.window.driver.highContrast(true);

@@ -63,6 +63,22 @@ export function keepingKeyboard(part: HTMLElement, draw: () => void): boolean {
   return document.activeElement !== document.body;
 }
 
+/**
+ * Draws a list anew. The keyboard stays on its control, known by what it does and to whom, or goes to the like one of the row
+ * that took the place; `otherwise` has it where no row is left.
+ */
+export function keepingRow(list: HTMLElement, draw: () => void, otherwise: HTMLElement): void {
+  const held = document.activeElement as HTMLElement;
+  const at = [...list.children].findIndex(row => row.contains(held));
+  draw();
+  if (at < 0 || list.contains(document.activeElement)) return;
+  const { action, handle, id } = held.dataset;
+  const alike = [...list.children].map(row => row.querySelector<HTMLElement>(`[data-action="${action}"]`));
+  const isNamed = handle !== undefined || id !== undefined;
+  const same = alike.find(one => isNamed && one?.dataset['handle'] === handle && one?.dataset['id'] === id);
+  (same ?? alike[Math.min(at, alike.length - 1)] ?? otherwise).focus();
+}
+
 /** The keys that edit in a text box. */
 const EDITING = /^([acvxyz]|insert|delete|backspace|home|end|arrow(left|right|up|down))$/i;
 

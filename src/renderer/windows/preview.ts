@@ -1,7 +1,7 @@
 /** The sheet's pages one at a time, each as the sheet of paper it will be. */
 import type { PrintJob } from '../../bridge/types.ts';
 import { aside, beside } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, mayOpenLate, read } from '../app/command.ts';
 import { $, el } from '../app/elements.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
@@ -111,7 +111,7 @@ async function open(): Promise<void> {
     ({ book, sheet }) => beside(aside.printJob(book, sheet)),
     "This sheet's pages could not be laid out.",
   );
-  if (!found) return;
+  if (!found || !mayOpenLate(found.chosen, 'The pages are laid out: press See the pages again to see them.')) return;
   const { chosen, ...job } = found;
   preview.open({ chosen, job, at: 0, drawn: null });
   place();

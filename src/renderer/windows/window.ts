@@ -18,7 +18,7 @@ import type { ElementId, WindowId } from '../../bridge/names.ts';
 import { type Answered, applied } from '../app/command.ts';
 import { $, el } from '../app/elements.ts';
 import { tell } from '../app/followers.ts';
-import { leftOut, note, refuse as refuseAbove } from '../app/note.ts';
+import { leftOut, leftUndone, note, refuse as refuseAbove } from '../app/note.ts';
 import { focusGrid } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { ChangeMade, Feature } from '../app/types.ts';
@@ -284,8 +284,8 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     const refused = (why: string): void => (opening === mine ? refuse : refuseAbove)(why);
     const answer = await once(() => applied(ask, failed, { says: refused }));
     // Its boxes stay as they were, also where the person was asked and did not want it.
-    const left = answer === null ? leftOut() : '';
-    if (left !== '' && opening === mine) show(left.trim(), 'refused');
+    const left = answer === null && opening === mine ? leftUndone() : '';
+    if (left !== '') show(left, 'refused');
     return opening === mine ? answer : null;
   }
 

@@ -4,7 +4,7 @@ import { numberOf } from '../read/cellvalue.ts';
 import type { PlainCell } from '../read/plaintag.ts';
 import { unescapeX } from '../read/spelling.ts';
 import { textIn } from '../read/strings.ts';
-import { decodeText } from '../read/tags.ts';
+import { decodeText, isTrue } from '../read/tags.ts';
 import type { CellRecord, SharedText } from '../read/types.ts';
 import type { RichOf, StoredOptions, StoredValue, UnreadValue } from './types.ts';
 
@@ -26,7 +26,7 @@ export function cellValue(
     case 'str':
       return unescapeX(v ?? '');
     case 'b':
-      return v === '1' || v === 'true';
+      return isTrue(v);
     case 'e':
       return errorValue(cell, richOf);
     case 'd':

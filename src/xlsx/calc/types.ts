@@ -363,6 +363,8 @@ export type Calculator = {
     rowsNow?: RowsOverlay | null,
     options?: RecalcOptions,
   ): RecalcAnswer;
+  /** For one over the workbook that another was asked about, with nothing but rows and columns moved since. */
+  goOnFrom(before: Calculator, moves: CellMoves): void;
   /** For one that is kept while another is asked: very many values that lay over its workbook are not kept with it. */
   letGoOfMany(): void;
   /** Why the formula does not reproduce what the file stores for it, as a phrase after its place; null when it does. */
@@ -455,6 +457,16 @@ export type WorkedBase = {
   readonly reached: ReadonlySet<CalcFormula>;
   /** Those that are not held to what the file stores for them. */
   readonly proven: ReadonlySet<CalcFormula>;
+};
+
+/** Where each sheet's cells went since; null for one that is gone. */
+export type CellMoves = (sheet: SheetKey) => { cell(place: CellPlace): CellPlace | null };
+
+/** What a base came to before rows and columns moved. */
+export type BaseBefore = {
+  readonly worked: WorkedBase;
+  readonly forced: readonly SheetCell[];
+  readonly moves: CellMoves;
 };
 
 /** Asked before what the file keeps is handed to a formula. It raises a refusal where that is no answer. */
@@ -593,6 +605,8 @@ export type CalcState = {
   /** What lies between the input cells and the edge of each what-if table, for as long as the same formulas stand. */
   paths: { readonly standing: readonly unknown[]; readonly known: Map<FormulaMemo, Path> };
   base: Base | null;
+  /** Where the workbook came from by rows and columns alone: its first base is made of the last one there. */
+  before: BaseBefore | null;
   /** The file's formulas with TODAY in them, and with the others last given that have to be worked out. */
   outdated: readonly CalcFormula[] | null;
   due: { readonly forced: readonly SheetCell[]; readonly cells: readonly SheetCell[] } | null;

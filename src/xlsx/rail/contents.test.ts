@@ -32,3 +32,13 @@ test('the same for a formula typed here', () => {
   assert.deepEqual(rail.contentAt(0, 2, 3).why, undefined);
   assert.deepEqual(rail.contentAt(0, 2, 3), { value: { kind: 'n', v: 4 }, shown: { kind: 'n', v: 4 } });
 });
+
+test('and for a what-if table, also over cells that were emptied here', () => {
+  const rail = madeRail({ Sheet1: { A1: 5, C2: 1, C3: 2, H2: 8 } });
+  assert.equal(said(typeInto(rail, 'D1', '=A1*2')), 'done');
+  // An empty cell moves along with the one beside it.
+  assert.equal(said(rail.move(0, { top: 2, left: 7, bottom: 2, right: 8 }, 3, 4)), 'done');
+  const table = { top: 1, left: 3, bottom: 3, right: 4 };
+  assert.ok(rail.makeWhatIf(0, table, { rowInput: null, colInput: { row: 1, col: 1 } }).ok);
+  assert.deepEqual(rail.contentAt(0, 3, 4), { value: { kind: 'n', v: 4 }, shown: { kind: 'n', v: 4 } });
+});

@@ -76,16 +76,17 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
       ? arrayIn(ref, shown)
       : only(shown, `${ref} is part of the array formula in ${first}`, NO_ARRAYS);
   }
-  if (typed) {
-    const { value } = typed;
-    return { value, shown: value.kind === 'f' ? (answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK) : value };
-  }
+  // It may fill cells that were emptied here.
   const table = whatIfMadeAt(rail, sheet, row, col);
   if (table) {
     const shown = answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK;
     return table.anchor.row === row && table.anchor.col === col
       ? inWhatIf(cellRef(row, col), shown)
       : { value: shown, shown };
+  }
+  if (typed) {
+    const { value } = typed;
+    return { value, shown: value.kind === 'f' ? (answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK) : value };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
   const left = rail.entries.size === 0 ? null : unspilledCells(rail, part);

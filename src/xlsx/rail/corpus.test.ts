@@ -124,9 +124,10 @@ function assertReads(rail: Rail, reading: Reading, parts: PartsMap): void {
     if (entry.kind === 'value') expect(entry.part, entry.ref, entry.row, entry.col, entry.value);
   }
   for (const { part, ref, row, col, value } of rail.recalculated()) expect(part, ref, row, col, value);
-  // A spill fills the cells that are empty, also those a person emptied; what it fills no longer is empty.
+  // What-if tables and spills fill cells that are empty, also those a person emptied; what they fill no longer is empty.
   for (const { part } of rail.sheetsNow()) {
     if (part === null) continue;
+    for (const [ref, { result }] of rail.whatIfMade(part)) if (result) expect(part, ref, ...placeOf(ref), result);
     for (const [ref, value] of rail.spilledCells(part)) expect(part, ref, ...placeOf(ref), value);
     for (const ref of rail.unspilledCells(part).keys()) {
       if (!expected.get(part)?.has(ref)) expect(part, ref, ...placeOf(ref), { kind: 'blank', v: null });
@@ -191,7 +192,8 @@ function mixed(book: OpenedBook, random: Random, seen: (parts: PartsMap) => void
     count(accepted, step.name);
     if (answer.entry && TAKES_ALONG.has(answer.entry.kind)) assertComesBack(rail, answer.entry, before);
     const parts = rail.parts();
-    if (answer.entry?.kind === 'sheet-add') assertCopied(rail, answer.entry, parts);
+    // A copy that was renamed may differ from its sheet by then.
+    if (answer.entry?.kind === 'sheet-add' && !answer.entry.under) assertCopied(rail, answer.entry, parts);
     assertReads(rail, reading, parts);
     assertFormatting(rail, parts);
     if (at === steps.length - 1 || at === STEPS >> 1) seen(parts);

@@ -7,7 +7,15 @@
 
 import { SheetGrids } from '../calc/grid.ts';
 import { buildCalc, type Renamed } from '../calc/index.ts';
-import type { AddedSheet, CalcFormula, CalcOptions, Calculator, LeftCell, SheetCell } from '../calc/types.ts';
+import type {
+  AddedSheet,
+  CalcFormula,
+  CalcOptions,
+  Calculator,
+  CellMoves,
+  LeftCell,
+  SheetCell,
+} from '../calc/types.ts';
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
@@ -30,6 +38,7 @@ import type {
   ScannedSheet,
   StandardFont,
 } from '../read/types.ts';
+import { SheetMoves, STILL } from '../write/linemoves.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import { isIgnorable, isStrict, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
@@ -41,6 +50,7 @@ import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, addedEntry, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
+import { sameValue } from './samevalue.ts';
 import {
   entryAt,
   inOrder,
@@ -51,12 +61,14 @@ import {
   original,
   scanOfText,
   scansOfTexts,
+  standing,
   stands,
 } from './state.ts';
 import type {
   ArrayRecord,
   BookView,
   Frame,
+  FrameStep,
   OlderBlock,
   OpenedGround,
   PartTexts,
@@ -446,13 +458,38 @@ export function calcNow(rail: RailState): { readonly calc: Calculator; readonly 
   const now = frame(rail);
   const calc = now.calcTexts.size === 0 ? calculator(rail) : (now.calc ?? calcOfFrame(rail, now));
   const last = lastAsked(rail);
-  if (last.calc !== calc) last.calc?.letGoOfMany();
-  last.calc = calc;
+  if (last.calc !== calc) {
+    const { steps } = now;
+    const apart = apartFromLines(rail);
+    const moves = last.calc === null || last.apart !== apart ? null : movesSince(last.steps, steps);
+    if (moves) calc.goOnFrom(last.calc!, moves);
+    last.calc?.letGoOfMany();
+    Object.assign(last, { calc, steps, apart });
+  }
   return { calc, forced: now.calcTexts.size === 0 ? NOTHING_FORCED : now.forced };
 }
 
 /** Those over rows and columns as they stood before are kept for Undo. */
-const lastAsked = kept([], (): { calc: Calculator | null } => ({ calc: null }));
+const lastAsked = kept([], (): LastAsked => ({ calc: null, steps: [], apart: '' }));
+
+type LastAsked = { calc: Calculator | null; steps: readonly FrameStep[]; apart: string };
+
+/** All but rows and columns that a calculator is built anew for. */
+const apartFromLines = (rail: RailState): string =>
+  [
+    addedKey(rail),
+    ...(['name', 'table', 'summary'] as const).flatMap(kind => standing(rail, kind).map(({ id }) => id)),
+  ].join();
+
+/** Where cells went with the last of the changes; null where others than those before them stand. */
+function movesSince(before: readonly FrameStep[], now: readonly FrameStep[]): CellMoves | null {
+  const isSame = ({ sheet, c }: FrameStep, other: FrameStep | undefined): boolean =>
+    sheet === other?.sheet && sameValue(c, other.c);
+  if (!before.every((step, at) => isSame(step, now[at]))) return null;
+  const since = Map.groupBy(now.slice(before.length), ({ sheet }) => sheet);
+  const moves = new Map(Array.from(since, ([sheet, steps]) => [sheet, new SheetMoves(steps.map(({ c }) => c))]));
+  return sheet => moves.get(sheet) ?? STILL;
+}
 
 function calcOfFrame(rail: RailState, now: Frame): Calculator {
   const before = calcOver(rail, now.view, now.texts);

@@ -72,7 +72,7 @@ const SET_IN: ReadonlyMap<string, StyleNeed['align']> = new Map([
 ]);
 
 /** A table's look as one that a copied cell keeps when the table goes, for a format that the file does not have. */
-export const needsLaid = kept<ReadonlyMap<number, StyleNeed>>(
+const needsLaid = kept<ReadonlyMap<number, StyleNeed>>(
   ['sheets'],
   rail =>
     new Map(
@@ -82,6 +82,20 @@ export const needsLaid = kept<ReadonlyMap<number, StyleNeed>>(
       }),
     ),
 );
+
+/** Cells that the file gives one format share one look, so whoever works looks out does so once. */
+const formatNeeds = new Map<number, StyleNeed>();
+
+/** The look of a cell format. A table's own have numbers past the file's; any other that is not there is drawn as the first. */
+export function needOfFormat(rail: RailState, s: number): StyleNeed {
+  const { length } = rail.reader.styles.xfs;
+  const laid = s < length ? undefined : needsLaid(rail).get(s);
+  if (laid) return laid;
+  const base = s < length || length === 0 ? s : 0;
+  const need = formatNeeds.get(base) ?? { base };
+  formatNeeds.set(base, need);
+  return need;
+}
 
 // ---- The sheet ------------------------------------------------------------------------------------------------------------
 

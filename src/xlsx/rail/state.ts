@@ -470,6 +470,10 @@ export const keep = (rail: RailState): KeptEntries => allOf(rail).copy();
 export const standingOnlyIn = (entries: KeptEntries, other: KeptEntries): RailEntry[] =>
   Entries.from(entries).notIn(Entries.from(other));
 
+/** The same of all but values. */
+export const othersOnlyIn = (entries: KeptEntries, other: KeptEntries): RailEntry[] =>
+  Entries.from(entries).rest.notIn(Entries.from(other).rest);
+
 /** Everything as it was kept; nothing else stands then. */
 export function putBack(rail: RailState, entries: KeptEntries): void {
   const back = Entries.from(entries).copy();

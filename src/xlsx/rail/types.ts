@@ -519,8 +519,11 @@ type NameEntry = OnBook<'name'> & {
     readonly comment: string | null;
   } | null;
   readonly hidden: boolean;
-  /** It came with a copied sheet, whose formulas read through it what their own read. */
-  readonly twin?: true;
+  /**
+   * It came with a copied sheet, whose formulas read through it what their own read: the same as in the file, or, where the
+   * name was changed before, something else.
+   */
+  readonly twin?: 'same' | 'changed';
 };
 
 type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };

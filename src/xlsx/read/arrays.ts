@@ -2,7 +2,7 @@
  * The workbook's metadata part. A cell's `cm` names a cell record, which names a record of the type XLDAPR: a dynamic
  * array. A cell's `vm` names a value record, which names a rich value. Excel writes the part as one line.
  */
-import { attr, findTag, findTags, items, numberAttr, region } from './tags.ts';
+import { attr, findTag, findTags, flagAttr, items, numberAttr, region } from './tags.ts';
 
 /** The metadata part where a workbook has none, and its content type. */
 export const PART = 'xl/metadata.xml';
@@ -26,7 +26,7 @@ export function dynamicCm(text: string): number | null {
   if (type === 0 || future === undefined || cells === null) return null;
   const dynamic = items(text, 'bk', future.start, future.end).map(({ start, end }) => {
     const properties = findTag(text, 'dynamicArrayProperties', start, end);
-    return attr(properties, 'fDynamic') === '1' && (attr(properties, 'fCollapsed') ?? '0') === '0';
+    return flagAttr(properties, 'fDynamic') && !flagAttr(properties, 'fCollapsed');
   });
   const record = items(text, 'bk', cells.start, cells.end).findIndex(({ start, end }) => {
     const named = findTag(text, 'rc', start, end);

@@ -3,7 +3,7 @@ import type { PlainCellValue } from '../numbers/types.ts';
 import { serialOf } from '../numbers/typing.ts';
 import { unescapeX } from './spelling.ts';
 import { textIn } from './strings.ts';
-import { numberIn } from './tags.ts';
+import { isTrue, numberIn } from './tags.ts';
 import type { CellRecord, ReadableBook, SharedStrings } from './types.ts';
 
 const BLANK: PlainCellValue = { kind: 'blank', v: null };
@@ -22,7 +22,7 @@ export function fileValue(
     case 's':
       return { kind: 's', v: strings.text(Number(v)) ?? '' };
     case 'b':
-      return { kind: 'b', v: v === '1' || v === 'true' };
+      return { kind: 'b', v: isTrue(v) };
     case 'e':
       return { kind: 'e', v };
     default: {

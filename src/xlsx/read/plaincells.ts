@@ -45,7 +45,7 @@ export function eachCellOf(
 }
 
 /** Reads the cell that begins at `at` and answers where it ends; -1 for one not written plainly. */
-function readCell(source: string, start: number, cell: PlainCell): number {
+export function readCell(source: string, start: number, cell: PlainCell): number {
   let at = readPlainTag(source, start, '<c', cell);
   cell.formula = false;
   cell.from = cell.to = -1;

@@ -16,7 +16,7 @@ import { cellsOf } from './sheet.ts';
 import { unescapeX } from './spelling.ts';
 import { cutText, readSharedStrings, textIn } from './strings.ts';
 import { formatCodeOf, readStyles } from './styles.ts';
-import { numberIn } from './tags.ts';
+import { isTrue, numberIn } from './tags.ts';
 import type {
   BookSheet,
   CellKind,
@@ -100,7 +100,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
           ? null
           : drawn(cutText(textIn(cell.own ?? of.text, cell.is[0], cell.is[1], MAX_TEXT)), 'text');
       case 'b':
-        return cell.v === null ? null : drawn(cell.v === '1' || cell.v === 'true', 'bool');
+        return cell.v === null ? null : drawn(isTrue(cell.v), 'bool');
       case 'e': {
         if (cell.v === null) return null;
         const text = cutText(errorText(cell));

@@ -134,8 +134,8 @@ function sayOf(text: string, body: Region, fontColour: string | null, theme: The
     algn: attr(findTag(text, 'pPr', start, end), 'algn') ?? 'l',
     size: (numberAttr(tag, 'sz') || 1100) / 100,
     colour: own ?? fontColour ?? '#000000',
-    bold: attr(tag, 'b') === '1',
-    italic: attr(tag, 'i') === '1',
+    bold: flagAttr(tag, 'b'),
+    italic: flagAttr(tag, 'i'),
     insets: [inset('lIns', 91_440), inset('tIns', 45_720), inset('rIns', 91_440), inset('bIns', 45_720)],
     wrap: attr(sits, 'wrap') !== 'none',
   };

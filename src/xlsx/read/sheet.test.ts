@@ -126,7 +126,7 @@ describe('a sheet', () => {
       ],
     );
     const { views } = sheet;
-    assert.deepEqual([views.showGridLines, views.rightToLeft, views.zoom, views.frozen], [false, false, 80, null]);
+    assert.deepEqual([views.showGridLines, views.rightToLeft, views.zoom, views.frozen], [false, true, 80, null]);
     assert.deepEqual(views.split, { x: 2400, y: 0, first: { row: 3, col: 2 }, main: { row: 3, col: 5 } });
     assert.deepEqual(views.tab, { theme: 4, tint: 0.4 });
     assert.deepEqual(sheet.merges, [{ top: 2, left: 2, bottom: 4, right: 3 }]);

@@ -214,7 +214,7 @@ function viewFacts(text: string, to: number): ViewFacts {
     showGridLines: isOn(attr(tag, 'showGridLines')),
     showHeaders: isOn(attr(tag, 'showRowColHeaders')),
     zoom: numberAttr(tag, 'zoomScale') || 100,
-    rightToLeft: attr(tag, 'rightToLeft') === '1',
+    rightToLeft: flagAttr(tag, 'rightToLeft'),
     tabSelected: flagAttr(tag, 'tabSelected'),
     showFormulas: flagAttr(tag, 'showFormulas'),
     zoomNormal: numberAttr(tag, 'zoomScaleNormal'),

@@ -47,14 +47,14 @@ test('fonts, fills, borders and formats are read as the file means them', () => 
     { left: { style: 'thin', color: { auto: 1 } }, right: null, top: { style: 'double', color: null }, bottom: null },
   ]);
   const [free, ticked] = styles.xfs;
-  assert.deepEqual([free?.quotePrefix, free?.locked, free?.hidden, free?.complement], [false, false, true, null]);
+  assert.deepEqual([free?.quotePrefix, free?.locked, free?.hidden, free?.complement], [true, false, true, null]);
   assert.deepEqual(free?.alignment, {
     horizontal: null,
     vertical: null,
     wrap: true,
     indent: 0,
     rotation: 45,
-    shrink: false,
+    shrink: true,
   });
   assert.deepEqual([ticked?.quotePrefix, ticked?.fontId, ticked?.complement, ticked?.locked], [true, 0, 0, true]);
   assert.deepEqual(hyperlinkStyle(styles), { xfId: 1, fontId: 2 });

@@ -183,7 +183,7 @@ function readXf(text: string, element: Region): CellFormat {
     fillId: numberAttr(tag, 'fillId') ?? 0,
     borderId: numberAttr(tag, 'borderId') ?? 0,
     xfId: numberAttr(tag, 'xfId') ?? 0,
-    quotePrefix: attr(tag, 'quotePrefix') === '1',
+    quotePrefix: flagAttr(tag, 'quotePrefix'),
     locked: isOn(attr(protection, 'locked')),
     hidden: flagAttr(protection, 'hidden'),
     complement: numberAttr(children.get('xfComplement') ?? null, 'i'),
@@ -196,7 +196,7 @@ function readXf(text: string, element: Region): CellFormat {
             wrap: flagAttr(alignment, 'wrapText'),
             indent: numberAttr(alignment, 'indent') ?? 0,
             rotation: numberAttr(alignment, 'textRotation') ?? 0,
-            shrink: attr(alignment, 'shrinkToFit') === '1',
+            shrink: flagAttr(alignment, 'shrinkToFit'),
             ...(attr(alignment, 'readingOrder') === null
               ? {}
               : { readingOrder: numberAttr(alignment, 'readingOrder') ?? 0 }),

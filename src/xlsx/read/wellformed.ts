@@ -119,9 +119,9 @@ export function saysTwice(attributes: string): boolean {
 
 /** Whether a tag of a part says something twice: no reader of XML opens it. */
 export function hasTwice(text: string): boolean {
-  // Tags are mostly alike.
+  // Tags are mostly alike, and most cells say nothing but where they stand.
   const known = new Set<string>();
-  for (const [, attributes] of text.matchAll(/<[^\s<>/!?]+\s([^<>]*)/g)) {
+  for (const [, attributes] of text.matchAll(/<[^\s<>/!?]+\s([^<>=]*=[^<>=]*=[^<>]*)/g)) {
     if (known.has(attributes!)) continue;
     if (saysTwice(attributes!)) return true;
     if (known.size < MOST_KNOWN) known.add(attributes!);

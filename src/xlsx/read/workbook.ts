@@ -9,7 +9,7 @@ import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
 import { isLocked } from '../files/locked.ts';
 import { crowdedWithRules, RULES_LEFT_OUT } from './crowded.ts';
 import { partText } from './parts.ts';
-import { attr, findTag, findTags, numberAttr, prefixedAttr } from './tags.ts';
+import { attr, findTag, findTags, isTrue, numberAttr, prefixedAttr } from './tags.ts';
 import type {
   BookKind,
   BookSheet,
@@ -165,7 +165,7 @@ export function openWorkbook(
     unruled: new Set(formats ? parts : parts.filter(part => crowded.has(part))),
     sheets,
     activeTab: frontOf(sheets, numberAttr(findTag(text, 'workbookView'), 'activeTab') ?? 0),
-    date1904: date1904 === '1' || date1904 === 'true',
+    date1904: isTrue(date1904),
     pkg,
   };
 }

@@ -9,12 +9,6 @@ const row = (...cells: readonly string[]): string => `<row r="5" spans="1:3">${c
 const A5 = '<c r="A5"><v>1</v></c>';
 const formula = (v: string, f = 'A5+1', more = ''): string => `<c r="B5" s="3"${more}><f>${f}</f><v>${v}</v></c>`;
 
-const NOTHING = {
-  recalculated: new Map<string, never>(),
-  values: new Map<string, never>(),
-  looks: new Map<string, never>(),
-};
-
 test('a row is right as it stands only where new numbers of its formulas are all that is new', () => {
   const before = row(A5, formula('2'));
   const cases: readonly (readonly [string, string, RecalculatedCell | null, boolean])[] = [
@@ -34,12 +28,12 @@ test('a row is right as it stands only where new numbers of its formulas are all
     ['a mark of its own', row(A5, formula('8')), answer(8, { ca: true }), false],
   ];
   for (const [what, after, wanted, right] of cases) {
-    const recalculated = new Map(wanted === null ? [] : [['B5', wanted]]);
-    assert.equal(answeredRow(before, after, { ...NOTHING, recalculated }, 0), right, what);
+    assert.equal(answeredRow(before, after, wanted === null ? [] : [{ ref: 'B5', answer: wanted }]), right, what);
   }
   const text = row(A5, '<c r="B5" t="str"><f>A5+1</f><v>a</v></c>');
-  const recalculated = new Map([['B5', answer(8)]]);
-  assert.equal(answeredRow(text, row(A5, formula('8')), { ...NOTHING, recalculated }, 0), false, 'a text before');
+  assert.equal(answeredRow(text, row(A5, formula('8')), [{ ref: 'B5', answer: answer(8) }]), false, 'a text before');
+  const twice = (v: string): string => row(A5, formula(v), formula('2'));
+  assert.equal(answeredRow(twice('2'), twice('8'), [{ ref: 'B5', answer: answer(8) }]), false, 'twice as it was');
 });
 
 test('a row is right as it stands where each number typed into it stands in place of another, and its answers are new', () => {
@@ -49,7 +43,7 @@ test('a row is right as it stands where each number typed into it stands in plac
     readonly before?: string;
     readonly value?: unknown;
     readonly look?: object | null;
-    readonly count?: number;
+    readonly more?: string;
   };
   const cases: readonly (readonly [string, string, Typed, boolean])[] = [
     ['the number', typedA5(SEVEN), {}, true],
@@ -64,16 +58,17 @@ test('a row is right as it stands where each number typed into it stands in plac
     ['a text before', typedA5(SEVEN), { before: '<c r="A5" t="s"><v>1</v></c>' }, false],
     ['a formula before', typedA5(SEVEN), { before: '<c r="A5"><f>1</f><v>1</v></c>' }, false],
     ['a second value', typedA5('<c r="A5"><v>7</v><v>7</v></c>'), {}, false],
-    ['another cell typed into that is not there', typedA5(SEVEN), { count: 2 }, false],
+    ['another cell typed into that is not there', typedA5(SEVEN), { more: 'C5' }, false],
     ['an old answer beside it', row(SEVEN, formula('2')), {}, false],
   ];
   for (const [what, after, typed, right] of cases) {
-    const { before = A5, value = { kind: 'n', v: 7 }, look = { exists: true, originalS: 0 }, count = 1 } = typed;
-    const wants = {
-      recalculated: new Map([['B5', answer(8)]]),
-      values: new Map([['A5', { value } as ValueEntry]]),
-      looks: new Map(look === null ? [] : [['A5', look as StyledCell]]),
-    };
-    assert.equal(answeredRow(row(before, formula('2')), after, wants, count), right, what);
+    const { before = A5, value = { kind: 'n', v: 7 }, look = { exists: true, originalS: 0 }, more } = typed;
+    const entry = { typed: { value } as ValueEntry, look: (look ?? undefined) as StyledCell | undefined };
+    const wanted = [
+      { ref: 'A5', ...entry },
+      { ref: 'B5', answer: answer(8) },
+      ...(more === undefined ? [] : [{ ref: more, ...entry }]),
+    ];
+    assert.equal(answeredRow(row(before, formula('2')), after, wanted), right, what);
   }
 });

@@ -5,57 +5,54 @@
  */
 import type { AnswerValue, StyledCell, ValueEntry } from '../rail/types.ts';
 import { expectedOf, resultOf } from './cells.ts';
-import type { SheetWants } from './types.ts';
+import type { RecalculatedCell } from './types.ts';
 
 const CELL = '<c r="';
 const VALUE = '<v>';
 const CLOSE = '</v></c>';
 
+/** A cell of a row that has to hold another number now: one typed into it, or what its formula comes to. */
+export type NumberWanted = {
+  readonly ref: string;
+  readonly typed?: ValueEntry;
+  readonly look?: StyledCell | undefined;
+  readonly answer?: RecalculatedCell;
+};
+
 /**
  * Whether a row's text is the one from before with every new answer in its formula's cell, every number typed in its own,
- * and nothing else new. `count` is how many of its cells were typed into.
+ * and nothing else new. The cells that are wanted stand in order.
  */
-export function answeredRow(
-  before: string,
-  after: string,
-  { recalculated, values, looks }: Pick<SheetWants, 'recalculated' | 'values' | 'looks'>,
-  count: number,
-): boolean {
+export function answeredRow(before: string, after: string, wanted: readonly NumberWanted[]): boolean {
   if (after.includes('<!')) return false;
-  let [was, now] = [before.indexOf(CELL), after.indexOf(CELL)];
-  if (was !== now || before.slice(0, was) !== after.slice(0, now)) return false;
-  let [last, found] = ['', 0];
-  while (was >= 0 && now >= 0) {
-    const [oldEnd, newEnd] = [before.indexOf(CELL, was + 1), after.indexOf(CELL, now + 1)];
-    const old = before.slice(was, oldEnd < 0 ? before.length : oldEnd);
-    const got = after.slice(now, newEnd < 0 ? after.length : newEnd);
-    const ref = got.slice(CELL.length, got.indexOf('"', CELL.length));
-    // Written twice, or out of order.
-    if (ref.length < last.length || (ref.length === last.length && ref <= last)) return false;
-    const answer = recalculated.get(ref);
-    const typed = count === 0 ? undefined : values.get(ref);
-    if (typed !== undefined) {
-      if (answer !== undefined || !isTyped(old, got, typed, looks.get(ref))) return false;
-      found++;
-    } else if (answer === undefined ? old !== got : answer.table || !isAnswered(old, got, answer.value)) return false;
-    [was, now, last] = [oldEnd, newEnd, ref];
+  let [was, now] = [0, 0];
+  for (const { ref, typed, look, answer } of wanted) {
+    const open = `${CELL}${ref}"`;
+    const start = after.indexOf(open, now);
+    const from = was + start - now;
+    if (start < 0 || after.slice(now, start) !== before.slice(was, from)) return false;
+    [was, now] = [endOfCell(before, from), endOfCell(after, start)];
+    const [old, got] = [before.slice(from, was), after.slice(start, now)];
+    const isRight = typed
+      ? isTyped(open, old, got, typed, look)
+      : answer && !answer.table && isAnswered(old, got, answer.value);
+    // Or it is written twice.
+    if (!isRight || after.includes(open, now)) return false;
   }
-  return was === now && found === count;
+  return before.slice(was) === after.slice(now);
 }
 
-/** Whether a number stands in place of another, in the format that was there. */
-function isTyped(old: string, got: string, { value }: ValueEntry, look: StyledCell | undefined): boolean {
+const endOfCell = (row: string, start: number): number => row.indexOf('</c>', start) + 4;
+
+/** Whether a number stands in place of another, in the format that was there; `open` is how its cell begins. */
+function isTyped(open: string, old: string, got: string, { value }: ValueEntry, look: StyledCell | undefined): boolean {
   if (value.kind !== 'n' || look === undefined || look.changes) return false;
-  const [tag, s = '0'] = PLAIN_TAG.exec(got) ?? [];
-  if (tag === undefined || !old.startsWith(tag) || Number(s) !== ((look.exists ? look.originalS : look.base) ?? 0)) {
-    return false;
-  }
+  const s = (look.exists ? look.originalS : look.base) ?? 0;
+  const tag = `${open}${s === 0 ? '' : ` s="${s}"`}>${VALUE}`;
+  if (!old.startsWith(tag) || !got.startsWith(tag)) return false;
   const [was, now] = [numberIn(old, tag.length), numberIn(got, tag.length)];
   return was !== null && now !== null && expectedOf(value)({ t: 'n', v: now, text: null, twice: false });
 }
-
-/** A cell that says no more than its place and its format, up to its value. */
-const PLAIN_TAG = /^<c r="[A-Z]+\d+"(?: s="(\d+)")?><v>/;
 
 /** What a cell holds from a place on, where that is all of it. */
 const numberIn = (cell: string, from: number): string | null =>

@@ -10,7 +10,7 @@ import { keyOf } from '../read/rich.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';
 import type { RenameMap } from '../write/types.ts';
-import { answeredRow } from './answeredrows.ts';
+import { answeredRow, type NumberWanted } from './answeredrows.ts';
 import {
   cellMap,
   expectedOf,
@@ -80,7 +80,7 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich, looks }: Cel
   const spilt = new Set<number>();
   const all = { before: wasScan.rows, after: nowScan.rows, spilt };
   if (map.size > 0 || !rising(wasScan.rows) || !rising(nowScan.rows)) return all;
-  const { stands, typed, looked, answered, filled } = rowsNamed(wants);
+  const { stands, typed, looked, numbers, filled } = rowsNamed(wants);
   const isAsked = looksAsked(looks);
   const isSpilt = spiltRow(now, nowScan.cols, wants);
   const before: RowEntry[] = [];
@@ -99,12 +99,13 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich, looks }: Cel
       const before = was.slice(old.tag, old.end);
       const count = looked.get(row.r) ?? 0;
       const typedIn = typed.get(row.r) ?? 0;
+      const wanted = numbers(row.r);
       const isRight =
         count === typedIn
-          ? answered(row.r) || count > 0
-            ? answeredRow(before, text, wants, count)
-            : before === text
-          : typedIn === 0 && !answered(row.r) && restyledRow(before, text, wants.looks, count, isAsked);
+          ? wanted === undefined
+            ? before === text
+            : answeredRow(before, text, wanted)
+          : wanted === undefined && restyledRow(before, text, wants.looks, count, isAsked);
       if (isRight) {
         if (count > 0) spilt.add(row.r);
         continue;
@@ -140,15 +141,28 @@ function rowsNamed(wants: SheetWants): {
   readonly typed: ReadonlyMap<number, number>;
   /** The rows in which cells were given a look, and how many. */
   readonly looked: ReadonlyMap<number, number>;
-  readonly answered: (row: number) => boolean;
+  /** The cells of a row that were typed into, or whose formulas come to something else. */
+  readonly numbers: (row: number) => readonly NumberWanted[] | undefined;
   readonly filled: (row: number) => boolean;
 } {
   const named = new Set<number>([...wants.rows.keys(), ...wants.fitted.keys()]);
   for (const { row } of wants.emptied.values()) named.add(row);
   const typed = countedByRow(wants.values);
   const looked = countedByRow(wants.looks);
-  const answered = new Set<number>();
-  for (const { row } of wants.recalculated.values()) answered.add(row);
+  const numbers = new Map<number, NumberWanted[]>();
+  const unordered = new Set<NumberWanted[]>();
+  const want = (row: number, one: NumberWanted): void => {
+    const inRow = numbers.get(row);
+    if (inRow === undefined) {
+      numbers.set(row, [one]);
+      return;
+    }
+    if (byColumn(inRow.at(-1)!, one) > 0) unordered.add(inRow);
+    inRow.push(one);
+  };
+  for (const [ref, entry] of wants.values) want(entry.row, { ref, typed: entry, look: wants.looks.get(ref) });
+  for (const [ref, answer] of wants.recalculated) want(answer.row, { ref, answer });
+  for (const inRow of unordered) inRow.sort(byColumn);
   for (const map of [wants.spilled.others, wants.whatIf])
     for (const ref of map.keys()) named.add(Number(/\d+$/.exec(ref)?.[0]));
   const runs = wants.rowLooks.map(({ first, last }) => ({ top: first, bottom: last }));
@@ -158,10 +172,14 @@ function rowsNamed(wants: SheetWants): {
     stands: row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom),
     typed,
     looked,
-    answered: row => answered.has(row),
+    numbers: row => numbers.get(row),
     filled: row => filled.some(({ top, bottom }) => top <= row && row <= bottom),
   };
 }
+
+/** Of cells in one row. */
+const byColumn = ({ ref: a }: NumberWanted, { ref: b }: NumberWanted): number =>
+  a.length - b.length || (a < b ? -1 : Number(a > b));
 
 function countedByRow(cells: ReadonlyMap<string, { readonly row: number }>): ReadonlyMap<number, number> {
   const counts = new Map<number, number>();

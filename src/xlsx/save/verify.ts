@@ -294,10 +294,15 @@ function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map
   return { goes, changes, makes: fresh };
 }
 
-/** A new part's relationships: the content types may say for the first time what such a list is. */
+/**
+ * A part's relationships that come or go: the content types may say for the first time what such a list is, or no longer say
+ * it of one.
+ */
 function listClaims({ opened, changed }: BookCheck): readonly Claims[] {
   const isNew = [...changed].some(([part, made]) => made !== null && part.endsWith('.rels') && !opened.has(part));
-  return isNew ? [{ words: 'what lists of relationships are', extensions: ['rels'] }] : [];
+  const gone = [...changed].flatMap(([part, made]) => (made === null && part.endsWith('.rels') ? part : []));
+  if (!isNew && gone.length === 0) return [];
+  return [{ words: 'what lists of relationships are', extensions: isNew ? ['rels'] : [], declares: gone }];
 }
 
 // ---- The parts ------------------------------------------------------------------------------------------------------------------------

@@ -17,6 +17,7 @@ import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText } fro
 import { colsSplice } from './columns.ts';
 import { filledSpans } from './filledrows.ts';
 import { mergesSplice } from './merges.ts';
+import { numbersPut } from './numberrows.ts';
 import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { restyledCells, restyledEdits, restyledNewRow } from './restyledrows.ts';
 import {
@@ -31,6 +32,7 @@ import {
   rowWith,
 } from './rowheads.ts';
 import { attrValueSpan, keptAttrs, opened, plainRow, spliced } from './splice.ts';
+import { numbersKept, stayingRows } from './stayingrows.ts';
 import type {
   Attribute,
   FilledRun,
@@ -61,7 +63,7 @@ export function replaySheet(
 
 /**
  * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
- * them.
+ * them. Of those written `before`, the ones that stay as they are are taken over.
  */
 export function rowsWritten(
   opened: string,
@@ -71,13 +73,18 @@ export function rowsWritten(
   filled: readonly FilledRun[] = [],
   restyled: ReadonlyMap<number, RestyledRow> = NONE,
   attrs: ReadonlyMap<number, RowAttributes> = NONE,
+  before: WrittenRows | null = null,
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
   const bare = new Set<number>();
-  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read, filled, restyled }, edits, NONE, attrs);
-  const spans = wholeRows(scan, text, inOrder(splices));
+  const whole = new Set<number>([...restyled.keys(), ...attrs.keys()]);
+  const all = edits.toSorted(byPlace);
+  const staying = before && filled.length + whole.size === 0 ? stayingRows(before, text, scan, all) : null;
+  const rows = { kept: null, bare, whole, read, filled, restyled };
+  const { splices, added } = rowSplices(text, scan, rows, staying?.edits ?? all, NONE, attrs);
+  const spans = wholeRows(scan, text, inOrder([...splices, ...(staying?.spans ?? [])]));
   const now = rescanSheet(scan, text, spans);
-  return now && { text, scan, spans, now, added: boxOf(added), attrs, bare };
+  return now && { text, scan, spans, now, numbers: numbersKept(all, whole), added: boxOf(added), attrs, bare };
 }
 
 type RowsSaying = ReadonlyMap<number, RowAttributes>;
@@ -230,16 +237,21 @@ function rowSplices(
     }
   }
 
+  /** Where the next of the sheet's rows stands: mostly one after another changes. */
+  let place = 0;
   for (const { number, edits: inRow } of rowsOf(edits, others)) {
     const [style, set] = [styles.get(number) ?? null, attrs.get(number) ?? null];
     const own = style === null && set === null ? NOTHING_OWN : { style, attrs: set };
-    const { row, index } = rowAt(scan, number);
+    const near = scan.rows[place];
+    const { row, index } = near?.r === number ? { row: near, index: place } : rowAt(scan, number);
+    place = row ? index + 1 : index;
     if (row) {
       const change = rowChange(row.own ?? text, rows, row, inRow, own);
       const into = row.own === null ? splices : (ahead as ChangesAhead).at(row);
       for (const splice of change.splices) into.push(splice);
       for (const place of change.added) added.push(place);
     } else {
+      rows.whole?.add(number);
       const markup = newRow(number, inRow, own, added);
       const next = scan.rows[index];
       if (markup === '') continue;
@@ -376,6 +388,8 @@ type RowsDone = {
    * where they go.
    */
   readonly bare: Set<number> | null;
+  /** Takes the rows in which more changes than numbers. */
+  readonly whole?: Set<number>;
   /** Cells of rows that were read before. */
   readonly read?: RowMemo | null;
   /** Other rows that are put in: nothing else stands in them, and none of the sheet's lies between them. */
@@ -397,6 +411,9 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
     own.style === null && own.attrs === null && edits.every(edit => edit.styleOnly && !edit.formula && !edit.shared);
   const restyled =
     plain && restyledRow(text, row, { cols: edits.map(({ col }) => col), formats: edits.map(({ s }) => s ?? 0) });
+  const numbers = rows.bare !== null && own === NOTHING_OWN ? numbersPut(text, row, edits) : null;
+  if (numbers) return { splices: numbers, added: EMPTY };
+  rows.whole?.add(row.r);
   const splices: Splice[] = restyled ? [restyled.splice] : [];
   const added: Place[] = restyled ? restyled.added.map(col => ({ row: row.r, col })) : [];
   if (!restyled) {

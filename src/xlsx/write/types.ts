@@ -143,6 +143,8 @@ export type WrittenRows = {
   readonly spans: readonly Splice[];
   /** The sheet with them. */
   readonly now: ScannedSheet;
+  /** What was put into them, to know those again that stay. */
+  readonly numbers: Float64Array;
   /** The block that their new cells lie in. */
   readonly added: Area | null;
   /** What rows say of themselves in them. */

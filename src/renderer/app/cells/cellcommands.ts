@@ -10,6 +10,7 @@ import { applied, change, formattable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
+import { linesMark } from '../movedlines.ts';
 import { note, refuse } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from '../sheetgrid.ts';
@@ -223,17 +224,22 @@ function startCopyLook(): void {
     return;
   }
   if (!formattable()) return;
-  state.lookFrom = { sheet: state.sheet!, ref: gridOf().range().ref };
+  state.lookFrom = { sheetId: state.sheetId, ref: gridOf().range().ref, lines: linesMark(state.changes) };
   $('copy-look').ariaPressed = 'true';
   note('Choose the cells the look goes on. Escape stops.');
   focusGrid();
 }
 
 async function putLook(): Promise<void> {
-  const { lookFrom } = state;
-  if (lookFrom === null || state.sheetView === null) return;
+  const { book: shown, lookFrom } = state;
+  if (shown === null || lookFrom === null || state.sheetView === null) return;
   endCopyLook();
-  await change(({ book, sheet, block }) => qor.copyLook(book, lookFrom.sheet, lookFrom.ref, sheet, block.ref));
+  const from = shown.sheets.findIndex(({ id }) => id === lookFrom.sheetId);
+  if (from < 0 || lookFrom.lines !== linesMark(state.changes)) {
+    refuse('The cells that the look comes from have moved or gone since. Copy it again.');
+    return;
+  }
+  await change(({ book, sheet, block }) => qor.copyLook(book, from, lookFrom.ref, sheet, block.ref));
 }
 
 const selectAll = (): void => {

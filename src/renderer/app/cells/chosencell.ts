@@ -5,7 +5,7 @@
  */
 import type { CellDetail, FormulaWords, Totals } from '../../../bridge/types.ts';
 import type { GridSelection } from '../../grid/types.ts';
-import { aside, betweenPresses } from '../bridge.ts';
+import { aside, betweenPresses, qor } from '../bridge.ts';
 import { chosenBox, inWindow, placeUnder } from '../cellarea.ts';
 import { shownNow } from '../current.ts';
 import { $, el } from '../elements.ts';
@@ -180,6 +180,15 @@ export function describe(chosen: GridSelection): void {
   showTotals(null);
   stopAdding();
   void betweenPresses().then(() => still() && ask(chosen, still));
+}
+
+/** For what a press shows of the chosen cell: it may have been chosen, or changed, by the press before. */
+export async function detailNow(): Promise<void> {
+  const { book, sheet, selection } = state;
+  if (book === null || sheet === null || selection === null) return;
+  const still = shownNow('cell');
+  const detail = await qor.cell(book.bookId, sheet, selection.ref).catch(() => null);
+  if (still()) state.detail = detail;
 }
 
 function ask(chosen: GridSelection, still: () => boolean): void {

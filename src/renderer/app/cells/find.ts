@@ -1,15 +1,15 @@
 /** Find: a text looked for in every cell of the workbook, and its places gone through one by one. */
-import type { BookId } from '../../../bridge/types.ts';
+import type { BookId, FindHit } from '../../../bridge/types.ts';
 import { qor } from '../bridge.ts';
 import { shownNow } from '../current.ts';
 import { $, isShown } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
-import { focusGrid, gridFocused } from '../sheetgrid.ts';
+import { focusGrid, gridFocused, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 import { showCell } from '../undo.ts';
 
-const NONE = { query: '', hits: [], at: -1, more: false } as const;
+const NONE = { query: '', hits: [], at: -1, more: false, over: [] } as const;
 
 const box = (): HTMLInputElement => $<HTMLInputElement>('find-input');
 
@@ -32,6 +32,16 @@ function closeFind(): void {
   $('find-count').textContent = '';
 }
 
+/** The hit that a step from the chosen cell begins at, itself a hit or not. */
+function besideChosen(hits: readonly FindHit[], dir: 1 | -1): number {
+  if (state.sheetView === null) return -1;
+  const { row, col } = gridOf().selected();
+  const way = (hit: FindHit): number => hit.sheet - state.sheet! || hit.row - row || hit.col - col;
+  if (dir > 0) return hits.findLastIndex(hit => way(hit) <= 0);
+  const next = hits.findIndex(hit => way(hit) >= 0);
+  return next < 0 ? hits.length : next;
+}
+
 const inCells = (): boolean => state.editing !== null || gridFocused();
 
 async function findStep(dir: 1 | -1): Promise<void> {
@@ -44,7 +54,8 @@ async function findStep(dir: 1 | -1): Promise<void> {
     return;
   }
   if (!(await readyForCommand())) return;
-  if (query !== state.find.query) {
+  const { find, changes } = state;
+  if (query !== find.query || changes !== find.over) {
     const still = shownNow('book');
     if (searching?.query === query) return;
     const own = { book: book.bookId, query };
@@ -62,8 +73,9 @@ async function findStep(dir: 1 | -1): Promise<void> {
     }
     // Another text was typed meanwhile, or the bar closed, or the person works on in the cells.
     if (!still() || !isShown('find-bar') || box().value !== query || (inCells() && !wasInCells)) return;
-    if (query !== state.find.query)
-      state.find = { query, hits: answer?.hits ?? [], at: -1, more: answer?.more === true };
+    const hits = answer?.hits ?? [];
+    const at = query === find.query ? besideChosen(hits, dir) : -1;
+    state.find = { query, hits, at, more: answer?.more === true, over: changes };
   }
   const { hits, at: from, more } = state.find;
   if (hits.length === 0) {

@@ -131,9 +131,9 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
 
 // --- Keys the grid hands on ----------------------------------------------------------------------------------------
 
-function keyRequested(request: KeyRequest): void {
+async function keyRequested(request: KeyRequest): Promise<void> {
   if (request.kind === 'pick') {
-    if (!openSiftAtCell()) void openPickMenu();
+    if (!(await openSiftAtCell())) await openPickMenu();
   } else if (request.kind === 'sheet') {
     void showNext(request.dir);
   } else {

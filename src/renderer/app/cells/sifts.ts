@@ -7,7 +7,7 @@ import { cellRef } from '../../grid/geometry.ts';
 import { tabRound } from '../../windows/keyboard.ts';
 import { type RowList, rowList } from '../../windows/list.ts';
 import { buttonRow } from '../../windows/parts.ts';
-import { aside, drawnBetween, qor } from '../bridge.ts';
+import { aside, drawnBetween, qor, waitedFor } from '../bridge.ts';
 import { inWindow, placeUnder } from '../cellarea.ts';
 import { applied, change, formattable } from '../command.ts';
 import { shownNow } from '../current.ts';
@@ -78,8 +78,9 @@ function placeSiftArrows(): void {
 const headingAt = (row: number, col: number): SheetSift | undefined =>
   state.sifts.find(({ area: { top, left, right } }) => row === top && col >= left && col <= right);
 
-/** Opens the menu of the chosen cell, where that is a heading with a button. */
-export function openSiftAtCell(): boolean {
+/** Opens the menu of the chosen cell, where that is a heading with a button: the list may have got it by the press before. */
+export async function openSiftAtCell(): Promise<boolean> {
+  await waitedFor(refreshSifts());
   const { row, col, ref } = gridNow()?.selected() ?? { row: 0, col: 0, ref: '' };
   if (!headingAt(row, col)) return false;
   void openSiftMenu(ref);

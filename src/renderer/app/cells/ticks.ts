@@ -1,7 +1,7 @@
 /** Tick boxes: put on the chosen cells, and pressed. A press types TRUE or FALSE into its cell, as a person would. */
 import type { BookId } from '../../../bridge/types.ts';
 import { cellRef } from '../../grid/geometry.ts';
-import { qor } from '../bridge.ts';
+import { qor, waitedFor } from '../bridge.ts';
 import { applied, change } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { readyForCommand } from '../followers.ts';
@@ -23,21 +23,13 @@ async function turn(book: BookId, sheet: number, ref: string): Promise<void> {
   await applied(() => qor.type(book, sheet, ref, ticked ? 'FALSE' : 'TRUE'));
 }
 
-/** The presses before this one: each reads what the one before it left. */
-let before: Promise<void> = Promise.resolve();
-
-function pressed({ row, col }: { readonly row: number; readonly col: number }): void {
+async function pressed({ row, col }: { readonly row: number; readonly col: number }): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null) return;
-  // What was being typed elsewhere goes in first; what is typed after the press is not done yet.
-  const ready = readyForCommand();
-  const run = async (): Promise<void> => {
-    if ((await ready) && state.book === book) await turn(book.bookId, sheet, cellRef(row, col));
-  };
-  before = before.then(run).catch(() => {});
+  if ((await readyForCommand()) && state.book === book) await turn(book.bookId, sheet, cellRef(row, col));
 }
 
 export const ticksFeature: Feature = {
   actions: { 'ticks-on': putTicks },
-  grid: { onTick: pressed },
+  grid: { onTick: at => void waitedFor(pressed(at)) },
 };

@@ -208,7 +208,7 @@ export async function sheetsChanged({ sheets, show }: ChangeMade): Promise<void>
   const next = sheetAfter(sheets, { id: sheetId, at, hidden: book.sheets[at]?.state !== 'visible' }, show);
   book.sheets = sheets;
   // The hits say where each sheet stood.
-  state.find = { query: '', hits: [], at: -1, more: false };
+  state.find = { query: '', hits: [], at: -1, more: false, over: [] };
   drawHiddenNote();
   const same = sheets[next]?.id === sheetId;
   await showSheet(next, { keep: same && selection ? { row: selection.row, col: selection.col } : null });

@@ -270,10 +270,19 @@ function sayPoint(typed: string, { decimalComma = false, thousands = ',' }: Show
 const datesSaid = new Set<ShownBook['bookId']>();
 
 /** A date that became a text is seen: once a workbook is enough. */
-function sayDate(says: string | null | undefined, { bookId }: ShownBook): void {
-  if (!says || datesSaid.has(bookId)) return;
+function sayDate(says: string | null, { bookId }: ShownBook): void {
+  if (says === null || datesSaid.has(bookId)) return;
   note(says, { grave: true });
   datesSaid.add(bookId);
+}
+
+/** What is known of the cell may be of the one before: whoever types fast is further on than the page. */
+async function sayTaken(typed: string, date: string | null, { sheet, ref }: Typing, book: ShownBook): Promise<void> {
+  if (date === null && writtenHere(typed, book.decimalComma === true) === null) return;
+  const cell = await aside.cell(book.bookId, sheet, ref).catch(() => null);
+  if (state.book !== book || cell?.format.numFmt === TEXT_FORMAT) return;
+  sayPoint(typed, book);
+  sayDate(date, book);
 }
 
 /** The text on its way. */
@@ -289,7 +298,6 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   const { sheet, ref, block } = editing;
   const options = how.array ? { array: block } : how.all && block !== ref ? { all: block } : undefined;
   const typed = box.value;
-  const staysText = state.detail?.ref === ref && state.detail.format.numFmt === TEXT_FORMAT;
   const answer = await qor.type(book.bookId, sheet, ref, typed, options).catch(() => null);
   if (state.editing !== editing) {
     // Let go with Escape, and in all the same: the page shows what the workbook holds.
@@ -323,10 +331,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
   if (answer?.ok) applyChange(answer);
   if (declined) await leaveUnchanged(editing);
   else await leaveCell(editing, dr, dc, how.within === true);
-  if (answer?.ok && !staysText) {
-    sayPoint(typed, book);
-    sayDate(answer.said, book);
-  }
+  if (answer?.ok) void sayTaken(typed, answer.said ?? null, editing, book);
   return true;
 }
 

@@ -351,17 +351,21 @@ test('quick total offers the numbers above, and totals a block that has room', a
 
 test('what is typed and pressed while a value is on its way waits for it', async t => {
   let letIn: (() => void)[] = [];
+  const late = (): Promise<void> => {
+    page.window.driver.heldBack();
+    return new Promise(resolve => letIn.push(resolve));
+  };
   const page = await openPage({
     bytes: BOOK,
     menu: true,
     answers: own => ({
       type: async (...sent) => {
-        await new Promise<void>(resolve => letIn.push(resolve));
+        await late();
         return own.type!(...sent);
       },
       save: () => ({ saved: true, says: 'Saved.', dirty: false }),
       sheetState: async (...sent) => {
-        await new Promise<void>(resolve => letIn.push(resolve));
+        await late();
         return own.sheetState!(...sent);
       },
     }),

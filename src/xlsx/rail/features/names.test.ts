@@ -128,6 +128,17 @@ test('a name that lines cannot move does not come back after they moved', () => 
   assert.match(rail.undoProblem(removed!.id) ?? 'none', /newest first/);
 });
 
+test('a sheet copied while a name was changed goes on reading what that said then', () => {
+  const rail = madeRail(SHEETS, { names: defined(RATE) });
+  const changed = rail.setName('nm:f:rate|-1', wanted('Rate', '=One!$B$2'));
+  const copied = rail.copySheet(0, 0);
+  assert.ok(changed.ok && changed.entry && copied.ok);
+  const answers = () => [0, copied.key].map(sheet => rail.contentAt(sheet, 1, 3).shown?.v);
+  assert.deepEqual(answers(), [15, 15]);
+  assert.equal(rail.undoOrWhy(changed.entry.id), null);
+  assert.deepEqual(answers(), [10, 15]);
+});
+
 test('the document’s list of names follows where Excel keeps it', () => {
   const app = (names: readonly string[]): string => {
     const pair = (label: string, count: number) =>

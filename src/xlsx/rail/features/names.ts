@@ -108,16 +108,30 @@ export function namesChanged(rail: RailState, text: string): ReturnType<RailStat
   const file = new Map(namesIn(text).map(one => [fileNameKey(one), one]));
   const told = standing(rail, 'name').filter(({ key, was, now }) => (was || now) && tells(file.get(String(key)), now));
   if (told.length === 0) return { text, readers: [], changed: [] };
-  const changed = nameCallers(rail, lower(told.flatMap(({ was, now, twin }) => (twin ? [] : [was, now]))));
-  return { text: withNames(text, changesOf(rail, told)), readers: [...changed, ...twinReaders(rail, told)], changed };
+  const twins = (how: NameEntry['twin']) => told.filter(({ twin }) => twin === how);
+  const changed = [
+    ...nameCallers(rail, lower(twins(undefined).flatMap(({ was, now }) => [was, now]))),
+    ...twinReaders(rail, twins('changed')),
+  ];
+  const readers = [...changed, ...twinReaders(rail, twins('same'))];
+  return { text: withNames(text, changesOf(rail, told)), readers, changed };
+}
+
+/** Whether formulas read through a name what they read in the file. */
+export function readsAsFile(rail: RailState, key: EntryKey): boolean {
+  const entry = entryAt(rail, 'name', key);
+  if (!entry) return true;
+  return entry.twin
+    ? entry.twin === 'same'
+    : !tells(
+        fileNames(rail).find(one => one.key === key),
+        entry.now,
+      );
 }
 
 /** The formulas of copied sheets that read what came with these. */
 function twinReaders(rail: RailState, entries: readonly NameEntry[]): readonly SheetCell[] {
-  const twins = Map.groupBy(
-    entries.filter(({ twin }) => twin),
-    ({ now }) => now?.scope ?? -1,
-  );
+  const twins = Map.groupBy(entries, ({ now }) => now?.scope ?? -1);
   return [...twins].flatMap(([scope, names]) => {
     const sheet = sheetOf(rail, { scope });
     return nameCallers(rail, lower(names.map(({ now }) => now))).filter(cell => cell.sheet === sheet);

@@ -86,6 +86,25 @@ test('what prints and what repeats are names that follow their sheet and its row
   assert.equal(rail.parts().size, 0);
 });
 
+test('what repeats is copied as it was set here, also where rows of the file’s own were deleted since', () => {
+  const rail = madeRail(
+    { A: { A1: 1 } },
+    {
+      names:
+        '<definedNames><definedName name="_xlnm.Print_Titles" localSheetId="0">A!$9:$9</definedName></definedNames>',
+    },
+  );
+  assert.equal(said(rail.paperChange(0, 'titles', { rows: { top: 3, bottom: 3 }, cols: null })), 'done');
+  assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 9, count: 1, insert: false })), 'done');
+  assert.equal(said(rail.copySheet(0, 0)), 'done');
+  assert.match(rail.parts().get(BOOK)!.text(), /localSheetId="1">'A \(2\)'!\$3:\$3</);
+  // Nothing else says it as well.
+  assert.deepEqual(
+    rail.list().filter(({ kind }) => kind === 'name'),
+    [],
+  );
+});
+
 test('a print area of the file is shown, cleared and kept where it cannot be read', () => {
   const names = (text: string): string =>
     `<definedNames><definedName name="_xlnm.Print_Area" localSheetId="0">${text}</definedName></definedNames>`;

@@ -160,6 +160,23 @@ test('a drawing goes with the last thing on it, and rows and columns are free th
   savedRight(rail);
 });
 
+test('a file that names its lists of relationships among the types names none that went', () => {
+  const types = DRAWN.parts['[Content_Types].xml'];
+  const named = ['drawings/_rels/drawing1', 'worksheets/_rels/sheet1'].map(
+    part =>
+      `<Override PartName="/xl/${part}.xml.rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>`,
+  );
+  const rail = madeRail(
+    { A: sheet(DRAWN.after), B: sheet() },
+    { ...DRAWN.parts, '[Content_Types].xml': String(types).replace('</Types>', `${named.join('')}</Types>`) },
+  );
+  for (const id of [4, 5, 7, 8, 9]) rail.setThing(0, id, null);
+  assert.doesNotMatch(textOf(rail, '[Content_Types].xml'), /_rels/);
+  savedRight(rail);
+  assert.equal(said(rail.renameSheet(1, 'C')), 'done');
+  savedRight(rail);
+});
+
 test('rows and columns take things with them, the file’s own and those made here', () => {
   const rail = madeRail({ A: sheet('<drawing r:id="rId7"/>'), B: sheet() }, DRAWN.parts);
   const places = () => rail.thingsNow(0).map(({ anchor }) => anchor && [anchor.from.row, anchor.from.col]);

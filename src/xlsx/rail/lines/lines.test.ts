@@ -189,6 +189,31 @@ test('a change and the deletion of some of its cells are taken back in either or
   }
 });
 
+test('links that are left with the same block each have their own again', () => {
+  const one = madeRail({ A: { A1: 3, A2: 1, A3: 2, A4: 0 } });
+  const area = { top: 1, left: 1, bottom: 3, right: 2 };
+  const link = { target: 'https://a.example/', location: null, tooltip: null, display: null };
+  const linked = one.linksChange(0, area, 'Link');
+  one.setLink(0, area, link, linked.id);
+  // Column A takes its links along, and column B keeps a link of its own.
+  const keys = [{ at: 1, descending: false }];
+  const sorted = one.sort(0, { ...area, bottom: 4, right: 1 }, { keys, across: false, header: false });
+  assert.equal(said(sorted), 'done');
+  const before = one.list();
+  const links = () => one.linksNow(0).map(({ ref }) => ref);
+  assert.deepEqual(links(), ['B1:B3', 'A4', 'A2', 'A3']);
+  const shift = one.shiftLines(0, cols(1, 1, false));
+  assert.deepEqual(links(), ['A1:A3']);
+  const kept = one.keep();
+  one.undo(idOf(shift));
+  assert.deepEqual(one.list(), before);
+  one.putBack(kept);
+  one.undo(idOf(sorted));
+  assert.deepEqual(links(), ['A1:A3']);
+  one.undo(idOf(shift));
+  assert.deepEqual(links(), ['A1:B3']);
+});
+
 test('lines put in beside a typed cell keep the look they took when it is deleted', () => {
   const one = rail();
   assert.ok(one.type(0, 7, 2, '5%').ok);
@@ -364,7 +389,7 @@ test('what stands on a sheet goes onto a copy of it under ids of its own, in the
     copied.map(entry => [entry.kind, entry.sheet, entry.part, entry.kind === 'value' ? entry.value : null]),
     [
       ['shift', 'n1', to.part, null],
-      ['value', 'n1', to.part, { kind: 'f', text: 'Copy!B5+C!A1' }],
+      ['value', 'n1', to.part, { kind: 'f', text: "Copy!B5+'C'!A1" }],
     ],
   );
   const [shift, value] = copied;
@@ -408,6 +433,16 @@ test('rows at many places are one change, and are what they are put in one by on
     assert.deepEqual(together.list(), before, what);
     assert.deepEqual(sheetTexts(together), parts, what);
   }
+});
+
+test('joined cells that rows at many places cut come back whole, also after other rows came and went', () => {
+  const one = madeRail({ A: {} });
+  assert.equal(why(one.join(0, { top: 5, left: 2, bottom: 7, right: 3 })), null);
+  const before = one.list();
+  const cut = one.shiftLines(0, [rows(1, 1, false), rows(6, 1, false)]);
+  const more = one.shiftLines(0, rows(1, 1));
+  for (const shift of [more, cut]) one.undo(idOf(shift));
+  assert.deepEqual(one.list(), before);
 });
 
 test('what stands at one of many places refuses all of them', () => {

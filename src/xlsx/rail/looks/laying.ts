@@ -10,6 +10,7 @@ import { rowAt } from '../../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { type FileRow, rowsOfFile } from '../cellindex.ts';
 import { cellOf, hasFileFormat, scanOf } from '../frame.ts';
+import { needOfFormat } from '../laidsheets.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
 import type { FormatEntry, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
 import {
@@ -182,9 +183,11 @@ export class Laying {
   }
 
   #started(made: Map<number, Laid>, s: number, exists: boolean): Laid {
-    const known = made.get(s) ?? { need: { base: s }, base: s, exists, numFmtBy: 0, wrapBy: 0, lookBy: 0 };
-    made.set(s, known);
-    return known;
+    const had = made.get(s);
+    if (had) return had;
+    const now = { need: needOfFormat(this.#rail, s), base: s, exists, numFmtBy: 0, wrapBy: 0, lookBy: 0 };
+    made.set(s, now);
+    return now;
   }
 
   /** What the file has in a cell of this format. */

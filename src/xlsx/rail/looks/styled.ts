@@ -9,9 +9,9 @@
 import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL } from '../areas.ts';
-import { cellOf, frame, scanOf } from '../frame.ts';
+import { cellOf, frame, hasFileFormat, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
-import { needsLaid } from '../laidsheets.ts';
+import { needOfFormat } from '../laidsheets.ts';
 import { Derived, Overlay } from '../overlay.ts';
 import { changedRuns, cutRuns, type Run, runAt } from '../runs.ts';
 import { kept, keptByGround, layersOf, standing } from '../state.ts';
@@ -105,7 +105,7 @@ function formatted(rail: RailState): Formatted {
     if (had) return had;
     const { base, exists } = laid;
     const { need, sets } = settle(laid.need);
-    const changes = sets || need.base !== base;
+    const changes = laid.need !== needOfFormat(rail, base) && (sets || need.base !== base);
     const now = { sheet, part, exists, originalS: exists ? base : null, base, need, changes };
     onPart.set(laid, now);
     return now;
@@ -198,6 +198,13 @@ const looksGiven = (formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry
     .filter(entry => formats.laying.parts.has(entry.part) || givesLook(entry))
     .map(entry => typedNow(formats, entry));
 
+/** Tells of the values typed on a part whether their cells look as the file has them. */
+export function lookAsFiled(rail: RailState, part: string): (entry: ValueEntry) => boolean {
+  if (formattedNow(rail).laying.parts.has(part)) return () => false;
+  return entry =>
+    entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(rail, part, entry.row, entry.col);
+}
+
 /** Whether typing gave a cell's look anything. */
 export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
   numFmtId !== null || quotePrefix !== null || wrap === true;
@@ -228,38 +235,25 @@ function typedNow({ laying, alike }: Formatted, entry: ValueEntry): StyledCell {
 
 /** A whole column's look. */
 export const colNeed = (rail: RailState, state: Styled, part: string, col: number): StyleNeed =>
-  runAt(state.cols.get(part) ?? [], col)?.need ?? ofFormat(columnStyle(scanOf(rail, part), col));
+  runAt(state.cols.get(part) ?? [], col)?.need ?? needOfFormat(rail, columnStyle(scanOf(rail, part), col));
 
 /** A whole row's look, where it has one of its own. */
 export function rowNeed(rail: RailState, state: Styled, part: string, row: number): StyleNeed | null {
   const made = runAt(state.rows.get(part) ?? [], row)?.need;
   if (made) return made;
   const style = rowAt(scanOf(rail, part), row).row?.style ?? null;
-  return style === null ? null : ofFormat(style);
+  return style === null ? null : needOfFormat(rail, style);
 }
 
 export const emptyLook = (rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed =>
   rowNeed(rail, state, part, row) ?? colNeed(rail, state, part, col);
-
-/** Cells that the file gives one format share one look, so whoever works looks out does so once. */
-const formatNeeds = new Map<number, StyleNeed>();
-
-function ofFormat(base: number): StyleNeed {
-  const need = formatNeeds.get(base) ?? { base };
-  formatNeeds.set(base, need);
-  return need;
-}
 
 /** How any cell looks. */
 export function needAt(rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed {
   const made = state.cells.get(placeKey(part, row, col))?.need;
   if (made) return made;
   const { cell } = cellOf(rail, part, row, col);
-  if (!cell) return emptyLook(rail, state, part, row, col);
-  const { xfs } = rail.reader.styles;
-  if (cell.s < xfs.length) return ofFormat(cell.s);
-  // A summary table's own formats have numbers past the file's. Any other that is not there is drawn as the first.
-  return needsLaid(rail).get(cell.s) ?? ofFormat(xfs.length === 0 ? cell.s : 0);
+  return cell ? needOfFormat(rail, cell.s) : emptyLook(rail, state, part, row, col);
 }
 
 const needRuns = (lines: readonly StyledLines[] | undefined): readonly Run<StyleNeed>[] =>

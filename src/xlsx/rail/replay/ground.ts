@@ -18,7 +18,7 @@ import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filled
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
-import { formatsNow, type TypedCells } from '../looks/styled.ts';
+import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
 import { numbersAnswered } from '../recalc.ts';
 import { kept, partsWith } from '../state.ts';
@@ -43,11 +43,13 @@ const MANY_CELLS = 2_000;
 const PER_ROW = 16_385;
 export const at = (row: number, col: number): number => col + row * PER_ROW;
 
+type PartCell = CellPlace & { readonly part: string };
+
 /**
  * What was written into cells of one kind. Nearly all of them come to what a rule makes of what stood there, which is kept
  * anyway: only the others are remembered.
  */
-class WrittenCells<C> {
+class WrittenCells<C extends PartCell> {
   readonly #stood: ReadonlyMap<PlaceKey, C>;
   readonly #rule: (cell: C) => ReplayEdit | null;
   readonly #others = new Map<PlaceKey, ReplayEdit | null>();
@@ -68,9 +70,9 @@ class WrittenCells<C> {
   }
 
   /** `stood` is the cell that stood there then, where the caller has it. */
-  add(key: PlaceKey, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(key)): void {
+  add(cell: PartCell, edit: ReplayEdit | null, stood: C | undefined = this.#stood.get(placeOf(cell))): void {
     if (edit) this.#size++;
-    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(key, edit);
+    if (!same(edit, stood === undefined ? null : this.#rule(stood))) this.#others.set(placeOf(cell), edit);
   }
 
   /** What was written at a place that one of these cells had then; null for nothing. */
@@ -163,8 +165,12 @@ export type CellsHere = {
 };
 
 /** Those that were not typed over since, as they look. */
-export function* standingOf({ lower, upper }: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
-  for (const entry of below) if (!upper.has(placeKey(entry.part, entry.row, entry.col))) yield lower.made(entry);
+export function* standingOf(typed: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
+  for (const entry of notTypedOver(typed, below)) yield typed.lower.made(entry);
+}
+
+function* notTypedOver({ upper }: TypedCells, below: Iterable<ValueEntry>): Generator<ValueEntry> {
+  for (const entry of below) if (upper.size === 0 || !upper.has(placeOf(entry))) yield entry;
 }
 
 /** The cell format a styled cell ends with. */
@@ -240,14 +246,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
   const answers = numbersAnswered(rail, part);
+  const text = base(rail, part);
   const same =
-    known &&
+    known?.base === text &&
     saidOver(known.attrs, said) !== null &&
     stillAhead(replay, part, known.filled, here.filled, MANY_CELLS) &&
     [...known.answered.keys()].every(key => answers.has(key));
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
-  const text = base(rail, part);
   const numbers = new Map<StyleNeed, number>();
   const note = ({ changes, need }: Pick<StyledCell, 'changes' | 'need'>): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
@@ -260,19 +266,29 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const fills = fillers(filled.blocks);
   /** Rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
-  const write = <C>(
+  const put = (cell: CellPlace, edit: ReplayEdit | null): void => {
+    busy.add(cell.row);
+    if (edit && fills(cell) === null) edits.push(edit);
+  };
+  const write = <C extends PartCell>(
     into: WrittenCells<C>,
     cell: StyledCell | ClearedCell,
     edit: ReplayEdit | null,
     stood?: C,
   ): void => {
-    into.add(placeOf(cell), edit, stood);
-    busy.add(cell.row);
-    if (edit && fills(cell) === null) edits.push(edit);
+    into.add(cell, edit, stood);
+    put(cell, edit);
   };
-  for (const cell of standingOf(here.typed, here.below)) {
-    note(cell);
-    write(typed, cell, typedEdit(rail, replay, here, cell), cell.value!);
+  const isAsFiled = lookAsFiled(rail, part);
+  for (const entry of notTypedOver(here.typed, here.below)) {
+    if (entry.value.kind !== 'blank' && entry.value.kind !== 'f' && isAsFiled(entry)) {
+      typed.addRuled(1);
+      put(entry, plainlyTyped(entry));
+    } else {
+      const cell = here.typed.lower.made(entry);
+      note(cell);
+      write(typed, cell, typedEdit(rail, replay, here, cell), entry);
+    }
   }
   for (const cell of here.since) {
     note(cell);
@@ -281,12 +297,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
   }
-  const answered = new Map<PlaceKey, number>();
-  for (const [key, v] of answers) {
-    const [row, col] = [rowOf(key), colOf(key)];
-    if (replay.styled.cells.has(key) || fills({ row, col }) !== null) continue;
-    edits.push({ row, col, s: null, value: { kind: 'n', v }, formula: true });
-    answered.set(key, v);
+  // Nothing was typed into their cells, but these may look otherwise, or be filled.
+  const { cells: looks } = formatsNow(rail);
+  const alone = ([key]: readonly [PlaceKey, number]): boolean =>
+    !looks.has(key) && fills({ row: rowOf(key), col: colOf(key) }) === null;
+  const answered = here.formattedCount + filled.blocks.length === 0 ? answers : new Map([...answers].filter(alone));
+  for (const [key, v] of answered) {
+    const row = rowOf(key);
+    edits.push({ row, col: colOf(key), s: null, value: { kind: 'n', v }, formula: true });
     busy.add(row);
   }
   for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
@@ -307,7 +325,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
   for (const edit of ahead.edits) edits.push(edit);
   const read = rowsMemo(rail, part);
-  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs, known);
   letRowsGo(read);
   if (!ground) return null;
   const asked = valuesOn(otherValues(here.values), part);
@@ -336,7 +354,7 @@ function restyledRows({ indexOf }: Pick<Replay, 'indexOf'>): (styled: StyledRow)
   };
 }
 
-const placeOf = ({ part, row, col }: CellPlace & { readonly part: string }): PlaceKey => placeKey(part, row, col);
+const placeOf = ({ part, row, col }: PartCell): PlaceKey => placeKey(part, row, col);
 
 /** What the ground is held to at every replay. */
 const standsOn = (
@@ -363,7 +381,6 @@ function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {
 const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
 
 function stillGround(rail: RailState, replay: Replay, part: string, known: KeptGround, here: CellsHere): boolean {
-  if (known.base !== base(rail, part)) return false;
   const { formats, emptied, below, joins, numbers, since, count } = known.seen;
   // So many more than before: there is no need to look at each.
   if (countOf(here) - count >= 2 * MANY_CELLS) return false;

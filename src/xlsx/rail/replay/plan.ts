@@ -79,12 +79,13 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
   const view = findTag(base(rail, rail.book.workbookPart), 'workbookView');
   const old = numberAttr(view, 'activeTab') ?? 0;
   let active = now.findIndex(sheet => sheet.orig === old);
+  // No sheet that takes its place has the mark in the file.
+  const marked = now[active]?.part;
   let select: string | null = null;
   const unselect = new Set<string>();
   const cellsPart = (place: number): string | null => (shows(now[place]) ? now[place]!.part : null);
   const bring = (place: number): void => {
-    const behind = now[active]?.part;
-    if (behind) unselect.add(behind);
+    if (marked) unselect.add(marked);
     active = place;
     select = cellsPart(place);
   };

@@ -234,8 +234,16 @@ function writeTypes(rail: RailState, replay: Replay): void {
   putText(rail, replay, CONTENT_TYPES, typesWith(textNow(rail, replay, CONTENT_TYPES), types));
 }
 
-/** A new part's relationships are a part too, whoever wrote them: not every file says of all such lists what they are. */
+/**
+ * A new part's relationships are a part too, whoever wrote them: not every file says of all such lists what they are. Some
+ * say it of each by its name, also of one that goes.
+ */
 function declareLists(rail: RailState, replay: Replay): void {
+  const gone = [...replay.out].flatMap(([part, text]) => (text === null && isRelationships(part) ? part : []));
+  if (gone.length > 0) {
+    const declared = textNow(rail, replay, CONTENT_TYPES);
+    putText(rail, replay, CONTENT_TYPES, typesWith(declared, { gone }));
+  }
   const made = [...replay.out].find(([part, text]) => text && isRelationships(part) && !rail.book.pkg.has(part))?.[0];
   if (made === undefined) return;
   const before = textNow(rail, replay, CONTENT_TYPES);

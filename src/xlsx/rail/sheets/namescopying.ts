@@ -7,6 +7,7 @@ import { placeOfKey } from '../../read/sheetplaces.ts';
 import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
 import { mentions, sameName } from '../../write/sheetnames.ts';
 import type { TableNames } from '../../write/tablenames.ts';
+import { readsAsFile } from '../features/names.ts';
 import { paperNow } from '../features/paper.ts';
 import { SIFTED } from '../features/siftswritten.ts';
 import { partOfSheet } from '../identity.ts';
@@ -71,14 +72,19 @@ class NameReads {
 
 type Twins = { readonly ok: true; readonly names: readonly NameNow[] } | { readonly ok: false; readonly name: string };
 
+const PRINTED = { area: PRINT_AREA, titles: PRINT_TITLES };
+
 /** The names that a copy of a sheet gets twins of, or the one for which that cannot be said. */
 export function namesToCopy(rail: RailState, key: SheetKey, copied: Copied): Twins {
   const scope = placeOfKey(key, rail.book.sheets.length);
   const all = rail.ask.namesNow(rail);
   const reads = new NameReads(all, scope, copied);
-  // What prints and what is sifted is copied otherwise, where it is read here; and some names belong to no formula.
+  // What prints and what is sifted is copied otherwise, where it is read or set here; and some names belong to no formula.
   const part = partOfSheet(rail, key);
-  const printed = part !== null && paperNow(rail, part).readable ? [PRINT_AREA, PRINT_TITLES] : [];
+  const paper = part === null ? null : paperNow(rail, part);
+  const printed = (['area', 'titles'] as const).flatMap(aspect =>
+    paper?.readable || paper?.changed.has(aspect) ? PRINTED[aspect] : [],
+  );
   const isApart = (one: NameNow): boolean =>
     [...printed, SIFTED].includes(one.name) || (one.scope < 0 && /^_xl/i.test(one.name));
   const own = all.filter(one => one.scope === scope && !isApart(one));
@@ -99,10 +105,11 @@ export function copyNames(
   formulaOf: (text: string) => string,
 ): void {
   const scope = placeOfKey(copy.sheet, rail.book.sheets.length);
-  for (const { name, text, comment, hidden } of names) {
+  for (const { name, text, comment, hidden, key } of names) {
     const id = nextId(rail);
     const now = { name, scope, text: formulaOf(text), comment };
+    const twin = readsAsFile(rail, key) ? 'same' : 'changed';
     const whole = { sheet: null, part: null, was: null, group: copy.id } as const;
-    put(rail, { ...whole, id, kind: 'name', ref: name, key: `nm:n:${id}`, now, hidden, twin: true });
+    put(rail, { ...whole, id, kind: 'name', ref: name, key: `nm:n:${id}`, now, hidden, twin });
   }
 }

@@ -3,10 +3,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sheetXml } from '../../../../test/book.ts';
 import { assertNamed, type Fault } from '../../../../test/faults.ts';
+import { bookBytes } from '../../../../test/package.ts';
 import { madeRail } from '../../../../test/rail.ts';
 import { newArchive } from '../../../hearthkit/package.ts';
-import type { Rail } from '../../rail/index.ts';
+import { openRail, type Rail } from '../../rail/index.ts';
 import { textPart } from '../../read/parts.ts';
+import { openWorkbook } from '../../read/workbook.ts';
 import { buildFile } from '../build.ts';
 import { verify } from '../verify.ts';
 
@@ -105,6 +107,16 @@ test('a sift that another program named is kept out of sight, however the file s
     const parts = rail.parts();
     assert.deepEqual(verify(opened, buildFile(opened, parts, rail.state.book.pkg), rail, parts).problems, [], says);
   }
+});
+
+test('a list is sorted through a filter that another program wrote', () => {
+  const bytes = bookBytes({ sheets: { List: sheetXml(LIST, '<autoFilter ref="$A$1:$B$4" />') } });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book);
+  assert.ok(rail.sort(0, AREA, { keys, header: true }).ok);
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
 });
 
 test('sifts, sorts and rules: each fault in what was written is named', () => {

@@ -2,6 +2,7 @@ import { noteInSift, siftNames, siftOf, siftPlan, sortNoteOf } from '../../rail/
 import { standing, stands } from '../../rail/state.ts';
 import type { RailState } from '../../rail/types.ts';
 import { bothCorners } from '../../read/areas.ts';
+import { parseRange } from '../../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, flagAttr } from '../../read/tags.ts';
 import { colourDxf, keepsBack, readAutoFilter, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
@@ -97,12 +98,15 @@ function* siftProblems(
   if (sifted ? mark !== '1' : mark !== null) yield sifted ? 'it does not say it is sifted' : 'it says it is sifted';
 }
 
-/** A filter without its note of a sort, its start tag written as one that something follows. */
+/** What a filter says besides its note of a sort, however its start tag is written. */
 function lessNote(text: string): string {
   const tag = findTag(text, 'autoFilter');
   if (tag === null) return '';
-  const notes = elementsOf(text, 'sortState').map(({ start, end }): Span => [start, end]);
-  return tag.empty ? `${text.slice(0, -2)}></${tag.name}>` : cutOut(text, notes);
+  const area = parseRange(attr(tag, 'ref') ?? '');
+  const attributes = [...tag.attrs].filter(([name]) => area === null || name !== 'ref');
+  const inner = innerOf(text, tag);
+  const notes = elementsOf(inner, 'sortState').map(({ start, end }): Span => [start, end]);
+  return JSON.stringify([area, attributes, cutOut(inner, notes)]);
 }
 
 function* sortProblems(rail: RailState, part: string, was: string, now: string): Generator<string> {

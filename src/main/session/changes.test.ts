@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
+import { madeSession } from '../../../test/session.ts';
+import type { Session } from './index.ts';
+
+test('the list of changes says the same asked after each change and asked once at the end', context => {
+  const steps: readonly ((session: Session) => { readonly ok: boolean })[] = [
+    session => session.type(0, cellNamed('B2'), '0.5'),
+    session => session.type(0, cellNamed('B3'), '1.5'),
+    session => session.type(0, cellNamed('C5'), '=B2+B3'),
+    session => session.shiftLines(0, 'row', 3, 1, true),
+    session => session.format(0, blockNamed('B1:B2'), 'numFmt', 10),
+    session => session.shiftLines(0, 'col', 1, 2, true),
+    session => session.width(0, 1, 2, 20),
+    session => session.undo(session.changes().find(({ kind }) => kind === 'format')!.id),
+    session => session.addSheet(0),
+    session => session.moveSheet(0, 1),
+    session => session.type(0, cellNamed('D2'), ''),
+    session => session.shiftLines(0, 'row', 1, 1, false),
+    session => session.renameSheet(0, 'Figures'),
+    session => session.deleteSheet(0),
+    session => session.undo(session.changes()[0]!.id),
+    session => session.undo(session.changes()[0]!.id),
+    session => session.format(0, blockNamed('A1:F9'), 'numFmt', 9),
+  ];
+  const asked = madeSession(context, { One: { A1: 1, B2: 2, B3: 3 } });
+  for (const [last, step] of steps.entries()) {
+    assert.partialDeepStrictEqual(step(asked), { ok: true });
+    const once = madeSession(context, { One: { A1: 1, B2: 2, B3: 3 } });
+    for (const other of steps.slice(0, last + 1)) other(once);
+    assert.deepEqual(asked.changes(), once.changes(), `step ${last}`);
+  }
+});

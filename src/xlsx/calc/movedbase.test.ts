@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
+import type { CellPlace } from '../read/types.ts';
+import type { Calculator, RowsOverlay, SheetCell, ValueInput } from './types.ts';
+
+/** Three rows of figures, the third of which stands a row further down once one was put in before it. */
+const sheetWith = (third: number): MadeSheets => ({
+  S: {
+    A1: 1,
+    B1: ['=A1*2', 2],
+    A2: 2,
+    B2: ['=A2*2', 4],
+    [`A${third}`]: 3,
+    [`B${third}`]: [`=A${third}*2`, 6],
+    C1: [`=SUM(A1:A${third})`, 6],
+    D1: ['=C1+B2', 10],
+    G1: ['=SUBTOTAL(109,A1:A2)', 3],
+    [`E${third}`]: [`=ROW()+A${third}`, third + 3],
+  },
+});
+
+const down = { cell: ({ row, col }: CellPlace): CellPlace => ({ row: row < 3 ? row : row + 1, col }) };
+const hidden: RowsOverlay = { hidden: (_, row) => row === 1, sifts: () => [] };
+
+test('what values came to goes along with a row put in, and only what may be otherwise is worked out again', () => {
+  const before = { A1: 10, A3: 30, F3: 7 };
+  type Values = { readonly [ref: string]: number };
+  const cases: readonly (readonly [what: string, now: Values, isTaken: boolean, hidden?: RowsOverlay])[] = [
+    ['nothing else', { A1: 10, A4: 30, F4: 7 }, true],
+    ['another value', { A1: 10, A4: 31, F4: 7 }, true],
+    ['one value more, in the place of a formula', { A1: 10, A4: 30, F4: 7, B2: 5 }, true],
+    ['one value less', { A1: 10, F4: 7 }, false],
+    ['a row hidden then', { A1: 10, A4: 30, F4: 7 }, true, hidden],
+  ];
+  for (const [what, now, isTaken, rows = null] of cases) {
+    const resultsOf = (
+      calc: Calculator,
+      due: readonly SheetCell[],
+      values: Values,
+      rows: RowsOverlay | null = null,
+    ) => {
+      const ground = Object.entries(values).map(([ref, value]): ValueInput => ({ ...cell(ref), value }));
+      const answer = calc.recalculate([], due, rows, { ground });
+      assert.ok(answer.ok, what);
+      return answer.results.toSorted((a, b) => a.ref.localeCompare(b.ref));
+    };
+    const [was, moved, alone] = [madeCalc(sheetWith(3)), madeCalc(sheetWith(4)), madeCalc(sheetWith(4))];
+    const old = resultsOf(was, rows ? [cell('G1')] : [], before, rows);
+    moved.goOnFrom(was, () => down);
+    const due = [cell('C1'), cell('E4')];
+    const results = resultsOf(moved, due, now);
+    assert.deepEqual(results, resultsOf(alone, due, now), what);
+    assert.equal(
+      results.some(result => old.includes(result)),
+      isTaken,
+      what,
+    );
+  }
+});

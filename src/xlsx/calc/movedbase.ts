@@ -1,0 +1,76 @@
+/**
+ * A workbook in which nothing but rows and columns moved since it was last worked out: what its typed values came to went
+ * along with the cells. Only what can come to something else is worked out again, with all that reads it: formulas that have
+ * to be whatever was typed, then or now, and those whose answers were more than values.
+ */
+import { EVERY_CELL } from '../read/areas.ts';
+import { sheetOf } from './scan.ts';
+import { laidWith } from './state.ts';
+import type { BaseBefore, CalcFormula, CalcResult, CalcState, RowsOverlay, SheetCell, WorkedBase } from './types.ts';
+
+/** A base as far as it is known before anything is worked out. */
+export type KnownBase = Omit<WorkedBase, 'proven'> & {
+  /** How many values were typed into it. */
+  readonly typed: number;
+  /** The formulas to be worked out again. */
+  readonly again: ReadonlySet<CalcFormula>;
+};
+
+export const nothingKnown = (rows: RowsOverlay | null): KnownBase => {
+  return {
+    laid: laidWith({ rows, joinsNow: true }),
+    results: [],
+    of: [],
+    reached: new Set(),
+    typed: 0,
+    again: new Set(),
+  };
+};
+
+/** Null where answers filled several cells: what surrounds those has a part in them. */
+export function movedBase(
+  state: CalcState,
+  { worked, forced, moves }: BaseBefore,
+  rows: RowsOverlay | null,
+): KnownBase | null {
+  if (worked.laid.outcomes.size > 0 || worked.results.some(({ typed, table }) => typed || table)) return null;
+  const { laid } = nothingKnown(rows);
+  let typed = 0;
+  for (const { index } of state.sheets) {
+    const own = moves(index);
+    worked.laid.values.on(index)?.each(EVERY_CELL, (row, col, value) => {
+      const to = own.cell({ row, col });
+      if (to !== null) laid.values.set(index, to.row, to.col, value);
+    });
+    worked.laid.gone.on(index)?.each(EVERY_CELL, (row, col) => {
+      const to = own.cell({ row, col });
+      if (to === null) return;
+      laid.gone.set(index, to.row, to.col, true);
+      typed++;
+    });
+  }
+  const formulaAt = ({ sheet, row, col }: SheetCell): CalcFormula | undefined => {
+    const to = moves(sheet).cell({ row, col });
+    return to === null ? undefined : sheetOf(state, sheet)?.formulas.at(to.row, to.col);
+  };
+  const again = new Set(forced.flatMap(cell => formulaAt(cell) ?? []));
+  const results: CalcResult[] = [];
+  const of: CalcFormula[] = [];
+  for (const result of worked.results) {
+    const formula = formulaAt(result);
+    if (formula === undefined) continue;
+    if (!isValue(result)) again.add(formula);
+    const { row, col, ref } = formula;
+    results.push(row === result.row && col === result.col ? result : { ...result, row, col, ref });
+    of.push(formula);
+  }
+  const reached = new Set<CalcFormula>();
+  for (const formula of worked.reached) {
+    const now = formulaAt(formula);
+    if (now !== undefined) reached.add(now);
+  }
+  return { laid, results, of, reached, typed, again };
+}
+
+const isValue = ({ rich, ca, block, left }: CalcResult): boolean =>
+  rich === undefined && ca === undefined && block === undefined && left === undefined;
