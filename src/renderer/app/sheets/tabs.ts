@@ -86,10 +86,9 @@ function renameBox(): HTMLInputElement {
     if (event.key === 'Enter') void commitRename();
     else cancelRename();
   });
-  box.addEventListener('blur', ({ relatedTarget }) => {
+  box.addEventListener('blur', () => {
     // Drawn anew, or behind another window, the box is not left.
-    if (drawing || document.activeElement === box || state.renaming?.committing) return;
-    void leaveFor((relatedTarget as HTMLElement | null)?.closest<HTMLElement>('.cv-tab') ?? null);
+    if (!drawing && document.activeElement !== box && !state.renaming?.committing) void commitRename(false);
   });
   return box;
 }
@@ -160,8 +159,25 @@ function cancelRename(toGrid = true): void {
   if (toGrid) focusGrid();
 }
 
+/** The name on its way to the workbook. */
+let naming: Promise<void> | null = null;
+
+/** A command waits for the name being typed, as for what is typed into a cell. False when it was refused. */
+async function beforeCommand(): Promise<boolean> {
+  await (naming ?? commitRename(false));
+  return state.renaming === null;
+}
+
 /** `toGrid` is false when the person has gone elsewhere with the keyboard. */
-async function commitRename(toGrid = true): Promise<void> {
+function commitRename(toGrid = true): Promise<void> {
+  const mine = giveName(toGrid).finally(() => {
+    if (naming === mine) naming = null;
+  });
+  naming ??= mine;
+  return mine;
+}
+
+async function giveName(toGrid: boolean): Promise<void> {
   const { book, renaming } = state;
   if (book === null || renaming === null || renaming.committing) return;
   const { index } = renaming;
@@ -193,13 +209,6 @@ async function commitRename(toGrid = true): Promise<void> {
   drawTabs();
   if (toGrid) focusGrid();
   applyChange(answer as ChangeMade);
-}
-
-/** The tabs are drawn anew, and lie elsewhere, before the button held down on one is let go: that makes no click. */
-async function leaveFor(tab: HTMLElement | null): Promise<void> {
-  const index = tab?.dataset['index'];
-  await commitRename(false);
-  if (index !== undefined && state.renaming === null) await pressTab({ index });
 }
 
 /** Who goes on working elsewhere after a refusal has let the name go: the sheet keeps the one it has. */
@@ -310,7 +319,7 @@ export const tabsFeature: Feature = {
     'tabs-on': () => stepTabs(1),
     'sheet-rename': data => startRename(tabOf(data)),
   },
-  follows: { tabsChanged: drawTabs },
+  follows: { beforeCommand, tabsChanged: drawTabs },
   pressed: leaveRefused,
   starts: listenToTabs,
 };
