@@ -39,8 +39,9 @@ const open = (name: string, browser: string | null = null) =>
       onRequest: (channel, args) => {
         requests.push([channel, args]);
         if (channel === 'fail') throw new Error('That cannot be done.');
-        return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+        return /^(?:type|check)$/.test(channel) ? { ok: false, why: 'Not a date.' } : { channel, args };
       },
+      onlyAsks: channel => channel === 'check',
       onAddress: address => addresses.push(address),
       onFault: fault => faults.push(fault),
       browser,
@@ -378,7 +379,8 @@ test('what was pressed before the window is closed goes in first', async () => {
     return false;
   });
   const busy = (on: boolean) => run(`document.documentElement.toggleAttribute('data-busy', ${on}); 0`);
-  await run(`box.value = ''; box.focus(); 0`);
+  // What the page asks besides is no refusal.
+  await run(`box.value = ''; box.onblur = () => bridge.ask('check', []); box.focus(); 0`);
   await busy(true);
   for (const key of '250') await window.driver.press({ key });
   assert.equal(await run('box.value'), '', 'the page is at work, and the keys wait');
@@ -386,7 +388,7 @@ test('what was pressed before the window is closed goes in first', async () => {
   await pause(200);
   await busy(false);
   assert.equal(await asked.promise, '250');
-  await run(`box.value = ''; 0`);
+  await run(`box.value = ''; box.onblur = null; 0`);
 });
 
 test('closing leaves the box first, then asks; an answer of no keeps the window', async () => {
