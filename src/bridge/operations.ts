@@ -478,13 +478,13 @@ export const OPERATIONS = {
     NO_CHANGES,
     book,
   ),
-  save: finds<[id: BookId, sheet: number], SaveAnswer>('save', notSaved, book, numberOr0),
-  saveCopy: finds<[id: BookId, kind: CopyKind, sheet: number], SaveAnswer>(
+  save: finds<OnSheet, SaveAnswer>('save', notSaved, book, sheet),
+  saveCopy: finds<[id: BookId, kind: CopyKind, index: TabPosition], SaveAnswer>(
     'save-copy',
     notSaved,
     book,
     textOr('workbook'),
-    numberOr0,
+    sheet,
   ),
   saveAs: finds<[id: BookId], SaveAnswer>('save-as', notSaved, book),
   newWorkbook: asks<[], OpenAnswer>('new-workbook'),

@@ -103,3 +103,10 @@ test('a table of a web page has the cells that a browser shows', () => {
   // Spaces of a spreadsheet's cell stand in the plain text alone.
   assert.equal(tableText('<table><tr><td>a b</td><td>1</td></tr></table>', 'a  b\t1\r\n'), null);
 });
+
+test('a cell in very many pieces is read in a moment', () => {
+  const start = process.threadCpuUsage();
+  const code = tableText(`<table><tr><td>${'<'.repeat(200_000)}</td></tr></table>`, '');
+  assert.equal(code?.trimEnd().length, 200_000);
+  assert.ok(process.threadCpuUsage(start).user < 5_000_000);
+});

@@ -9,7 +9,12 @@ import { decodeEntities } from '../xlsx/read/tags.ts';
 import { raggedRowsOf, textOf } from './clipboard.ts';
 
 /** What stands one under the other, in a cell or beside all tables. */
-type Flow = { readonly lines: (string | Table)[]; line: string };
+type Flow = {
+  readonly lines: (string | Table)[];
+  line: string;
+  /** The line ends with a space. It is kept, for a line of very many pieces is put together only once. */
+  isSpaced: boolean;
+};
 type Cell = { readonly flow: Flow; readonly across: number; readonly down: number };
 type Table = {
   readonly rows: Cell[][];
@@ -55,7 +60,7 @@ const VOID: ReadonlySet<string> = new Set('area base br col embed hr img input l
 const HIDDEN = /\sstyle\s*=\s*(?:"[^"]*|'[^']*|\S*)display\s*:\s*none|\shidden(?=[\s=>/]|$)/i;
 
 function flowOf(html: string): Flow {
-  const page: Flow = { lines: [], line: '' };
+  const page: Flow = { lines: [], line: '', isSpaced: false };
   const tables: OpenTables = { open: [], deeper: 0 };
   const here = (): Flow => tables.open.findLast(({ cell }) => cell !== null)?.cell?.flow ?? page;
   /** What is not shown, up to its end. */
@@ -150,7 +155,7 @@ function tableTag(tables: OpenTables, here: () => Flow, name: string, opens: boo
   if (name === 'tr' || name === 'caption' || (isCell && table.rows.length === 0)) table.rows.push([]);
   if (!isCell) return;
   const cell = {
-    flow: { lines: [], line: '' },
+    flow: { lines: [], line: '', isSpaced: false },
     across: spanOf(attributes, 'col', 1000),
     down: spanOf(attributes, 'row', 65_534),
   };
@@ -183,8 +188,11 @@ const decoded = (text: string): string =>
 /** White space in a page is one space, and none where a line begins. */
 function write(flow: Flow, markup: string): void {
   const text = markup.replace(/[ \t\r\n\f]+/g, ' ');
-  const begins = flow.line === '' || flow.line.endsWith(' ');
-  flow.line += decoded(begins && text.startsWith(' ') ? text.slice(1) : text);
+  const begins = flow.line === '' || flow.isSpaced;
+  const added = decoded(begins && text.startsWith(' ') ? text.slice(1) : text);
+  if (added === '') return;
+  flow.line += added;
+  flow.isSpaced = added.endsWith(' ');
 }
 
 function endLine(flow: Flow): void {

@@ -357,7 +357,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
   // ---- Saving -----------------------------------------------------------------------------------------------------------------
 
   /** Saves the workbook where it is. A text file of several sheets is asked about first; it keeps only `sheet`. */
-  async function saveSession(session: Session, sheet: number = shownTab(session)): Promise<SaveAnswer> {
+  async function saveSession(session: Session, sheet: number = session.shownTab()): Promise<SaveAnswer> {
     const sheets = session.sheetList();
     if (session.textKind !== null && sheets.length > 1) {
       const chosen = await questions.confirmTextSave(session, (sheets[sheet] ?? sheets[0])?.name ?? '');
@@ -390,8 +390,3 @@ const notWritten = (ext: string, formats: readonly SaveFormat[]): RefusedPlace =
   message: `This app does not write “${ext}” files here.`,
   detail: `Choose one of the kinds in the list: ${formats.map(({ label }) => label).join(', ')}.`,
 });
-
-/** The tab the page showed last, or the first. */
-function shownTab({ shownSheet, prep }: Session): number {
-  return Math.max(0, shownSheet === null ? 0 : prep.book.sheets.findIndex(({ key }) => key === shownSheet));
-}

@@ -188,6 +188,10 @@ test('a file with the longest name that disks hold is saved too, and what was le
   assert.deepEqual(fs.readdirSync(place), [name]);
   fs.writeFileSync(tempNameFor(into), '');
   assert.equal(leftoversBeside(into).length, 1);
+  // Encrypted disks have room for no more.
+  assert.ok(Buffer.byteLength(basename(tempNameFor(into))) <= 143);
+  const long = saveCopy({ bytes: new Uint8Array([1]), into: join(dirname(into), `${'x'.repeat(260)}.xlsx`) });
+  assert.match(long.refused?.says ?? '', /^The name of this file is too long .* Save it under a shorter name\.$/);
 });
 
 test('text files and copies are written the same way', () => {

@@ -119,8 +119,8 @@ function hasRoom(folder: string, size: number): boolean {
 const MARK = '.qor-save-';
 const ENDING = '.tmp';
 const RANDOM_BYTES = 6;
-/** The longest name that a disk holds, in bytes. */
-const LONGEST_NAME = 255;
+/** The longest name that every disk holds, in bytes: an encrypted one has room for no more. */
+const LONGEST_NAME = 143;
 
 /** How the names of a file's temporary files begin: with its own name, shortened where theirs would be too long. */
 function tempStart(filePath: string): string {
@@ -288,7 +288,11 @@ type SaveRequest = {
   readonly fingerprint: Fingerprint;
   /** Locks the built bytes again with the workbook's password; nothing when it cannot. Null for no password. */
   readonly seal: ((bytes: Uint8Array) => Uint8Array | null | undefined) | null;
+  readonly begins?: Begins;
 };
+
+/** Hears what the file will hold, before it does. */
+type Begins = (fingerprint: Fingerprint) => void;
 
 const isBytes = (value: unknown): boolean => value instanceof Uint8Array;
 const isText = (value: unknown): boolean => typeof value === 'string' && value !== '';
@@ -326,19 +330,27 @@ type Put =
   | { readonly refused: DiskRefusal; readonly fingerprint: Fingerprint };
 
 /** Writes over a file that was just read, reads it back, and puts the old bytes back when they differ. */
-function put(filePath: string, there: Uint8Array, bytes: Uint8Array, fingerprint: Fingerprint): Put {
+function put(
+  filePath: string,
+  there: Uint8Array,
+  bytes: Uint8Array,
+  fingerprint: Fingerprint,
+  begins: Begins = () => {},
+): Put {
   if (!hasRoom(dirname(placeOf(filePath)), bytes.length)) return { refused: refusalOf('noSpace'), fingerprint };
   const leftovers = leftoversBeside(filePath);
   const hadOtherName = (quietly(() => fs.statSync(filePath).nlink) ?? 1) > 1;
+  const made = fingerprintOf(bytes);
+  begins(made);
   // A large workbook takes seconds to prepare, and something else may have written to it meanwhile.
   const { written, refused } = writeAtomically(filePath, bytes, () => askDisk(filePath, fingerprint).refused);
   if (!written) return { refused, fingerprint };
   const back = readBackMatches(filePath, bytes);
-  if (back.same) return { refused: null, leftovers, hadOtherName, fingerprint: fingerprintOf(bytes) };
+  if (back.same) return { refused: null, leftovers, hadOtherName, fingerprint: made };
   const restored = writeAtomically(filePath, there).written;
   return {
     refused: { reason: 'readBack', says: readBackSentence(back.why ?? '', restored) },
-    fingerprint: restored ? fingerprint : fingerprintOf(bytes),
+    fingerprint: restored ? fingerprint : made,
   };
 }
 
@@ -387,7 +399,7 @@ export function saveWorkbook(request: SaveRequest): DiskResult {
 
   const sealed = seal === null ? bytes : quietly(() => seal(bytes));
   if (!sealed) return refuse(refusalOf('unwritable'), bytes);
-  const done = put(filePath, asked.there, sealed, fingerprint);
+  const done = put(filePath, asked.there, sealed, fingerprint, request.begins);
   if (done.refused !== null) return refuse(done.refused, bytes, done.fingerprint);
 
   const isAsOpened = rail.list().every(({ kind }) => kind === 'back');
@@ -427,10 +439,12 @@ export function saveText({
   filePath,
   bytes,
   fingerprint,
+  begins,
 }: {
   readonly filePath: string;
   readonly bytes: Uint8Array;
   readonly fingerprint: Fingerprint;
+  readonly begins?: Begins;
 }): TextResult {
   demand(isText(filePath), NAMES_A_FILE);
   demand(isBytes(bytes), 'a text save needs the bytes to write');
@@ -444,7 +458,7 @@ export function saveText({
   const asked = askDisk(filePath, fingerprint);
   if (asked.refused !== null) return refuse(asked.refused);
   if (same(bytes, asked.there)) return refuse(refusalOf('nothingToSave'));
-  const done = put(filePath, asked.there, bytes, fingerprint);
+  const done = put(filePath, asked.there, bytes, fingerprint, begins);
   if (done.refused !== null) {
     const { reason, says } = done.refused;
     return refuse(

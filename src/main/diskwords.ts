@@ -17,6 +17,8 @@ export const REFUSALS = Object.freeze({
     'This folder cannot be written to, so the new version cannot be put beside the old one. Nothing has been changed. Save a copy somewhere you can write.',
   noSpace: `There is not enough room on the disk to save this workbook. Nothing has been changed: ${BESIDE}`,
   unwritable: `This workbook could not be written, for a reason this app has no name for. Nothing has been changed: ${BESIDE}`,
+  nameTooLong:
+    'The name of this file is too long for the folder it would go into. Nothing has been written. Save it under a shorter name.',
   leftoverInTheWay:
     'A file left by an interrupted save is where the new version would go. Nothing has been changed, and that file has not been touched.',
 });
@@ -38,6 +40,7 @@ const BY_CODE: { readonly [where in 'file' | 'folder']: ReadonlyMap<string, Refu
     ['EROFS', 'fileReadOnly'],
     ['ENOSPC', 'noSpace'],
     ['EDQUOT', 'noSpace'],
+    ['ENAMETOOLONG', 'nameTooLong'],
   ]),
   folder: new Map([
     ['ENOENT', 'missing'],
@@ -48,6 +51,7 @@ const BY_CODE: { readonly [where in 'file' | 'folder']: ReadonlyMap<string, Refu
     ['ENOSPC', 'noSpace'],
     ['EDQUOT', 'noSpace'],
     ['EFBIG', 'noSpace'],
+    ['ENAMETOOLONG', 'nameTooLong'],
     ['EEXIST', 'leftoverInTheWay'],
   ]),
 };

@@ -18,11 +18,11 @@ import { openWorkbook } from '../xlsx/read/workbook.ts';
 import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
 import { MOST_MEGABYTES } from '../xlsx/tools/textfilelines.ts';
 import type { Dialogs } from './dialogs.ts';
-import { sameFile, writeAll } from './disk.ts';
+import { hasChanged, sameFile, writeAll } from './disk.ts';
 import { inWords } from './diskwords.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
-import { availability, isOpenablePath, labelFor, list, remember } from './recents.ts';
+import { availability, isOpenablePath, labelFor, lastFolder, list, remember } from './recents.ts';
 import { openSession, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
 import type { Slices } from './slices.ts';
 
@@ -80,6 +80,8 @@ export function createDoor(needs: DoorNeeds) {
   let nextBookId = 1;
 
   const openBook = (): Session | null => books.values().next().value ?? null;
+  /** Another number after every change of the open workbook. */
+  const changed = (): number => openBook()?.rail?.state.seq ?? 0;
 
   // ---- Opening ----------------------------------------------------------------------------------------------------------------
 
@@ -102,7 +104,9 @@ export function createDoor(needs: DoorNeeds) {
     let letters: Letters = null;
     let bytes = bytesOf(filePath);
     let read: Read;
-    for (let mayAsk = !asked; ; mayAsk = false) {
+    /** What the person has answered for: a password takes its time, and they may work on meanwhile. */
+    let answered = asked ? changed() : null;
+    for (;;) {
       if (bytes === null) return refused(UNREADABLE_FILE);
       let waited = false;
       if (letters === null && isLettersQuestion(filePath, bytes)) {
@@ -120,9 +124,10 @@ export function createDoor(needs: DoorNeeds) {
       if ('opened' in made) return made;
       read = made;
       waited ||= read.lock !== null;
-      if (mayAsk) {
+      if (answered !== changed()) {
         waited ||= openBook()?.dirty() === true;
         if (!(await needs.mayLeave())) return CANCELED;
+        answered = changed();
       }
       if (!waited) break;
       // The person may have answered by saving over this very file: what is opened is what is there now.
@@ -231,8 +236,8 @@ export function createDoor(needs: DoorNeeds) {
     const open = openBook();
     if (open !== null) return dirname(open.path);
     try {
-      const recent = list(store, { limit: 10 }).find(({ available }) => available);
-      if (recent !== undefined) return recent.folder;
+      const recent = lastFolder(store);
+      if (recent !== null) return recent;
     } catch {}
     return needs.documents;
   }
@@ -251,12 +256,24 @@ export function createDoor(needs: DoorNeeds) {
           'A new workbook cannot go in its place while it is open. Choose another name — the next free one is filled in for you.',
       };
     }
-    const saves = existsSync(open.path) ? 'Save' : 'Save as';
+    if (!existsSync(open.path)) {
+      return {
+        message: `“${basename(target)}” is the workbook open now, and its file is gone.`,
+        detail: 'To put the file there again, use Save as. A copy has to go somewhere else.',
+      };
+    }
     return {
       message: 'That is the workbook itself.',
-      detail: `A copy has to go somewhere else. To keep your changes in this workbook, use ${saves}.`,
+      detail: 'A copy has to go somewhere else. To keep your changes in this workbook, use Save.',
     };
   }
+
+  /** Whether a path is the open workbook's file, and opening it would show nothing that is not on the screen. */
+  const isOpen = async (path: string): Promise<boolean> => {
+    const open = openBook();
+    if (open === null || !sameFile(open.path, path)) return false;
+    return open.dirty() || !(await hasChanged(open.path, open.fingerprint));
+  };
 
   // ---- The start screen -------------------------------------------------------------------------------------------------------
 
@@ -270,8 +287,8 @@ export function createDoor(needs: DoorNeeds) {
    * The recent and pinned workbooks, named by tokens: no path reaches the page. A workbook left open with changes unsaved
    * is among them and can be gone back to, whatever has become of its file.
    */
-  function startScreen(): readonly StartRow[] {
-    const rows: StartRow[] = list(store).map(({ path, ...row }) => {
+  async function startScreen(): Promise<readonly StartRow[]> {
+    const rows: StartRow[] = (await list(store)).map(({ path, ...row }) => {
       const known = { handle: handles.for(path), ...row };
       return isLeftOpen(path) ? { ...known, available: true, reason: null, open: true } : known;
     });
@@ -290,6 +307,7 @@ export function createDoor(needs: DoorNeeds) {
 
   return {
     openPath,
+    isOpen,
     isLeftOpen,
     openListed,
     showSession,

@@ -97,6 +97,17 @@ test('a journal says that it stopped also where a full disk tore its last line',
   assert.partialDeepStrictEqual(readJournal(dir, journal.id), { lines: [typing(1)], stopped: true });
 });
 
+test('a save leaves nothing to be put back of a journal that stopped before it', () => {
+  const dir = dataFolder();
+  const journal = opened(dir, typing(1));
+  journal.stop();
+  // A text file holds one sheet of several.
+  assert.ok(!journal.write({ saved: 'cd', leaves: true }));
+  assert.equal(readJournal(dir, journal.id)?.lines.length, 1);
+  assert.ok(!journal.write({ saved: 'cd' }));
+  assert.deepEqual(filesIn(dir), []);
+});
+
 test('a disk that takes nothing for a while loses nothing of what is done after it', t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const save: JournalLine = { saved: 'cd' };
@@ -195,8 +206,8 @@ test('only a run that stopped leaves work to offer, and it waits through clean e
   );
   assert.equal(filesIn(dir).length, 3);
 
-  assert.ok(stoppedCleanly(dir));
   opened(dir, typing(1));
+  assert.ok(stoppedCleanly(dir));
   settle(dir, { stopped: startedRunning(dir) });
   assert.deepEqual(
     waiting(dir).map(row => row.id),
@@ -207,6 +218,19 @@ test('only a run that stopped leaves work to offer, and it waits through clean e
   assert.equal(
     stepsUnsaved([typing(1), { saved: 'x' }, { call: 'viewPlace', args: [] }, { call: 'workOutNow', args: [] }]),
     1,
+  );
+});
+
+test('a run that could not be marked as it started leaves its work to offer too', () => {
+  const dir = dataFolder();
+  const { operations } = onFaultyDisk(null, () => startedRunning(dataFolder()));
+  const at = operations.indexOf('writeFileSync');
+  onFaultyDisk({ at, kind: 'fails', code: 'EBUSY' }, () => startedRunning(dir));
+  const { id } = opened(dir, typing(1));
+  settle(dir, { stopped: startedRunning(dir) });
+  assert.deepEqual(
+    waiting(dir).map(row => row.id),
+    [id],
   );
 });
 

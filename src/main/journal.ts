@@ -14,7 +14,7 @@ import fs from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { WorkKept } from '../bridge/types.ts';
 import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
-import { type Fingerprint, flushFolder, writeAll } from './disk.ts';
+import { type Fingerprint, fingerprintOf, flushFolder, writeAll } from './disk.ts';
 import { madeBy } from './session/calls.ts';
 
 /** The folder of journals inside the data folder, and the file that is there while a run goes on. */
@@ -66,10 +66,13 @@ type SavedLine = {
 
 export type JournalLine = CallLine | SavedLine;
 
+/** A save about to take the file's place, with what is written down once it has. */
+type SavingLine = Omit<SavedLine, 'saved'> & { readonly saving: Fingerprint };
+
 export type Journal = {
   readonly id: JournalId;
   /** Appends a line now, or as soon as the disk takes it. False when it is not written yet; never throws. */
-  readonly write: (line: JournalLine) => boolean;
+  readonly write: (line: JournalLine | SavingLine) => boolean;
   /** No more lines, for one that cannot be written down. What is written stays, and says that it stops there. */
   readonly stop: () => void;
   /** No more lines, and all its files removed. */
@@ -204,6 +207,8 @@ export function openJournal(
   const isWhole = (): boolean => fs.statSync(files.base, { throwIfNoEntry: false })?.size === base.length;
   const start = (): void => {
     fs.mkdirSync(join(dir, FOLDER), { recursive: true });
+    // Without it the next run would take this one for ended, and the work for answered for.
+    if (!fs.existsSync(join(dir, RUNNING))) markRunning(dir);
     // The base first: lines without what they replay onto would be no work to offer.
     if (!isWhole() && !shareBase(dir, files.base, base)) putWhole(files.base, [base]);
     putWhole(files.lines, encoded(lines));
@@ -232,19 +237,22 @@ export function openJournal(
     off = true;
     tryNoMore();
   };
+  const put = (line: JournalLine | SavingLine): boolean => {
+    const text = lineText(line);
+    lines.push(text);
+    if (kept === 'locked') return false;
+    const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
+    if (!isWritten && again === null) failed();
+    return isWritten;
+  };
   if (carried.length > 0 && !attempt(start)) failed();
 
   return {
     id,
     write: line => {
-      if (off) return false;
-      const text = lineText(line);
-      lines.push(text);
-      if (kept === 'locked') return false;
-      const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
-      if (!isWritten && again === null) failed();
-      // The file on the disk is newer by now than what could be put back.
-      if (!isWritten && isSaved(line) && forget(dir, id)) started = false;
+      const isWritten = !off && put(line);
+      // The file on the disk is newer by now than what could be put back, unless it is a text file without the other sheets.
+      if (!isWritten && isSaved(line) && !line.leaves && forget(dir, id)) started = false;
       return isWritten;
     },
     stop: () => {
@@ -322,6 +330,32 @@ export function forgetTorn(dir: string, id: JournalId): boolean {
   return true;
 }
 
+const isSaved = (line: JournalLine | SavingLine): line is SavedLine =>
+  'saved' in line && typeof line.saved === 'string';
+const isSaving = (line: JournalLine | SavingLine): line is SavingLine =>
+  'saving' in line && typeof line.saving === 'string';
+
+/** The file that the work belongs to after these lines. */
+const whereAfter = ({ path }: JournalHeader, lines: readonly JournalLine[]): string =>
+  lines.filter(isSaved).findLast(line => isPath(line.path))?.path ?? path;
+
+function holds(path: string, fingerprint: Fingerprint): boolean {
+  try {
+    return fingerprintOf(fs.readFileSync(path)) === fingerprint;
+  } catch {
+    return false;
+  }
+}
+
+/** The lines without the saves begun. One that a stop cut short is done where the file holds what it was to write. */
+function settled(header: JournalHeader, lines: readonly (JournalLine | SavingLine)[]): readonly JournalLine[] {
+  const done = lines.filter((line): line is JournalLine => !isSaving(line));
+  const last = lines.at(-1);
+  if (last === undefined || !isSaving(last)) return done;
+  const { saving, ...rest } = last;
+  return holds(whereAfter(header, done), saving) ? [...done, { saved: saving, ...rest }] : done;
+}
+
 /** A journal that can be offered: its lines up to the first that does not read. Null when there is none. */
 export function readJournal(
   dir: string,
@@ -340,7 +374,7 @@ export function readJournal(
     return null;
   }
   let header: JournalHeader | null = null;
-  const lines: JournalLine[] = [];
+  const lines: (JournalLine | SavingLine)[] = [];
   let torn = false;
   for (const line of text.split('\n')) {
     if (line.trim() === '') continue;
@@ -348,11 +382,12 @@ export function readJournal(
     if (header === null) {
       if (record?.['v'] !== LINE_VERSION || !isPath(record['path'])) return null;
       header = record as unknown as JournalHeader;
-    } else if (record?.['stopped']) return { id, header, lines, base, stopped: true };
-    else if (record === null) torn = true;
+    } else if (record?.['stopped']) {
+      return { id, header, lines: settled(header, lines), base, stopped: true };
+    } else if (record === null) torn = true;
     else if (!torn) lines.push(record as unknown as JournalLine);
   }
-  return header === null ? null : { id, header, lines, base, stopped: false };
+  return header === null ? null : { id, header, lines: settled(header, lines), base, stopped: false };
 }
 
 function idsIn(dir: string): readonly JournalId[] {
@@ -367,14 +402,15 @@ function idsIn(dir: string): readonly JournalId[] {
 
 // ---- Runs -------------------------------------------------------------------------------------------------------------------
 
+function markRunning(dir: string): void {
+  fs.mkdirSync(dir, { recursive: true });
+  fs.writeFileSync(join(dir, RUNNING), JSON.stringify({ startedAt: Date.now(), pid: process.pid }));
+}
+
 /** Whether the run before this one stopped without ending. Asked once a run, since it leaves this run's own mark. */
-export function startedRunning(dir: string, now: number = Date.now()): boolean {
-  const mark = join(dir, RUNNING);
-  const stopped = fs.existsSync(mark);
-  attempt(() => {
-    fs.mkdirSync(dir, { recursive: true });
-    fs.writeFileSync(mark, JSON.stringify({ startedAt: now, pid: process.pid }));
-  });
+export function startedRunning(dir: string): boolean {
+  const stopped = fs.existsSync(join(dir, RUNNING));
+  attempt(() => markRunning(dir));
   return stopped;
 }
 
@@ -393,8 +429,6 @@ export function settle(dir: string, { stopped }: { readonly stopped: boolean }):
 }
 
 // ---- Work that waits ----------------------------------------------------------------------------------------------------------
-
-const isSaved = (line: JournalLine): line is SavedLine => 'saved' in line && typeof line.saved === 'string';
 
 /** Whether a line is of something that a person did to the workbook. */
 export const isStep = (line: unknown): boolean => {
@@ -426,8 +460,7 @@ export function waiting(dir: string): readonly WaitingJournal[] {
       return [];
     }
     const { header, lines, stopped } = journal;
-    const where = lines.findLast(line => isSaved(line) && isPath(line.path)) as SavedLine | undefined;
-    return [{ id, header, where: where?.path ?? header.path, steps, stopped, at: writtenAt(dir, id, header) }];
+    return [{ id, header, where: whereAfter(header, lines), steps, stopped, at: writtenAt(dir, id, header) }];
   });
   return rows.sort((a, b) => b.at - a.at);
 }

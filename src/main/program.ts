@@ -156,6 +156,7 @@ export function createProgram({ places, version, launch, installation, report }:
     const session = books.get(id);
     if (session !== undefined) letGo(session);
     const closed = books.delete(id);
+    onKept();
     refreshMenu();
     return { closed };
   }
@@ -163,7 +164,10 @@ export function createProgram({ places, version, launch, installation, report }:
   // ---- The door and the start screen --------------------------------------------------------------------------------------------
 
   /** Whether what is done now would come back after a crash. */
-  const isKept = (): WorkKept => [...books.values()].find(({ journal }) => journal !== null)?.journal?.kept ?? 'yes';
+  const isKept = (): WorkKept => {
+    const [session] = books.values();
+    return session?.journal?.kept ?? (data === null && session?.readOnly === false ? 'disk' : 'yes');
+  };
   const onKept = (): void => {
     window?.send('qor:kept', isKept());
   };
@@ -261,7 +265,11 @@ export function createProgram({ places, version, launch, installation, report }:
     sameFile,
     recycle: path => queue.meanwhile(() => moveToBin(path)),
     remember: door.noteOpened,
-    startScreen: () => attempt([], door.startScreen),
+    startScreen: () =>
+      door.startScreen().catch(error => {
+        report(error);
+        return [];
+      }),
     pathOf: handle => handles.resolve(handle),
     pin: (handle, pinned) => onPath(handle, path => setPinned(store, path, pinned)),
     forget: handle => onPath(handle, path => forget(store, path) && handles.drop(path)),
@@ -327,7 +335,10 @@ export function createProgram({ places, version, launch, installation, report }:
   async function openAsked(path: string | null): Promise<void> {
     if (path === null) return;
     // What a picker that is open was asked for is done first: a Save as is of the workbook on the screen.
-    const answered = await queue.alone(() => door.openPath(path));
+    const answered = await queue.alone(async () => {
+      const [id] = books.keys();
+      return id !== undefined && (await door.isOpen(path)) ? viewAgain(shell, id) : door.openPath(path);
+    });
     window?.send('qor:workbook-opened', answered);
   }
 

@@ -304,6 +304,11 @@ test('a second launch hands its workbook to the running program', async () => {
   await until(`__calvora.book?.label === 'Handed over.xlsx' && __calvora.sheetView`);
   await pressCell(1, 1);
   await write('kept');
+  // Its own file again brings the workbook to the front as it stands.
+  const again = await program.told<BookView>('onWorkbookOpened');
+  await assert.rejects(startProgram(folders, { args: [pathOf('sent/Handed over.xlsx')] }), /another one runs/);
+  assert.deepEqual([(await again()).bookId, await cell(book)], [book.bookId, 'kept']);
+  await until(`__calvora.book?.label === 'Handed over.xlsx' && __calvora.sheetView`);
   await assert.rejects(startProgram(folders, { args: [put('Next.xlsx')] }), /another one runs/);
   assert.equal((await program.answer('Cancel')).message, 'Save your changes to Handed over.xlsx?');
   assert.equal(await cell(book), 'kept');
@@ -481,6 +486,8 @@ async function works(data: string | null, path: string): Promise<void> {
   try {
     const book = await open(path, started);
     assert.equal((await type(book, 'works', started)).ok, true);
+    const keeps = data !== null && existsSync(join(data, 'unsaved'));
+    await handsOn(started.window.driver).until(`document.getElementById('not-kept').hidden === ${keeps}`);
     assert.deepEqual(
       (await recent(started)).map(({ label }) => label),
       [basename(path)],

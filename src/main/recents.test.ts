@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
+import type { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -17,14 +18,14 @@ const file = (name: string): string => {
   return join(folder, name);
 };
 
-test('a workbook opened again keeps its pin, and the newest fifty besides stay', () => {
+test('a workbook opened again keeps its pin, and the newest fifty besides stay', async () => {
   const store = openStore(null);
   const pinned = file('Pinned.xlsx');
   remember(store, pinned, 1);
   assert.equal(setPinned(store, pinned, true), true);
   for (let at = 2; at <= KEEP_RECENT + 3; at++) remember(store, `/gone/${at}.csv`, at);
   remember(store, pinned, 100);
-  const rows = list(store, { limit: 1000 });
+  const rows = await list(store, { limit: 1000 });
   assert.equal(rows.length, KEEP_RECENT + 1);
   assert.deepEqual([rows[0]?.label, rows[0]?.pinned, rows[0]?.openedAt], ['Pinned.xlsx', true, 100]);
   assert.deepEqual([rows[1]?.label, rows.at(-1)?.label], ['53.csv', '4.csv']);
@@ -35,24 +36,44 @@ test('a workbook opened again keeps its pin, and the newest fifty besides stay',
   );
 });
 
-test('a missing file stays listed since when it was missing, and comes back', () => {
+test('a missing file stays listed since when it was missing, and comes back', async () => {
   const store = openStore(null);
   const path = file('Away.XLSX');
   remember(store, path);
-  const state = (now: number) => {
-    const [row] = list(store, { now });
+  const state = async (now: number) => {
+    const [row] = await list(store, { now });
     return [row?.available, row?.missingAt, row?.reason];
   };
-  assert.deepEqual(state(1), [true, null, null]);
+  assert.deepEqual(await state(1), [true, null, null]);
   rmSync(path);
   const gone = 'It is not where it was. It may have been moved, renamed or deleted.';
-  assert.deepEqual(state(2), [false, 2, gone]);
-  assert.deepEqual(state(3), [false, 2, gone]);
+  assert.deepEqual(await state(2), [false, 2, gone]);
+  assert.deepEqual(await state(3), [false, 2, gone]);
   mkdirSync(path);
-  assert.deepEqual(state(4), [false, 2, 'There is a folder at this location now, not a file.']);
+  assert.deepEqual(await state(4), [false, 2, 'There is a folder at this location now, not a file.']);
   rmSync(path, { recursive: true });
   file('Away.XLSX');
-  assert.deepEqual(state(5), [true, null, null]);
+  assert.deepEqual(await state(5), [true, null, null]);
+});
+
+test('a drive that does not answer keeps nobody waiting, and its files stay as they were', async () => {
+  const store = openStore(null);
+  const [there, gone] = [file('There.xlsx'), file('Gone.xlsx')];
+  remember(store, there, 2);
+  remember(store, gone, 1);
+  rmSync(gone);
+  await list(store, { now: 5 });
+  const { promise, resolve } = Promise.withResolvers<Stats>();
+  const rows = await list(store, { ask: (() => promise) as unknown as typeof stat });
+  assert.deepEqual(
+    rows.map(({ available, missingAt, reason }) => [available, missingAt, reason]),
+    [
+      [true, null, null],
+      [false, 5, 'It could not be reached where it is.'],
+    ],
+  );
+  resolve(statSync(there));
+  assert.equal((await list(store))[1]?.reason, 'It is not where it was. It may have been moved, renamed or deleted.');
 });
 
 test('the database holds its four tables, and a setting is kept cut or whole', () => {

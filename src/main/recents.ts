@@ -3,7 +3,9 @@
  * outside the program stays in the list with the reason why it does not open, and is never looked for elsewhere.
  */
 import { type Stats, statSync } from 'node:fs';
-import { basename, dirname, extname } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { basename, dirname, extname, parse } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { BaseStore } from '../hearthkit/store.ts';
 
 /** How many workbooks that are not pinned are kept. */
@@ -90,35 +92,86 @@ const REASONS: ReadonlyMap<string, string> = new Map([
   ['EBUSY', 'Something else on this machine is holding the file.'],
 ]);
 
+const missing = (reason: string): Availability => ({ available: false, reason });
+const THERE: Availability = { available: true, reason: null };
+const AWAY = missing('It could not be reached where it is.');
+
+function byStatus(status: Stats): Availability {
+  if (status.isDirectory()) return missing('There is a folder at this location now, not a file.');
+  return status.isFile() ? THERE : missing('What is at this location is no longer an ordinary file.');
+}
+
+function byFailure(error: unknown): Availability {
+  const reason = REASONS.get((error as NodeJS.ErrnoException).code ?? '');
+  return reason === undefined ? AWAY : missing(reason);
+}
+
 /** Whether there is a file at the path now. Nothing is opened. */
 export function availability(path: string): Availability {
-  const missing = (reason: string): Availability => ({ available: false, reason });
-  let status: Stats;
   try {
-    status = statSync(path);
+    return byStatus(statSync(path));
   } catch (error) {
-    return missing(REASONS.get((error as NodeJS.ErrnoException).code ?? '') ?? 'It could not be reached where it is.');
+    return byFailure(error);
   }
-  if (status.isDirectory()) return missing('There is a folder at this location now, not a file.');
-  if (!status.isFile()) return missing('What is at this location is no longer an ordinary file.');
-  return { available: true, reason: null };
+}
+
+/** A drive on a network that is away takes a minute to say so, and a listing is waited for, in milliseconds. */
+const PATIENCE = 500;
+
+/** The drives that are being asked. */
+const asking = new Map<string, Promise<void>>();
+
+/** The same of many paths, of those whose drives answer in time. Each drive is asked for one file after the other. */
+async function availabilities(paths: readonly string[], ask: typeof stat): Promise<ReadonlyMap<string, Availability>> {
+  const found = new Map<string, Availability>();
+  let isOver = false;
+  const asked = [...Map.groupBy(paths, path => parse(path).root)].map(([drive, own]) => {
+    const before = asking.get(drive);
+    const all = (async () => {
+      await before;
+      for (const path of own) if (!isOver) found.set(path, await ask(path).then(byStatus, byFailure));
+    })();
+    asking.set(drive, all);
+    return all;
+  });
+  await Promise.race([Promise.all(asked), pause(PATIENCE, undefined, { ref: false })]);
+  isOver = true;
+  return new Map(found);
+}
+
+const rowsOf = (store: BaseStore, limit: number) =>
+  store.db
+    .prepare('SELECT * FROM recent_workbooks ORDER BY pinned DESC, opened_at DESC LIMIT ?')
+    .all(usable(limit, LIST_LENGTH));
+
+/** The folder of the first workbook on the list that is there; null without one. */
+export function lastFolder(store: BaseStore): string | null {
+  const paths = rowsOf(store, 10).map(row => String(row['path']));
+  const there = paths.find(path => availability(path).available);
+  return there === undefined ? null : dirname(there);
 }
 
 /**
  * Pinned rows first, the newest first among each. Whether a file is there is asked each time: files come back, as on a
- * network drive.
+ * network drive. One whose drive does not answer in time is taken to be as it was.
  */
-export function list(
+export async function list(
   store: BaseStore,
-  { limit = LIST_LENGTH, now = Date.now() }: { readonly limit?: number; readonly now?: number } = {},
-): readonly RecentRow[] {
-  const found = store.db
-    .prepare('SELECT * FROM recent_workbooks ORDER BY pinned DESC, opened_at DESC LIMIT ?')
-    .all(usable(limit, LIST_LENGTH));
+  {
+    limit = LIST_LENGTH,
+    now = Date.now(),
+    ask = stat,
+  }: { readonly limit?: number; readonly now?: number; readonly ask?: typeof stat } = {},
+): Promise<readonly RecentRow[]> {
+  const found = rowsOf(store, limit);
+  const states = await availabilities(
+    found.map(row => String(row['path'])),
+    ask,
+  );
   const rows = found.map((row): RecentRow => {
     const path = String(row['path']);
-    const state = availability(path);
     const known = row['missing_at'] === null ? null : Number(row['missing_at']);
+    const state = states.get(path) ?? (known === null ? THERE : AWAY);
     return {
       path,
       label: String(row['label']),

@@ -12,7 +12,9 @@ import type { OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { hasChanged } from '../disk.ts';
+import { positionOf } from '../session/addresses.ts';
 import type { SaveFormat, Session } from '../session/index.ts';
+import type { SheetKey } from '../session/types.ts';
 import { idOf, NOT_OPEN, NOT_PRESSED, numberIn, textIn } from './checks.ts';
 import { viewOf } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
@@ -44,14 +46,6 @@ export function fileHandlers(shell: Shell) {
   const isOpen = (book: Session): boolean => idOf(shell, book) !== null;
   const nextFree = (target: string, ext = extname(target)): string =>
     shell.freeName(dirname(target), stemOf(target), ext);
-
-  /** Where the sheet that was chosen before a picker stands after it; null when it is gone. */
-  const sheetAfter = (book: Session, key: unknown): number | null => {
-    const index = book.prep.book.sheets.findIndex(sheet => sheet.key === key);
-    return index < 0 ? null : index;
-  };
-  const keyOf = (book: Session, sheet: unknown): unknown =>
-    (book.prep.book.sheets[numberIn(sheet)] ?? book.prep.book.sheets[0])?.key;
 
   // ---- New files ------------------------------------------------------------------------------------------------------------
 
@@ -127,7 +121,7 @@ export function fileHandlers(shell: Shell) {
     if (chosen === null) return STOPPED;
     if (!isOpen(book)) return GONE;
     const { target, format } = chosen;
-    // Moved or deleted meanwhile, it is written there anew: nothing is left that a save would have to keep.
+    // One that was moved or deleted is written there again.
     if (isItself(target) && existsSync(target)) {
       const answer = await shell.saveSession(book, book.shownTab());
       return nowOpen(book, answer);
@@ -146,6 +140,12 @@ export function fileHandlers(shell: Shell) {
     }
     const opened = await shell.openPath(target, { asked: true, password: book.lock?.password ?? null });
     if (opened.opened) return { saved: true, says: answer.says, reopened: opened };
+    if ('canceled' in opened) {
+      return {
+        saved: true,
+        says: `${basename(target)} was written, and ${book.label} is still the workbook open here.`,
+      };
+    }
     const reason = 'reason' in opened && opened.reason ? opened.reason : 'it asks for its password.';
     return { saved: true, says: `${answer.says} It could not be opened here: ${reason}` };
   };
@@ -161,16 +161,14 @@ export function fileHandlers(shell: Shell) {
 
   // ---- Copies ---------------------------------------------------------------------------------------------------------------
 
-  const saveCopy = async (book: Session, sent: unknown, sheet: unknown): Promise<SaveAnswer> => {
+  const saveCopy = async (book: Session, sent: unknown, sheet: SheetKey): Promise<SaveAnswer> => {
     const kind = textIn(sent);
     const textKind = COPY_KINDS.has(kind) ? KINDS.get(kind) : undefined;
     if (textKind === undefined && kind !== '' && kind !== 'workbook') {
       return notSaved('That is not a kind of copy this app makes.');
     }
-    const key = keyOf(book, sheet);
-    const shown = sheetAfter(book, key);
     // Said before a place is asked for.
-    const problem = textKind === undefined || shown === null ? null : book.textCopyProblem(shown);
+    const problem = textKind === undefined ? null : book.textCopyProblem(positionOf(book, sheet));
     if (problem !== null) return notSaved(problem);
     const own = extname(book.path).toLowerCase();
     const extension = textKind?.ext ?? (book.textKind === null && own !== '' ? own : '.xlsx');
@@ -187,8 +185,8 @@ export function fileHandlers(shell: Shell) {
     if (target === null) return STOPPED;
     if (!isOpen(book)) return GONE;
     if (textKind === undefined) return book.saveCopy(target);
-    const index = sheetAfter(book, key);
-    if (index === null) return notSaved(NO_SUCH_SHEET);
+    const index = positionOf(book, sheet);
+    if (index < 0) return notSaved(NO_SUCH_SHEET);
     return shell.withLetters(letters => book.saveTextCopy(target, kind, index, letters));
   };
 
@@ -216,7 +214,12 @@ export function fileHandlers(shell: Shell) {
       if (shell.isLeftOpen(path) || (await shell.pressed())) return shell.openListed(path);
       return { opened: false, reason: NOT_PRESSED };
     },
-    fileNow: async book => ({ changed: await hasChanged(book.path, book.fingerprint) }),
+    fileNow: async book => {
+      const { path, fingerprint } = book;
+      // A drive elsewhere may take its time, and a save meanwhile settles it.
+      const changed = await shell.apart(() => hasChanged(path, fingerprint));
+      return { changed: changed && book.fingerprint === fingerprint };
+    },
     openAnew: async book => {
       if (!(await shell.pressed())) return { opened: false, reason: NOT_PRESSED };
       return shell.openPath(book.path, { password: book.lock?.password ?? null });
@@ -243,8 +246,7 @@ export function fileHandlers(shell: Shell) {
     },
 
     save: async (book, sheet) => {
-      const index = sheetAfter(book, keyOf(book, sheet)) ?? 0;
-      const answer = await shell.saveSession(book, index);
+      const answer = await shell.saveSession(book, positionOf(book, sheet));
       return { ...answer, dirty: book.dirty() };
     },
     saveCopy,

@@ -1,7 +1,9 @@
 /** The bridge's requests answered as the page sends them, with a program around them that says what it was asked. */
 
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
@@ -70,6 +72,8 @@ function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { 
   const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(OPERATIONS[name].channel, sent);
   return Object.assign(ask as unknown as Ask, { asked });
 }
+
+const onLinux = { skip: process.platform === 'win32' };
 
 const small = (t: TestContext): Session => madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 1 } });
 
@@ -248,6 +252,31 @@ test('others are answered while a password of very many rounds is checked, and t
   assert.equal(await checking, 'That is not the password this sheet was locked with.');
 });
 
+test('nobody waits for a drive or a print server that does not answer', onLinux, async t => {
+  const session = small(t);
+  const queue = createQueue();
+  const answers = Promise.withResolvers<readonly string[]>();
+  const outlets = {
+    pdfTarget: null,
+    printStop: null,
+    printers: { list: () => answers.promise, print: async () => null },
+  };
+  const ask = asking(session, { apart: queue.apart, outlets });
+  // Read as a file that never comes.
+  rmSync(session.path);
+  execFileSync('mkfifo', [session.path]);
+  const looking = queue.run(() => ask<{ readonly changed: boolean }>('fileNow', 1));
+  const printing = queue.run(() => ask('print', 1, 0));
+  assert.equal((await queue.run(() => ask('type', 1, 0, 'A1', '5'))).ok, true);
+  assert.equal((await queue.run(() => ask('sheetDelete', 1, 0))).ok, true);
+  answers.resolve(['Office']);
+  assert.equal((await printing).why, 'That sheet is not in this workbook.');
+  // Saved as another meanwhile, it is that file that was not changed.
+  session.fingerprint = 'of the new file';
+  await writeFile(session.path, 'other bytes');
+  assert.deepEqual(await looking, { changed: false });
+});
+
 test('a text longer than a cell holds reaches the page as far as one goes, and is not edited', async t => {
   const session = madeSession(t, {
     Main: { A1: 'x'.repeat(40_000), A2: ['"y"&"'.concat('z'.repeat(40_000), '"'), 'y'] },
@@ -314,23 +343,23 @@ test('a copy is of the workbook and sheet it was asked of, whatever happened mea
   assert.match((await copied(() => {})) ?? '', /^Saved the sheet Two as CSV/);
   // The tab at that place is another sheet's now.
   assert.equal(await copied(() => session.deleteSheet(1)), 'That sheet is not in this workbook.');
+  // Nor is another one taken where there is none at that place any more.
+  assert.equal(await copied(() => {}), 'That sheet is not in this workbook.');
+  assert.ok(session.undoAll().ok);
   assert.equal(await copied(() => books.clear()), 'That workbook is no longer open.');
 });
 
-test('a workbook whose file has gone is written in its place again by Save as', async t => {
-  const path = join(folderFor(t), 'One.xlsx');
-  const session = sessionOver(path, bytesOf({ One: { A1: 'one' } }));
-  const ask = asking(session, { askWhereAs: async ({ formats }) => ({ target: path, format: formats[0]! }) });
-  session.type(0, cellNamed('A1'), 'kept');
+test('a file that was deleted meanwhile is written again where it was by Save as', async t => {
+  const session = small(t);
+  const { path } = session;
+  await asking(session)('type', 1, 0, 'A1', '5');
   rmSync(path);
-  assert.partialDeepStrictEqual(await ask('saveAs', 1), {
-    saved: true,
-    says: 'Saved as One.xlsx, which is the file open now.',
-    dirty: false,
-  });
-  session.type(0, cellNamed('A1'), 'and saved on');
-  assert.equal(session.save().saved, true);
-  assert.equal(shown(sessionOver(`${path}.again.xlsx`, new Uint8Array(readFileSync(path))), 'A1'), 'and saved on');
+  const ask = asking(session, { askWhereAs: async ({ formats }) => ({ target: path, format: formats[0]! }) });
+  assert.equal((await ask<SaveAnswer>('save', 1, 0)).saved, false);
+  const again = await ask<SaveAnswer>('saveAs', 1);
+  assert.deepEqual([again.says, session.dirty()], ['Saved Budget.xlsx. Its file is where it was again.', false]);
+  await ask('type', 1, 0, 'A1', '6');
+  assert.equal((await ask<SaveAnswer>('save', 1, 0)).saved, true);
 });
 
 test('Save as to a text file asks for the one sheet it keeps, and writes the sheet shown', async t => {

@@ -11,11 +11,11 @@ function changesIn(value: unknown): Sent | null {
   return whole && { ...sent, ...whole };
 }
 
-export const paperHandlers = ({ units }: Shell) =>
+export const paperHandlers = (shell: Shell) =>
   ({
     paperOf: (book, sheet) => {
       const paper = book.paperOf(sheet);
-      return paper.ok ? { ...paper, units } : paper;
+      return paper.ok ? { ...paper, units: shell.units } : paper;
     },
     setPaper: (book, sheet, changes) => {
       const wanted = changesIn(changes);

@@ -23,8 +23,14 @@ const stemOf = (path: string): string => basename(path, extname(path));
 const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'Sheet';
 
 export function printingHandlers(shell: Shell) {
+  /** Why a sheet is not printed after a wait: another workbook may have been opened, or the sheet deleted. */
+  const gone = (book: Session, sheet: SheetKey): Refusal | null =>
+    idOf(shell, book) === null ? NOT_OPEN : positionOf(book, sheet) < 0 ? refusal(NO_SUCH_SHEET) : null;
+
   /** How many pages a sheet comes to, or why they cannot be laid out. */
   const pagesOf = (book: Session, sheet: SheetKey): Refusal | { readonly ok: true; readonly pages: number } => {
+    const early = book.notYetPrinted();
+    if (early !== null) return refusal(early);
     const laid = book.pagesOf(sheet);
     return laid.ok ? { ok: true, pages: laid.pages.length } : laid;
   };
@@ -52,9 +58,8 @@ export function printingHandlers(shell: Shell) {
     try {
       const target = await whereTo(book, sheet);
       if (target === null) return CANCELED;
-      // Another workbook may have been opened meanwhile, or the sheet deleted.
-      if (idOf(shell, book) === null) return NOT_OPEN;
-      if (positionOf(book, sheet) < 0) return refusal(NO_SUCH_SHEET);
+      const why = gone(book, sheet);
+      if (why !== null) return why;
       const drawn = await shell.apart(() => printing.draw(book, sheet));
       return drawn.ok ? written(drawn, target) : drawn;
     } finally {
@@ -63,12 +68,15 @@ export function printingHandlers(shell: Shell) {
   };
 
   /** Through the system's `lp`, which has no window of its own to choose a printer in. */
-  const throughSystem = async (book: Session, sheet: SheetKey, pages: number): Promise<PrintAnswer> => {
+  const throughSystem = async (book: Session, sheet: SheetKey): Promise<PrintAnswer> => {
     const stop = shell.outlets.printStop;
-    const printers = stop === null ? await shell.outlets.printers.list() : [''];
+    // A print server that does not answer is waited for by the system's program.
+    const printers = stop === null ? await shell.apart(() => shell.outlets.printers.list()) : [''];
     if (printers === null) return NO_PRINTING;
     const [usual, ...others] = printers;
     if (usual === undefined) return NO_PRINTER;
+    const on = gone(book, sheet) ?? pagesOf(book, sheet);
+    if (!on.ok) return on;
     const printing = shell.press.begin();
     if (printing === null) return BUSY;
     try {
@@ -76,7 +84,7 @@ export function printingHandlers(shell: Shell) {
       const drawing = printing.draw(book, sheet);
       // Nobody waits for it any more once the person has stopped.
       drawing.catch(() => {});
-      const printer = stop === null ? await shell.choosePrinter(pages, [usual, ...others]) : usual;
+      const printer = stop === null ? await shell.choosePrinter(on.pages, [usual, ...others]) : usual;
       if (printer === null) return CANCELED;
       const drawn = await shell.apart(() => drawing);
       if (!drawn.ok) return drawn;
@@ -120,7 +128,7 @@ export function printingHandlers(shell: Shell) {
       const on = pagesOf(book, sheet);
       if (!on.ok) return on;
       const isWindows = process.platform === 'win32' && shell.outlets.printStop === null;
-      return isWindows ? throughWindow(book, sheet) : throughSystem(book, sheet, on.pages);
+      return isWindows ? throughWindow(book, sheet) : throughSystem(book, sheet);
     },
   } satisfies Partial<Answers>;
 }
@@ -132,6 +140,7 @@ const REASONS: Partial<Record<DiskRefusal['reason'], string>> = {
   fileReadOnly: 'the file there may not be changed',
   folderReadOnly: 'the folder will not let this app write into it',
   noSpace: 'the disk is full',
+  nameTooLong: 'the name is too long for this folder',
 };
 
 /** Puts the PDF where it was wanted. One that cannot be written leaves what is there. */

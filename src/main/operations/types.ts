@@ -84,7 +84,7 @@ export type Shell = Slices &
     readonly remember: (path: string) => void;
 
     // The start screen.
-    readonly startScreen: () => readonly StartRow[];
+    readonly startScreen: () => Promise<readonly StartRow[]>;
     readonly pathOf: (handle: Token) => string | null;
     readonly pin: (handle: Token, pinned: boolean) => boolean;
     readonly forget: (handle: Token) => boolean;

@@ -58,14 +58,14 @@ export async function run(version: string): Promise<number> {
       const strangers = POSTREL_TABLES.filter(name => found.includes(name));
       say(strangers.length === 0, '⛔ and NO postrel tables came with them', strangers.join(', '));
     });
-    await step(7, async () => say(list(first).length === 0, 'the recents list is empty and readable'));
+    await step(7, async () => say((await list(first)).length === 0, 'the recents list is empty and readable'));
 
     const budget = join(scratch, 'Budget.xlsx');
     await step(8, async () => {
       writeFileSync(budget, 'a placeholder. ⛔ the recents module never reads these bytes.');
       remember(first, budget);
       setPinned(first, budget, true);
-      const [row] = list(first);
+      const [row] = await list(first);
       say(
         row?.available === true && row.pinned && row.label === 'Budget.xlsx',
         'a file that is there is listed, pinned and available',
@@ -74,11 +74,11 @@ export async function run(version: string): Promise<number> {
     });
     await step(9, async () => {
       remember(first, budget, Date.now() + 1000);
-      say(list(first)[0]?.pinned === true, '⛔ and opening it again does NOT quietly unpin it');
+      say((await list(first))[0]?.pinned === true, '⛔ and opening it again does NOT quietly unpin it');
     });
     await step(10, async () => {
       rmSync(budget);
-      const row = rowsOf(first).find(({ path }) => path === budget);
+      const row = (await rowsOf(first)).find(({ path }) => path === budget);
       say(
         row?.available === false && row.reason?.includes('moved, renamed or deleted') === true,
         '⛔ a deleted file stays on the list and says why it cannot be opened',
@@ -87,7 +87,7 @@ export async function run(version: string): Promise<number> {
     });
     await step(11, async () => {
       forget(first, budget);
-      say(!rowsOf(first).some(({ path }) => path === budget), 'removing it from the list removes it');
+      say(!(await rowsOf(first)).some(({ path }) => path === budget), 'removing it from the list removes it');
     });
     await step(12, async () => {
       const blobs = found.flatMap(table =>
@@ -180,7 +180,7 @@ export async function run(version: string): Promise<number> {
     await step(20, async () => {
       store = openStore(file);
       say(
-        list(store).length === 0,
+        (await list(store)).length === 0,
         'the new database starts empty, because the list was derived state and nothing else',
       );
     });

@@ -19,7 +19,7 @@ export type SmokeContext = {
   /** Tells the page nothing: `show` does. */
   readonly openPath: (path: string) => Promise<OpenAnswer>;
   readonly createWorkbookAt: (target: string, bytes?: Uint8Array | null) => Promise<OpenAnswer>;
-  readonly startScreen: () => readonly StartRow[];
+  readonly startScreen: () => Promise<readonly StartRow[]>;
   readonly mayLeave: () => Promise<boolean>;
   readonly workWaiting: () => readonly WaitingRow[];
   readonly putBack: (id: string) => Promise<OpenAnswer>;

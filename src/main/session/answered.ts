@@ -8,7 +8,7 @@ import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { CellKey } from '../../xlsx/rail/types.ts';
 import type { CellPlace } from '../../xlsx/read/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
-import { workOn } from './answering.ts';
+import { type Answering, workOn } from './answering.ts';
 import { refresh } from './refresh.ts';
 import { railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
@@ -43,17 +43,21 @@ export function leftWords(session: SessionState): string {
 /** For so long at a time, in milliseconds: whoever scrolls meanwhile hardly notices. */
 const MOMENT = 40;
 
-/** Why nothing is changed while answers are on their way. */
-export const notYet = ({ answering }: SessionState): string | null =>
+/** From 0 to 1, which is said only once all are there. */
+const doneOf = ({ done }: Answering): number => Math.min(done, 0.99);
+
+/** Why nothing is changed, and no answers are handed on, while they are on their way. */
+export const notYet = ({ answering }: SessionState, what = 'the workbook can be changed'): string | null =>
   answering &&
-  `Only ${Math.floor(answering.done * 100)}% of the formulas are worked out yet. Once all are, the workbook can be changed. F9 goes on where Escape stopped.`;
+  `Only ${Math.floor(doneOf(answering) * 100)}% of the formulas are worked out yet. Once all are, ${what}. F9 goes on where Escape stopped.`;
 
 export const answeredMembers = (session: SessionState) => ({
+  notYetPrinted: () => notYet(session, 'the sheet can be printed'),
   /** Works on at the answers for a moment, and says how far they are: 1 once they are all there. */
   workOn: (): number => {
     workOn(session, MOMENT);
     if (session.answering === null) showFiled(session);
-    return session.answering === null ? 1 : Math.min(session.answering.done, 0.99);
+    return session.answering === null ? 1 : doneOf(session.answering);
   },
   /** Why the formula in a cell is not worked out, as a sentence; null for every other cell. `shown` is what the cell shows. */
   leftAt: (key: SheetKey, cell: CellPlace, shown: string): string | null => {

@@ -17,6 +17,7 @@ import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { thousandsOf, writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
+import { notYet } from './answered.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import {
@@ -80,12 +81,15 @@ function copy(
     );
   }
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
+  const formulas = rows.reduce((sum, row) => sum + row.filter(({ formula }) => formula).length, 0);
+  const early = formulas === 0 ? null : notYet(session, 'these cells can be copied');
+  if (early !== null) return refused(early);
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
   const exact = rows.some(row => row.some(cell => cell.typed !== null));
   handedOut = {
     text: withLineFeeds(text),
     typed: exact ? textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) : null,
-    formulas: rows.reduce((sum, row) => sum + row.filter(({ formula }) => formula).length, 0),
+    formulas,
   };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };

@@ -11,6 +11,7 @@ import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
+import type { Fingerprint } from '../disk.ts';
 import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
 import { dayIn } from './clock.ts';
@@ -79,12 +80,22 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
   };
 }
 
+type BecomesFile = Pick<SaveLine, 'path' | 'textKind'>;
+
+const factsOfSave = (session: SessionState, extra: BecomesFile): Omit<SaveLine, 'saved'> =>
+  leavesSheets(session) ? { ...extra, leaves: true } : extra;
+
 /** Writes down a save of the session's own file. */
-export function savedLine(session: SessionState, extra: Pick<SaveLine, 'path' | 'textKind'> = {}): void {
+export function savedLine(session: SessionState, extra: BecomesFile = {}): void {
   const { journal, fingerprint, replaying } = session;
-  const leaves = leavesSheets(session) ? ({ leaves: true } as const) : {};
-  if (!replaying) journal?.write({ saved: fingerprint, ...extra, ...leaves });
+  if (!replaying) journal?.write({ saved: fingerprint, ...factsOfSave(session, extra) });
 }
+
+/** The same before the new file takes its place: a stop right after that finds it saved. */
+export const savingLine =
+  (session: SessionState, extra: BecomesFile = {}) =>
+  (saving: Fingerprint): void =>
+    void session.journal?.write({ saving, ...factsOfSave(session, extra) });
 
 // ---- Making a journal again ------------------------------------------------------------------------------------------------
 

@@ -1,7 +1,8 @@
 /** Links that go along with cells copied whole and filled, over whatever links stood where those go in. */
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { LinkNow } from '../../xlsx/rail/features/links.ts';
-import { areaText } from '../../xlsx/read/areas.ts';
+import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import type { LinkTarget } from '../../xlsx/tools/types.ts';
 import { heightOf, widthOf } from './copies.ts';
@@ -25,7 +26,7 @@ type From = {
   readonly cameFrom?: (row: number, col: number) => CellPlace;
 };
 
-type Linked = LinkNow & { readonly area: Area };
+type Linked = LinkNow & Area;
 
 /** Works out the links of cells that go in elsewhere, or why they cannot go along: asked before the cells go in. */
 export function linksCopied(
@@ -35,7 +36,7 @@ export function linksCopied(
 ): LinksCopied | Refused {
   const rail = railOf(session);
   const on = (sheet: SheetKey, block: Area): readonly Linked[] =>
-    rail.linksNow(sheet).flatMap(link => (link.area && meets(link.area, block) ? { ...link, area: link.area } : []));
+    rail.linksNow(sheet).flatMap(link => (link.area && meets(link.area, block) ? { ...link, ...link.area } : []));
   const [gone, from] = [on(key, area), on(fromKey, copied)];
   const [first] = from;
   if (gone.length + from.length === 0) return NOTHING;
@@ -46,25 +47,24 @@ export function linksCopied(
   const put = (block: Area, { target, location, tooltip, display }: LinkTarget): void => {
     made.set(areaText(block), [block, { target, location, tooltip, display }]);
   };
-  if (first && from.length === 1 && covers(first.area, copied)) put(area, first);
+  if (first && from.length === 1 && covers(first, copied)) put(area, first);
   else if (cameFrom) {
     for (let col = area.left; first && col <= area.right; col++) {
       for (let row = area.top; row <= area.bottom; row++) {
         const source = cameFrom(row, col);
-        const cell = { top: source.row, bottom: source.row, left: source.col, right: source.col };
-        const link = from.find(one => covers(one.area, cell));
-        if (link) put({ top: row, bottom: row, left: col, right: col }, link);
+        const link = areaAt(from, source.row, source.col);
+        if (link) put(oneCell(row, col), link);
       }
     }
   } else {
     if (first && (heightOf(area) !== heightOf(copied) || widthOf(area) !== widthOf(copied))) {
       return refused(
-        `${areaText(first.area)} has a link. Pasting cells with more than one link, or part of one, more than once over is not built yet: paste them once.`,
+        `${areaText(first)} has a link. Pasting cells with more than one link, or part of one, more than once over is not built yet: paste them once.`,
       );
     }
     const [down, across] = [area.top - copied.top, area.left - copied.left];
     for (const link of from) {
-      const { top, left, bottom, right } = link.area;
+      const { top, left, bottom, right } = link;
       const block = {
         top: Math.max(top, copied.top) + down,
         left: Math.max(left, copied.left) + across,
@@ -78,7 +78,7 @@ export function linksCopied(
     ok: true,
     any: true,
     put: group => {
-      for (const link of gone) if (!made.has(areaText(link.area))) rail.setLink(key, link.area, null, group);
+      for (const link of gone) if (!made.has(areaText(link))) rail.setLink(key, link, null, group);
       for (const [block, link] of made.values()) rail.setLink(key, block, link, group);
     },
   };

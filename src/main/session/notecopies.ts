@@ -1,4 +1,5 @@
 /** Notes that go along with cells copied whole: each in a box of its own where it goes, over whatever note stood there. */
+import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { inArea } from '../../xlsx/rail/areas.ts';
 import type { NoteNow } from '../../xlsx/rail/features/notes.ts';
 import type { NoteEntry } from '../../xlsx/rail/types.ts';
@@ -34,12 +35,15 @@ export function notesCopied(
   const there = rail.notesNow(to.key).filter(note => inArea(note, to.area));
   const copied: { readonly note: NoteNow; readonly row: number; readonly col: number }[] = [];
   let { top } = to.area;
+  const tops = new Map<Area, number>();
   for (const piece of from.pieces) {
-    for (const note of rail.notesNow(from.key)) {
-      if (!inArea(note, piece)) continue;
-      copied.push({ note, row: top + note.row - piece.top, col: to.area.left + note.col - piece.left });
-    }
+    tops.set(piece, top);
     top += heightOf(piece);
+  }
+  for (const note of rail.notesNow(from.key)) {
+    const piece = areaAt(from.pieces, note.row, note.col);
+    if (!piece) continue;
+    copied.push({ note, row: tops.get(piece)! + note.row - piece.top, col: to.area.left + note.col - piece.left });
   }
   const [first] = [...copied.map(({ note }) => note), ...there];
   if (!first) return NOTHING;

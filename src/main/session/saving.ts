@@ -14,9 +14,10 @@ import { verify } from '../../xlsx/save/verify.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';
 import { REFUSALS } from '../diskwords.ts';
+import { notYet } from './answered.ts';
 import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
-import { savedLine } from './journalling.ts';
+import { savedLine, savingLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
 import {
@@ -116,13 +117,19 @@ function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number, l
   if (!isSound(session)) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
   const made = lettered(session, sheet, kind, letters, true);
   if ('answer' in made) return { ...made.answer, ...workedOut(waited) };
-  const answer = saveText({ filePath: session.path, bytes: made.bytes, fingerprint: session.fingerprint });
+  const becomes = made.kind === kind ? {} : { path: session.path, textKind: made.kind };
+  const answer = saveText({
+    filePath: session.path,
+    bytes: made.bytes,
+    fingerprint: session.fingerprint,
+    begins: savingLine(session, becomes),
+  });
   session.fingerprint = answer.fingerprint;
   const unchanged = answer.refused?.reason === 'nothingToSave';
   if (answer.saved || unchanged) {
     session.textKind = made.kind;
     noteSaved(session);
-    savedLine(session, made.kind === kind ? {} : { path: session.path, textKind: made.kind });
+    savedLine(session, becomes);
   }
   const words = kindOf(made.kind)?.words ?? '';
   const lines = keepsLines(session, sheet) ? ', and the lines you did not touch as they were' : '';
@@ -147,6 +154,7 @@ function saveBook(session: SessionState): SaveAnswer {
     rail,
     fingerprint: session.fingerprint,
     seal: session.lock === null ? null : bytes => sealed(session, bytes),
+    begins: savingLine(session),
   });
   session.fingerprint = answer.fingerprint;
   session.offer =
@@ -254,18 +262,21 @@ function saveAs(
   const textKind = text?.kind ?? null;
   const bytes = text?.bytes ?? sealed(session, checked);
   if (bytes === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
-  const before = session.label;
-  const stays = existsSync(session.path) ? ` ${before} stays as it was last saved.` : '';
   const copy = saveCopy({ bytes, into });
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
 
-  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, before));
+  const isBack = sameFile(into, session.path);
+  const before = existsSync(session.path) ? ` ${session.label} stays as it was last saved.` : '';
+  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, session.label));
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
+  restJournal(session);
   settleWritable(session);
-  const says = `Saved as ${session.label}, which is the file open now.${stays}${shortened}`;
-  return { saved: true, says, ...workedOut(waited) };
+  const says = isBack
+    ? `Saved ${session.label}. Its file is where it was again.`
+    : `Saved as ${session.label}, which is the file open now.${before}`;
+  return { saved: true, says: says + shortened, ...workedOut(waited) };
 }
 
 /** A new file that the caller opens as itself; the session stays what it is. */
@@ -326,7 +337,7 @@ function copyTo(session: SessionState, into: string): SaveAnswer {
 /** Why a sheet cannot be written as text; null when it can. */
 function textCopyProblem(session: SessionState, sheet: number): string | null {
   const position = sheetAt(session, sheet);
-  if (session.prep.reader.sheet(position) !== null) return null;
+  if (session.prep.reader.sheet(position) !== null) return notYet(session, 'the sheet can be saved as text');
   return `"${session.prep.book.sheets[position]?.name}" has no cells to write as text. Choose another sheet.`;
 }
 
