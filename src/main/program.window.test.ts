@@ -309,9 +309,11 @@ test('a second launch hands its workbook to the running program', async () => {
   await assert.rejects(startProgram(folders, { args: [pathOf('sent/Handed over.xlsx')] }), /another one runs/);
   assert.deepEqual([(await again()).bookId, await cell(book)], [book.bookId, 'kept']);
   await until(`__calvora.book?.label === 'Handed over.xlsx' && __calvora.sheetView`);
+  await pressCell(1, 1);
+  await write('typed on');
   await assert.rejects(startProgram(folders, { args: [put('Next.xlsx')] }), /another one runs/);
   assert.equal((await program.answer('Cancel')).message, 'Save your changes to Handed over.xlsx?');
-  assert.equal(await cell(book), 'kept');
+  assert.equal(await cell(book), 'typed on');
   await program.page(`qor.undoAll(${book.bookId})`);
 });
 
