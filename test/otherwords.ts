@@ -5,6 +5,7 @@
 import { newArchive } from '../src/hearthkit/package.ts';
 import { textOf } from '../src/xlsx/read/parts.ts';
 import { findTags, items } from '../src/xlsx/read/tags.ts';
+import { colNumber } from '../src/xlsx/read/view.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -120,6 +121,20 @@ function ledFromRoot(texts: Texts): void {
 /** What only helps whoever reads is left out. */
 const withoutHelp = (text: string): string => text.replace(/<dimension [^<>]*\/>/, '').replace(/ spans="[^"]*"/g, '');
 
+/** Rows and cells say where they stand only where it is not right after the one before. */
+function withoutPlaces(text: string): string {
+  let [row, col] = [0, 0];
+  return text.replace(/<(?:row r="(\d+)"|c r="([A-Z]+)\d+")/g, (tag, number, letters) => {
+    const follows = letters === undefined ? Number(number) === row + 1 : colNumber(letters) === col + 1;
+    if (letters === undefined) [row, col] = [Number(number), 0];
+    else col = colNumber(letters);
+    return follows ? tag.slice(0, tag.indexOf(' ')) : tag;
+  });
+}
+
+const absoluteSifts = (text: string): string =>
+  text.replace(/<autoFilter [^<>]*\bref="[^"]*"/g, tag => tag.replace(/([A-Z]+)(\d+)(?=[:"])/g, '$$$1$$$2'));
+
 export const WAYS = {
   controls: withControls,
   'texts in cells': textsInCells,
@@ -128,8 +143,11 @@ export const WAYS = {
   'types by name': typesByName,
   'led from the root': ledFromRoot,
   'without help': texts => rewritten(texts, isSheet, withoutHelp),
+  'without places': texts => rewritten(texts, isSheet, withoutPlaces),
   'bound late': texts => rewritten(texts, part => isSheet(part) || part === 'xl/workbook.xml', boundLate),
   indented: texts => rewritten(texts, isPlain, indented),
+  spaced: texts => rewritten(texts, isPlain, text => text.replace(/(?<=["'\w])\/>/g, ' />')),
+  'absolute sifts': texts => rewritten(texts, isSheet, absoluteSifts),
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),
   'under a prefix': texts =>
     rewritten(texts, part => part.startsWith('xl/') && isPlain(part) && !part.endsWith('.rels'), prefixed),

@@ -93,7 +93,7 @@ const indexes = new WeakMap<ScannedSheet, CellIndex>();
 /** Whether a text has formatting of its own inside it. */
 export function richText(rail: RailState, text: string, cell: CellRecord): boolean {
   if (cell.t === 's') return rail.reader.strings.runs.has(Number(cell.v));
-  return cell.is !== null && /<(?:\w+:)?r[\s>]/.test((cell.own ?? text).slice(...cell.is));
+  return cell.is !== null && /<(?:\w+:)?rPr[\s/>]/.test((cell.own ?? text).slice(...cell.is));
 }
 
 function marksOf(rail: RailState, text: string, cell: CellRecord): number {

@@ -33,6 +33,17 @@ test('the same for a formula typed here', () => {
   assert.deepEqual(rail.contentAt(0, 2, 3), { value: { kind: 'n', v: 4 }, shown: { kind: 'n', v: 4 } });
 });
 
+test('a text written in stretches that all look alike is a plain text', () => {
+  const text = (ref: string, look: string) => ({
+    xml: `<c r="${ref}" t="inlineStr"><is><r>${look}<t>Two </t></r><r><t>words</t></r></is></c>`,
+  });
+  const rail = madeRail({ Sheet1: { A1: text('A1', ''), B1: text('B1', '<rPr><b/></rPr>') } });
+  const words = { kind: 's', v: 'Two words' };
+  assert.deepEqual(rail.contentAt(0, 1, 1), { value: words, shown: words });
+  assert.equal(said(rail.format(0, { top: 1, left: 1, bottom: 1, right: 1 }, 'bold', true)), 'done');
+  assert.match(rail.contentAt(0, 1, 2).why ?? '', /more than one look/);
+});
+
 test('and for a what-if table, also over cells that were emptied here', () => {
   const rail = madeRail({ Sheet1: { A1: 5, C2: 1, C3: 2, H2: 8 } });
   assert.equal(said(typeInto(rail, 'D1', '=A1*2')), 'done');

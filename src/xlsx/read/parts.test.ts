@@ -33,3 +33,35 @@ test('a part that would not come back with its prefix as it was is read as it st
     assert.deepEqual(read, { text: written, encoding: 'utf-8', exact: true });
   }
 });
+
+test('rows and cells that leave out where they stand are read and written with their places', () => {
+  const sheet = (data: string, root = 'worksheet') =>
+    `<${root} xmlns="${MAIN}"><sheetData>${data}</sheetData></${root}>`;
+  const read = (written: string) => decodePart(new TextEncoder().encode(written));
+  const bare = read(
+    sheet('<row><c t="b"><v>1</v></c><c r="D1"/><c/></row><row r="4" ht="9"><c><f>A1</f></c></row><row/>'),
+  );
+  const placed = sheet(
+    '<row r="1"><c r="A1" t="b"><v>1</v></c><c r="D1"/><c r="E1"/></row><row r="4" ht="9"><c r="A4"><f>A1</f></c></row><row r="5"/>',
+  );
+  assert.equal(bare.text, placed);
+  assert.equal(bare.exact, true);
+  assert.equal(new TextDecoder().decode(encodePart(bare.text, bare.encoding)), placed);
+
+  const prefixed = sheet('<row><c/></row>')
+    .replace('xmlns=', 'xmlns:x=')
+    .replace(/<(\/?)/g, '<$1x:');
+  const { text, encoding } = read(prefixed);
+  assert.equal(text, sheet('<row r="1"><c r="A1"/></row>'));
+  assert.match(new TextDecoder().decode(encodePart(text, encoding)), /<x:row r="1"><x:c r="A1"\/><\/x:row>/);
+
+  for (const unsure of [
+    sheet('<row><c r="A3"/></row>'),
+    sheet('<row r="2"/><row r="1"/><row/>'),
+    sheet('<row><c r="B1"/><c r="A1"/><c/></row>'),
+    sheet('<row><!-- <c> --><c/></row>'),
+    sheet('<row><c/></row>', 'other'),
+  ]) {
+    assert.deepEqual(read(unsure), { text: unsure, encoding: 'utf-8', exact: true });
+  }
+});

@@ -6,11 +6,12 @@
  */
 import { isUtf8 } from 'node:buffer';
 import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
+import { withPlaces } from './unplaced.ts';
 
 export type DecodedPart = {
   readonly text: string;
   readonly encoding: PartEncoding;
-  /** Encoding the text again gives the very bytes. */
+  /** Encoding the text again gives the very bytes, but for places that a sheet left out. */
   readonly exact: boolean;
 };
 
@@ -26,8 +27,9 @@ export function decodePart(bytes: Uint8Array): DecodedPart {
   const text = withPlainEnds(written);
   const own = marked ? 'utf-8-mark' : 'utf-8';
   const plain = withoutPrefix(text);
-  const encoding = plain === null ? own : (`${own} ${plain.prefix}` as const);
-  return { text: plain?.text ?? text, encoding, exact: text === written && isUtf8(bytes) };
+  const placed = withPlaces(plain?.text ?? text);
+  const encoding = plain === null && placed === null ? own : (`${own} ${plain?.prefix ?? ''}` as const);
+  return { text: placed ?? plain?.text ?? text, encoding, exact: text === written && isUtf8(bytes) };
 }
 
 /** The text again of a part that was found to be exact UTF-8. */
@@ -85,7 +87,7 @@ export const textOf = (bytes: Uint8Array | null): string => (bytes === null ? ''
 /** A text as bytes, with the mark its encoding begins with. */
 export function encodePart(text: string, encoding: PartEncoding = 'utf-8'): Uint8Array {
   const [kind, prefix] = encoding.split(' ');
-  const written = prefix === undefined ? text : withPrefix(text, prefix);
+  const written = prefix ? withPrefix(text, prefix) : text;
   switch (kind) {
     case 'utf-16le':
       return new Uint8Array(Buffer.from(`\ufeff${written}`, 'utf16le'));

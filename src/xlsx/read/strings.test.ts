@@ -11,6 +11,7 @@ test('each item gives the text that Excel shows', () => {
     ['<si/>', ''],
     ['<si ><t/></si>', ''],
     ['<si><t>東</t><rPh sb="0" eb="1"><t>ひがし</t></rPh><t>京</t></si>', '東京'],
+    ['<si><r><t>plain </t></r><r><t>too</t></r></si>', 'plain too'],
     ['<si><r><t>bold</t></r><r><rPr><b/></rPr><t>er</t></r></si>', 'bolder'],
   ];
   // Among very many, and asked for in any order.

@@ -99,7 +99,8 @@ export function readSharedStrings(text: string): SharedStrings {
   const close = `</${prefix}si>`;
   const plain = `${open}><${prefix}t>`;
   const plainClose = `</${prefix}t>${close}`;
-  const run = new RegExp(`<${prefix}r[\\s>]`);
+  // Some programs write plain texts in stretches too.
+  const look = new RegExp(`<${prefix}rPr[\\s/>]`);
 
   let places = new Uint32Array(1024);
   let count = 0;
@@ -126,7 +127,7 @@ export function readSharedStrings(text: string): SharedStrings {
       continue;
     }
     const stop = stopOf(tag);
-    if (run.test(text.slice(tag.end, stop))) rich.set(count, { tag, start: tag.end, end: stop });
+    if (look.test(text.slice(tag.end, stop))) rich.set(count, { tag, start: tag.end, end: stop });
     places[count++] = at;
     at = stop;
   }

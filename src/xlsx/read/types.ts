@@ -48,8 +48,8 @@ export type RowHead = Pick<RowEntry, 'height' | 'customHeight' | 'hidden' | 'sty
 type PlainEncoding = 'utf-8' | 'utf-8-mark';
 
 /**
- * How a part's text is kept as bytes, so that a changed part is written as it arrived; after a space, the prefix that every
- * element has there and not in the text.
+ * How a part's text is kept as bytes, so that a changed part is written as it arrived. A space says that the text is not the
+ * very one there; after it stands the prefix that every element has there, if they have one.
  */
 export type PartEncoding = PlainEncoding | `${PlainEncoding} ${string}` | 'utf-16le' | 'utf-16be';
 

@@ -96,6 +96,14 @@ test('names are written into the workbook part where Excel keeps them, and leave
       ],
       part(list(element('A', '7'), d, b, element('C', '6'), element('E', '5'), element('あ', '4'))),
     ],
+    [
+      part(list(d, b)),
+      [
+        { was: null, now: now('C', '6') },
+        { was: was('B'), now: null },
+      ],
+      part(list(element('C', '6'), d)),
+    ],
     // One of two written alike goes, the other stays.
     [part(list(b, b)), [{ was: was('B'), now: null }], part(list(b))],
   ];

@@ -200,7 +200,9 @@ function withMade(text: string, changed: readonly Splice[], made: readonly MadeN
   const sorted = made.toSorted((a, b) => orderOf(a.now, b.now) ?? 0);
   const list = findTag(text, 'definedNames');
   if (list && !list.empty) {
-    const placeOf = placesAmong(namesIn(text), list.end);
+    const gone = new Set(changed.flatMap(({ at, insert }) => (insert === '' ? at : [])));
+    const staying = namesIn(text).filter(({ start }) => !gone.has(start));
+    const placeOf = placesAmong(staying, list.end);
     const put = sorted.map(({ now, markup }): Splice => ({ at: placeOf(now), end: placeOf(now), insert: markup }));
     return applySplices(text, [...changed, ...put], 'name');
   }

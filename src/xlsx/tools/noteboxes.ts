@@ -42,8 +42,10 @@ function placeOn(edge: (line: number) => number, point: number, last: number): r
 
 const points = (length: number): string => `${halfUp(length * 1000) / 1000}pt`;
 
-/** A box of the file, to be carried to another cell; null where it does not say where it lies. */
+/** A box of the file, to be carried to another cell; null where it does not say in a known way where it lies. */
 export function carriedBox(own: string): NoteBox | null {
+  // Scripts leave the cells out that it lies over. Then it lies where its style says, whichever cell it is about.
+  if (!own.includes('<x:Anchor')) return { anchor: [], own };
   const anchor = (/<x:Anchor>([^<]*)<\/x:Anchor>/.exec(own)?.[1] ?? '').split(',').map(Number);
   return anchor.length === 8 && anchor.every(Number.isInteger) ? { anchor, own } : null;
 }

@@ -15,6 +15,7 @@ test('a table is renamed wherever a formula names it, and nowhere else', () => {
     ['SalesTax+Old.Sales+[1]!Sales[x]+[1]Sheet1!Sales', 'SalesTax+Old.Sales+[1]!Sales[x]+[1]Sheet1!Sales'],
     ['Sales(1)+[@Sales]', 'Sales(1)+[@Sales]'],
     ['$T$1+T:T+T5+1E5+SUM(T[a])', '$T$1+T:T+T5+1E5+SUM(T3[a])'],
+    ['SUM(Sales[2024],Other[2024],T[1])', 'SUM(Sales3[2024],Other[2024],T3[1])'],
     ["SUM(Sales[it'']s],\"", "SUM(Sales[it'']s],\""],
   ];
   for (const [text, now] of cases) assert.equal(renameTables(text, names), now);

@@ -9,6 +9,7 @@ export type TableNames = ReadonlyMap<string, string>;
 
 const BANG = 33;
 const CALLED = 40;
+const BRACKET = 91;
 
 /** A formula with the tables that it names renamed; the very text where it names none of them. */
 export function renameTables(text: string, names: TableNames): string {
@@ -49,6 +50,8 @@ export function renameTables(text: string, names: TableNames): string {
       kept = end;
     }
     at = Math.max(end, at + 1);
+    // Columns are often called by a year, and "[2024]" alone would be another workbook.
+    if (end === at && after === BRACKET) at += Math.max(0, bracketAt(text, at));
   }
   return kept === 0 ? text : now + text.slice(kept);
 }

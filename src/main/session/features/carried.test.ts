@@ -29,7 +29,7 @@ const RICH =
   '<text><r><rPr><b/><sz val="9"/></rPr><t>Ada:</t></r><r><rPr><sz val="9"/></rPr><t xml:space="preserve"> owes</t></r></text>';
 
 /** Cy has a link, and a note in two looks whose box a person made red. */
-const opened = (t: TestContext): Session =>
+const opened = (t: TestContext, boxAsWritten = (box: string): string => box): Session =>
   madeSession(
     t,
     {
@@ -44,7 +44,7 @@ const opened = (t: TestContext): Session =>
         'xl/comments1.xml': `<comments xmlns="${MAIN}"><authors><author>Ada</author></authors><commentList><comment ref="A2" authorId="0">${RICH}</comment></commentList></comments>`,
         'xl/drawings/vmlDrawing1.vml': [
           vmlHead([1]),
-          shapeXml(1025, 1, BOX, 2, 1, true).replace('infoBackground [80]', 'red'),
+          boxAsWritten(shapeXml(1025, 1, BOX, 2, 1, true).replace('infoBackground [80]', 'red')),
           VML_END,
         ].join(''),
         'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships><Relationship Id="rId1" Type="${TYPES}/comments" Target="../comments1.xml"/><Relationship Id="rId2" Type="${TYPES}/vmlDrawing" Target="../drawings/vmlDrawing1.vml"/></Relationships>`,
@@ -71,6 +71,17 @@ test('a link and a note go with their record, the note as it looks and in its ow
   assert.equal(session.undo(session.changes()[0]!.id).ok, true);
   assert.deepEqual([notes(session)[0]![0], links(session)[0]], ['A2', 'A2 List!B2']);
   assert.equal(session.rail?.parts().size, 0);
+});
+
+test('a note whose box does not name the cells it lies over, as scripts leave it, goes with its record too', t => {
+  const session = opened(t, box => box.replace(/<x:Anchor>[^<]*<\/x:Anchor>/, ''));
+  assert.equal(why(sorted(session)), null);
+  assert.deepEqual(
+    notes(session).map(([ref]) => ref),
+    ['A5'],
+  );
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
 });
 
 test('with repeats removed they move up with their record, and go with one that goes', t => {

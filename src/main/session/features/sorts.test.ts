@@ -836,3 +836,21 @@ test('a long list that was sorted again and again, with rows put in and taken ou
   }
   assert.equal(session.rail?.parts().size, 0);
 });
+
+test('a list sorted through the buttons of another program’s file is saved, with its sift as it was written', t => {
+  for (const [sift, now] of [
+    ['<autoFilter ref="A1:C5" />', '<autoFilter ref="A1:C5">NOTE</autoFilter>'],
+    ['<autoFilter ref="$A$1:$C$5"/>', '<autoFilter ref="$A$1:$C$5">NOTE</autoFilter>'],
+    [
+      '<autoFilter ref="A1:C5">\n<filterColumn colId="1" hiddenButton="1" />\n<sortState ref="A2:C5"/><extLst/></autoFilter>',
+      '<autoFilter ref="A1:C5">\n<filterColumn colId="1" hiddenButton="1" />\nNOTE<extLst/></autoFilter>',
+    ],
+  ] as const) {
+    const session = madeSession(t, { List: sheetXml(LIST, sift) });
+    assert.equal(why(session.quickSort(0, blockNamed('B3'), cellNamed('A3'), false)), null);
+    const written = /<autoFilter.*<\/autoFilter>/s.exec(sheetOf(session))?.[0] ?? '';
+    assert.equal(written.replace(/<sortState.*<\/sortState>/s, 'NOTE'), now);
+    const saved = session.save();
+    assert.ok(saved.saved, saved.says ?? '');
+  }
+});

@@ -99,6 +99,13 @@ export function noteInSift(rail: RailState, part: string): SortNote['data'] | nu
   return bothCorners(now.area) === bothCorners(sorted.sorted) ? sorted.sortState.data : null;
 }
 
+/** The file's own sift with the note of a sort, and all else of it as it is written there. */
+function withNote(sift: string, note: string): string {
+  const tag = findTag(sift, 'autoFilter');
+  if (tag?.empty) return `${opened(sift)}${note}</${tag.name}>`;
+  return withChild(sift, 'autoFilter', 'sortState', ['extLst'], () => note);
+}
+
 function writeSheet(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
   const plan = siftPlan(rail);
@@ -106,19 +113,20 @@ function writeSheet(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   let text = sheet.around;
   const entry = siftOf(rail, part);
   const note = noteInSift(rail, part);
-  const sift = entry || note ? siftNow(rail, part, null) : null;
   if (entry?.off) text = withElement(text, 'autoFilter', null);
-  else if (sift && !sift.off) {
-    const columns = entry ? columnsWritten(entry, plan) : sift.columns;
+  else if (entry) {
     text = withElement(text, 'autoFilter', prefix =>
       autoFilterXml({
         p: withColon(prefix),
-        head: sift.head,
-        ref: bothCorners(sift.area),
-        columns,
-        sortState: note ? sortNoteXml(note, prefix) : sift.sortState,
+        head: entry.head,
+        ref: bothCorners(entry.area),
+        columns: columnsWritten(entry, plan),
+        sortState: note ? sortNoteXml(note, prefix) : entry.sortState,
       }),
     );
+  } else if (note) {
+    const own = elementText(text, 'autoFilter') ?? '';
+    text = withElement(text, 'autoFilter', prefix => withNote(own, sortNoteXml(note, prefix)));
   }
   if (entry) text = withSheetPr(text, 'filterMode', !entry.off && keepsBack(entry) ? '1' : null);
   const own = sortNoteOf(rail, part, 'sheet');
@@ -130,13 +138,19 @@ function writeSheet(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
 
 const AFTER_FILTER = ['sortState', 'tableColumns', 'tableStyleInfo', 'extLst'];
 
-/** A table's text with one of its elements written: in place of the one it has, else before the first of `before`. */
-function withChild(text: string, local: string, before: readonly string[], markup: (own: string) => string): string {
-  const table = region(text, 'table');
-  if (table === null) return text;
-  const held = children(text, table.start, table.end).map(({ tag }) => tag);
+/** A parent's text with one of its elements written: in place of the one it has, else before the first of `before`. */
+function withChild(
+  text: string,
+  parent: 'table' | 'autoFilter',
+  local: string,
+  before: readonly string[],
+  markup: (own: string) => string,
+): string {
+  const found = region(text, parent);
+  if (found === null) return text;
+  const held = children(text, found.start, found.end).map(({ tag }) => tag);
   const own = held.find(tag => tag.local === local);
-  const at = own?.start ?? held.find(tag => before.includes(tag.local))?.start ?? table.end;
+  const at = own?.start ?? held.find(tag => before.includes(tag.local))?.start ?? found.end;
   const made = markup(own ? text.slice(own.start, own.end) : '');
   return text.slice(0, at) + made + text.slice(own ? endOf(text, own) : at);
 }
@@ -151,11 +165,11 @@ function writtenTable(rail: RailState, part: string, sheet: string, text: string
   if (entry) {
     const columns = columnsWritten(entry, siftPlan(rail));
     const ref = bothCorners(entry.area);
-    made = withChild(made, 'autoFilter', AFTER_FILTER, own =>
+    made = withChild(made, 'table', 'autoFilter', AFTER_FILTER, own =>
       entry.off ? '' : autoFilterXml({ p, head: own || null, ref, columns, sortState: null }),
     );
   }
-  return note ? withChild(made, 'sortState', AFTER_FILTER.slice(1), () => sortNoteXml(note, prefix)) : made;
+  return note ? withChild(made, 'table', 'sortState', AFTER_FILTER.slice(1), () => sortNoteXml(note, prefix)) : made;
 }
 
 function writeTables(rail: RailState, replay: Replay): void {

@@ -44,10 +44,10 @@ export const SHEET_STEPS = [
   'rules',
   'sifts', // and the notes of sorts
   'rename',
-  'selected',
   'outline',
   'summary-below',
   'view',
+  'selected', // in the view, which a sheet may have only now
   'paper',
   'scenarios',
   'links',

@@ -111,7 +111,7 @@ export const namesReadBack: ReadBack = {
 export const namesListedReadBack: ReadBack = {
   kinds: [],
   claims: check =>
-    names(check) && check.changed.get(APP)
+    names(check) && check.opened.has(APP) && check.changed.get(APP)
       ? { words: 'its named ranges', strips: new Map([[APP, text => withNamedRanges(text, []) ?? text]]) }
       : null,
   book: titlesProblems,

@@ -175,7 +175,7 @@ function noteProblems(check: BookCheck, name: string, part: string, was: string,
     ),
   );
   for (const { ref, now: note } of set) {
-    if (!note?.box) continue;
+    if (!note?.box?.anchor.length) continue;
     const anchor = `<x:Anchor>\r\n    ${note.box.anchor.join(', ')}</x:Anchor>`;
     if (!shapes.get(ref)?.includes(anchor)) say(`!${ref}: its note's box is not where it was worked out`);
   }
