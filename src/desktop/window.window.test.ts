@@ -340,7 +340,7 @@ test('the clipboard holds text and HTML together, and the menu’s Paste reaches
   await run(`box.value = ''; box.focus(); globalThis.pasted = 0; addEventListener('paste', () => pasted++); 0`);
   await click('Edit');
   await click('Paste');
-  await pause(50);
+  for (let looks = 0; looks < 300 && (await run('pasted')) === 0; looks++) await pause(10);
   assert.deepEqual(await run('[box.value, pasted]'), ['a\tb “é”', 1]);
 });
 
