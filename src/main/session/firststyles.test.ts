@@ -77,8 +77,12 @@ test('a summary table and a colour sift find the stylesheet that they need', t =
 test('a cell that names a format its workbook does not have stays plain beside new ones', t => {
   const sheet = '<worksheet><sheetData><row r="1"><c r="A1" s="1"><v>2</v></c></row></sheetData></worksheet>';
   const session = sessionOver(join(folderFor(t), 'Export.xlsx'), bookBytes({ sheets: { One: sheet } }));
-  assert.equal(why(session.type(0, cellNamed('B2'), '12%')), null);
-  assert.deepEqual([shown(session, 'A1'), shown(session, 'B2'), session.save().saved], ['2', '12%', true]);
+  assert.equal(why(session.type(0, cellNamed('A1'), '3')), null);
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.type(0, cellNamed('B1'), '12%')), null);
+  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.save().saved], ['3', '12%', true]);
+  assert.equal(why(session.format(0, blockNamed('A1'), 'bold', true)), null);
+  assert.equal(session.save().saved, true);
 });
 
 test('a stylesheet that is named and not there is nothing to add to', t => {
