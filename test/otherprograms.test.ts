@@ -64,6 +64,7 @@ const WORDS: { readonly [what: string]: Words } = {
     ['xl/styles.xml', /<cellStyles.*<\/cellStyles>/, ''],
     ['xl/styles.xml', / xfId="0"/g, ''],
   ],
+  'a space before the end of an element': [[SHEET, '<dimension', '<sheetPr codeName="Sheet1" /><dimension']],
   'two tags where an element holds nothing': [
     ['xl/styles.xml', /(<cellXfs[^>]*>)<xf ([^>]*)\/>/, '$1<xf $2><alignment vertical="top"></alignment></xf>'],
   ],
@@ -87,6 +88,7 @@ const CHANGES: readonly (readonly [what: string, make: (session: Session) => { r
   ['a chart', s => s.makeChart(0, blockNamed('A1:A2'), 'column', { x: 300, y: 100 })],
   ['figures in the middle', s => s.format(0, blockNamed('A1'), 'hAlign', 'center')],
   ['larger figures', s => s.format(0, blockNamed('A1'), 'fontSize', 20)],
+  ['a page fitted to its paper', s => s.setPaper(0, { page: { fitToPage: true } })],
   ['a zoom', s => s.view(0, { zoom: 150 })],
   ['a copy of the sheet', s => s.copySheet(0)],
   ['a new sheet', s => s.addSheet(0)],
