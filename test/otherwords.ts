@@ -146,12 +146,13 @@ const absoluteSifts = (text: string): string =>
 export const WAYS = {
   controls: withControls,
   'texts in cells': textsInCells,
+  // Before others put attributes in front of a row's number.
+  'without places': texts => rewritten(texts, isSheet, withoutPlaces),
   'said outright': texts => rewritten(texts, isSheet, saidOutright),
   'true and false': texts => rewritten(texts, isPlain, inWords),
   'types by name': typesByName,
   'led from the root': ledFromRoot,
   'without help': texts => rewritten(texts, isSheet, withoutHelp),
-  'without places': texts => rewritten(texts, isSheet, withoutPlaces),
   'bound late': texts => rewritten(texts, part => isSheet(part) || part === 'xl/workbook.xml', boundLate),
   indented: texts => rewritten(texts, isPlain, indented),
   spaced: texts => rewritten(texts, isPlain, text => text.replace(/(?<=["'\w])\/>/g, ' />')),
