@@ -15,7 +15,7 @@ interface TalkOptions extends Pick<WindowOptions, 'onRequest' | 'onFault'> {
   /** The page wants a new window at that address. */
   readonly onOpen: (address: string) => void;
   /** Is given every answer as a promise, as it is asked for. */
-  readonly onAnswer?: (answer: Promise<unknown>) => void;
+  readonly onAnswer?: (answer: Promise<unknown>, channel: string) => void;
 }
 
 export interface Talk {
@@ -66,7 +66,7 @@ export function talkWith(page: Session, options: TalkOptions): Talk {
     if (!message) return;
     if ('open' in message) return options.onOpen(message.open);
     const answered = answer(message.id, message.channel, message.args);
-    options.onAnswer?.(answered);
+    options.onAnswer?.(answered, message.channel);
   });
 
   page.on('Runtime.executionContextCreated', ({ context }) => {

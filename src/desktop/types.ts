@@ -72,6 +72,8 @@ export interface WindowOptions {
    * error's message. Several requests may be under way: whoever needs them in turn queues them.
    */
   readonly onRequest: (channel: string, args: readonly unknown[]) => unknown;
+  /** Whether a request asks only what could be done: a no to that is no refused text, which would keep the window open. */
+  readonly onlyAsks?: (channel: string) => boolean;
   /** The browser has come up, and is asked for the window from now on. */
   readonly onUp?: () => void;
   /** The page has been given a file that it asked for, named as in `made`. */

@@ -30,6 +30,8 @@ const COMMANDS: Readonly<Record<EditCommand, string>> = { cut: 'Cut', copy: 'Cop
 const LEAVING = 5000;
 /** How long it may take to hear that a question is asked or answered. One that hangs is not waited for. */
 const HEARING = 500;
+/** How long what was pressed before may take to go in, while the page is at work. */
+const GOING_IN = 30_000;
 /** Whoever closes the window so often means it, whatever the page refuses. */
 const REFUSALS = 3;
 /** A page whose process ends more often than this in a minute is given up. */
@@ -150,11 +152,25 @@ async function furnish(
 
   let question: () => Promise<boolean> = async () => true;
   let closing: Promise<boolean> | null = null;
-  /** In a row: how often the page kept the window open because of what it held. */
-  let refusals = 0;
+  /** When the page kept the window open because of what it held: in a row, within a minute. */
+  let refusals: number[] = [];
+
+  /** Waits until what was pressed before has gone in, and whatever is asked about it is answered. False: the page hangs. */
+  const takenIn = async (): Promise<boolean> => {
+    for (let until = performance.now() + GOING_IN; performance.now() < until; await pause(10)) {
+      const waits = guest.command('isWaiting').catch(() => false);
+      const isWaiting = await Promise.race([waits, pause(LEAVING, null, { ref: false })]);
+      if (isWaiting === null) return false;
+      // A person may take as long as they like.
+      if (questions.isAsking()) until = performance.now() + GOING_IN;
+      else if (!isWaiting) return true;
+    }
+    return true;
+  };
 
   /** Leaves the box being typed into, and waits for what the page sends then. "silent": the page answers no more. */
   const leaveBox = async (): Promise<'left' | 'refused' | 'silent'> => {
+    if (!(await takenIn())) return 'silent';
     const { answers, end } = guest.overhear();
     let refused = false;
     let silent = true;
@@ -190,8 +206,11 @@ async function furnish(
       if (destroyed) return true;
       if (questions.isAsking()) return false;
       const left = await leaveBox();
-      if (left === 'refused' && ++refusals < REFUSALS) return false;
-      refusals = 0;
+      if (left === 'refused') {
+        refusals = [...refusals.filter(time => time > Date.now() - 60_000), Date.now()];
+        if (refusals.length < REFUSALS) return false;
+      }
+      refusals = [];
       if (left === 'silent') await revive();
       if (!(await question())) return false;
       await destroy();

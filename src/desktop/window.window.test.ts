@@ -39,8 +39,9 @@ const open = (name: string, browser: string | null = null) =>
       onRequest: (channel, args) => {
         requests.push([channel, args]);
         if (channel === 'fail') throw new Error('That cannot be done.');
-        return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+        return /^(?:type|check)$/.test(channel) ? { ok: false, why: 'Not a date.' } : { channel, args };
       },
+      onlyAsks: channel => channel === 'check',
       onAddress: address => addresses.push(address),
       onFault: fault => faults.push(fault),
       browser,
@@ -339,7 +340,7 @@ test('the clipboard holds text and HTML together, and the menu’s Paste reaches
   await run(`box.value = ''; box.focus(); globalThis.pasted = 0; addEventListener('paste', () => pasted++); 0`);
   await click('Edit');
   await click('Paste');
-  await pause(50);
+  for (let looks = 0; looks < 300 && (await run('pasted')) === 0; looks++) await pause(10);
   assert.deepEqual(await run('[box.value, pasted]'), ['a\tb “é”', 1]);
 });
 
@@ -369,6 +370,25 @@ test('a page that breaks down is shown anew, its questions dismissed', async () 
   assert.equal(await question, QUESTION.cancelButton);
   assert.equal(await run('document.title'), 'Page');
   assert.ok(faults.some(fault => fault.kind === 'gone'));
+});
+
+test('what was pressed before the window is closed goes in first', async () => {
+  const asked = Promise.withResolvers<unknown>();
+  window.setCloseQuestion(async () => {
+    asked.resolve(await run('box.value'));
+    return false;
+  });
+  const busy = (on: boolean) => run(`document.documentElement.toggleAttribute('data-busy', ${on}); 0`);
+  // What the page asks besides is no refusal.
+  await run(`box.value = ''; box.onblur = () => bridge.ask('check', []); box.focus(); 0`);
+  await busy(true);
+  for (const key of '250') await window.driver.press({ key });
+  assert.equal(await run('box.value'), '', 'the page is at work, and the keys wait');
+  await window.driver.pressClose();
+  await pause(200);
+  await busy(false);
+  assert.equal(await asked.promise, '250');
+  await run(`box.value = ''; box.onblur = null; 0`);
 });
 
 test('closing leaves the box first, then asks; an answer of no keeps the window', async () => {

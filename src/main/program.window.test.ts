@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { png } from '../../test/corpus-maker/image.ts';
 import { handsOn } from '../../test/hands.ts';
+import { bookBytes } from '../../test/package.ts';
 import { type DrivenProgram, makeFolders, startProgram } from '../../test/program.ts';
 import { bytesOf } from '../../test/session.ts';
 import type {
@@ -308,10 +309,26 @@ test('a second launch hands its workbook to the running program', async () => {
   await assert.rejects(startProgram(folders, { args: [pathOf('sent/Handed over.xlsx')] }), /another one runs/);
   assert.deepEqual([(await again()).bookId, await cell(book)], [book.bookId, 'kept']);
   await until(`__calvora.book?.label === 'Handed over.xlsx' && __calvora.sheetView`);
+  await pressCell(1, 1);
+  await write('typed on');
   await assert.rejects(startProgram(folders, { args: [put('Next.xlsx')] }), /another one runs/);
   assert.equal((await program.answer('Cancel')).message, 'Save your changes to Handed over.xlsx?');
-  assert.equal(await cell(book), 'kept');
+  assert.equal(await cell(book), 'typed on');
   await program.page(`qor.undoAll(${book.bookId})`);
+});
+
+test('a cell that takes nothing keeps no other workbook from being opened', async () => {
+  const launch = (path: string) => assert.rejects(startProgram(folders, { args: [path] }), /another one runs/);
+  const locked = '<worksheet><sheetData/><sheetProtection sheet="1"/></worksheet>';
+  await launch(put('Locked cells.xlsx', bookBytes({ sheets: { One: locked } })));
+  const { until, press, write } = handsOn(program.window.driver);
+  await until(`__calvora.book?.label === 'Locked cells.xlsx' && __calvora.sheetView`);
+  await press('.cv-tab-on', { clicks: 2 });
+  await until(`document.activeElement.id === 'tab-rename'`);
+  await write('Two');
+  await launch(put('Next.xlsx'));
+  assert.equal((await program.answer("Don't save")).message, 'Save your changes to Locked cells.xlsx?');
+  await until(`__calvora.book?.label === 'Next.xlsx' && __calvora.sheetView`);
 });
 
 test('a page that broke down is shown the open workbook again, its changes with it', async () => {

@@ -44,6 +44,9 @@ export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRe
   readonly onFault?: WindowOptions['onFault'];
 }
 
+/** What the page asks for by itself as it draws anew, and may be told no. */
+const DRAWN = new Set(['sheet', 'chart', 'picture', 'check-cell', 'watch'].map(name => `qor:${name}`));
+
 /** Makes the main window where it was last. The caller loads the page into it. */
 export async function createWindow(options: MainWindowOptions): Promise<DesktopWindow> {
   const { stateDir, profile, preload, onRequest, onUp, onGiven, made, headless = false, scale } = options;
@@ -62,6 +65,7 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
     policy: CSP,
     preload,
     onRequest,
+    onlyAsks: channel => DRAWN.has(channel),
     onUp,
     onGiven,
     onAddress: address => void openExternally(address),

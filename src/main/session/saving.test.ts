@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
@@ -52,6 +52,12 @@ test('saved over the file, and saved as another that is open from then on', t =>
   });
   assert.deepEqual(new Uint8Array(readFileSync(other)), session.original);
   assert.equal(session.saveAs(other, 'csv').says, 'This workbook cannot be saved as that kind of file yet.');
+  // Nothing is said of a file that is gone.
+  rmSync(other);
+  assert.equal(
+    session.saveAs(join(folder, 'Third.xlsx'), 'xlsx').says,
+    'Saved as Third.xlsx, which is the file open now.',
+  );
 });
 
 test('a copy after a refused save holds the work as it is now', t => {

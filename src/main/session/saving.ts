@@ -5,6 +5,7 @@
  * The disk layer asks the disk, writes and reads back, and words its refusals. Here is decided which bytes go where, and
  * what is true of the session afterwards.
  */
+import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { lock, MOST_BYTES } from '../../xlsx/files/locked.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
@@ -264,18 +265,18 @@ function saveAs(
   const copy = saveCopy({ bytes, into });
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
 
-  const before = sameFile(into, session.path) ? null : session.label;
+  const isBack = sameFile(into, session.path);
+  const before = existsSync(session.path) ? ` ${session.label} stays as it was last saved.` : '';
   const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, session.label));
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
   restJournal(session);
   settleWritable(session);
-  const says =
-    before === null
-      ? `Saved ${session.label}. Its file is where it was again.${shortened}`
-      : `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.${shortened}`;
-  return { saved: true, says, ...workedOut(waited) };
+  const says = isBack
+    ? `Saved ${session.label}. Its file is where it was again.`
+    : `Saved as ${session.label}, which is the file open now.${before}`;
+  return { saved: true, says: says + shortened, ...workedOut(waited) };
 }
 
 /** A new file that the caller opens as itself; the session stays what it is. */

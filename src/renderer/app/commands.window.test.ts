@@ -637,3 +637,40 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await boxHas('5');
   await keys('Escape');
 });
+
+test('a button pressed while something is typed is pressed, wherever that moves it', async () => {
+  await open('Named.xlsx', newWorkbook());
+  const { press, write, keys, key } = hands;
+  await press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
+  for (const [name, other] of [
+    ['Costs', 0],
+    ['', 1],
+  ] as const) {
+    await press('.cv-tab-on', { clicks: 2 });
+    await hands.until(`document.activeElement.id === 'tab-rename'`);
+    await write(name);
+    await press(`#sheet-line [data-index="${other}"]`);
+    await hands.until(`__calvora.sheet === ${other} && document.getElementById('tab-rename') === null`);
+  }
+  assert.equal((await tabs())[1], 'Costs');
+  await press('.cv-tab-on', { clicks: 2 });
+  await hands.until(`document.activeElement.id === 'tab-rename'`);
+  await write('Rent');
+  await key('s', { ctrl: true });
+  await hands.until('__calvora.sheets[1].name === "Rent" && !__calvora.dirty');
+
+  // The list of changes gets a row above the one whose Undo is pressed.
+  await press('#show-changes');
+  await hands.pressCell(2, 2);
+  await write('first');
+  await keys('Enter');
+  await hands.until(`__calvora.changes[0].now === 'first'`);
+  await write('second');
+  await press('#changes [data-action="undo-one"]');
+  await hands.until(`__calvora.changes[0].now === 'second' && __calvora.changes[1].now !== 'first'`);
+  await write('third');
+  await hands.until(`__calvora.typing?.text === 'third'`);
+  await keys('Escape');
+  await press('#show-changes');
+});

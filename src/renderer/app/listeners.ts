@@ -20,6 +20,30 @@ function pressed(event: MouseEvent): void {
   void act(control.dataset['action']!, { ...control.dataset });
 }
 
+/** The button that the mouse went down on, and where. */
+let down: { readonly control: HTMLElement; readonly x: number; readonly y: number } | null = null;
+
+function hold({ target, button, clientX: x, clientY: y }: MouseEvent): void {
+  const control = button === 0 ? (target as Element).closest<HTMLElement>('button[data-action]') : null;
+  down = control && { control, x, y };
+}
+
+/**
+ * What was typed goes in as its box is left, and may move the pressed button, or draw it anew, before the mouse lets go of it.
+ * The browser makes no click of that: the press is for the button that stands for the same now.
+ */
+function letGo({ target, clientX, clientY }: MouseEvent): void {
+  const held = down;
+  down = null;
+  if (held === null || held.control.contains(target as Element)) return;
+  if (Math.hypot(clientX - held.x, clientY - held.y) > 4) return;
+  const { dataset, isConnected } = held.control;
+  const same = JSON.stringify(dataset);
+  const all = document.querySelectorAll<HTMLElement>(`button[data-action="${dataset['action']}"]`);
+  const now = isConnected ? held.control : [...all].find(one => JSON.stringify(one.dataset) === same);
+  now?.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }));
+}
+
 /** A press on words or on nothing at all leaves the keyboard with the cells; text chosen there stays chosen. */
 function keepKeyboard({ target }: MouseEvent): void {
   const lost = document.activeElement === document.body && (target as Element).closest('#book, .bar') !== null;
@@ -51,6 +75,8 @@ function showWhole({ target }: MouseEvent): void {
 export function listenToPage(features: readonly Feature[]): void {
   document.addEventListener('click', keepKeyboard);
   document.addEventListener('click', pressed);
+  document.addEventListener('mousedown', hold, true);
+  document.addEventListener('mouseup', letGo);
   document.addEventListener('pointerup', keepFromGreyed);
   document.addEventListener('mouseover', showWhole);
 

@@ -11,6 +11,7 @@ import { publishHook } from './hook.ts';
 import { listenToPage } from './listeners.ts';
 import { closeMenu } from './ribbon/menus.ts';
 import { answerGrid } from './sheetgrid.ts';
+import { state } from './state.ts';
 import type { Feature } from './types.ts';
 import { hearNothingTyped } from './typing/deafness.ts';
 
@@ -37,8 +38,10 @@ export function startPage(more: readonly Feature[] = []): void {
     await opened(result);
   };
   qor.onWorkbookOpened(result => {
+    // Its own file opened again brings a workbook to the front as well, and then every key is for it.
+    const isAnew = 'back' in result && state.book === null;
     const shown = waitedFor(openedBeside(result));
-    if ('back' in result) hearNothingTyped(shown);
+    if (isAnew) hearNothingTyped(shown);
   });
   qor.onNotice(notice => void noticed(notice));
   qor.onKept(kept => {

@@ -485,6 +485,14 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     schedule();
   };
 
+  /** What chooses cells lets go of the thing: else the next key would still be its. */
+  const forCells =
+    <Given extends readonly unknown[], Answer>(choose: (...given: Given) => Answer) =>
+    (...given: Given): Answer => {
+      things.chooseThing(null);
+      return choose(...given);
+    };
+
   return {
     get visible() {
       return visible;
@@ -546,10 +554,10 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     move: selecting.move,
     advance: selecting.advance,
-    chooseBlock: selecting.chooseBlock,
-    chooseWhole: selecting.chooseWhole,
-    chooseAll: selecting.chooseAll,
-    chooseRegion: selecting.chooseRegion,
+    chooseBlock: forCells(selecting.chooseBlock),
+    chooseWhole: forCells(selecting.chooseWhole),
+    chooseAll: forCells(selecting.chooseAll),
+    chooseRegion: forCells(selecting.chooseRegion),
     showCopied(area) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();

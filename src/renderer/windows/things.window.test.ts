@@ -223,3 +223,16 @@ test('what is typed with a shape chosen goes into it, and a key through the cell
   await key('Enter');
   await until(`__calvora.grid.chosenThing()?.name === ${JSON.stringify(name)}`);
 });
+
+test('who goes to cells by their name lets go of the thing, and types into them', async () => {
+  await open('Gone to.xlsx', BOOK);
+  await withMenu('#rb-shape', 'shape-oval');
+  await settled(1);
+  await key('g', { ctrl: true });
+  await hands.write('B3:B4');
+  await hands.keys('Enter');
+  await until(`__calvora.range.name === 'B3:B4' && document.activeElement.id === 'grid'`);
+  assert.equal(await run('__calvora.grid.chosenThing()'), null);
+  await hands.keys('9', 'Enter');
+  await until(`__calvora.changes[0].ref === 'B3' && __calvora.changes[0].now === '9'`);
+});

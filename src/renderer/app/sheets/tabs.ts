@@ -159,8 +159,25 @@ function cancelRename(toGrid = true): void {
   if (toGrid) focusGrid();
 }
 
+/** The name on its way to the workbook. */
+let naming: Promise<void> | null = null;
+
+/** A command waits for the name being typed, as for what is typed into a cell. False when it was refused. */
+async function beforeCommand(): Promise<boolean> {
+  await (naming ?? commitRename(false));
+  return state.renaming === null;
+}
+
 /** `toGrid` is false when the person has gone elsewhere with the keyboard. */
-async function commitRename(toGrid = true): Promise<void> {
+function commitRename(toGrid = true): Promise<void> {
+  const mine = giveName(toGrid).finally(() => {
+    if (naming === mine) naming = null;
+  });
+  naming ??= mine;
+  return mine;
+}
+
+async function giveName(toGrid: boolean): Promise<void> {
   const { book, renaming } = state;
   if (book === null || renaming === null || renaming.committing) return;
   const { index } = renaming;
@@ -302,7 +319,7 @@ export const tabsFeature: Feature = {
     'tabs-on': () => stepTabs(1),
     'sheet-rename': data => startRename(tabOf(data)),
   },
-  follows: { tabsChanged: drawTabs },
+  follows: { beforeCommand, tabsChanged: drawTabs },
   pressed: leaveRefused,
   starts: listenToTabs,
 };
