@@ -3,7 +3,7 @@
  * Each way of writing is tried on its own, and all of them together.
  */
 import { newArchive } from '../src/hearthkit/package.ts';
-import { textOf } from '../src/xlsx/read/parts.ts';
+import { declaring, encodePart, textOf } from '../src/xlsx/read/parts.ts';
 import { findTags, items } from '../src/xlsx/read/tags.ts';
 import { colNumber } from '../src/xlsx/read/view.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
@@ -161,6 +161,7 @@ export const WAYS = {
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),
   'under a prefix': texts =>
     rewritten(texts, part => part.startsWith('xl/') && isPlain(part) && !part.endsWith('.rels'), prefixed),
+  'in UTF-16': texts => rewritten(texts, isPlain, text => declaring(text, 'utf-16le')),
 } satisfies { readonly [way: string]: (texts: Texts) => void };
 
 export type Way = keyof typeof WAYS;
@@ -173,11 +174,11 @@ export function inOtherWords(bytes: Uint8Array, ways: readonly Way[] = Object.ke
   const texts: Texts = new Map();
   for (const part of pkg.names()) if (/\.(?:xml|rels)$/.test(part)) texts.set(part, textOf(pkg.read(part)));
   for (const way of ways) WAYS[way](texts);
-  const encoder = new TextEncoder();
+  const encodingOf = (text: string) => (declaring(text) === text ? 'utf-8' : 'utf-16le');
   return newArchive(
     pkg.names().map(name => {
       const text = texts.get(name);
-      return { name, bytes: text === undefined ? pkg.read(name) : encoder.encode(text) };
+      return { name, bytes: text === undefined ? pkg.read(name) : encodePart(text, encodingOf(text)) };
     }),
   );
 }

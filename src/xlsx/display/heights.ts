@@ -99,3 +99,14 @@ export function rowHeight(
   const written = TABLE?.descents.get(String(fall));
   return { ht: (pixels * 72) / dpi, dy, dyText: written ?? String(dy), top, bottom };
 }
+
+/**
+ * The height in points of a sheet's rows where the sheet says none: that of a line in the workbook's standard font, as
+ * Excel writes it on the usual screen. Null for a font that nobody measured.
+ */
+export function standardHeight(font: TextFont): number | null {
+  const pair = riseFall(font, { dpr: 1 });
+  if (pair === null) return null;
+  const [rise, fall] = pair;
+  return rowHeight({ rises: [rise], falls: [fall], top: false, bottom: false, tall: [] }, { dpi: dpiOf(1) }).ht;
+}

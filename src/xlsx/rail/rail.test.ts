@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MadeSheet } from '../../../test/book.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
+import { encodePart } from '../read/parts.ts';
 import { parseRef } from '../read/sheet.ts';
 import type { Rail } from './index.ts';
 import { drop, kept, keptFor, nextId, put, trial } from './state.ts';
@@ -367,14 +368,24 @@ test('a sheet that a macro added goes with what was put on it since', () => {
   assert.deepEqual([rail.list().length, rail.parts().size], [0, 0]);
 });
 
-test('a part keeps the mark it begins with, and one that cannot be written back is left alone', () => {
-  const text = '<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData></worksheet>';
+test('a part keeps its encoding, and one that cannot be written back is left alone', () => {
+  const text =
+    '<?xml version="1.0" encoding="UTF-16"?><worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData></worksheet>';
   const marked = madeRail({ Data: {} }, { parts: { [SHEET]: `\ufeff${text}` } });
   typeInto(marked, 'A1', '2');
   assert.deepEqual([...marked.parts().get(SHEET)!.bytes().subarray(0, 4)], [0xef, 0xbb, 0xbf, 0x3c]);
-  const wide = new Uint8Array(Buffer.from(`\ufeff${text}`, 'utf16le'));
+  const wide = madeRail({ Data: {} }, { parts: { [SHEET]: encodePart(text, 'utf-16le') } });
+  typeInto(wide, 'A1', '2');
+  const typed = encodePart(text.replace('<v>1', '<v>2'), 'utf-16le');
+  assert.deepEqual(wide.parts().get(SHEET)!.bytes(), typed);
+  // A new part is written in UTF-8, and says so.
+  assert.ok(wide.addSheet(0).ok);
+  const added = wide.sheetsNow()[1]!.part!;
+  assert.match(Buffer.from(wide.parts().get(added)!.bytes()).toString(), /^<\?xml version="1.0" encoding="UTF-8"\?>/);
+
+  const broken = new Uint8Array([...encodePart(text, 'utf-16le'), 0x20]);
   assert.match(
-    said(typeInto(madeRail({ Data: {} }, { parts: { [SHEET]: wide } }), 'A1', '2')),
+    said(typeInto(madeRail({ Data: {} }, { parts: { [SHEET]: broken } }), 'A1', '2')),
     /^This sheet is stored in a way/,
   );
 });

@@ -5,12 +5,13 @@
  * and an answer kept by `kept` or `keptFor` holds for as long as the counts it names stay the same; nobody drops one by
  * hand.
  */
-import { decodePart, textPart } from '../read/parts.ts';
+import { declaring, decodePart, textPart } from '../read/parts.ts';
 import { decodedSheets, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { Entries } from './entries.ts';
+import { firstStyles, firstStylesPart } from './firststyles.ts';
 import { backKey, factsOf, KINDS, keyOfEntry, slotOf } from './kinds.ts';
 import { Layered } from './layered.ts';
 import type { PlainValues } from './plainvalues.ts';
@@ -57,7 +58,7 @@ export function newState(
   const styles = [...rels.values()].find(
     rel => rel.type.endsWith('/styles') && !rel.external && book.pkg.has(rel.target),
   );
-  return {
+  const rail: RailState = {
     book,
     options,
     decoded,
@@ -65,7 +66,7 @@ export function newState(
     typingLocale: options.typing ?? {},
     reader: readWorkbook(sharing(book, originals, decoded), options.locale ?? undefined, reader ?? undefined),
     rels,
-    stylesPart: styles?.target ?? null,
+    stylesPart: styles?.target ?? firstStylesPart(book, rels),
     dpr: options.dpr ?? 1,
     features,
     ask: Object.assign({}, fileAnswers, ...features.map(feature => feature.answers)),
@@ -81,6 +82,13 @@ export function newState(
     originals,
     codesMade: new Map(),
   };
+  if (!styles && rail.stylesPart !== null) {
+    originals.set(
+      rail.stylesPart,
+      firstStyles(book, part => original(rail, part).text),
+    );
+  }
+  return rail;
 }
 
 /** The book for the reader, which so shares each sheet's decoded text with the rail. */
@@ -523,7 +531,7 @@ function openedPart(pkg: PackageView, part: string, decodedAt: RailState['decode
   return {
     text,
     encoding,
-    roundTrips: exact && !encoding.startsWith('utf-16'),
+    roundTrips: exact,
     scan: null,
     formulas: null,
     rows: new Map(),
@@ -544,7 +552,7 @@ export function scanOfText(rail: RailState, part: string, text: string): Scanned
 /** Makes a new part known as if it had been opened: the sheet of a sheet added here. */
 export function addOriginal(rail: RailState, part: string, text: string): void {
   rail.originals.set(part, {
-    text,
+    text: declaring(text),
     encoding: 'utf-8',
     roundTrips: true,
     scan: null,

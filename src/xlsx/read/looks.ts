@@ -186,18 +186,6 @@ export function resolveColor<F extends string | null = null>(
 
 // ---- Looks ----------------------------------------------------------------------------------------------------------
 
-const NO_FONT: FontFacts = {
-  name: null,
-  size: null,
-  bold: false,
-  italic: false,
-  strike: false,
-  underline: null,
-  vertAlign: null,
-  family: null,
-  scheme: null,
-  color: null,
-};
 const NO_FILL: FillFacts = { type: 'none', fg: null, bg: null };
 const NO_BORDER: BorderFacts = { left: null, right: null, top: null, bottom: null };
 const NO_TICKS: ReadonlySet<number> = new Set();
@@ -212,10 +200,9 @@ export function looks(styles: StyleFacts, theme: ThemeFacts | null, ticks: Reado
     return diagonal && { diagonal: { ...lineLook(diagonal, colours), up: diagonal.up, down: diagonal.down } };
   });
   const fonts = styles.fonts.map(font => fontLook(font, colours));
-  const noFont = fontLook(NO_FONT, colours);
   const noBorder = borderLook(NO_BORDER, colours);
   return styles.xfs.map(xf => ({
-    font: fonts[xf.fontId] ?? fonts[0] ?? noFont,
+    font: fonts[xf.fontId] ?? fonts[0]!,
     fill: fills[xf.fillId] ?? fillColour(NO_FILL, colours),
     border: borders[xf.borderId] ?? noBorder,
     align: alignLook(xf),

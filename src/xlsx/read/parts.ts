@@ -20,21 +20,24 @@ const buffered = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.
 /** UTF-16 by its mark, otherwise UTF-8 with or without one. */
 export function decodePart(bytes: Uint8Array): DecodedPart {
   const [first, second, third] = bytes;
-  if (first === 0xff && second === 0xfe) return decodeWide(bytes, 'utf-16le');
-  if (first === 0xfe && second === 0xff) return decodeWide(bytes, 'utf-16be');
+  const wide = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : null;
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
-  const written = buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
+  const written = wide ? wideText(bytes, wide) : buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
   const text = withPlainEnds(written);
-  const own = marked ? 'utf-8-mark' : 'utf-8';
+  const own = wide ?? (marked ? 'utf-8-mark' : 'utf-8');
   const plain = withoutPrefix(text);
   const placed = withPlaces(plain?.text ?? text);
   const encoding = plain === null && placed === null ? own : (`${own} ${plain?.prefix ?? ''}` as const);
-  return { text: placed ?? plain?.text ?? text, encoding, exact: text === written && isUtf8(bytes) };
+  return {
+    text: placed ?? plain?.text ?? text,
+    encoding,
+    exact: text === written && (wide ? bytes.length % 2 === 0 : isUtf8(bytes)),
+  };
 }
 
-/** The text again of a part that was found to be exact UTF-8. */
+/** The text again of a part that was found to be exact. */
 export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
-  encoding.includes(' ')
+  encoding.includes(' ') || encoding.startsWith('utf-16')
     ? decodePart(bytes).text
     : buffered(encoding === 'utf-8-mark' ? bytes.subarray(3) : bytes).toString('utf8');
 
@@ -74,15 +77,24 @@ const withPrefix = (text: string, prefix: string): string =>
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 
-function decodeWide(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): DecodedPart {
-  const whole = bytes.length - (bytes.length % 2);
-  const units = buffered(bytes.subarray(2, whole));
-  const text = (encoding === 'utf-16le' ? units : Buffer.from(units).swap16()).toString('utf16le');
-  return { text, encoding, exact: whole === bytes.length };
+function wideText(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): string {
+  const units = buffered(bytes.subarray(2, bytes.length - (bytes.length % 2)));
+  return (encoding === 'utf-16le' ? units : Buffer.from(units).swap16()).toString('utf16le');
 }
 
 /** A part's text; '' for no bytes. */
 export const textOf = (bytes: Uint8Array | null): string => (bytes === null ? '' : decodePart(bytes).text);
+
+const DECLARED = /^(<\?xml\s[^>]*?encoding=["'])([^"']*)/;
+
+/** The text of a part that is written in an encoding: what it was made of may say that it is in another. */
+export function declaring(text: string, encoding: PartEncoding = 'utf-8'): string {
+  const wide = encoding.startsWith('utf-16');
+  const said = DECLARED.exec(text)?.[2];
+  return said === undefined || /^utf-16/i.test(said) === wide
+    ? text
+    : text.replace(DECLARED, `$1${wide ? 'UTF-16' : 'UTF-8'}`);
+}
 
 /** A text as bytes, with the mark its encoding begins with. */
 export function encodePart(text: string, encoding: PartEncoding = 'utf-8'): Uint8Array {

@@ -39,6 +39,20 @@ const DEFAULT_FORMAT: CellFormat = {
   alignment: null,
 };
 
+/** What Excel takes where a workbook lists no font. */
+const DEFAULT_FONT: FontFacts = {
+  name: 'Calibri',
+  size: 11,
+  bold: false,
+  italic: false,
+  strike: false,
+  underline: null,
+  vertAlign: null,
+  family: 2,
+  scheme: null,
+  color: null,
+};
+
 export function readStyles(text: string): StyleFacts {
   const listed = <T>(list: string, item: string, read: (text: string, element: Region) => T): T[] => {
     const found = region(text, list);
@@ -130,7 +144,7 @@ function readFont(text: string, element: Region): FontFacts {
 /** A font without a name or a size has the first one's: other programs make headings that only say to be bold. */
 const wholeFonts = ([first, ...others]: readonly FontFacts[]): readonly FontFacts[] =>
   first === undefined
-    ? []
+    ? [DEFAULT_FONT]
     : [
         first,
         ...others.map(font => {

@@ -45,13 +45,13 @@ export type Splice = {
 /** What a row's start tag says besides its number. */
 export type RowHead = Pick<RowEntry, 'height' | 'customHeight' | 'hidden' | 'style' | 'outlineLevel' | 'collapsed'>;
 
-type PlainEncoding = 'utf-8' | 'utf-8-mark';
+type PlainEncoding = 'utf-8' | 'utf-8-mark' | 'utf-16le' | 'utf-16be';
 
 /**
  * How a part's text is kept as bytes, so that a changed part is written as it arrived. A space says that the text is not the
  * very one there; after it stands the prefix that every element has there, if they have one.
  */
-export type PartEncoding = PlainEncoding | `${PlainEncoding} ${string}` | 'utf-16le' | 'utf-16be';
+export type PartEncoding = PlainEncoding | `${PlainEncoding} ${string}`;
 
 /**
  * A changed part as it travels from the rail to the screen and the save: the text as opened and the spans replaced in

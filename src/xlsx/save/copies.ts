@@ -5,6 +5,7 @@
 import { copiedParts, sheetInfo } from '../rail/identity.ts';
 import { original, standing } from '../rail/state.ts';
 import type { CopiedPart, SheetAddEntry } from '../rail/types.ts';
+import { declaring } from '../read/parts.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
 import { entryName, readRels } from '../read/workbook.ts';
 import { renamedFormula } from './cells.ts';
@@ -70,10 +71,10 @@ function partProblem(
   twins: TwinMarks,
   ids: Map<string, string>,
 ): string | null {
-  const [old, got] = [check.opened.text(from), original(check.rail, part).text].map(text => bareOf(text, type)) as [
-    Bare,
-    Bare,
-  ];
+  const [old, got] = [check.opened.text(from), original(check.rail, part).text].map(text =>
+    // A copy is written in UTF-8, whatever its like is written in.
+    bareOf(declaring(text), type),
+  ) as [Bare, Bare];
   if (old.text !== got.text || old.ids.length !== got.ids.length) return `is not the copy of ${from}`;
   const renamed =
     old.formulas.length === got.formulas.length &&

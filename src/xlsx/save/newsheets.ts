@@ -7,6 +7,7 @@ import { summaryBlank } from '../rail/laidsheets.ts';
 import { copyOf } from '../rail/sheets/sheetcopying.ts';
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
+import { declaring } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, readTag } from '../read/tags.ts';
 import { nestingProblem } from '../read/wellformed.ts';
@@ -41,8 +42,10 @@ const UID = /(\sxr:uid\s*=\s*)(?:"\{[\da-f-]{36}\}"|'\{[\da-f-]{36}\}')/gi;
 
 export function copyProblem(opened: string, copied: string, copy: SheetCopy): string | null {
   const same = formulaOn(copy);
+  // A copy is written in UTF-8, whatever the sheet that it copies is written in.
+  const from = declaring(opened);
   // Its links are put on the copy like any others, and read back as such.
-  const alone = sharedAlone(without(opened, 'hyperlinks'), without(copied, 'hyperlinks'), same);
+  const alone = sharedAlone(without(from, 'hyperlinks'), without(copied, 'hyperlinks'), same);
   if (alone === null) return 'holds a formula that is not what the cells of the sheet it copies share';
   const [source, made] = alone;
   const [old, got] = [formulaTexts(source, SHEET_FORMULAS), formulaTexts(made, SHEET_FORMULAS)];

@@ -4,6 +4,7 @@ import { sheetsReadBack } from './booksheets.ts';
 import { copiesReadBack } from './copies.ts';
 import { codeReadBack } from './features/code.ts';
 import { entryRulesReadBack } from './features/entryrules.ts';
+import { firstStylesReadBack } from './features/firststyles.ts';
 import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesListedReadBack, namesReadBack } from './features/names.ts';
@@ -58,6 +59,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   richReadBack,
   chainReadBack,
   detailsReadBack,
+  firstStylesReadBack,
   codeReadBack,
   calcModeReadBack,
   namesReadBack,

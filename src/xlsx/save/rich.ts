@@ -4,7 +4,9 @@
  * as Excel writes them.
  */
 import { arraysUsed } from '../rail/recalc.ts';
+import { original } from '../rail/state.ts';
 import { METADATA, PART, REL, TYPE } from '../read/arrays.ts';
+import { declaring } from '../read/parts.ts';
 import { canonical, KINDS, keyOf, metadataText, PARTS, RELS, richTexts, TYPES } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import type { RichError } from '../read/types.ts';
@@ -100,11 +102,12 @@ function richProblems({ rail, now, after, rich }: BookCheck): string[] {
     problems.push(`the rich values are ${words(numbered)}, and the cells keep ${words(kept)}`);
   }
 
+  const asWritten = (part: string, text: string): string => declaring(text, original(rail, part).encoding);
   const metadata = metadataText({ dynamic: rich.before.dynamic || arraysUsed(rail), count: list.length });
   const metaPart = rich.after.meta?.part ?? rich.before.meta?.part ?? PART;
   if (metadata === null) {
     if (after.has(metaPart)) problems.push('the metadata part is still there, and nothing needs it');
-  } else if (after.text(metaPart) !== metadata) {
+  } else if (after.text(metaPart) !== asWritten(metaPart, metadata)) {
     problems.push('the metadata part is not the one Excel writes for these rich values');
   }
   const meta = mentions(after, metaPart, REL, TYPE);
@@ -124,7 +127,7 @@ function richProblems({ rail, now, after, rich }: BookCheck): string[] {
     const part = rich.after.parts[kind]?.part ?? rich.before.parts[kind]?.part ?? PARTS[kind];
     if (list.length === 0) {
       if (after.has(part)) problems.push(`${part} is still there, and no rich value is left`);
-    } else if (after.text(part) !== texts[kind]) {
+    } else if (after.text(part) !== asWritten(part, texts[kind])) {
       problems.push(`${part} is not the one Excel writes for these rich values`);
     }
     problems.push(...namedOnce(after, part, RELS[kind], TYPES[kind], list.length > 0));

@@ -8,14 +8,14 @@ import type { SheetInfo } from '../rail/types.ts';
 import { addAll } from '../read/lists.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { findTag, numberAttr } from '../read/tags.ts';
-import type { ScannedSheet, TabColour } from '../read/types.ts';
+import type { ScannedSheet, TabColour, TagRecord } from '../read/types.ts';
 import { keptTint, readTabColor, tabColorXml } from '../read/view.ts';
 import { withOutlinePr, withPageSetUpPr, withTabColor } from '../write/sheetxml.ts';
 import { cellProblems } from './cellpass.ts';
 import { renamedFormula } from './cells.ts';
 import { columnsProblem } from './looks.ts';
 import { NO_CUTS, propertiesOf, skeletonOf } from './skeleton.ts';
-import { formulaTexts, foundAt, refOfArea, SHEET_FORMULAS, tabSelected } from './text.ts';
+import { cutOut, endOf, formulaTexts, foundAt, refOfArea, SHEET_FORMULAS, tabSelected } from './text.ts';
 import type { BookCheck, Looks, ReadBack, SheetClaims, SheetWants, SkeletonCuts } from './types.ts';
 import { wantsOf } from './wants.ts';
 
@@ -98,6 +98,15 @@ type WrittenSheet = {
   readonly looks: Looks;
 };
 
+/** The `sheetFormatPr` of a sheet that had none. */
+const heightAdded = (was: ScannedSheet, now: string, { data }: ScannedSheet): TagRecord | null =>
+  was.format.present ? null : findTag(now, 'sheetFormatPr', 0, data.start);
+
+/** How deep the groups go is read beside it. */
+const saysOnly = (tag: TagRecord, height: number | null): boolean =>
+  numberAttr(tag, 'defaultRowHeight') === height &&
+  [...tag.attrs.keys()].every(name => ['defaultRowHeight', 'outlineLevelRow', 'outlineLevelCol'].includes(name));
+
 function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }: WrittenSheet): string[] {
   const { name } = sheet;
   const { map, front, rich } = check;
@@ -118,10 +127,12 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
   };
   const strips = claims.flatMap(one => one.strip ?? []);
   const stripped = (text: string): string => strips.reduce((left, strip) => strip(left), text);
+  const height = wants.outlined ? heightAdded(wasScan, now, nowScan) : null;
+  if (height && !saysOnly(height, wants.standardHeight)) say('it does not say the row height that it has by its font');
   const wasLeft = stripped(was);
-  const nowLeft = stripped(now);
+  const nowLeft = stripped(height ? cutOut(now, [[height.start, endOf(now, height)]]) : now);
   const before = skeletonOf(wasLeft, all, strips.length === 0 ? wasScan : undefined);
-  const after = skeletonOf(nowLeft, all, strips.length === 0 ? nowScan : undefined);
+  const after = skeletonOf(nowLeft, all, strips.length === 0 && !height ? nowScan : undefined);
   if (before.text !== after.text) say('something besides its cells and columns changed');
 
   if (summary || tabbed) {

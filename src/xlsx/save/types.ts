@@ -281,6 +281,8 @@ export type SheetWants = {
   readonly separated: readonly Area[];
 
   readonly outlined: boolean;
+  /** What a sheet that said no row height says once it has groups; null where nobody knows. */
+  readonly standardHeight: number | null;
   /** Where the groups' summaries go, when a change says so. */
   readonly summaryBelow: boolean | null;
 };

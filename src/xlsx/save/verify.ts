@@ -94,6 +94,8 @@ function comparisonProblems(
   );
   const { stylesPart } = rail;
   const styles = { was: check.before.text(stylesPart ?? ''), now: check.after.text(stylesPart ?? '') };
+  // A workbook without a stylesheet is held to the one that was made for it.
+  if (styles.was === '' && styles.now !== '') styles.was = originalPart(rail, stylesPart!).text;
   if (stylesPart !== null && changed.has(stylesPart)) addAll(problems, styleProblems(check, styles, readBacks));
   const looks = bothLooks(styles.was, styles.now, tickNumbers(check.after));
   addAll(problems, sheetProblems(check, readBacks, looks));

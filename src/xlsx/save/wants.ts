@@ -2,6 +2,7 @@
  * What the standing changes ask of each sheet, gathered from the rail for one check. The rail says what is wanted and
  * is never asked to write.
  */
+import { standardHeight } from '../display/heights.ts';
 import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMade } from '../rail/recalc.ts';
 import { standing, stands, standsOn } from '../rail/state.ts';
 import type { RailState, StyledCell, StyledLines, ValueEntry, WidthEntry } from '../rail/types.ts';
@@ -92,6 +93,7 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
       joined: areasOn(rail, part, 'merge'),
       separated: areasOn(rail, part, 'unmerge'),
       outlined: standsOn(rail, part, 'outline', 'subtotals'),
+      standardHeight: standardHeight(rail.reader.styles.fonts[0]!),
       summaryBelow: totals.at(-1)?.summaryBelow ?? null,
     };
   };

@@ -266,6 +266,15 @@ export function withFormatPr(text: string, changes: AttrChanges): string | null 
   return now === tag ? text : replaced(text, own.start, own.end, now);
 }
 
+/** The sheet with a `sheetFormatPr`, which a file may leave out: one made here says the rows' usual height, as it must. */
+export function withStandardHeight(text: string, height: number): string {
+  const cells = cellsStart(text);
+  if (findTag(text, 'sheetFormatPr', 0, cells)) return text;
+  const prefix = withColon(prefixOf(findTag(text, 'worksheet')?.name ?? ''));
+  const at = findTag(text, 'cols', 0, cells)?.start ?? cells;
+  return replaced(text, at, at, `<${prefix}sheetFormatPr defaultRowHeight="${height}"/>`);
+}
+
 /** The sheet with a view of its own, which a file may leave out: Excel shows the sheet as it shows a new one. */
 function withView(text: string): string {
   const cells = cellsStart(text);

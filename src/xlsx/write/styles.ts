@@ -12,7 +12,7 @@ import { alignedInner, borderVariant, fontVariant, protectedInner } from './styl
 import type { StyleNeed, StylesOptions, StylesReplay } from './types.ts';
 
 /** How many cell formats a workbook may have; Excel repairs one with more, and its cells lose their looks. */
-const MAX_FORMATS = 65_490;
+export const MAX_FORMATS = 65_490;
 
 const FULL = `This workbook has as many different cell formats as Excel allows (${counted(MAX_FORMATS)}), so no cell can be given another. Nothing has been changed.`;
 

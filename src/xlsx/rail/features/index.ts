@@ -8,6 +8,7 @@ import { codeFeature, codeMembers } from './code.ts';
 import { dayMembers } from './day.ts';
 import { detailsFeature, detailsMembers } from './details.ts';
 import { entryRulesFeature, entryRulesMembers } from './entryrules.ts';
+import { firstStylesFeature } from './firststyles.ts';
 import { linksFeature, linksMembers } from './links.ts';
 import { locksFeature, locksMembers } from './locks.ts';
 import { namesFeature, namesMembers } from './names.ts';
@@ -42,6 +43,7 @@ export const features: readonly RailFeature[] = [
   outlineFeature,
   namesFeature,
   detailsFeature,
+  firstStylesFeature,
   codeFeature,
   linksFeature,
   notesFeature,

@@ -110,12 +110,30 @@ test('what cannot be grouped, or is nothing new, is said in a sentence', () => {
     [deep, { axis: 'col', how: 'open', at: 2 }, 'There is no group at column B to open.'],
     [deep, { axis: 'col', how: 'clear' }, 'There are no groups of columns on this sheet.'],
     [deep, rows('open', { at: 3 }), 'nothing'],
-    [
-      sheetOf(plain, ''),
-      rows('group', { lo: 1, hi: 1 }),
-      'This sheet does not say its standard row height, which a sheet with groups must. Group it in Excel.',
-    ],
   ];
   for (const [sheet, asked, wanted] of cases)
     assert.equal(said(madeRail({ A: sheet }).outlineChange(0, asked)), wanted);
+});
+
+test("a sheet that says no row height says its font's once it has groups", () => {
+  const heights: readonly (readonly [font: string, height: string | null])[] = [
+    ['<sz val="11"/><name val="Calibri"/>', '15'],
+    ['<sz val="12"/><name val="Calibri"/>', '15.75'],
+    ['<sz val="10"/><name val="Arial"/>', '12.75'],
+    ['<sz val="11"/><name val="Unheard Of"/>', null],
+  ];
+  for (const [font, height] of heights) {
+    const styles = `<styleSheet><fonts><font>${font}</font></fonts><cellXfs><xf fontId="0"/></cellXfs></styleSheet>`;
+    const sheet = sheetOf(plain, '<cols><col min="1" max="1" width="9"/></cols>');
+    const rail = madeRail({ A: sheet }, { parts: { 'xl/styles.xml': styles } });
+    const answer = said(rail.outlineChange(0, rows('group', { lo: 1, hi: 2 })));
+    if (height === null) {
+      assert.match(answer, /^This sheet does not say its standard row height, which a sheet with groups must\. /);
+      continue;
+    }
+    const format = `<sheetFormatPr defaultRowHeight="${height}" outlineLevelRow="1"/><cols>`;
+    assert.deepEqual([answer, rail.parts().get(PART)?.text().includes(format)], ['done', true], font);
+    assert.equal(said(rail.outlineChange(0, rows('ungroup', { lo: 1, hi: 2 }))), 'done');
+    assert.equal(rail.parts().size, 0);
+  }
 });

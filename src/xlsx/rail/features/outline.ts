@@ -3,6 +3,7 @@
  * cleared as Excel's outline does it. An entry holds only what it changed of each line, so that changes made at different
  * times lie over one another.
  */
+import { standardHeight } from '../../display/heights.ts';
 import { findTag } from '../../read/tags.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import {
@@ -19,7 +20,7 @@ import {
 } from '../../tools/outline.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { rowAt } from '../../write/place.ts';
-import { withFormatPr, withOutlinePr } from '../../write/sheetxml.ts';
+import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { base, scanOf } from '../frame.ts';
@@ -130,11 +131,16 @@ export type OutlineAsked = {
   readonly level?: number;
 };
 
-/** Why a sheet cannot have groups: it has to say how deep they go beside its standard row height. Null when it can. */
+/**
+ * Why a sheet cannot have groups: it has to say how deep they go beside its standard row height, which one that says none
+ * has from the workbook's font. Null when it can.
+ */
 export const noRowHeight = (rail: RailState, part: string, done: string): string | null =>
-  findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null
+  findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null && usualHeight(rail) === null
     ? `This sheet does not say its standard row height, which a sheet with groups must. ${done} in Excel.`
     : null;
+
+const usualHeight = (rail: RailState): number | null => standardHeight(rail.reader.styles.fonts[0]!);
 
 type Changed = { readonly lines: ChangedLines; readonly lo: number; readonly hi: number };
 
@@ -281,7 +287,9 @@ function writeDepth(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   ] as const) {
     if (Number(head?.attrs.get(name) ?? 0) !== depth) changes.set(name, depth === 0 ? null : String(depth));
   }
-  const written = withFormatPr(sheet.around, changes);
+  if (changes.size === 0) return;
+  const height = usualHeight(rail);
+  const written = withFormatPr(height === null ? sheet.around : withStandardHeight(sheet.around, height), changes);
   if (written === null) throw new Error(`rail: ${part} has groups and does not say its standard row height`);
   sheet.around = written;
 }

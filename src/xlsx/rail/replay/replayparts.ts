@@ -2,7 +2,7 @@
  * The parts of a replay as its steps make them. A step reads a part as an earlier one left it, else from the frame, and
  * a part that comes out as it was opened is no changed part.
  */
-import { textPart } from '../../read/parts.ts';
+import { declaring, textPart } from '../../read/parts.ts';
 import { namesTaken } from '../../read/workbook.ts';
 import { baseOf } from '../frame.ts';
 import { kept, original } from '../state.ts';
@@ -36,11 +36,14 @@ const opened = (rail: RailState, part: string): boolean => rail.book.pkg.has(par
 /** Gives a part its new text, with the mark it arrived with. One that reads as it was opened is left out. */
 export function putText(rail: RailState, replay: Replay, part: string, text: string): void {
   if (!opened(rail, part)) {
-    replay.out.set(part, textPart(text));
+    replay.out.set(part, textPart(declaring(text)));
     return;
   }
   const before = original(rail, part);
-  if (text !== before.text) replay.out.set(part, textPart(text, before.encoding));
+  const { encoding } = before;
+  // What the file itself says wrongly stays as it is.
+  const now = declaring(before.text, encoding) === before.text ? declaring(text, encoding) : text;
+  if (now !== before.text) replay.out.set(part, textPart(now, encoding));
   else {
     replay.out.delete(part);
     replay.asOpened.add(part);

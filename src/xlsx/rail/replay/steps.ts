@@ -32,6 +32,7 @@ export const STEPS = [
   'calc-mode',
   'print-names',
   'dxfs',
+  'first-styles', // the stylesheet that the steps before made for a workbook without one
   'details',
   'macros',
 ] as const;
