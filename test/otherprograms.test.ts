@@ -64,6 +64,10 @@ const WORDS: { readonly [what: string]: Words } = {
     ['xl/styles.xml', /<cellStyles.*<\/cellStyles>/, ''],
     ['xl/styles.xml', / xfId="0"/g, ''],
   ],
+  'a space before the end of an element': [[SHEET, '<dimension', '<sheetPr codeName="Sheet1" /><dimension']],
+  'two tags where an element holds nothing': [
+    ['xl/styles.xml', /(<cellXfs[^>]*>)<xf ([^>]*)\/>/, '$1<xf $2><alignment vertical="top"></alignment></xf>'],
+  ],
   'everything that is not so said': [
     [SHEET, /<sheetFormatPr[^>]*>/, '<sheetFormatPr defaultRowHeight="12.8" customHeight="false" zeroHeight="false"/>'],
   ],
@@ -82,7 +86,9 @@ const CHANGES: readonly (readonly [what: string, make: (session: Session) => { r
   ['a note', s => s.note(0, cellNamed('D1'), { words: 'Paid', shown: false })],
   ['a comment', s => s.comment(0, cellNamed('D2'), 'Paid?')],
   ['a chart', s => s.makeChart(0, blockNamed('A1:A2'), 'column', { x: 300, y: 100 })],
+  ['figures in the middle', s => s.format(0, blockNamed('A1'), 'hAlign', 'center')],
   ['larger figures', s => s.format(0, blockNamed('A1'), 'fontSize', 20)],
+  ['a page fitted to its paper', s => s.setPaper(0, { page: { fitToPage: true } })],
   ['a zoom', s => s.view(0, { zoom: 150 })],
   ['a copy of the sheet', s => s.copySheet(0)],
   ['a new sheet', s => s.addSheet(0)],

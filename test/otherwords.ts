@@ -44,6 +44,14 @@ function boundLate(text: string): string {
 const singleQuoted = (text: string): string =>
   text.replace(/<[^<>!?/][^<>]*>/g, tag => tag.replace(/="([^"']*)"/g, "='$1'"));
 
+/** Every other element that holds nothing written as two tags, as some programs write all of them. */
+function inTwoTags(text: string): string {
+  let count = 0;
+  return text.replace(/<([\w:.]+)(\s[^<>]*?)?\s*\/>/g, (tag, name, attributes = '') =>
+    count++ % 2 === 0 ? tag : `<${name}${attributes}></${name}>`,
+  );
+}
+
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 
 /** Every element of the format's own by a prefix. */
@@ -138,15 +146,17 @@ const absoluteSifts = (text: string): string =>
 export const WAYS = {
   controls: withControls,
   'texts in cells': textsInCells,
+  // Before others put attributes in front of a row's number.
+  'without places': texts => rewritten(texts, isSheet, withoutPlaces),
   'said outright': texts => rewritten(texts, isSheet, saidOutright),
   'true and false': texts => rewritten(texts, isPlain, inWords),
   'types by name': typesByName,
   'led from the root': ledFromRoot,
   'without help': texts => rewritten(texts, isSheet, withoutHelp),
-  'without places': texts => rewritten(texts, isSheet, withoutPlaces),
   'bound late': texts => rewritten(texts, part => isSheet(part) || part === 'xl/workbook.xml', boundLate),
   indented: texts => rewritten(texts, isPlain, indented),
   spaced: texts => rewritten(texts, isPlain, text => text.replace(/(?<=["'\w])\/>/g, ' />')),
+  'in two tags': texts => rewritten(texts, isPlain, inTwoTags),
   'absolute sifts': texts => rewritten(texts, isSheet, absoluteSifts),
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),
   'under a prefix': texts =>

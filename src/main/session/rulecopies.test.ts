@@ -191,3 +191,13 @@ test('a copy taken back before newer ones leaves no rule behind, and gives back 
     assert.match(saidTo(session, 'C2', 'z'), /takes only an entry from its list: x, y/);
   }
 });
+
+test('a copied dropdown stays when the column that it was copied from goes, and all that Excel kept with it', t => {
+  const made = listOf(t);
+  const copied = made.copy(0, blockNamed('C3'));
+  assert.ok(copied.ok && made.paste(0, blockNamed('F3'), { text: copied.text }).ok);
+  assert.ok(made.shiftLines(0, 'col', 3, 1, false).ok);
+  for (const session of both(t, made)) {
+    assert.match(saidTo(session, 'E3', 'z'), /takes only an entry from its list: x, y/);
+  }
+});

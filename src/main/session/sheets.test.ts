@@ -300,3 +300,17 @@ test('a note on one sheet and one that a copied sheet lost are not kept under on
   const saved = session.save();
   assert.ok(saved.saved, String(saved.says));
 });
+
+test('a copy of a sheet with pinned rows is unpinned by itself, and the workbook saved', t => {
+  const session = madeSession(t, { Data: { A1: 1, A5: 2 } });
+  assert.ok(session.view(0, { pin: 'here', active: { row: 3, col: 2 } }).ok);
+  assert.ok(session.copySheet(0).ok);
+  assert.ok(session.view('n1', { unpin: {} }).ok);
+  assert.deepEqual(
+    [0, 'n1'].map(key => session.viewOf(key as SheetKey)?.pinned),
+    [true, false],
+  );
+  assert.equal(session.changes()[0]?.what, 'Rows and columns unpinned');
+  assert.ok(session.save().saved);
+  assert.ok(session.undoAll().ok);
+});

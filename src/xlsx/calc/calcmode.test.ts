@@ -37,12 +37,12 @@ test('Excel is asked to work everything out, and nothing else of the part moves'
   const cases: readonly (readonly [string, string])[] = [
     ['', '<calcPr fullCalcOnLoad="1"/>'],
     ['<calcPr/>', '<calcPr fullCalcOnLoad="1"/>'],
-    ['<calcPr calcId="1" />', '<calcPr calcId="1" fullCalcOnLoad="1"/>'],
+    ['<calcPr calcId="1" />', '<calcPr calcId="1" fullCalcOnLoad="1" />'],
     ['<calcPr fullCalcOnLoad="0" calcId="1"></calcPr>', '<calcPr fullCalcOnLoad="1" calcId="1"></calcPr>'],
     ['<calcPr fullCalcOnLoad="true"/>', '<calcPr fullCalcOnLoad="true"/>'],
   ];
   for (const [was, now] of cases) {
     assert.equal(askingForAnswers(book(was)), book(now));
-    assert.equal(withoutAsking(book(now)).replace(/\s+\/>/g, '/>'), withoutAsking(book(was)).replace(/\s+\/>/g, '/>'));
+    assert.equal(withoutAsking(book(now)), withoutAsking(book(was)));
   }
 });

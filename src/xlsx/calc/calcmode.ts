@@ -65,9 +65,10 @@ export function askingForAnswers(text: string): string {
   const asks = ' fullCalcOnLoad="1"';
   if (tag === null) return withSettings(text, asks);
   const own = text.slice(tag.start, tag.end);
-  const old = attributeIn(own, 'fullCalcOnLoad');
-  const at = old ?? { start: own.length - (tag.empty ? 2 : 1), end: own.length - (tag.empty ? 2 : 1) };
-  return text.slice(0, tag.start) + own.slice(0, at.start).trimEnd() + asks + own.slice(at.end) + text.slice(tag.end);
+  // A space before the end stays there: only then does the text come back once this is taken out.
+  const last = own.slice(0, tag.empty ? -2 : -1).trimEnd().length;
+  const at = attributeIn(own, 'fullCalcOnLoad') ?? { start: last, end: last };
+  return text.slice(0, tag.start) + own.slice(0, at.start) + asks + own.slice(at.end) + text.slice(tag.end);
 }
 
 /** The text as it is compared when only that may differ. */

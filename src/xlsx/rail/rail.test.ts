@@ -170,6 +170,8 @@ test('an array formula over a block changes only as a whole', () => {
     said(typeInto(rail, 'C2', '9')),
     /^C2 is part of the array formula in C1, which fills C1:C2 — it changes only/,
   );
+  // The only full cell of those joined, so that none is emptied.
+  assert.match(said(rail.join(0, { top: 2, left: 3, bottom: 2, right: 4 })), /^C2 is part of the array formula in C1/);
   assert.equal(rail.check(0, 2, 3, { opening: true }), null, 'the editor opens on it');
   assert.equal(over('C2', '=A1:A2', [2, 3, 2, 3]), 'done', 'one cell of the block chosen edits its formula');
   assert.equal(rail.list().length, 1);

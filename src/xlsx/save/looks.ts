@@ -231,8 +231,8 @@ function ownText(xf: string, need: Partial<StyleNeed>): string {
 
   let inner = innerText(xf);
   const drop = (local: string): void => {
-    const found = findTags(inner, local).find(one => one.empty);
-    if (found !== undefined) inner = cutOut(inner, [[found.start, found.end]]);
+    const found = findTag(inner, local);
+    if (found !== null) inner = cutOut(inner, [[found.start, endOf(inner, found)]]);
   };
   if (anyAsked(need.align)) drop('alignment');
   if (locks) drop('protection');

@@ -57,7 +57,7 @@ const FIRST =
   '<worksheet xmlns:r="r"><sheetPr codeName="One"/><dimension ref="A1:D20"/>' +
   '<sheetViews><sheetView tabSelected="1" workbookViewId="0"><pane ySplit="2" topLeftCell="A3" activePane="bottomLeft" state="frozen"/>' +
   '<selection pane="bottomLeft" activeCell="B5" sqref="B5:C6"/></sheetView></sheetViews>' +
-  '<cols><col min="2" max="2" width="20" customWidth="1"/><col min="4" max="4" width="9" hidden="1"/></cols><sheetData>' +
+  '<cols><col min="2" max="2" width="20" customWidth="1"/><col min="4" max="4" width="9" hidden="1"></col></cols><sheetData>' +
   `<row r="1" spans="1:4"><c r="A1"><v>1</v></c><c r="B1"><f>SUM(A1:A5)</f><v>9</v></c>${shared(1)}</row>` +
   `<row r="2" ht="30" customHeight="1" hidden="1"><c r="A2" s="3"><v>2</v></c><c r="B2" s="1"/>${shared(2)}</row>` +
   `<row r="3"><c r="A3"><v>3</v></c><c r="B3"><f t="shared" ref="B3:B5" si="0">A3*2</f><v>6</v></c>${shared(3)}</row>` +

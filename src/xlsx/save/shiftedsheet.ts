@@ -14,7 +14,7 @@ import { type Child, listWords, type Places, placesIn } from './shiftedlists.ts'
 import { A1, cellPlaces, selectionPlaces } from './shiftedviews.ts';
 import { areaAfter, frozenAfter, type Moves, type SheetLines } from './shiftmoves.ts';
 import { areaIn, differences, type Place, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
-import { cellsEnd, childrenIn, cutOut, endOf, type Span, spanAt } from './text.ts';
+import { cellsEnd, childrenIn, cutOut, endOf, innerOf, type Span, spanAt } from './text.ts';
 
 /** A sheet by its part and the name that formulas know it by. */
 export type NamedSheet = { readonly part: string; readonly name: string };
@@ -193,7 +193,10 @@ function columnProblems(was: ReadSheet, got: ReadSheet, { cols }: SheetLines): s
   if (after.lists > 0 && after.columns.length === 0) problems.push('it keeps an empty list of cols');
   const around = after.lists > 0 && before.around !== after.around;
   const whole = ({ tag, max }: Column): boolean =>
-    tag.empty && max <= MAX_COL && OWN_COLUMNS.every(name => tag.attrs.has(name)) && writtenOnce(got.text, tag);
+    innerOf(got.text, tag).trim() === '' &&
+    max <= MAX_COL &&
+    OWN_COLUMNS.every(name => tag.attrs.has(name)) &&
+    writtenOnce(got.text, tag);
   if (around || !after.columns.every(whole)) {
     problems.push('its columns changed in more than where they are');
   }

@@ -146,10 +146,14 @@ function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readon
   if (left.trim() === '' && !says) return [whole];
   const spans: (readonly [number, number])[] = mark === null ? [] : [mark];
   // What closes on itself is opened for the first thing in it.
-  if (left.trim() === '') spans.push([tag.end - (tag.empty ? 2 : 1), end]);
+  if (left.trim() === '') spans.push([saidUpTo(text, tag), end]);
   else if (setUp !== null) spans.push([setUp.start, endOf(text, setUp)]);
   return spans;
 }
+
+/** Just past what a start tag says: a space before its end goes when the tag is opened for something. */
+const saidUpTo = (text: string, { start, end, empty }: TagRecord): number =>
+  start + text.slice(start, end - (empty ? 2 : 1)).trimEnd().length;
 
 /** What the sheet's properties say, less the mark that it is sifted where that is read back by itself; '' for nothing. */
 export function propertiesOf(text: string, { sifted }: Pick<SkeletonCuts, 'sifted'>): string {
@@ -160,7 +164,7 @@ export function propertiesOf(text: string, { sifted }: Pick<SkeletonCuts, 'sifte
   const inner = innerOf(text, tag);
   if (inner.trim() === '' && tag.attrs.size === (mark === null ? 0 : 1)) return '';
   // However it closes: what was the only thing in it may have been taken out.
-  const close = tag.end - (tag.empty ? 2 : 1);
+  const close = saidUpTo(text, tag);
   const [from, to] = mark ?? [close, close];
   return `${text.slice(tag.start, from)}${text.slice(to, close)}>${inner}`;
 }

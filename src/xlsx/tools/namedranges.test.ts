@@ -68,6 +68,12 @@ test('the document lists the names that show, and follows them', () => {
   for (const [before, wanted, after] of cases) {
     const now = withNamedRanges(before, wanted);
     assert.equal(now, after);
-    if (now !== null) assert.deepEqual(appTitles(now), wanted);
+    if (now === null) continue;
+    assert.deepEqual(appTitles(now), wanted);
+    // Laid out in lines, all but the list of names is as it was.
+    const inLines = before.replaceAll('><', '>\n  <');
+    const saved = withNamedRanges(inLines, wanted)!;
+    assert.deepEqual(appTitles(saved), wanted);
+    assert.equal(withNamedRanges(saved, []), withNamedRanges(inLines, []));
   }
 });

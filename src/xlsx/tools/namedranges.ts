@@ -42,18 +42,27 @@ function vectorIn(text: string, holder: string, item: string): Vector | null {
   return tag && close ? { tag, close: close.at, items: findTags(text, item, tag.end, close.at) } : null;
 }
 
-/** A heading and its titles, with the pair of elements that stands for them. */
+/** A heading and its titles, with where the pair of elements that stands for them lies, the number in it, and the titles. */
 type Group = {
   readonly label: string;
   readonly titles: readonly string[];
-  readonly pair: string;
-  readonly count: Splice;
+  readonly pair: Span;
+  readonly count: Span;
+  readonly listed: Span;
 };
+
+type Span = Pick<Splice, 'at' | 'end'>;
 
 type Listed = { readonly pairs: Vector; readonly titles: Vector; readonly groups: readonly Group[] };
 
 const saysItsSize = ({ tag, items }: Vector): boolean =>
   !tag.attrs.has('size') || numberAttr(tag, 'size') === items.length;
+
+/** Just past one of a vector's items, or where its first would stand. */
+const pastItem = (text: string, { tag, items }: Vector, at: number): number => {
+  const item = items[at];
+  return item === undefined ? tag.end : endOf(text, item);
+};
 
 /** Null for a description that does not keep its list as Excel does. */
 function listed(text: string): Listed | null {
@@ -69,13 +78,16 @@ function listed(text: string): Listed | null {
     const number = second && findTag(text, 'i4', second.end, endOf(text, second));
     const count = number ? numberIn(innerOf(text, number)) : null;
     if (!first || !second || !label || !number || count === null) return null;
-    const pair = text.slice(first.start, endOf(text, second));
-    const from = number.end - first.start;
+    const before = pastItem(text, titles, next - 1);
     groups.push({
       label: decodeText(innerOf(text, label)),
       titles: all.slice(next, next + count),
-      pair,
-      count: { at: from, end: from + innerOf(text, number).length, insert: '' },
+      pair: { at: first.start, end: endOf(text, second) },
+      count: { at: number.end, end: number.end + innerOf(text, number).length },
+      listed:
+        count === 0
+          ? { at: before, end: before }
+          : { at: titles.items[next]?.start ?? before, end: pastItem(text, titles, next + count - 1) },
     });
     next += count;
   }
@@ -95,29 +107,26 @@ export function withNamedRanges(text: string, names: readonly string[]): string 
   if ((own?.titles ?? []).join('\n') === names.join('\n') && (own !== undefined) === names.length > 0) return text;
   const p = withColon(prefixOf(pairs.tag.name));
   const variant = (inner: string): string => `<${p}variant>${inner}</${p}variant>`;
-  const pairNow = (group: Group): string => {
-    if (group !== own) return group.pair;
-    const count = { ...group.count, insert: String(names.length) };
-    return names.length === 0 ? '' : applySplices(group.pair, [count], 'heading');
-  };
-  const made =
-    own || names.length === 0
-      ? ''
-      : variant(`<${p}lpstr>${LABEL}</${p}lpstr>`) + variant(`<${p}i4>${names.length}</${p}i4>`);
-  const titlesNow = [...groups.flatMap(group => (group === own ? names : group.titles)), ...(own ? [] : names)];
-  const count = groups.length + (own ? 0 : 1) - (names.length === 0 ? 1 : 0);
+  const made = variant(`<${p}lpstr>${LABEL}</${p}lpstr>`) + variant(`<${p}i4>${names.length}</${p}i4>`);
   const title = `${withColon(prefixOf(titles.tag.name))}lpstr`;
+  const insert = names.map(one => `<${title}>${encodeFormula(one)}</${title}>`).join('');
+  const [pairsEnd, titlesEnd] = [pairs, titles].map(vector => pastItem(text, vector, vector.items.length - 1)) as [
+    number,
+    number,
+  ];
+  const count = groups.length + (own ? 0 : 1) - (names.length === 0 ? 1 : 0);
+  // All else between the elements stays, white space too.
   return applySplices(
     text,
     [
       ...sized(text, pairs, 2 * count),
-      { at: pairs.tag.end, end: pairs.close, insert: groups.map(pairNow).join('') + made },
-      ...sized(text, titles, titlesNow.length),
-      {
-        at: titles.tag.end,
-        end: titles.close,
-        insert: titlesNow.map(one => `<${title}>${encodeFormula(one)}</${title}>`).join(''),
-      },
+      own === undefined
+        ? { at: pairsEnd, end: pairsEnd, insert: made }
+        : names.length === 0
+          ? { ...own.pair, insert: '' }
+          : { ...own.count, insert: String(names.length) },
+      ...sized(text, titles, titles.items.length - (own?.titles.length ?? 0) + names.length),
+      { ...(own?.listed ?? { at: titlesEnd, end: titlesEnd }), insert },
     ],
     'document',
   );

@@ -47,7 +47,7 @@ test("a sheet's own elements are read, and none inside another", () => {
       '<customSheetViews><customSheetView><pageMargins left="5"/></customSheetView></customSheetViews>' +
         '<printOptions gridLines="true" headings="on"/><pageMargins left="1" top="x"/>' +
         '<headerFooter scaleWithDoc="0"><oddHeader>a &amp;amp; b\r\n&amp;P</oddHeader></headerFooter>' +
-        '<rowBreaks count="2"><brk id="5" man="1"/><brk max="3"/></rowBreaks><colBreaks/>',
+        '<rowBreaks count="2"><brk id="5" man="1"></brk><brk max="3"/></rowBreaks><colBreaks/>',
       '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
     ),
   );
@@ -55,10 +55,10 @@ test("a sheet's own elements are read, and none inside another", () => {
   assert.deepEqual([paper.options.gridLines, paper.options.headings, paper.fitToPage], [true, false, true]);
   assert.deepEqual([paper.headerFooter.oddHeader, paper.headerFooter.scaleWithDoc], ['a &amp; b\n&P', false]);
   assert.deepEqual(
-    paper.breaks.rows.map(({ id, man }) => [id, man]),
+    paper.breaks.rows.map(({ id, man, text }) => [id, man, text]),
     [
-      [5, true],
-      [0, false],
+      [5, true, '<brk id="5" man="1"></brk>'],
+      [0, false, '<brk max="3"/>'],
     ],
   );
 });

@@ -9,7 +9,7 @@
 import { decodeWords } from '../read/spelling.ts';
 import { findTag, flagAttr, isTrue, numberIn, readTag, withLineFeeds } from '../read/tags.ts';
 import { fullFigures } from '../read/view.ts';
-import { innerOf } from '../write/elements.ts';
+import { endOf, innerOf } from '../write/elements.ts';
 import { tagWith, topLevelFrom } from '../write/sheetxml.ts';
 import { attrsMarkup, escapeText, withColon } from '../write/splice.ts';
 import type { HeaderFooter, Margins, Orientation, PageSetting, PrintOptions } from './types.ts';
@@ -256,7 +256,7 @@ function headersIn(element: string): HeaderFooter {
 function breaksIn(element: string): readonly FileBreak[] {
   const found: FileBreak[] = [];
   for (let tag = findTag(element, 'brk'); tag !== null; tag = findTag(element, 'brk', tag.end)) {
-    const text = element.slice(tag.start, tag.end);
+    const text = element.slice(tag.start, endOf(element, tag));
     found.push({ id: numberIn(tag.attrs.get('id')) ?? 0, man: flagAttr(tag, 'man'), text });
   }
   return found;

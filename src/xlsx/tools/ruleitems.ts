@@ -7,7 +7,7 @@ import type { Area, Splice } from '../read/types.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { topLevel, withElement } from '../write/sheetxml.ts';
 import { anchoredItem, areasOf } from '../write/shiftrules.ts';
-import { applySplices, tagWithAttr } from '../write/splice.ts';
+import { applySplices, prefixOf, tagWithAttr, withColon } from '../write/splice.ts';
 
 type ItemName = 'conditionalFormatting' | 'dataValidation';
 
@@ -62,7 +62,14 @@ export function withColours(around: string, items: readonly string[]): string {
 /** The same of the rules that the extension keeps. Excel writes no empty list, so an extension left empty goes. */
 export function withLaterItems(around: string, local: ItemName, items: readonly string[]): string {
   const lists = topLevel(around).find(one => one.local === 'extLst');
-  if (!lists) return around;
+  if (!lists) {
+    return items.length === 0
+      ? around
+      : withElement(around, 'extLst', prefix => {
+          const p = withColon(prefix);
+          return `<${p}extLst>${newExtension(p, local, items)}</${p}extLst>`;
+        });
+  }
   const extensions = findTags(around, 'ext', lists.tag.end, lists.end);
   const splices: Splice[] = [];
   let made = items.join('');
@@ -84,5 +91,29 @@ export function withLaterItems(around: string, local: ItemName, items: readonly 
   }
   if (gone > 0 && gone === extensions.length)
     return applySplices(around, [{ at: lists.start, end: lists.end, insert: '' }], 'rule');
+  if (made !== '') {
+    // Excel has rules for colours first, and entry rules next.
+    const colours = extensions.find(ext => findTag(around, 'conditionalFormattings', ext.end, endOf(around, ext)));
+    const at = local === 'dataValidation' && colours ? endOf(around, colours) : lists.tag.end;
+    splices.push({ at, end: at, insert: newExtension(withColon(prefixOf(lists.tag.name)), local, items) });
+  }
   return applySplices(around, splices, 'rule');
+}
+
+const LATER = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main';
+const CELLS_OF_LATER = 'http://schemas.microsoft.com/office/excel/2006/main';
+const URIS: { readonly [local in ItemName]: string } = {
+  conditionalFormatting: '{78C0D931-6437-407d-A8EE-F0AAD7539E65}',
+  dataValidation: '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}',
+};
+
+/** An extension for rules that come to stand where the one they were in went with its last cells. */
+function newExtension(p: string, local: ItemName, items: readonly string[]): string {
+  const own = prefixOf(findTag(items[0]!, local)!.name);
+  const made = items.join('');
+  const count = local === 'dataValidation' ? ` count="${items.length}"` : '';
+  const cells = made.includes(' xmlns:xm=') ? '' : ` xmlns:xm="${CELLS_OF_LATER}"`;
+  const list = `${withColon(own)}${local}s`;
+  const bound = `xmlns${own === '' ? '' : ':'}${own}="${LATER}"`;
+  return `<${p}ext uri="${URIS[local]}" ${bound}><${list}${cells}${count}>${made}</${list}></${p}ext>`;
 }

@@ -57,7 +57,7 @@ test('changing one case leaves what the others carry', () => {
   assert.equal(
     changed,
     sheet(
-      '<scenarios current="1" sqref="D1:D2"><scenario name="A" locked="1" count="1" user="Ann"><inputCells r="B3" val="5" numFmtId="10"/></scenario>' +
+      '<scenarios current="1" sqref="D1:D2"><scenario name="A" locked="true" count="1" user="Ann"><inputCells r="B3" val="5" numFmtId="10"/></scenario>' +
         '<scenario name="C" count="1"><inputCells r="B3" val="5"/></scenario></scenarios>',
     ),
   );

@@ -5,6 +5,7 @@
 import { wordsAttr } from '../read/spelling.ts';
 import { attr, findTag, findTags, flagAttr, items, numberAttr } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
+import { endOf } from '../write/elements.ts';
 import { elementText, withElement } from '../write/sheetxml.ts';
 import { attrsMarkup, escapeAttr, withColon } from '../write/splice.ts';
 import type { CaseCell, OtherAttributes, SavedCase, ScenarioSet } from './types.ts';
@@ -44,13 +45,17 @@ function othersIn(tag: TagRecord, known: readonly string[]): OtherAttributes {
 
 // ---- Written --------------------------------------------------------------------------------------------------------
 
-/** The element's text, or null where there is no case to write. */
-export function scenariosXml(set: ScenarioSet | null, prefix = ''): string | null {
+/** The element's text, or null where there is no case to write. Cases that are `written` already keep their markup. */
+export function scenariosXml(
+  set: ScenarioSet | null,
+  prefix = '',
+  written: ReadonlyMap<string, string> = new Map(),
+): string | null {
   if (set === null || set.list.length === 0) return null;
   const p = withColon(prefix);
   const { current, show } = set;
   const start = `<${p}scenarios current="${current}"${show === null ? '' : ` show="${show}"`}${otherText(set)}>`;
-  return `${start}${set.list.map(one => caseXml(one, p)).join('')}</${p}scenarios>`;
+  return `${start}${set.list.map(one => written.get(JSON.stringify(one)) ?? caseXml(one, p)).join('')}</${p}scenarios>`;
 }
 
 function caseXml(one: SavedCase, p: string): string {
@@ -72,7 +77,10 @@ const otherText = ({ others = [] }: OtherAttributes): string => attrsMarkup(othe
 
 /** The sheet's text with these cases, or without any for null. */
 export function withScenarios(sheet: string, set: ScenarioSet | null): string {
-  const markup = scenariosXml(set) === null ? null : (prefix: string) => scenariosXml(set, prefix)!;
+  const text = elementText(sheet, 'scenarios') ?? '';
+  const own = items(text, 'scenario').map(({ tag }) => text.slice(tag.start, endOf(text, tag)));
+  const written = new Map(readScenarios(sheet)?.list.map((one, at) => [JSON.stringify(one), own[at]!]));
+  const markup = scenariosXml(set) === null ? null : (prefix: string) => scenariosXml(set, prefix, written)!;
   return withElement(sheet, 'scenarios', markup);
 }
 

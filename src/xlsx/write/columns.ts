@@ -31,7 +31,7 @@ export function colsProblem(text: string): string | null {
 /** Whether the sheet's columns can be moved: their places are rewritten where they stand. */
 export function colsMove(text: string): boolean {
   const table = findTag(text, 'sheetData');
-  const placed = ({ empty, attrs }: TagRecord): boolean => empty && attrs.has('min') && attrs.has('max');
+  const placed = ({ attrs }: TagRecord): boolean => attrs.has('min') && attrs.has('max');
   return colsProblem(text) === null && findTags(text, 'col', 0, table?.start).every(placed);
 }
 

@@ -60,6 +60,7 @@ test('a start tag changes only where it must', () => {
     ['<c r="A1"  s="2" t="s">', null, '<c r="A1" t="s">'],
     ['<c r="A1" t="s">', '3', '<c r="A1" s="3" t="s">'],
     ['<c t="s"/>', '3', '<c t="s" s="3"/>'],
+    ['<c t="s" />', '3', '<c t="s" s="3" />'],
   ];
   for (const [tag, value, result] of cases) assert.equal(tagWithAttr(tag, 's', value, ['r']), result);
 });

@@ -135,9 +135,12 @@ export function afterName(text: string, at = 0): number {
   return i - at;
 }
 
-/** Where a start tag's closing "/>" or ">" stands in its text. */
+/**
+ * Where a start tag's last attribute ends: a new one goes there, and a space that some programs write before "/>" stays
+ * where it is, so that the tag comes back when the new one is taken out.
+ */
 export function tagClose(tag: string): number {
-  return tag.endsWith('/>') ? tag.length - 2 : tag.length - 1;
+  return tag.slice(0, tag.endsWith('/>') ? -2 : -1).trimEnd().length;
 }
 
 /** A start tag that closed on itself, left open: its "/>" and the white space before it become ">". */

@@ -21,6 +21,7 @@ import {
   encodeFormula,
   prefixOf,
   spliced,
+  tagClose,
   tagWithAttr,
   withColon,
 } from './splice.ts';
@@ -161,7 +162,7 @@ function viewSplices(
 ): Splice[] {
   const spans = attributeSpans(text, view.start, view.end);
   // Other programs' settings stay last.
-  const closing = view.empty ? view.end - 2 : view.end - 1;
+  const closing = view.start + tagClose(text.slice(view.start, view.end));
   const place = spans.find(span => span.name.includes(':'))?.space ?? closing;
   const number = (name: string) => Number(view.attrs.get(name) ?? 0) || 0;
   const activeSpan = spans.find(span => span.name === 'activeTab');

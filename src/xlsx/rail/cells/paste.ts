@@ -14,7 +14,7 @@ import { scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
-import { tableProblem } from '../looks/joins.ts';
+import { joinProblem } from '../looks/joins.ts';
 import { keyOfNeed, shownBy } from '../looks/looks.ts';
 import { heightsProblem } from '../looks/rowfit.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from '../looks/sizes.ts';
@@ -306,7 +306,7 @@ export function joinsProblem(rail: RailState, sheet: SheetKey, merges: readonly 
   const locked = rail.ask.lockStops(rail, sheet, 'join', null);
   if (locked) return locked;
   for (const area of merges) {
-    const problem = tableProblem(rail, sheet, area);
+    const problem = joinProblem(rail, sheet, area);
     if (problem) return problem;
   }
   return null;

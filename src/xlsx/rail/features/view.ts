@@ -86,6 +86,8 @@ const standingOf = (rail: RailState, part: string, aspect: ViewAspect): ViewEntr
 const isZoom = (value: unknown): boolean =>
   Number.isInteger(value) && Number(value) >= ZOOM_MIN && Number(value) <= ZOOM_MAX;
 
+const WHOLE: Omit<PaneSetting, 'selections'> = { kind: null, rows: 0, cols: 0, pane: null, topLeft: null };
+
 /** Sets one aspect. The file's own value, null for its own panes, takes the entry away. */
 function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): ViewAnswer {
   const problem = viewProblem(rail, sheet, aspect, value);
@@ -93,11 +95,14 @@ function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unk
   const part = sheetInfo(rail, sheet)?.part as string;
   const of = aspect as ViewAspect;
   if (of === 'zoom') carrySplit(rail, part, value as number);
-  const own = viewOfFile(scanOf(rail, part).views)[of];
+  const file = scanOf(rail, part).views;
+  const own = viewOfFile(file)[of];
   if (sameValue(value ?? null, own) && !coversMember(standingOf(rail, part, of))) {
     return { ok: true, entry: null, back: drop(rail, keyOf(part, of)) !== null };
   }
-  const entry = { id: nextId(rail), kind: 'view', aspect: of, sheet, part, value, ref: '' } as ViewEntry;
+  // The panes that a sheet was copied with stay under the window without any.
+  const stands = value === null && of === 'panes' ? { ...WHOLE, selections: file.selections } : value;
+  const entry = { id: nextId(rail), kind: 'view', aspect: of, sheet, part, value: stands, ref: '' } as ViewEntry;
   put(rail, entry);
   return { ok: true, entry };
 }

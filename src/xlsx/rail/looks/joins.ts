@@ -4,8 +4,9 @@ import { blockAround } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
+import { cutsBlock } from '../checks.ts';
 import { contentAt, lookOf } from '../contents.ts';
-import { scanOf } from '../frame.ts';
+import { olderBlocks, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { recalculation } from '../recalc.ts';
@@ -143,7 +144,7 @@ function join(
   const area = withMerges(rail, part, chosen);
   if (across && area.left === area.right) return refuse('Joining row by row takes two or more columns.');
   if (cellsIn(area) === 1) return refuse('One cell cannot be joined to itself. Choose two or more.');
-  const problem = checkFormat(rail, sheet, area, 'look') ?? tableProblem(rail, sheet, area);
+  const problem = checkFormat(rail, sheet, area, 'look') ?? joinProblem(rail, sheet, area);
   if (problem) return refuse(problem);
 
   const areas = areasJoined(area, across);
@@ -185,10 +186,13 @@ function join(
 
 export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
 
-/** A file with cells joined in a table is one that Excel repairs. */
-export function tableProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
+/** A file with cells joined in a table, or in what an array formula fills, is one that Excel repairs. */
+export function joinProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
   const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
-  return table ? `That takes in the table "${table.displayName}". Excel does not join cells in a table.` : null;
+  if (table) return `That takes in the table "${table.displayName}". Excel does not join cells in a table.`;
+  const block = olderBlocks(rail, sheetInfo(rail, sheet)?.part as string).find(one => meets(one.area, area));
+  if (!block) return null;
+  return cutsBlock(cellRef(Math.max(block.area.top, area.top), Math.max(block.area.left, area.left)), block);
 }
 
 type Emptied = {

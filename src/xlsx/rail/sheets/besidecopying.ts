@@ -14,6 +14,7 @@ import { DRAWING_TYPE } from '../../things/drawingwritten.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { COMMENTS_TYPE } from '../../tools/noteswritten.ts';
 import { THREAD_TYPE } from '../../tools/threads.ts';
+import { endOf } from '../../write/elements.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
@@ -274,7 +275,8 @@ function relsCopied(
   const splices = findTags(text, 'Relationship').flatMap(tag => {
     const type = attr(tag, 'Type') ?? '';
     const external = attr(tag, 'TargetMode') === 'External';
-    if (wayOf(kind, { type, external, target: '' }) === 'left') return [{ at: tag.start, end: tag.end, insert: '' }];
+    if (wayOf(kind, { type, external, target: '' }) === 'left')
+      return [{ at: tag.start, end: endOf(text, tag), insert: '' }];
     left++;
     const target = external ? null : resolveTarget(source, attr(tag, 'Target') ?? '');
     const copy = target === null ? undefined : copyFor(copies, target);
