@@ -15,9 +15,8 @@ import type { SharedText } from '../write/types.ts';
 import { oneCell } from './areas.ts';
 import { base, formulasOf as formulasOfText } from './frame.ts';
 import { placeKey } from './kinds.ts';
-import { entryAt, keptByGround, keptFor, keptOfOpened, layersOf } from './state.ts';
+import { entryAt, keptByGround, keptFor, keptOfOpened, layersOf, richBelow } from './state.ts';
 import type { ClearedCell, EntryKey, PlaceKey, RailState, ValueEntry } from './types.ts';
-import { otherValues } from './valueground.ts';
 
 /** The formulas of a sheet's cells in the frame. */
 export const formulasOf = (rail: RailState, part: string): readonly FormulaRecord[] => onSheet(rail, part).formulas;
@@ -113,7 +112,7 @@ const LOST = '#REF!';
 
 /** The parts on which a formula of the file was typed over, or emptied. */
 const typedOver = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
-  partsAmong(otherValues(ground), one => one.hadFormula),
+  partsAmong(new Map(richBelow(ground)), one => one.hadFormula),
 );
 const emptied = keptByGround((cells: ReadonlyMap<EntryKey, ClearedCell>) => partsAmong(cells, one => one.formula));
 

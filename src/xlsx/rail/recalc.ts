@@ -4,6 +4,7 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
+
 import { cellOfKey } from '../calc/cellkey.ts';
 import { TOO_MUCH } from '../calc/state.ts';
 import type {
@@ -38,6 +39,7 @@ import {
   keptFor,
   layersOf,
   refuse,
+  richBelow,
   standing,
   stands,
 } from './state.ts';
@@ -134,7 +136,7 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
 /** The values that stood before the last changes, as the very list that the calculator was given then. */
 const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) => {
   const [plain, others] = [plainValues(ground), otherValues(ground)];
-  const formulas = [...others.values()].filter(({ value }) => value.kind === 'f');
+  const formulas = richBelow(ground).flatMap(([, entry]) => (entry.value.kind === 'f' ? entry : []));
   const values = madeLate(ground.size - formulas.length, function* () {
     for (let at = 0; at < plain.length; at++) {
       const key = plain.keyAt(at);

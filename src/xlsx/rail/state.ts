@@ -296,8 +296,22 @@ type TypedFormula = ValueEntry & { readonly value: FormulaText };
 
 const isFormula = (entry: ValueEntry): entry is TypedFormula => entry.value.kind === 'f';
 
+/** Whether a typed value brought more than itself, or took a formula's place. Of a day's figures hardly one does. */
+const isRich = ({ value, hadFormula, copies, need }: ValueEntry): boolean =>
+  value.kind === 'f' ||
+  hadFormula ||
+  copies !== undefined ||
+  need.numFmtId !== null ||
+  need.quotePrefix !== null ||
+  need.wrap === true;
+
+/** Those of a ground, gone through once for all who look for some of them. */
+export const richBelow = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
+  [...otherValues(ground)].filter(([, entry]) => isRich(entry)),
+);
+
 const formulasOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
-  [...otherValues(ground)].filter((one): one is [EntryKey, TypedFormula] => isFormula(one[1])),
+  richBelow(ground).filter((one): one is [EntryKey, TypedFormula] => isFormula(one[1])),
 );
 
 /** The formulas typed here that stand: beside them there may be very many plain values. */

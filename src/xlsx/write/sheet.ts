@@ -32,7 +32,7 @@ import {
   rowWith,
 } from './rowheads.ts';
 import { attrValueSpan, keptAttrs, opened, plainRow, spliced } from './splice.ts';
-import { numbersKept, stayingRows } from './stayingrows.ts';
+import { numbersIn, numbersKept, stayingRows } from './stayingrows.ts';
 import type {
   Attribute,
   FilledRun,
@@ -79,12 +79,13 @@ export function rowsWritten(
   const bare = new Set<number>();
   const whole = new Set<number>([...restyled.keys(), ...attrs.keys()]);
   const all = edits.toSorted(byPlace);
-  const staying = before && filled.length + whole.size === 0 ? stayingRows(before, text, scan, all) : null;
+  const numbers = numbersIn(all);
+  const staying = before && filled.length + whole.size === 0 ? stayingRows(before, text, scan, all, numbers) : null;
   const rows = { kept: null, bare, whole, read, filled, restyled };
   const { splices, added } = rowSplices(text, scan, rows, staying?.edits ?? all, NONE, attrs);
   const spans = wholeRows(scan, text, inOrder([...splices, ...(staying?.spans ?? [])]));
   const now = rescanSheet(scan, text, spans);
-  return now && { text, scan, spans, now, numbers: numbersKept(all, whole), added: boxOf(added), attrs, bare };
+  return now && { text, scan, spans, now, numbers: numbersKept(numbers, all, whole), added: boxOf(added), attrs, bare };
 }
 
 type RowsSaying = ReadonlyMap<number, RowAttributes>;

@@ -244,10 +244,15 @@ function standingProblem(rail: RailState, key: SheetKey, places: readonly LineCh
   // What the last of the plain values on the sheet is not refused for, none of them is.
   const { part } = targetOf(rail, key);
   const lasts = (['row', 'col'] as const).flatMap(axis => plainBelow(rail).last(part, axis) ?? []);
-  for (const entry of [...lasts, ...Array.from(besidePlain(rail), ([, one]) => one)]) {
+  const problemOf = (entry: RailEntry): string | null => {
     const { refuses } = factsOf(entry);
     const reach = any && more.length > 0 ? reachOf(entry, any.meets) : Number.POSITIVE_INFINITY;
-    const problem = first(ways, ({ place, meets }) => (isReached(reach, place) ? refuses(entry, meets(entry)) : null));
+    return first(ways, ({ place, meets }) => (isReached(reach, place) ? refuses(entry, meets(entry)) : null));
+  };
+  const early = first(lasts, problemOf);
+  if (early) return early;
+  for (const [, entry] of besidePlain(rail)) {
+    const problem = problemOf(entry);
     if (problem) return problem;
   }
   return null;

@@ -38,7 +38,8 @@ export class MovedEntries {
 
   /** Takes in an entry that comes back by moving the lines back; false for any other, which needs a note. */
   takes(was: RailEntry, now: RailEntry): boolean {
-    if (this.#back === null || this.#notes.has(was.id) || !isAgain(was, this.#back(now))) return false;
+    if (this.#back === null || this.#notes.has(was.id)) return false;
+    if (!onlyMoved(was, now) && !isAgain(was, this.#back(now))) return false;
     const last = this.#runs.at(-1);
     if (last?.[1] === was.id - 1) this.#runs[this.#runs.length - 1] = [last[0], was.id];
     else this.takesAll([[was.id, was.id]]);
@@ -106,6 +107,12 @@ export class MovedEntries {
     this.settle();
     return isInRuns(this.#runs, id);
   }
+}
+
+/** Whether nothing of a typed value changed but its cell, so that moving the lines back brings it back. */
+function onlyMoved(was: RailEntry, now: RailEntry): boolean {
+  if (was.kind !== 'value' || now.kind !== 'value' || was.value.kind === 'f' || was.value !== now.value) return false;
+  return was.need === now.need && !was.under && !now.under && !was.gone && !now.gone && !was.copies && !now.copies;
 }
 
 /**

@@ -22,7 +22,7 @@ import { base, scanOf, standardDigit } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { colDevicePx } from '../rowsnow.ts';
 import { runAt } from '../runs.ts';
-import { kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
+import { kept, keptByGround, keptFor, layersOf, partsWith, richBelow, standing } from '../state.ts';
 import type { AutoRow, EntryKey, FormatEntry, RailState, Styled, ValueEntry } from '../types.ts';
 import { otherValues } from '../valueground.ts';
 import type { StyledRows } from './formattedcells.ts';
@@ -437,7 +437,9 @@ function brokenRows(rail: RailState, part: string): readonly number[] {
 const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
   [...otherValues(values).values()].filter(({ need }) => need.wrap);
 
-const wrappedOfGround = keptByGround(wrappedOf);
+const wrappedOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
+  wrappedOf(new Map(richBelow(ground))),
+);
 
 // ---- Texts that wrap, and are others now ----------------------------------------------------------------------------------------
 
