@@ -8,19 +8,18 @@ import { lastLine } from '../write/refshift.ts';
 import { cellRef } from './areas.ts';
 import { type IdRun, runsOf } from './idruns.ts';
 import { PER_PART, PER_ROW, placeKey } from './kinds.ts';
+import { givesLook } from './lines/placedcells.ts';
 import type { CellValue, LineChange, PlaceKey, ValueEntry } from './types.ts';
 
 /** What many of them have in common. */
 type Alike = Pick<ValueEntry, 'sheet' | 'part' | 'need' | 'exists' | 'originalS'> & { readonly group: number };
 
 /** Whether an entry says no more than these columns can: the value of one of many cells, which lies on nothing. */
-export function isPlainValue({ group, value, need, hadFormula, wasShown, under, gone, copies }: ValueEntry): boolean {
+export function isPlainValue(entry: ValueEntry): boolean {
+  const { group, value, need, hadFormula, wasShown, under, gone, copies } = entry;
   const isPlain = value.kind !== 'f' && !hadFormula && !('spelt' in value) && wasShown === '' && group !== undefined;
-  return isPlain && under === null && !gone && !copies && looksPlain(need);
+  return isPlain && under === null && !gone && !copies && need.numFmtBy === undefined && !givesLook(entry);
 }
-
-const looksPlain = ({ numFmtId, numFmtBy, quotePrefix, wrap }: ValueEntry['need']): boolean =>
-  numFmtId === null && numFmtBy === undefined && quotePrefix === null && wrap !== true;
 
 const KINDS = ['blank', 'n', 'b', 's', 'e'] as const;
 

@@ -4,7 +4,6 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
-
 import { cellOfKey } from '../calc/cellkey.ts';
 import { TOO_MUCH } from '../calc/state.ts';
 import type {

@@ -14,6 +14,7 @@ import { Entries } from './entries.ts';
 import { firstStyles, firstStylesPart } from './firststyles.ts';
 import { backKey, factsOf, KINDS, keyOfEntry, slotOf } from './kinds.ts';
 import { Layered } from './layered.ts';
+import { givesLook } from './lines/placedcells.ts';
 import type { PlainValues } from './plainvalues.ts';
 import type {
   BackEntry,
@@ -297,13 +298,8 @@ type TypedFormula = ValueEntry & { readonly value: FormulaText };
 const isFormula = (entry: ValueEntry): entry is TypedFormula => entry.value.kind === 'f';
 
 /** Whether a typed value brought more than itself, or took a formula's place. Of a day's figures hardly one does. */
-const isRich = ({ value, hadFormula, copies, need }: ValueEntry): boolean =>
-  value.kind === 'f' ||
-  hadFormula ||
-  copies !== undefined ||
-  need.numFmtId !== null ||
-  need.quotePrefix !== null ||
-  need.wrap === true;
+const isRich = (entry: ValueEntry): boolean =>
+  isFormula(entry) || entry.hadFormula || entry.copies !== undefined || givesLook(entry);
 
 /** Those of a ground, gone through once for all who look for some of them. */
 export const richBelow = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>

@@ -22,9 +22,9 @@ import {
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
+import { givesLook } from '../lines/placedcells.ts';
 import { MAX_WHOLE_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK, withMerges } from '../looks/joins.ts';
-import { givesLook } from '../looks/styled.ts';
 import { Without } from '../overlay.ts';
 import { recalculation } from '../recalc.ts';
 import { drop, inOrder, keep, kept, nextId, put, putAway, putBack, putValues, refuse, standing } from '../state.ts';

@@ -11,9 +11,9 @@ import { areaRef, cellRef, cellsIn, inArea, meets, sameArea } from '../areas.ts'
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
+import { givesLook } from '../lines/placedcells.ts';
 import { blockDiffers } from '../looks/format.ts';
 import { checkFormat } from '../looks/formatchecks.ts';
-import { givesLook } from '../looks/styled.ts';
 import { recalculation, typedArrays } from '../recalc.ts';
 import { inOrder, keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
 import type {

@@ -198,7 +198,8 @@ function valueAfter(held: EntryValue, lines: LinesMoved): EntryValue {
   return text === held.text && stays ? held : { ...held, text, ...(block === undefined ? {} : { block }) };
 }
 
-const givesLook = ({ numFmtId, quotePrefix, wrap }: ValueEntry['need']): boolean =>
+/** Whether typing gave a cell's look anything. */
+export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
   numFmtId !== null || quotePrefix !== null || wrap === true;
 
 function cellAfter(entry: ValueEntry, change: LineChange): ValueEntry | null {
@@ -206,7 +207,7 @@ function cellAfter(entry: ValueEntry, change: LineChange): ValueEntry | null {
   const line = byRows ? entry.row : entry.col;
   const to = moveIndex(line, change);
   if (to === null) return looksLeft(entry, change);
-  const beside = line === neighbour(change) && givesLook(entry.need);
+  const beside = line === neighbour(change) && givesLook(entry);
   if (to === line && !beside && !entry.copies) return entry;
   const [row, col] = byRows ? [to, entry.col] : [entry.row, to];
   if (!beside && !entry.copies) return { ...entry, row, col, ref: cellRef(row, col) };

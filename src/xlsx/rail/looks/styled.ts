@@ -6,13 +6,13 @@
  * What the format entries make is kept for as long as they and the ground stay the same; what typing gives a cell's look
  * is laid over that, so a key press does not lay every format again.
  */
-
 import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL } from '../areas.ts';
 import { cellOf, frame, hasFileFormat, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { needOfFormat } from '../laidsheets.ts';
+import { givesLook } from '../lines/placedcells.ts';
 import { Derived, Overlay } from '../overlay.ts';
 import { changedRuns, cutRuns, type Run, runAt } from '../runs.ts';
 import { kept, keptByGround, layersOf, richBelow, standing } from '../state.ts';
@@ -207,10 +207,6 @@ export function lookAsFiled(rail: RailState, part: string): (entry: ValueEntry) 
   return entry =>
     entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(rail, part, entry.row, entry.col);
 }
-
-/** Whether typing gave a cell's look anything. */
-export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
-  numFmtId !== null || quotePrefix !== null || wrap === true;
 
 const needsMade = new WeakMap<FormatsMade, ReadonlySet<StyleNeed>>();
 

@@ -274,11 +274,11 @@ test('a link that leads to no sheet keeps nothing from being taken back', () => 
 });
 
 test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
-  const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
-  const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
+  const saying = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
+  const rail = railOf(saying('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
   assert.equal(why(rail.addSheet(0)), null);
   assert.match(textOf(rail, 'xl/worksheets/sheet2.xml'), /<sheetFormatPr defaultRowHeight="15"\/>/);
-  const high = railOf({ ...only('customHeight="1"'), B: sheet() });
+  const high = railOf({ ...saying('customHeight="1"'), B: sheet() });
   high.addSheet(0);
   assert.match(textOf(high, 'xl/worksheets/sheet3.xml'), /<sheetFormatPr defaultRowHeight="15"\/>/);
 });
