@@ -14,13 +14,13 @@ import { letRowsGo } from '../../write/place.ts';
 import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
 import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
 import { areaRef } from '../areas.ts';
+import { AnswersAhead, numbersAhead, recalculated } from '../fileanswers.ts';
 import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
-import { numbersAnswered } from '../recalc.ts';
 import { kept, partsWith } from '../state.ts';
 import type {
   ClearedCell,
@@ -118,7 +118,7 @@ export type KeptGround = WrittenRows & {
   readonly restyled: ReadonlyMap<number, RestyledRow>;
   readonly filled: FilledAhead;
   /** The numbers that the file's formulas came to when it was written. */
-  readonly answered: ReadonlyMap<PlaceKey, number>;
+  readonly answered: AnswersAhead;
   /** What it was last held to. */
   seen: Seen;
 };
@@ -245,13 +245,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   }
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
-  const answers = numbersAnswered(rail, part);
   const text = base(rail, part);
   const same =
     known?.base === text &&
     saidOver(known.attrs, said) !== null &&
     stillAhead(replay, part, known.filled, here.filled, MANY_CELLS) &&
-    [...known.answered.keys()].every(key => answers.has(key));
+    known.answered.stand(recalculated(rail));
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
   const numbers = new Map<StyleNeed, number>();
@@ -301,6 +300,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const { cells: looks } = formatsNow(rail);
   const alone = ([key]: readonly [PlaceKey, number]): boolean =>
     !looks.has(key) && fills({ row: rowOf(key), col: colOf(key) }) === null;
+  const answers = numbersAhead(rail, part);
   const answered = here.formattedCount + filled.blocks.length === 0 ? answers : new Map([...answers].filter(alone));
   for (const [key, v] of answered) {
     const row = rowOf(key);
@@ -332,7 +332,15 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const rest = [...standingOf(here.typed, asked)].filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, answered, seen };
+  const made = {
+    ...ground,
+    base: text,
+    written: { formats, clears, typed },
+    restyled,
+    filled,
+    answered: new AnswersAhead(part, answered),
+    seen,
+  };
   grounds.set(part, made);
   return made;
 }
