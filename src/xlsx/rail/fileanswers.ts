@@ -96,17 +96,36 @@ const placeOf = ({ part, row, col }: RecalculatedFormula): PlaceKey => placeKey(
 
 type Below = Formulas['below'];
 
+/** What was found out of the formulas that lie below. */
+type Held = { readonly below: Below; readonly lacking: readonly PlaceKey[]; readonly others: readonly number[] };
+
 /** The numbers written ahead into a sheet, held to what their formulas come to now. */
 export class AnswersAhead {
   readonly #part: string;
-  readonly #written: ReadonlyMap<PlaceKey, number>;
-  /** What was found out of the formulas that lie below. */
-  #seen: { readonly below: Below; readonly lacking: readonly PlaceKey[]; readonly others: readonly number[] } | null =
-    null;
+  readonly #written = new Map<PlaceKey, number>();
+  #held: Held;
 
-  constructor(part: string, written: ReadonlyMap<PlaceKey, number>) {
+  /** Takes those of a part's formulas that can be: `alone` says of a cell whether nothing else is to be said of it. */
+  constructor({ below, gone, over }: Formulas, part: string, alone: (key: PlaceKey) => boolean) {
     this.#part = part;
-    this.#written = written;
+    const takes = (one: RecalculatedFormula): boolean => {
+      const key = placeOf(one);
+      const isAhead = mayBeAhead(one) && alone(key);
+      if (isAhead) this.#written.set(key, one.value.v as number);
+      return isAhead;
+    };
+    const others: number[] = [];
+    for (let at = 0; at < below.length; at++) {
+      const one = below[at]!;
+      if (one?.part === part && (gone.has(at) || !takes(one))) others.push(at);
+    }
+    const lacking = over.flatMap(one => (one.part === part && takes(one) ? [placeOf(one)] : []));
+    this.#held = { below, lacking, others };
+  }
+
+  /** The numbers by their cells. */
+  get written(): ReadonlyMap<PlaceKey, number> {
+    return this.#written;
   }
 
   has(key: PlaceKey, answer: AnswerValue): boolean {
@@ -128,8 +147,8 @@ export class AnswersAhead {
     return this.#heldTo(below).others;
   }
 
-  #heldTo(below: Below) {
-    if (this.#seen?.below === below) return this.#seen;
+  #heldTo(below: Below): Held {
+    if (this.#held.below === below) return this.#held;
     const lacking = new Set(this.#written.keys());
     const others: number[] = [];
     for (const [at, one] of below.entries()) {
@@ -137,8 +156,8 @@ export class AnswersAhead {
       if (mayBeAhead(one)) lacking.delete(placeOf(one));
       if (!this.has(placeOf(one), one.value)) others.push(at);
     }
-    this.#seen = { below, lacking: [...lacking], others };
-    return this.#seen;
+    this.#held = { below, lacking: [...lacking], others };
+    return this.#held;
   }
 }
 
@@ -167,13 +186,4 @@ export function* notAhead(
     for (const at of aheadOn(part)?.others(below) ?? places) if (!gone.has(at)) yield below[at]!;
   }
   for (const one of over) if (!aheadOn(one.part)?.has(placeOf(one), one.value)) yield one;
-}
-
-/** Those on a part. */
-export function numbersAhead(rail: RailState, part: string): ReadonlyMap<PlaceKey, number> {
-  const numbers = new Map<PlaceKey, number>();
-  for (const one of recalculated(rail)) {
-    if (one.part === part && mayBeAhead(one)) numbers.set(placeOf(one), Number(one.value.v));
-  }
-  return numbers;
 }
