@@ -340,6 +340,19 @@ test('fills, the fill handle and blocks dragged', t => {
   assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
 });
 
+test('whole rows filled down leave room for columns to be put in', t => {
+  const ways: readonly ((session: Session) => { readonly ok: boolean })[] = [
+    session => session.fill(0, blockNamed('A1:XFD3'), 'down'),
+    session => session.autofill(0, blockNamed('A1:XFD1'), blockNamed('A1:XFD3')),
+  ];
+  for (const fill of ways) {
+    const session = madeSession(t, { One: { A1: 7, C1: 'x' } });
+    assert.ok(fill(session).ok);
+    assert.equal(why(session.shiftLines(0, 'col', 2, 1, true)), null);
+    assert.deepEqual(texts(session, 'A1 D1 D3'), ['7', 'x', 'x']);
+  }
+});
+
 test('looks are copied and cleared, values stay', t => {
   const session = madeSession(t, { One: { A1: 1, C1: 3 } });
   session.format(0, blockNamed('A1'), 'bold', true);
