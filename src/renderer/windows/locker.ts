@@ -5,7 +5,7 @@
  */
 import type { LocksView } from '../../bridge/types.ts';
 import { aside, drawnBetween, qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type OnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
 import { choiceBox, textBox } from '../app/inputs.ts';
@@ -36,7 +36,7 @@ const ALLOW_WORDS: readonly (readonly [key: string, words: string])[] = [
 type Which = 'sheet' | 'book';
 
 type Held = {
-  readonly chosen: Chosen;
+  readonly chosen: OnSheet;
   readonly which: Which;
   /** The lock is on, and the window takes it off. */
   readonly unlocking: boolean;

@@ -9,7 +9,7 @@ import { aside, betweenPresses, qor } from '../bridge.ts';
 import { inSight } from '../cellarea.ts';
 import { emptyCells } from '../cells/cellcommands.ts';
 import { describe, showWords } from '../cells/chosencell.ts';
-import { changeable } from '../command.ts';
+import { cellsChosen, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { tell } from '../followers.ts';
@@ -156,7 +156,8 @@ function endRefused(event: KeyboardEvent): void {
 
 export async function editRequested(request: Asked): Promise<void> {
   const { book, sheet, sheetView } = state;
-  if (book === null || sheet === null || sheetView === null || state.editing !== null || !changeable()) return;
+  if (book === null || sheet === null || sheetView === null || state.editing !== null) return;
+  if (!changeable() || !cellsChosen()) return;
   const { ref } = gridOf().selected();
   const editOwn = (text = ''): void => {
     const caret = Math.min(request.caret ?? text.length, text.length);
