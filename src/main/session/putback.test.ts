@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { type DiskFault, onFaultyDisk } from '../../../test/faultydisk.ts';
+import { macroBook, moduleOf } from '../../../test/macrobook.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../test/session.ts';
 import type { OpenAnswer } from '../../bridge/types.ts';
@@ -356,6 +357,40 @@ test('a call is written with the addresses people use, and only where JSON bring
     assert.equal(given(value), null);
   }
   assert.equal(sameValue([1, { a: 'x' }], [1, { a: 'x', b: 1 }]), false);
+});
+
+test('a macro is put back, recorded or still being recorded, and stays the same however often the program stops', async t => {
+  const dir = folderFor(t);
+  const bytes = macroBook([moduleOf('Sub Macro1()\nEnd Sub')], { One: {} });
+  let session = sessionOver(join(dir, 'Work.xlsm'), bytes);
+  const codeOf = (name: string) => {
+    const view = session.macros();
+    return (view.ok && view.modules.find(module => module.name === name)?.code) || '';
+  };
+  const stopped = async (): Promise<string> => {
+    const { answer, session: again } = await putBackFrom(dir);
+    assert.ok(answer.opened && again);
+    session = again;
+    return answer.says ?? '';
+  };
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.startRecording(0);
+  session.type(0, cellNamed('A1'), 'first');
+  assert.match(await stopped(), / Macro2 is still being recorded\.$/);
+  session.type(0, cellNamed('A2'), 'second');
+  assert.ok(session.addSheet(0).ok);
+  session.type(0, cellNamed('A3'), 'third');
+  assert.match(await stopped(), / Stop recording keeps what Macro2 has so far\.$/);
+  assert.ok(session.stopRecording().ok);
+  const code = codeOf('Module2');
+  assert.match(code, /"first"[\s\S]*"second"/);
+  assert.doesNotMatch(code, /"third"/);
+  // One that made nothing is over too.
+  session.startRecording(0);
+  session.stopRecording();
+  assert.doesNotMatch(await stopped(), /record/);
+  assert.deepEqual([session.recording, codeOf('Module2')], [null, code]);
+  assert.ok(session.runMacro('Macro2', { sheet: 0, ref: 'A1', active: 'A1' }).ok);
 });
 
 test('a new id or time is the same when the change is made again', t => {

@@ -188,7 +188,13 @@ function saysOf(session: Session, stopped: boolean, left: number): string {
         ? 'Put back 1 change made before the app stopped. It is not saved yet.'
         : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
   const missing = stopped ? ' The changes after these could not be written down, so they are not here.' : '';
-  return `${made}${left > 0 ? ` ${waits}` : missing}${diskSays(session)}`;
+  return `${made}${left > 0 ? ` ${waits}` : missing}${recordingSays(session)}${diskSays(session)}`;
+}
+
+function recordingSays({ recording }: Session): string {
+  if (recording === null) return '';
+  const { name, stopped } = recording;
+  return stopped === null ? ` ${name} is still being recorded.` : ` Stop recording keeps what ${name} has so far.`;
 }
 
 function diskSays({ path, label, fingerprint }: Session): string {
