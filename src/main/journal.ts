@@ -459,14 +459,17 @@ export const isStep = (line: unknown): boolean => {
   return typeof call === 'string' && madeBy(call) !== 'nothing';
 };
 
-/** How many steps were made after the last save that held them. */
+/** How many steps were made after the last save that held them; what was being typed at the end is one. */
 export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
+  let isTyping = false;
   for (const line of lines) {
     if (isSaved(line)) steps = line.leaves ? steps : 0;
     else if (isStep(line)) steps++;
+    if (isSaved(line) || line.call === 'type') isTyping = false;
+    else if (line.call === 'halfTyped') isTyping = line.args[2] !== '';
   }
-  return steps;
+  return steps + Number(isTyping);
 }
 
 export const isWaiting = (dir: string, id: string): boolean => isId(id) && fs.existsSync(filesOf(dir, id).waiting);

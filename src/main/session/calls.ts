@@ -27,7 +27,15 @@ type Stepping = 'undo' | 'undoAll' | 'redo';
 export type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;
 
 export type CallName =
-  ChangeName | Stepping | 'workOutNow' | 'copy' | 'endCopy' | 'viewPlace' | 'startRecording' | 'endRecording';
+  | ChangeName
+  | Stepping
+  | 'workOutNow'
+  | 'copy'
+  | 'endCopy'
+  | 'viewPlace'
+  | 'startRecording'
+  | 'endRecording'
+  | 'halfTyped';
 
 /** What each argument of a call is the address of, null for any other; the rest of them are none. */
 type Addresses = readonly (keyof Addressed | null)[];
@@ -172,6 +180,7 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   viewPlace: { makes: 'nothing', at: ['sheet'] },
   startRecording: { makes: 'nothing', at: ['sheet'] },
   endRecording: { makes: 'nothing', at: [] },
+  halfTyped: { makes: 'nothing', at: ['sheet', 'cell'] },
 };
 
 export const CALL_NAMES = Object.keys(CALLS) as readonly CallName[];

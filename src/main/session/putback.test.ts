@@ -393,6 +393,28 @@ test('a macro is put back, recorded or still being recorded, and stays the same 
   assert.ok(session.runMacro('Macro2', { sheet: 0, ref: 'A1', active: 'A1' }).ok);
 });
 
+test('what was being typed comes back to its cell, until it is put in or let go', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 1 }, Two: {} }));
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  const B2 = cellNamed('B2');
+  session.halfTyped(1, B2, 'ha');
+  session.halfTyped(1, B2, 'half');
+  const { answer, session: again } = await putBackFrom(dir);
+  assert.ok(answer.opened && again);
+  assert.deepEqual([answer.typed, answer.activeTab, answer.back], ['half', 1, { row: 2, col: 2 }]);
+  assert.equal(answer.says, 'What was being typed in B2 is there again.');
+  again.type(1, B2, 'whole');
+  const { answer: next, session: last } = await putBackFrom(dir);
+  assert.deepEqual(next.opened && [next.typed, last && shown(last, 'B2', 1)], [undefined, 'whole']);
+  last?.undoAll();
+  last?.save();
+  last?.halfTyped(1, B2, 'let go');
+  last?.halfTyped(1, B2, '');
+  settle(dir, { stopped: true });
+  assert.deepEqual(waiting(dir), []);
+});
+
 test('a new id or time is the same when the change is made again', t => {
   const session = sessionOver(join(folderFor(t), 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
   let next = 0;
