@@ -43,6 +43,8 @@ export type JournalHeader = {
   readonly app: string;
   /** Milliseconds since 1970. */
   readonly at: number;
+  /** The journal whose work was put back into this one, whole: it goes as soon as that is on the screen. */
+  readonly from?: JournalId | null;
 };
 
 /** A call that changed the workbook and answered that it did. */
@@ -488,7 +490,9 @@ export function waiting(dir: string): readonly WaitingJournal[] {
     const { header, lines, stopped } = journal;
     return [{ id, header, where: whereAfter(header, lines), steps, stopped, at: writtenAt(dir, id, header) }];
   });
-  return rows.sort((a, b) => b.at - a.at);
+  // A stop while work was being put back leaves it twice.
+  const again = new Set(rows.map(({ header }) => header.from));
+  return rows.filter(({ id }) => !(again.has(id) && forget(dir, id))).sort((a, b) => b.at - a.at);
 }
 
 function writtenAt(dir: string, id: JournalId, { at }: JournalHeader): number {

@@ -241,6 +241,22 @@ test('work that cannot be shown goes on waiting', async t => {
   );
 });
 
+test('a stop while work is being put back leaves it once', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.type(0, cellNamed('A1'), '3');
+  settle(dir, { stopped: true });
+  const [{ id = '' } = {}] = waiting(dir);
+  // As the view is made, the work is written down anew, and what waited is there still.
+  const showSession = (shown: Session) => {
+    settle(dir, { stopped: true });
+    assert.deepEqual([waiting(dir).length, waiting(dir)[0]?.id === id], [1, false]);
+    return viewOf({ books: new Map([[1, shown]]), locale: EN_US, codeFor: () => null }, 1);
+  };
+  assert.ok((await putBack(id, { ...place(dir), mayLeave: async () => true, showSession })).opened);
+});
+
 test('a save is part of the journal: what it held is not unsaved again', async t => {
   const dir = folderFor(t);
   const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));

@@ -87,7 +87,8 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   if (missing > 0 && !made.some(isStep)) return refused(NONE_AGAIN, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
-  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base, onKept: options.onKept }, made);
+  const from = missing === 0 ? id : null;
+  const again = openJournal(dir, { header: { ...header, at: Date.now(), from }, base, onKept: options.onKept }, made);
   session.journal = again;
   let view: BookView;
   try {
