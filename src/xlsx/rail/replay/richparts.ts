@@ -9,7 +9,7 @@ import type { RichError, Splice } from '../../read/types.ts';
 import { holdsValueMarks, markSpans, valueMarks, withValueMarks } from '../../write/cell.ts';
 import { arraysOfFile, base, richOfFile } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
-import { arraysUsed, recalculation } from '../recalc.ts';
+import { arraysUsed, recalculation, saysMore } from '../recalc.ts';
 import { keptFor, original } from '../state.ts';
 import type { RailState, Replay } from '../types.ts';
 import { dropPart, namePart } from './packagelists.ts';
@@ -29,7 +29,7 @@ function writeRich(rail: RailState, replay: Replay, made: boolean, standing: boo
   const file = richOfFile(rail);
   const placed = new Map<string, RichError>();
   const worked = recalculation(rail);
-  const shown = [...(worked.ok ? worked.results : []), ...(replay.held?.values() ?? [])];
+  const shown = [...(worked.ok ? saysMore(worked.results) : []), ...(replay.held?.values() ?? [])];
   for (const { rich } of shown) if (rich) placed.set(keyOf(rich), rich);
   if (file.why !== null || (placed.size === 0 && file.count === 0)) return;
 

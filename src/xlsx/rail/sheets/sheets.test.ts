@@ -373,7 +373,7 @@ test('rows taken out of a copy are seen by its formulas that read names, as they
   const cells = { A1: 1, A2: 2, A3: 3, A4: 4, B9: ['SUM(One!All)', 10], C9: ['SUM(Own)', 10] } as const;
   const lines = { axis: 'row', at: 2, count: 2, insert: false } as const;
   const answers = (rail: Rail, on: SheetKey) =>
-    rail.recalculated().flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
+    [...rail.recalculated()].flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
   for (const first of [true, false]) {
     const rail = madeRail({ One: cells, Two: { A1: 7 } }, { names });
     if (first) assert.equal(why(rail.shiftLines(0, lines)), null);
