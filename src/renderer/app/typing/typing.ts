@@ -45,6 +45,20 @@ type Opening = {
   readonly own?: boolean;
 };
 
+/** Milliseconds: of what takes longer to type, a crash takes no more than was typed in this time. */
+const TOLD_EVERY = 1000;
+
+/** Tells what is typed so far, for as long as it goes on. */
+function keepTelling(editing: Typing, told: string): void {
+  setTimeout(() => {
+    const { book } = state;
+    if (state.editing !== editing || book === null) return;
+    const text = typingBox().value;
+    if (text !== told && !editing.committing) void aside.typingIn(book.bookId, editing.sheet, editing.ref, true, text);
+    keepTelling(editing, text);
+  }, TOLD_EVERY);
+}
+
 // --- Opening -------------------------------------------------------------------------------------------------------
 
 function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): void {
@@ -79,6 +93,7 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
   };
   state.editing = editing;
   void aside.typingIn(book.bookId, sheet, ref, true);
+  keepTelling(editing, opening.own ? text : '');
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;
   inBar().hidden = !editing.inBar;
