@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
-import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
@@ -105,6 +105,25 @@ test('each way of pasting takes its part of the cells', t => {
     /^C3 holds a formula whose references cannot be swapped/,
   );
   assert.match(why(copied(swapped, 'C3', 'K50', 'sideways')) ?? '', /^That is not a way of pasting/);
+});
+
+test('errors that Excel keeps as rich values are pasted as themselves, also once they are saved', t => {
+  const path = join(folderFor(t), 'Errors.xlsx');
+  const cells = { A1: 1, A2: 2, B3: 'in the way' };
+  const made = sessionOver(path, bytesOf({ One: cells }));
+  for (const [ref, text] of Object.entries({ B1: '=A1:A3', C1: '=B1', D1: '=FILTER(A1:A2,A1:A2>5)', E1: '=#FIELD!' })) {
+    assert.equal(why(made.type(0, cellNamed(ref), text)), null);
+  }
+  const errors = ['#SPILL!', '#SPILL!', '#CALC!', '#FIELD!'];
+  assert.equal(why(copied(made, 'B1:E1', 'B6', 'values')), null);
+  assert.ok(made.save().saved);
+  const again = sessionOver(path, readFileSync(path));
+  assert.deepEqual(texts(again, 'B6 C6 D6 E6'), errors);
+  assert.equal(why(copied(again, 'B1:E1', 'B7', 'values')), null);
+  assert.equal(why(again.fill(0, blockNamed('B7:E8'), 'down')), null);
+  assert.ok(again.save().saved);
+  assert.deepEqual(texts(sessionOver(path, readFileSync(path)), 'B7 C7 D7 E7'), errors);
+  assert.deepEqual(texts(again, 'B8 C8 D8 E8'), errors);
 });
 
 test('a cut moves the cells once, on their sheet or to another', t => {
