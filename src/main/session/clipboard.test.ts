@@ -144,6 +144,60 @@ test('a cut moves the cells once, on their sheet or to another', t => {
   assert.equal(formula(session, 'B1'), '=Two!C3');
 });
 
+test('whole columns and rows are cut and pasted with their looks and sizes, and formulas follow them', t => {
+  const sheet = {
+    A1: 1,
+    A2: 2,
+    B1: ['=A1*2', 2],
+    B2: ['=A2*2', 4],
+    C1: ['=SUM(B:B)+B2', 10],
+    E1: 'old',
+    E9: 9,
+  } as const;
+  const made = (): Session => {
+    const session = madeSession(t, { One: sheet, Two: { C9: 'old' } });
+    session.format(0, blockNamed('B1:B1048576'), 'bold', true);
+    session.width(0, 2, 2, 30);
+    return session;
+  };
+  const moved = (session: Session, from: string, to: string, tab = 0): string | null => {
+    const cut = session.copy(0, blockNamed(from), { cut: true });
+    return why(cut.ok ? session.paste(tab, blockNamed(to), { text: cut.text }) : cut);
+  };
+  const looks = (session: Session, refs: string): unknown =>
+    refs.split(' ').map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  const width = (session: Session, col: number): unknown => session.rail!.lineNow(0, 'col', col).size;
+
+  const columns = made();
+  assert.match(moved(columns, 'B1:B1048576', 'E2') ?? '', /^Whole columns go in at row 1\./);
+  assert.equal(moved(columns, 'B1:B1048576', 'E1:E1048576'), null);
+  assert.deepEqual(
+    [formula(columns, 'C1'), texts(columns, 'B1 B2 C1 E1 E2 E9')],
+    ['=SUM(E:E)+E2', ['', '', '10', '2', '4', '']],
+  );
+  assert.deepEqual([looks(columns, 'B1:B99 E1 E99'), width(columns, 5)], [[false, true, true], width(made(), 2)]);
+  assert.equal(columns.save().saved, true);
+  assert.equal(why(columns.undo(columns.changes()[0]!.id)), null);
+  assert.deepEqual(
+    [texts(columns, 'B2 E1 E9'), looks(columns, 'B99 E99')],
+    [
+      ['4', 'old', '9'],
+      [true, false],
+    ],
+  );
+
+  const across = made();
+  assert.equal(moved(across, 'B1:B1048576', 'C1', 1), null);
+  assert.deepEqual([formula(across, 'C1'), texts(across, 'C2 C9', 1)], ['=SUM(Two!C:C)+Two!C2', ['4', '']]);
+  assert.equal(formula(across, 'C2', 1), '=One!A2*2');
+
+  const rows = made();
+  rows.rows(0, blockNamed('A9'), { height: 40 });
+  assert.equal(moved(rows, 'A2:XFD2', 'A9'), null);
+  assert.deepEqual([formula(rows, 'C1'), texts(rows, 'A2 A9 B9 E9')], ['=SUM(B:B)+B9', ['', '2', '4', '']]);
+  assert.equal(rows.save().saved, true);
+});
+
 test("another program's text is typed in field by field", t => {
   const session = madeSession(t, { One: { A1: 1, B2: 'gone' } });
   assert.equal(why(session.paste(0, blockNamed('A1'), {})), 'There is nothing on the clipboard to paste.');
