@@ -1220,6 +1220,8 @@ export type RailState = {
   newSheets: number;
   /** An array formula of the older kind was typed over a block: such blocks are looked for from then on. */
   typedBlocks: boolean;
+  /** An error that Excel keeps as a rich value was put into a cell as it is: such are looked for from then on. */
+  typedErrors: boolean;
   readonly originals: Map<string, OpenedPart>;
   /** Number formats made here by their id. */
   readonly codesMade: Map<number, string>;
