@@ -5,6 +5,7 @@
  * shown and never written.
  */
 import { isUtf8 } from 'node:buffer';
+import { withoutPrefix, withPrefix } from './prefixes.ts';
 import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
 import { withPlaces } from './unplaced.ts';
 
@@ -47,33 +48,6 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
  */
 const withPlainEnds = (text: string): string =>
   text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
-
-// ---- A prefix on every element --------------------------------------------------------------------------------------
-
-/** The root of a part that names the format's main namespace by a prefix, `<x:worksheet xmlns:x="…">`. */
-const PREFIXED =
-  /^\s*(?:<\?[^>]*\?>\s*)?<([A-Za-z_][\w.-]*):\w+(?=\s)[^>]*?\sxmlns:\1\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006\/main|purl\.oclc\.org\/ooxml\/spreadsheetml\/main)["']/;
-
-/**
- * Many programs write each element of a part as `<x:row>` where Excel writes `<row>`, which says the same. Whoever reads and
- * changes such a part has it as Excel writes it, and it goes back to the file as it came. Null for any other part, and for
- * one that would not come back so.
- */
-function withoutPrefix(text: string): { readonly text: string; readonly prefix: string } | null {
-  const prefix = PREFIXED.exec(text)?.[1];
-  if (prefix === undefined || text.includes('<!') || /xmlns\s*=/.test(text) || PLAIN_TAG.test(text)) return null;
-  const declared = new RegExp(`xmlns:${prefix.replaceAll('.', '\\.')}(?=\\s*=)`, 'g');
-  // Declared again further in, it may stand for something else there.
-  if (text.match(declared)?.length !== 1) return null;
-  const plain = text.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</').replace(declared, 'xmlns');
-  return { text: plain, prefix };
-}
-
-/** The tag of an element without a prefix. */
-const PLAIN_TAG = /<\/?[A-Za-z_][\w.-]*[\s/>]/;
-
-const withPrefix = (text: string, prefix: string): string =>
-  text.replace(/<(\/?)(?=[A-Za-z_][\w.-]*[\s/>])/g, `<$1${prefix}:`).replace(/\sxmlns(?=\s*=)/, `$&:${prefix}`);
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 
