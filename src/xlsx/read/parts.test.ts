@@ -95,3 +95,29 @@ test('rows and cells that leave out where they stand are read and written with t
     assert.deepEqual(read(unsure), { text: unsure, encoding: 'utf-8', exact: true });
   }
 });
+
+test('formulas are read without the equals sign that scripts begin them with', () => {
+  const cases: readonly (readonly [root: string, written: string, plain: string])[] = [
+    [
+      'worksheet',
+      '<sheetData><f>=A1>=2</f><f t="array"> =B1</f></sheetData>',
+      '<sheetData><f>A1>=2</f><f t="array"> B1</f></sheetData>',
+    ],
+    [
+      'worksheet',
+      '<sheetData></sheetData><formula1>=Lists!$A$1</formula1>',
+      '<sheetData></sheetData><formula1>Lists!$A$1</formula1>',
+    ],
+    ['workbook', '<definedName name="a">=1</definedName>', '<definedName name="a">1</definedName>'],
+    ['sst', '<si><f>=1</f></si>', '<si><f>=1</f></si>'],
+    [
+      'worksheet',
+      '<sheetData><v>=1</v><f>IF(f>=1,2)</f></sheetData>',
+      '<sheetData><v>=1</v><f>IF(f>=1,2)</f></sheetData>',
+    ],
+  ];
+  for (const [root, written, plain] of cases) {
+    const read = decodePart(new TextEncoder().encode(`<${root}>${written}</${root}>`));
+    assert.deepEqual([read.text, read.exact], [`<${root}>${plain}</${root}>`, true]);
+  }
+});

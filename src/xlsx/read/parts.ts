@@ -5,6 +5,7 @@
  * shown and never written.
  */
 import { isUtf8 } from 'node:buffer';
+import { withoutSigns } from './equalsigns.ts';
 import { withoutPrefix, withPrefix } from './prefixes.ts';
 import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
 import { withPlaces } from './unplaced.ts';
@@ -12,7 +13,7 @@ import { withPlaces } from './unplaced.ts';
 export type DecodedPart = {
   readonly text: string;
   readonly encoding: PartEncoding;
-  /** Encoding the text again gives the very bytes, but for places that a sheet left out. */
+  /** Encoding the text again gives the very bytes, or others that say the same in the plain form. */
   readonly exact: boolean;
 };
 
@@ -24,15 +25,15 @@ export function decodePart(bytes: Uint8Array): DecodedPart {
   const wide = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : null;
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
   const written = wide ? wideText(bytes, wide) : buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
-  const text = withPlainEnds(written);
   const own = wide ?? (marked ? 'utf-8-mark' : 'utf-8');
-  const plain = withoutPrefix(text);
-  const placed = withPlaces(plain?.text ?? text);
-  const encoding = plain === null && placed === null ? own : (`${own} ${plain?.prefix ?? ''}` as const);
+  const ended = withPlainEnds(written);
+  const plain = withoutPrefix(ended);
+  const unsigned = withoutSigns(plain?.text ?? ended) ?? plain?.text ?? ended;
+  const text = withPlaces(unsigned) ?? unsigned;
   return {
-    text: placed ?? plain?.text ?? text,
-    encoding,
-    exact: text === written && (wide ? bytes.length % 2 === 0 : isUtf8(bytes)),
+    text,
+    encoding: text === written ? own : `${own} ${plain?.prefix ?? ''}`,
+    exact: wide ? bytes.length % 2 === 0 : isUtf8(bytes),
   };
 }
 
@@ -44,7 +45,7 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
 
 /**
  * XML allows white space in an end tag, `</row >`. Hardly anybody writes it, and every reader here looks for the plain
- * form: such a part is read in that form, and shown, but never written back.
+ * form: such a part is read in that form, and so it goes back to the file once it is changed.
  */
 const withPlainEnds = (text: string): string =>
   text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
