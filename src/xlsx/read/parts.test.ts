@@ -34,6 +34,10 @@ test('a part in which some elements have a prefix is read and written without', 
       `<worksheet xmlns="${MAIN}" ${other}><v><![CDATA[</x:v>]]></v></worksheet>`,
     ],
     [`<x:worksheet xmlns="${MAIN}" xmlns:x="${MAIN}"><x:a><b/></x:a></x:worksheet>`, of('<a><b/></a>')],
+    [
+      `<x:worksheet xmlns:x="${MAIN}"><x:a/><q:b xmlns:q="${MAIN}"/></x:worksheet>`,
+      `<worksheet xmlns="${MAIN}"><a/><b/></worksheet>`,
+    ],
     // Bound to something else, a prefix says something else.
     [of(`<x:a xmlns:x="${MAIN}"><x:b xmlns:x="other"/></x:a>`), of('<a><x:b xmlns:x="other"/></a>')],
     [`<x:worksheet xmlns:x="${MAIN}"><x:a/><b xmlns="other"/></x:worksheet>`, of('<a/><b xmlns="other"/>')],

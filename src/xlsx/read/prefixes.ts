@@ -33,8 +33,8 @@ export function withoutPrefix(text: string): WithoutPrefix | null {
 function withoutOne(text: string, prefix: string): WithoutPrefix | null {
   if (text.includes('<!') || /xmlns\s*=/.test(text) || PLAIN_TAG.test(text)) return null;
   const declared = new RegExp(`xmlns:${prefix.replaceAll('.', '\\.')}(?=\\s*=)`, 'g');
-  // Declared again further in, it may stand for something else there.
-  if (text.match(declared)?.length !== 1) return null;
+  // Declared again further in, it may stand for something else there, and another may stand for the same.
+  if (text.match(declared)?.length !== 1 || bindsMain(text, text.search(declared) + 1)) return null;
   const plain = text.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</').replace(declared, 'xmlns');
   return { text: plain, prefix };
 }
@@ -46,9 +46,9 @@ export const withPrefix = (text: string, prefix: string): string =>
 
 const BINDS = new RegExp(`xmlns:${NAME}\\s*=\\s*${MAIN}`, 'y');
 
-/** Whether a prefix stands for the main namespace anywhere in a part. */
-function bindsMain(text: string): boolean {
-  for (let at = text.indexOf('xmlns:'); at >= 0; at = text.indexOf('xmlns:', at + 1)) {
+/** Whether a prefix is said to stand for the main namespace anywhere from a place on. */
+function bindsMain(text: string, from = 0): boolean {
+  for (let at = text.indexOf('xmlns:', from); at >= 0; at = text.indexOf('xmlns:', at + 1)) {
     BINDS.lastIndex = at;
     if (BINDS.test(text)) return true;
   }
