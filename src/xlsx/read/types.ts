@@ -131,6 +131,8 @@ export type OpenedBook = {
   readonly why: string | null;
   /** The sheets with more rules than are gone through, by their parts: they are shown without any. */
   readonly unruled: ReadonlySet<string>;
+  /** Some formula of it has no answer. */
+  readonly unanswered: boolean;
   readonly workbookPart: string;
   readonly sheets: readonly BookSheet[];
   /** The index of the sheet in front. */
