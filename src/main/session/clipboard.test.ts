@@ -198,6 +198,25 @@ test('whole columns and rows are cut and pasted with their looks and sizes, and 
   assert.equal(rows.save().saved, true);
 });
 
+test('whole columns are copied with the look of their empty cells too, and lose it with their looks', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: 2, C9: 3 } });
+  const isBold = (refs: string): readonly unknown[] =>
+    refs.split(' ').map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  session.format(0, blockNamed('B1:B1048576'), 'bold', true);
+  assert.equal(why(copied(session, 'B1:B1048576', 'D1:E1048576')), null);
+  assert.deepEqual(
+    [texts(session, 'D1 E1'), isBold('D1:E1 D99 E99 F99')],
+    [
+      ['2', '2'],
+      [true, true, true, false],
+    ],
+  );
+  assert.equal(why(copied(session, 'A1:A1048576', 'E1')), null);
+  assert.equal(why(session.clearLooks(0, blockNamed('B1:B1048576'))), null);
+  assert.deepEqual(isBold('B1 B99 D99 E1 E99'), [false, false, true, false, false]);
+  assert.equal(session.save().saved, true);
+});
+
 test("another program's text is typed in field by field", t => {
   const session = madeSession(t, { One: { A1: 1, B2: 'gone' } });
   assert.equal(why(session.paste(0, blockNamed('A1'), {})), 'There is nothing on the clipboard to paste.');

@@ -147,16 +147,18 @@ test('a block is pasted over some of the formulas that Excel keeps as one, and t
   assert.equal(rail.parts().size, 0);
 });
 
-test('a copied row gives its height, and one without any is not put over one that has it', () => {
+test('copied rows and columns give their size, or that they have none', () => {
   const rail = madeRail({ One: { A1: 1, A5: 2 } });
   rail.rowsChange(0, 5, 5, { height: 30 });
-  const line = (at: number, from: number) => [{ axis: 'row', at, from, like: rail.lineNow(0, 'row', from) }] as const;
-  assert.equal(
-    why(rail.paste(0, 5, 1, [[VALUE(1)]], { lines: line(5, 1) })),
-    'Row 5 has a height of its own, and the one copied has none. Copying over it is not built yet.',
-  );
-  assert.ok(rail.paste(0, 1, 1, [[VALUE(2)]], { lines: line(1, 5) }).ok);
-  assert.equal(rail.lineNow(0, 'row', 1).size, 30);
+  rail.width(0, 3, 40);
+  const line = (axis: 'row' | 'col', at: number, from: number) => [{ axis, at, like: rail.lineNow(0, axis, from) }];
+  const size = (axis: 'row' | 'col', at: number) => rail.lineNow(0, axis, at).size;
+  const [height, width] = [size('row', 5), size('col', 3)];
+  assert.ok(rail.paste(0, 1, 1, [[VALUE(2)]], { lines: [...line('row', 1, 5), ...line('col', 1, 3)] }).ok);
+  assert.deepEqual([size('row', 1), size('col', 1)], [height, width]);
+  assert.ok(rail.paste(0, 1, 1, [[VALUE(2)]], { lines: [...line('row', 1, 7), ...line('col', 1, 7)] }).ok);
+  assert.equal(size('row', 1), null);
+  assert.notEqual(size('col', 1), width);
 });
 
 test('cells cut and pasted take every formula that reads them along', () => {
