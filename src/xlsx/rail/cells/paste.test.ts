@@ -262,6 +262,27 @@ test('cells moved onto another sheet are read there', () => {
   );
 });
 
+test('a formula is not moved to a sheet on which its names mean something else', () => {
+  const names = [
+    ['Rate" localSheetId="0', 'One!$A$1'],
+    ['Rate', 'Two!$A$1'],
+    ['Share', 'One!$A$1'],
+    ['Share" localSheetId="1', 'Two!$A$1'],
+  ].map(([name, text]) => `<definedName name="${name}">${text}</definedName>`);
+  const rail = madeRail(
+    { One: { A1: 2, B1: ['=Rate', 2], B2: ['=One!Rate', 2], B3: ['=Share', 2] }, Two: { A1: 9 } },
+    { names: `<definedNames>${names.join('')}</definedNames>` },
+  );
+  const moved = (ref: string): string | null => why(rail.moveAcross(0, parseRange(ref)!, 1, 5, 5));
+  assert.match(
+    moved('B1') ?? '',
+    /uses the name "Rate", which only its own sheet knows\. Write One!Rate in it first\./,
+  );
+  assert.match(moved('B3') ?? '', /uses the name "Share", which means something else on the other sheet\./);
+  assert.equal(moved('B2'), null);
+  assert.equal(held(rail, 'E5', 1), '=One!Rate');
+});
+
 test('what stands beside cells keeps them where they are', () => {
   const ext = (rule: string) =>
     `<extLst><ext uri="{78C0D931-6437-407d-A8EE-F0AAD7539E65}" xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main">${rule}</ext></extLst>`;
