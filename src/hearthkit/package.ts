@@ -7,6 +7,7 @@
  * forms this cannot write, directories and headers that disagree, contents that do not match their length or checksum,
  * and sizes made to exhaust the machine. Each has its own sentence.
  */
+import { isUtf8 } from 'node:buffer';
 import { constants, crc32, deflateRawSync, inflateRawSync, type ZlibOptions } from 'node:zlib';
 
 /** Why a file was refused: `message` is a sentence that is shown unchanged. */
@@ -24,8 +25,7 @@ const REFUSALS = {
   OLE_COMPOUND_FILE: 'This file is a compound file from an older program, not a package.',
   NOT_A_PACKAGE:
     'This file is not a workbook, or only the first part of one, as a download that broke off leaves it. The file on disk has not been changed.',
-  ZIP64:
-    'This file is packed in a way made for files over 4 GB, which this app could not save again unchanged. Open it in Excel and save it there, then open that.',
+  HUGE: 'This file is an archive of more than 4 GB or 65,000 files, which no workbook is. The file on disk has not been changed.',
   SPLIT: 'This file is one piece of an archive kept in several files, so it cannot be opened by itself.',
   ENCRYPTED:
     'This file is a zip locked with a password by another program than Excel. Unpack it with that program first, then open the workbook inside.',
@@ -47,7 +47,14 @@ const LOCAL = 0x04034b50;
 const CENTRAL = 0x02014b50;
 const END = 0x06054b50;
 const DESCRIPTOR = 0x08074b50;
-const ZIP64_LOCATOR = 0x07064b50;
+/** A second record of where the directory lies, with numbers of eight bytes, and what leads to it. */
+const WIDE_END = 0x06064b50;
+const WIDE_LOCATOR = 0x07064b50;
+const WIDE_END_SIZE = 56;
+const WIDE_LOCATOR_SIZE = 20;
+
+/** Stands for a number of four bytes that is kept elsewhere in eight. */
+const ELSEWHERE = 0xffffffff;
 
 const STORED = 0;
 const DEFLATED = 8;
@@ -90,6 +97,10 @@ type OpenedEntry = {
   readonly method: number;
   /** Its record in the directory. */
   readonly central: Uint8Array;
+  /** Where that record has the start in eight bytes; null for one that has it in four. */
+  readonly wideStart: number | null;
+  /** The bytes of its name, where that is written otherwise than a part's is; a changed package has it put right. */
+  readonly renamed: Uint8Array | null;
 };
 
 /** An entry written new, with the date of the one it replaces. */
@@ -103,6 +114,9 @@ type FreshEntry = {
 
 type Entry = OpenedEntry | FreshEntry;
 
+/** What follows the directory: a comment, and before it the wide record, which some programs write for every archive. */
+type Tail = { readonly comment: Uint8Array; readonly wide: boolean };
+
 type Look = (name: string, content: Uint8Array) => void;
 
 const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
@@ -113,7 +127,7 @@ export class OpcPackage {
   readonly #bytes: Uint8Array;
   readonly #opened: readonly Entry[];
   #entries: Map<string, Entry>;
-  readonly #tail: Uint8Array;
+  readonly #tail: Tail;
   /**
    * Contents that the opening check inflated, each for its first reader. Held weakly: whoever reads right after the
    * opening is spared a second inflation, and what nobody reads costs no memory.
@@ -125,7 +139,7 @@ export class OpcPackage {
   private constructor(
     bytes: Uint8Array,
     entries: readonly Entry[],
-    tail: Uint8Array,
+    tail: Tail,
     inflated: Map<Entry, WeakRef<Uint8Array>>,
     texts: ReadonlyMap<string, string> = NO_TEXTS,
   ) {
@@ -152,11 +166,11 @@ export class OpcPackage {
     if (known !== undefined && known.#bytes === bytes) {
       return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated, known.#texts);
     }
-    const { entries, comment } = readDirectory(bytes);
+    const { entries, tail } = readDirectory(bytes);
     const others = new Map((known === undefined ? [] : known.#opened).map(entry => [entry.name, entry]));
     const isKnown = (entry: OpenedEntry): boolean =>
       texts.has(entry.name) || (known !== undefined && samePacked(entry, bytes, others.get(entry.name), known.#bytes));
-    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown, look), texts);
+    return new OpcPackage(bytes, entries, tail, checkContents(bytes, entries, isKnown, look), texts);
   }
 
   has(name: string): boolean {
@@ -236,12 +250,12 @@ export function newArchive(
   if (new Set(entries.map(entry => entry.name)).size < entries.length) {
     throw new Error('package: two entries of one name');
   }
-  return writeArchive(fresh, new Uint8Array(0), new Uint8Array(0), quick);
+  return writeArchive(fresh, new Uint8Array(0), { comment: new Uint8Array(0), wide: false }, quick);
 }
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
 
-type Directory = { readonly entries: readonly OpenedEntry[]; readonly comment: Uint8Array };
+type Directory = { readonly entries: readonly OpenedEntry[]; readonly tail: Tail };
 
 function readDirectory(bytes: Uint8Array): Directory {
   const view = viewOf(bytes);
@@ -250,31 +264,54 @@ function readDirectory(bytes: Uint8Array): Directory {
   }
   const end = endOfDirectory(view);
   if (end === null) return refuse('NOT_A_PACKAGE');
-
-  const count = view.getUint16(end + 10, true);
-  const length = view.getUint32(end + 12, true);
-  const start = view.getUint32(end + 16, true);
-  if (end >= 20 && view.getUint32(end - 20, true) === ZIP64_LOCATOR) refuse('ZIP64');
-  if (count === 0xffff || length === 0xffffffff || start === 0xffffffff) refuse('ZIP64');
-  if (view.getUint16(end + 4, true) !== 0 || view.getUint16(end + 6, true) !== 0) refuse('SPLIT');
-  if (view.getUint16(end + 8, true) !== count || start + length > end) refuse('DAMAGED');
+  const locator = end - WIDE_LOCATOR_SIZE;
+  const wide = locator >= 0 && view.getUint32(locator, true) === WIDE_LOCATOR;
+  const { count, length, start, past } = wide ? wideEnd(view, locator) : plainEnd(view, end);
+  if (start + length > past) refuse('DAMAGED');
+  if (count >= 0xffff) refuse('HUGE');
 
   const records: CentralRecord[] = [];
   let at = start;
   for (let n = 0; n < count; n++) {
     if (at + 46 > start + length || view.getUint32(at, true) !== CENTRAL) refuse('DAMAGED');
     const nameLength = view.getUint16(at + 28, true);
-    const next = at + 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+    const extraLength = view.getUint16(at + 30, true);
+    const next = at + 46 + nameLength + extraLength + view.getUint16(at + 32, true);
     if (next > start + length) refuse('DAMAGED');
-    records.push(readCentral(bytes.subarray(at, next), nameLength));
+    records.push(readCentral(bytes.subarray(at, next), nameLength, extraLength));
     at = next;
   }
   if (at !== start + length) refuse('DAMAGED');
-  if (new Set(records.map(record => record.name)).size < count) refuse('DUPLICATE_ENTRY');
+  const names = partNames(records.map(record => nameText(record.rawName)));
+  if (new Set(names).size < count) refuse('DUPLICATE_ENTRY');
   return {
-    entries: placed(bytes, records, start),
-    comment: bytes.slice(end + 22, end + 22 + view.getUint16(end + 20, true)),
+    entries: placed(bytes, records, names, start),
+    tail: { comment: bytes.slice(end + 22, end + 22 + view.getUint16(end + 20, true)), wide },
   };
+}
+
+/** How many records the directory has, where it lies, and the first place that it cannot reach. */
+type DirectoryPlace = {
+  readonly count: number;
+  readonly length: number;
+  readonly start: number;
+  readonly past: number;
+};
+
+function plainEnd(view: DataView, end: number): DirectoryPlace {
+  const count = view.getUint16(end + 10, true);
+  if (view.getUint16(end + 4, true) !== 0 || view.getUint16(end + 6, true) !== 0) refuse('SPLIT');
+  if (view.getUint16(end + 8, true) !== count) refuse('DAMAGED');
+  return { count, length: view.getUint32(end + 12, true), start: view.getUint32(end + 16, true), past: end };
+}
+
+function wideEnd(view: DataView, locator: number): DirectoryPlace {
+  const wide = (at: number): number => Number(view.getBigUint64(at, true));
+  const end = wide(locator + 8);
+  if (end + WIDE_END_SIZE > locator || view.getUint32(end, true) !== WIDE_END) refuse('DAMAGED');
+  if (end + 12 + wide(end + 4) !== locator) refuse('DAMAGED');
+  if (view.getUint32(end + 16, true) !== 0 || view.getUint32(end + 20, true) !== 0) refuse('SPLIT');
+  return { count: wide(end + 32), length: wide(end + 40), start: wide(end + 48), past: end };
 }
 
 /** Where the end record stands: the last one whose comment reaches to the end of the file, else the last one at all. */
@@ -289,35 +326,50 @@ function endOfDirectory(view: DataView): number | null {
   return last;
 }
 
-type CentralRecord = Omit<OpenedEntry, 'kind' | 'end' | 'data'> & {
+type CentralRecord = Omit<OpenedEntry, 'kind' | 'name' | 'renamed' | 'end' | 'data'> & {
   readonly flags: number;
   readonly rawName: Uint8Array;
 };
 
-function readCentral(central: Uint8Array, nameLength: number): CentralRecord {
+function readCentral(central: Uint8Array, nameLength: number, extraLength: number): CentralRecord {
   const view = viewOf(central);
   const flags = view.getUint16(8, true);
   const method = view.getUint16(10, true);
-  const packed = view.getUint32(20, true);
-  const size = view.getUint32(24, true);
-  const start = view.getUint32(42, true);
   // Bits 0, 6 and 13: encrypted content, strongly encrypted content, an encrypted directory.
   if ((flags & 0x2041) !== 0) refuse('ENCRYPTED');
-  if (packed === 0xffffffff || size === 0xffffffff || start === 0xffffffff) refuse('ZIP64');
   if (view.getUint16(34, true) !== 0) refuse('SPLIT');
   if (method !== STORED && method !== DEFLATED) refuse('UNKNOWN_COMPRESSION');
-  const rawName = central.subarray(46, 46 + nameLength);
+  const extra = 46 + nameLength;
+  let wide = wideField(view, extra, extra + extraLength);
+  // In the order in which those kept in eight bytes follow each other.
+  const [size, packed, start] = [24, 20, 42].map(at => {
+    const said = view.getUint32(at, true);
+    if (said !== ELSEWHERE) return { value: said, wideAt: null };
+    if (wide === null || wide + 8 > extra + extraLength) return refuse('DAMAGED');
+    wide += 8;
+    return { value: Number(view.getBigUint64(wide - 8, true)), wideAt: wide - 8 };
+  }) as [Told, Told, Told];
   return {
-    name: nameText(rawName),
-    rawName,
-    start,
-    packed,
-    size,
+    rawName: central.subarray(46, extra),
+    start: start.value,
+    packed: packed.value,
+    size: size.value,
     crc: view.getUint32(16, true),
     method,
     flags,
     central,
+    wideStart: start.wideAt,
   };
+}
+
+type Told = { readonly value: number; readonly wideAt: number | null };
+
+/** Where the numbers of eight bytes begin among the extra fields of an entry; null where it has none. */
+function wideField(view: DataView, from: number, to: number): number | null {
+  for (let at = from; at + 4 <= to; at += 4 + view.getUint16(at + 2, true)) {
+    if (view.getUint16(at, true) === 1) return at + 4;
+  }
+  return null;
 }
 
 /** Office writes names in ASCII. Any other that is not UTF-8 keeps its bytes apart, one character each. */
@@ -329,15 +381,38 @@ function nameText(raw: Uint8Array): string {
   }
 }
 
+/**
+ * The parts that entries stand for. Some programs part folders with a backslash, or begin at the root, as Excel takes it.
+ * Letter case does not count in a part's name either, and what is kept beside a part is looked for by that name: such lists
+ * are called as their part is spelt.
+ */
+function partNames(entries: readonly string[]): readonly string[] {
+  const names = entries.map(name => name.replaceAll('\\', '/').replace(/^\/+/, ''));
+  const spelt = new Map(names.map(name => [name.toLowerCase(), name]));
+  return names.map(name => {
+    const [, folder, part] = /^(.*?)_rels\/([^/]*)\.rels$/i.exec(name) ?? [];
+    if (folder === undefined || part === undefined) return /^\[content_types\]\.xml$/i.test(name) ? TYPES : name;
+    const source = spelt.get((folder + part).toLowerCase()) ?? folder + part;
+    return `${source.slice(0, folder.length)}_rels/${source.slice(folder.length)}.rels`;
+  });
+}
+
+const TYPES = '[Content_Types].xml';
+
 /** Holds each record to its local header and finds where it ends. Records that overlap are how a small file explodes. */
-function placed(bytes: Uint8Array, records: readonly CentralRecord[], directory: number): OpenedEntry[] {
+function placed(
+  bytes: Uint8Array,
+  records: readonly CentralRecord[],
+  names: readonly string[],
+  directory: number,
+): OpenedEntry[] {
   const view = viewOf(bytes);
   const starts = records.map(record => record.start).sort((a, b) => a - b);
   const limits = new Map(starts.map((start, at) => [start, starts[at + 1] ?? directory]));
   if (limits.size < records.length) refuse('DAMAGED');
 
-  return records.map(record => {
-    const { start, flags, rawName, packed, size, crc, method } = record;
+  return records.map((record, n) => {
+    const { start, flags, rawName, packed, size, crc, method, central, wideStart } = record;
     const limit = limits.get(start) as number;
     if (start + 30 > limit || view.getUint32(start, true) !== LOCAL) refuse('DAMAGED');
     const nameEnd = start + 30 + view.getUint16(start + 26, true);
@@ -354,7 +429,9 @@ function placed(bytes: Uint8Array, records: readonly CentralRecord[], directory:
       refuse('DAMAGED');
     }
     const end = data + packed + (streamed ? descriptorLength(view, data + packed, limit, record) : 0);
-    return { kind: 'opened', name: record.name, start, end, data, packed, size, crc, method, central: record.central };
+    const name = names[n] as string;
+    const renamed = name === nameText(rawName) ? null : Buffer.from(name, isUtf8(rawName) ? 'utf8' : 'latin1');
+    return { kind: 'opened', name, renamed, start, end, data, packed, size, crc, method, central, wideStart };
   });
 }
 
@@ -370,13 +447,9 @@ function localLengths(
 ): readonly [packed: number, size: number] {
   const packed = view.getUint32(start + 18, true);
   const size = view.getUint32(start + 22, true);
-  if (packed !== 0xffffffff || size !== 0xffffffff) return [packed, size];
-  for (let at = extra; at + 4 <= end; at += 4 + view.getUint16(at + 2, true)) {
-    if (view.getUint16(at, true) === 1 && at + 20 <= end) {
-      return [Number(view.getBigUint64(at + 12, true)), Number(view.getBigUint64(at + 4, true))];
-    }
-  }
-  return [packed, size];
+  const wide = packed === ELSEWHERE && size === ELSEWHERE ? wideField(view, extra, end) : null;
+  if (wide === null || wide + 16 > end) return [packed, size];
+  return [Number(view.getBigUint64(wide + 8, true)), Number(view.getBigUint64(wide, true))];
 }
 
 /**
@@ -450,29 +523,52 @@ function unpack(bytes: Uint8Array, entry: OpenedEntry): Uint8Array {
 
 // ---- Writing --------------------------------------------------------------------------------------------------------
 
-function writeArchive(entries: readonly Entry[], opened: Uint8Array, comment: Uint8Array, quick = false): Uint8Array {
-  if (entries.length >= 0xffff) refuse('ZIP64');
+function writeArchive(entries: readonly Entry[], opened: Uint8Array, tail: Tail, quick = false): Uint8Array {
+  if (entries.length >= 0xffff) refuse('HUGE');
   const records: Uint8Array[] = [];
   const directory: Uint8Array[] = [];
   let at = 0;
   for (const entry of entries) {
     const made = entry.kind === 'opened' ? copied(entry, opened) : packedNew(entry, quick);
-    viewOf(made.central).setUint32(42, at, true);
+    if (made.wideStart === null) viewOf(made.central).setUint32(42, at, true);
+    else viewOf(made.central).setBigUint64(made.wideStart, BigInt(at), true);
     records.push(...made.local);
     directory.push(made.central);
     at += lengthOf(made.local);
-    if (at >= 0xffffffff) refuse('ZIP64');
+    if (at >= ELSEWHERE) refuse('HUGE');
   }
+  const { length: count } = entries;
+  const ends = endRecords({ count, length: lengthOf(directory), start: at }, tail);
+  const written = Buffer.concat([...records, ...directory, ...ends]);
+  return new Uint8Array(written.buffer, written.byteOffset, written.length);
+}
+
+function endRecords(
+  { count, length, start }: Omit<DirectoryPlace, 'past'>,
+  { comment, wide }: Tail,
+): readonly Uint8Array[] {
   const end = new Uint8Array(22);
   const view = viewOf(end);
   view.setUint32(0, END, true);
-  view.setUint16(8, entries.length, true);
-  view.setUint16(10, entries.length, true);
-  view.setUint32(12, lengthOf(directory), true);
-  view.setUint32(16, at, true);
+  view.setUint16(8, count, true);
+  view.setUint16(10, count, true);
+  view.setUint32(12, length, true);
+  view.setUint32(16, start, true);
   view.setUint16(20, comment.length, true);
-  const written = Buffer.concat([...records, ...directory, end, comment]);
-  return new Uint8Array(written.buffer, written.byteOffset, written.length);
+  if (!wide) return [end, comment];
+
+  const before = new Uint8Array(WIDE_END_SIZE + WIDE_LOCATOR_SIZE);
+  const its = viewOf(before);
+  its.setUint32(0, WIDE_END, true);
+  its.setBigUint64(4, BigInt(WIDE_END_SIZE - 12), true);
+  // The version of the format that has these records, as who wrote them and as who may read them.
+  its.setUint16(12, 45, true);
+  its.setUint16(14, 45, true);
+  for (const [at, value] of [count, count, length, start].entries()) its.setBigUint64(24 + 8 * at, BigInt(value), true);
+  its.setUint32(WIDE_END_SIZE, WIDE_LOCATOR, true);
+  its.setBigUint64(WIDE_END_SIZE + 8, BigInt(start + length), true);
+  its.setUint32(WIDE_END_SIZE + 16, 1, true);
+  return [before, end, comment];
 }
 
 /** Bytes of their own. A file just read comes as a `Buffer`, whose `slice` would go on sharing them. */
@@ -480,12 +576,29 @@ const copyOf = (bytes: Uint8Array): Uint8Array => new Uint8Array(bytes);
 
 const lengthOf = (pieces: readonly Uint8Array[]): number => pieces.reduce((sum, piece) => sum + piece.length, 0);
 
-type WrittenEntry = { readonly local: readonly Uint8Array[]; readonly central: Uint8Array };
+type WrittenEntry = Pick<OpenedEntry, 'central' | 'wideStart'> & { readonly local: readonly Uint8Array[] };
 
-const copied = (entry: OpenedEntry, opened: Uint8Array): WrittenEntry => ({
-  local: [opened.subarray(entry.start, entry.end)],
-  central: copyOf(entry.central),
-});
+function copied({ start, end, central, wideStart, renamed }: OpenedEntry, opened: Uint8Array): WrittenEntry {
+  const record = opened.subarray(start, end);
+  if (renamed === null) return { local: [record], central: copyOf(central), wideStart };
+  const now = withName(central, 28, 46, renamed);
+  return {
+    local: [withName(record, 26, 30, renamed)],
+    central: now,
+    wideStart: wideStart === null ? null : wideStart + now.length - central.length,
+  };
+}
+
+/** A record with another name, which begins at `from` and whose length is written at `lengthAt`. */
+function withName(record: Uint8Array, lengthAt: number, from: number, name: Uint8Array): Uint8Array {
+  const rest = record.subarray(from + viewOf(record).getUint16(lengthAt, true));
+  const made = new Uint8Array(from + name.length + rest.length);
+  made.set(record.subarray(0, from));
+  made.set(name, from);
+  made.set(rest, from + name.length);
+  viewOf(made).setUint16(lengthAt, name.length, true);
+  return made;
+}
 
 function packedNew(entry: FreshEntry, quick: boolean): WrittenEntry {
   const name = new TextEncoder().encode(entry.name);
@@ -523,5 +636,5 @@ function packedNew(entry: FreshEntry, quick: boolean): WrittenEntry {
   viewOf(central).setUint16(4, 20, true);
   central.set(shared, 6);
   central.set(name, 46);
-  return { local: [local, content], central };
+  return { local: [local, content], central, wideStart: null };
 }

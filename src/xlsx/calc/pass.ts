@@ -319,6 +319,8 @@ export class Pass {
   #byPull(looped: readonly CalcFormula[]): void {
     const state = this.#state;
     const typed = looped.find(one => one.typed);
+    // What they came to before these cells were typed is no answer to those that wait for them.
+    for (const { sheet, row, col } of looped) state.laid.values.take(sheet, row, col);
     new Pull(state, looped, {
       fills: filledBy,
       problem: formula => (formula.typed ? null : structuralProblem(state, formula)),

@@ -535,6 +535,8 @@ export type WhatIfTables = {
   problem(table: CalcFormula): string | null;
   path(state: CalcState, table: CalcFormula): Path;
   values(state: CalcState, table: CalcFormula, path: Path, around: WorkedAround): readonly WhatIfAnswer[];
+  /** The same where no formula is held to the file's answers; null where more than what lies between has to be worked out. */
+  anew(state: CalcState, table: CalcFormula): readonly WhatIfAnswer[] | null;
   /** The table held to the answers the file stores: a phrase after its place, or null. */
   check(state: CalcState, table: CalcFormula): string | null;
 };

@@ -9,7 +9,7 @@ import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
 import { answersNow } from './fileanswers.ts';
 import { readFrom, runOf } from './formularuns.ts';
-import { base, calcNow, cellOf, holds, olderBlockAt } from './frame.ts';
+import { base, calcNow, cellOf, extraData, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks/looks.ts';
@@ -91,6 +91,11 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const stored = originalValue(rail, part, cell);
   if (richText(rail, base(rail, part), cell)) {
     const holds = `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say)`;
+    return only(stored, holds, 'Copying or moving that is not built yet.');
+  }
+  // Excel shows the value's name there, and a copy of it would hold no more than an error.
+  if (cell.t === 'e' && extraData(rail, cell)) {
+    const holds = `${cellRef(row, col)} holds a value that this app does not read (a stock or a place, say)`;
     return only(stored, holds, 'Copying or moving that is not built yet.');
   }
   const shown = answerIn(answersNow(rail), sheet, row, col) ?? stored;

@@ -58,6 +58,7 @@ import {
   undoOrWhy,
   undoProblem,
 } from './undo.ts';
+import { undoNewest } from './undonewest.ts';
 
 export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
 
@@ -88,6 +89,7 @@ const railMembers = (rail: RailState) => ({
     check(rail, sheet, row, col, options),
   undo: (id: number) => undo(rail, id),
   undoOrWhy: (id: number) => undoOrWhy(rail, id),
+  undoNewest: (id: number) => undoNewest(rail, id),
   undoAll: () => undoAll(rail),
   undoProblem: (id: number) => undoProblem(rail, id),
   list: () => list(rail),

@@ -71,6 +71,7 @@ import type {
 } from '../write/types.ts';
 import type { AnswersAhead } from './fileanswers.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
+import type { Side } from './looks/borderlines.ts';
 import type { SheetStepName, StepName } from './replay/steps.ts';
 
 export type { CellKey, CellValue, LineChange, PrinterPaper, SheetKey, ShiftTarget, StyleNeed };
@@ -255,12 +256,17 @@ export type FormatAttribute =
   | 'locked'
   | 'hidden';
 
+/** Cells on whose sides a border is drawn, or taken away where it faces them. */
+export type LinePiece = { readonly area: Area; readonly sides: readonly Side[]; readonly faces: boolean };
+
 export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (
     | {
         readonly attr: FormatAttribute;
         readonly to: string | number | boolean;
         /** The code, for a number format of one's own. */
         readonly code?: string;
+        /** Where the lines of a border lie once rows or columns went in or out among its cells; missing: along its block. */
+        readonly lines?: readonly LinePiece[];
       }
     /** A whole look, which replaces the cell's. */
     | { readonly attr: 'look'; readonly to: StyleNeed }
@@ -1214,6 +1220,8 @@ export type RailState = {
   newSheets: number;
   /** An array formula of the older kind was typed over a block: such blocks are looked for from then on. */
   typedBlocks: boolean;
+  /** An error that Excel keeps as a rich value was put into a cell as it is: such are looked for from then on. */
+  typedErrors: boolean;
   readonly originals: Map<string, OpenedPart>;
   /** Number formats made here by their id. */
   readonly codesMade: Map<number, string>;

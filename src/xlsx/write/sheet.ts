@@ -566,6 +566,9 @@ function changedCell(text: string, cell: CellRecord, edit: ReplayEdit): string {
   }
   if (edit.formula) {
     if (cell.f === null && !edit.tableCell) throw new Error(`edit: ${cell.ref} was recalculated but holds no formula`);
+    // Whoever wrote the table may have left its answers to be worked out.
+    if (cell.f === null && cell.v === null)
+      return markupOf({ ...edit, s: edit.s ?? cell.s }, cell.ref, keptAttrs(cell));
     return formulaCellMarkup(text, cell, edit.value as NewAnswer, edit.s);
   }
   if (edit.styleOnly) return restyle(text, cell, edit.s ?? 0);

@@ -240,6 +240,8 @@ export type StylesOptions = {
   readonly tick?: number | null;
   /** A cell format's inner markup with that complement in it: the tick boxes' own module writes it. */
   readonly withTick?: (inner: string, complement: number, prefix: string) => string;
+  /** How many cell formats the workbook's sheets count on, which may be more than there are. */
+  readonly counted?: () => number;
 };
 
 export type StylesReplay = {

@@ -59,7 +59,6 @@ async function chooseFonts(book: ShownBook): Promise<void> {
   if (state.book !== book) return;
   state.fonts = answer?.byFont ?? {};
   say('book-fonts', answer?.summary);
-  $('book-fonts').title = answer?.summary ?? '';
 }
 
 /** The workbook's name and whether it may be changed, in the window's head. */

@@ -8,8 +8,8 @@ import { applyChange } from '../apply.ts';
 import { aside, betweenPresses, qor } from '../bridge.ts';
 import { inSight } from '../cellarea.ts';
 import { emptyCells } from '../cells/cellcommands.ts';
-import { describe, showWords } from '../cells/chosencell.ts';
-import { changeable } from '../command.ts';
+import { describe, showBarNow, showWords } from '../cells/chosencell.ts';
+import { cellsChosen, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { tell } from '../followers.ts';
@@ -171,7 +171,8 @@ function endRefused(event: KeyboardEvent): void {
 
 export async function editRequested(request: Asked): Promise<void> {
   const { book, sheet, sheetView } = state;
-  if (book === null || sheet === null || sheetView === null || state.editing !== null || !changeable()) return;
+  if (book === null || sheet === null || sheetView === null || state.editing !== null) return;
+  if (!changeable() || !cellsChosen()) return;
   const { ref } = gridOf().selected();
   const editOwn = (text = ''): void => {
     const caret = Math.min(request.caret ?? text.length, text.length);
@@ -476,17 +477,22 @@ function caretInBar({ clientX, clientY }: MouseEvent): number | null {
   return before.toString().length;
 }
 
+async function openInBar(event: MouseEvent): Promise<void> {
+  const still = shownNow('cell');
+  await showBarNow();
+  if (still()) await editRequested({ kind: 'edit', inBar: true, caret: caretInBar(event) ?? undefined });
+}
+
 function pressBar(event: MouseEvent): void {
   const { book, editing } = state;
   if (event.button !== 0 || event.target === inBar() || book === null || book.readOnly) return;
   event.preventDefault();
-  const caret = caretInBar(event) ?? undefined;
   if (editing === null) {
-    void editRequested({ kind: 'edit', inBar: true, caret });
+    void openInBar(event);
   } else if (!editing.committing) {
     editing.kind = 'edit';
     editing.pointed = null;
-    moveToBar(caret ?? typingBox().value.length);
+    moveToBar(caretInBar(event) ?? typingBox().value.length);
     formulaChanged();
   }
 }

@@ -4,7 +4,19 @@
  */
 import { metadataPart, PART, REL, TYPE } from '../../read/arrays.ts';
 import { splicedPart } from '../../read/parts.ts';
-import { canonical, KINDS, keyOf, metadataText, PARTS, PLACED, RELS, richTexts, TYPES } from '../../read/rich.ts';
+import {
+  canonical,
+  ERROR_TYPE,
+  KINDS,
+  keyOf,
+  metadataText,
+  PARTS,
+  PLACED,
+  RELS,
+  richOfCode,
+  richTexts,
+  TYPES,
+} from '../../read/rich.ts';
 import type { RichError, Splice } from '../../read/types.ts';
 import { holdsValueMarks, markSpans, valueMarks, withValueMarks } from '../../write/cell.ts';
 import { arraysOfFile, base, richOfFile } from '../frame.ts';
@@ -30,7 +42,8 @@ function writeRich(rail: RailState, replay: Replay, made: boolean, standing: boo
   const placed = new Map<string, RichError>();
   const worked = recalculation(rail);
   const shown = [...(worked.ok ? saysMore(worked.results) : []), ...(replay.held?.values() ?? [])];
-  for (const { rich } of shown) if (rich) placed.set(keyOf(rich), rich);
+  const typed = rail.typedErrors ? [...ERROR_TYPE.keys()].map(code => ({ rich: richOfCode(code) })) : [];
+  for (const { rich } of [...shown, ...typed]) if (rich) placed.set(keyOf(rich), rich);
   if (file.why !== null || (placed.size === 0 && file.count === 0)) return;
 
   // Every value in the order its cells stand, and the sheets that keep any.

@@ -245,7 +245,9 @@ export function copyBeside(
     const kind = found.get(source) ?? 'sheet';
     if (source !== from) {
       const text = copiedText(rail, source, kind, renamed, twins, fresh);
-      make(source, part, text, /\.vml$/i.test(part) ? null : (TYPES[kind] ?? typeOf(source)));
+      // What is declared for all of a kind needs no more; some programs name each drawing of the older kind.
+      const isKnown = /\.vml$/i.test(part) && typeOf(part) !== null;
+      make(source, part, text, isKnown ? null : (TYPES[kind] ?? typeOf(source)));
     }
     const rels = relsFor(source);
     const related = pkg.has(rels) ? relsCopied(original(rail, rels).text, source, part, kind, copies) : null;

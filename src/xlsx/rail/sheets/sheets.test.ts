@@ -37,6 +37,23 @@ const names = (rail: Rail) => rail.sheetsNow().map(one => one.name);
 const textOf = (rail: Rail, part: string) => rail.parts().get(part)?.text() ?? '';
 const idOf = (answer: RailResult) => (answer.ok ? (answer.entry?.id ?? 0) : 0);
 
+test('a formula in the way of a sheet change is looked for where rows put in have moved it', () => {
+  const cases = [
+    ['A4', null],
+    // Where it stood as opened there is something else now.
+    [
+      'A3',
+      'Sum!A4 adds up the run of sheets One:Two, which would hold other sheets after the move — its answer would change.',
+    ],
+  ] as const;
+  for (const [typed, refusal] of cases) {
+    const rail = madeRail({ One: { B2: 1 }, Two: { B2: 1 }, Sum: { A3: ['SUM(One:Two!B2)', 2] } });
+    assert.ok(rail.shiftLines(2, { axis: 'row', at: 1, count: 1, insert: true }).ok);
+    assert.ok(typeInto(rail, typed, '7', 2).ok);
+    assert.equal(why(rail.moveSheet(2, 1)), refusal);
+  }
+});
+
 test('what a sheet change would break refuses it, in a sentence', () => {
   const run = { A: sheet(cell('A1', 'SUM(B:D!A1)')), B: sheet(), C: sheet(), D: sheet(), E: sheet() };
   const cases: readonly (readonly [
