@@ -77,8 +77,6 @@ const ONE_WIDTH = 8;
 const ONE_FORMULA = 16;
 const USUAL_LENGTH = 64;
 const LETTERS_AT_ONCE = 2;
-/** Letters laid out to fit a column to them, with one piece of work. */
-const LETTERS_LAID_AT_ONCE = 10;
 /** Joined areas that a block meets, with one piece of work. */
 const JOINS_AT_ONCE = 2;
 /** Emptied cells gone through with one piece of work. */
@@ -327,10 +325,7 @@ export class SessionHost implements MacroHost {
     }
     this.#alone(place, () => {
       const answer = this.#rail.colsFit(key, from, to);
-      if (answer.ok) {
-        this.isLikely ||= answer.likely;
-        this.#spend(answer.letters / LETTERS_LAID_AT_ONCE);
-      }
+      this.isLikely ||= answer.ok && answer.likely;
       return answer;
     });
   }
