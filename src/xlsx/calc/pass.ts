@@ -115,6 +115,11 @@ export class Pass {
     for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
     const passedBy = new Set<CalcFormula>();
     const { walk, order } = reached;
+    // What is worked out anew fills nothing yet: it is not to stand in the way of others.
+    for (const formula of base === null ? [] : walk.formulas) {
+      const spilt = formula.t === 'array' && !formula.typed ? state.laid.under?.get(formula)?.spill : null;
+      if (spilt) this.#takeSpill(formula, spilt.area);
+    }
     const inputs = inputsOf(this.#inputs, under.kind === 'values' ? under.inputs : NO_INPUTS);
     const runs = state.whatIfDepth > 0 ? null : under.kind === 'values' ? state.baseRuns : state.runs;
     const last = runs?.last?.base === base ? runs.last : null;
@@ -320,8 +325,6 @@ export class Pass {
   #worked(formula: CalcFormula, known: Outcome | undefined): Outcome {
     const state = this.#state;
     const { sheet, row, col, typed } = formula;
-    const spilt = formula.t === 'array' && !typed ? state.laid.under?.get(formula)?.spill : null;
-    if (spilt) this.#takeSpill(formula, spilt.area);
     const outcome =
       (known && this.#stillFits(formula, known)) ?? (typed ? computeTyped(state, formula) : compute(state, formula));
     const { value } = outcome;
