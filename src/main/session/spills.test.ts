@@ -187,3 +187,16 @@ test('what a formula of the file filled until now does not stand in the way of o
   const column = ['D1', 'D2', 'D3', 'D4', 'D5', 'D6'].map(ref => shown(again, ref));
   assert.deepEqual(column, ['#SPILL!', 'here', '10', '11', '12', '']);
 });
+
+test('a formula that stands in the way of another and reads it closes no loop, also once it was saved', t => {
+  const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3 } });
+  assert.ok(made.type(0, cellNamed('D3'), '=IFERROR(D1,COUNT(A1:A3))').ok);
+  assert.ok(made.type(0, cellNamed('D1'), '=A1:A3*2').ok && made.save().saved);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  for (const session of [made, again]) {
+    assert.partialDeepStrictEqual(session.type(0, cellNamed('A2'), 'x'), { ok: true });
+    assert.deepEqual([shown(session, 'D1'), shown(session, 'D3')], ['#SPILL!', '2']);
+  }
+  assert.ok(again.clear(0, blockNamed('D3')).ok);
+  assert.equal(shown(again, 'D3'), '6');
+});
