@@ -302,7 +302,6 @@ export class Pass {
   /** Formulas of which the references alone do not say which comes first. */
   #byPull(looped: readonly CalcFormula[]): void {
     const state = this.#state;
-    const typed = looped.find(one => one.typed);
     // What they came to before these cells were typed is no answer to those that wait for them.
     for (const { sheet, row, col } of looped) state.laid.values.take(sheet, row, col);
     new Pull(state, looped, {
@@ -312,9 +311,9 @@ export class Pass {
         this.#worked(formula, undefined);
         this.#made(formula);
       },
-      refuse: (formula, why) => {
+      refuse: (formula, why, loop) => {
         // Nobody is to close a loop in silence.
-        const closes = why === LOOP ? typed : undefined;
+        const closes = loop.find(one => one.typed);
         if (closes) throw new WholeRefusal(`${placeOf(state, closes)} ${LOOP}`);
         this.#leave(formula, why);
         this.#made(formula);
