@@ -445,6 +445,15 @@ test('whole rows filled down leave room for columns to be put in', t => {
   }
 });
 
+test('two cells of two looks are pasted over whole rows at once', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: 2 } });
+  assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);
+  assert.equal(why(copied(session, 'A1:B1', 'A3:XFD6')), null);
+  const isBold = (row: number, col: number): boolean =>
+    session.rail!.showsAll(0, { top: row, left: col, bottom: row, right: col }, 'bold', true);
+  assert.deepEqual([isBold(3, 1), isBold(3, 2), isBold(6, 16_383), isBold(6, 16_384)], [true, false, true, false]);
+});
+
 test('looks are copied and cleared, values stay', t => {
   const session = madeSession(t, { One: { A1: 1, C1: 3 } });
   session.format(0, blockNamed('A1'), 'bold', true);
