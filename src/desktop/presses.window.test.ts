@@ -84,6 +84,17 @@ test('a button let go while the press before it is pressed again belongs to its 
   assert.deepEqual(await run('heard'), ['mousedown go', 'click go', 'mousedown off', 'click off']);
 });
 
+test('two quick presses are a double press still, with another press waiting after them', async () => {
+  await run(`off.disabled = false; go.ondblclick = () => heard.push('dblclick'); busy(true)`);
+  await click('go');
+  await click('go', 2);
+  await click('off');
+  await run('busy(false)');
+  await settled();
+  const twice = ['mousedown go', 'click go', 'mousedown go', 'click go', 'dblclick'];
+  assert.deepEqual(await run('go.ondblclick = null, heard'), [...twice, 'mousedown off', 'click off']);
+});
+
 test('a press on one of several alike is for that one, also where all are made anew', async () => {
   const rows = (top: number) => `(() => {
     document.getElementById('rows')?.remove();
