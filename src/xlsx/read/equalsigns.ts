@@ -4,7 +4,9 @@
  * without, and so it goes back to the file once it is changed.
  */
 
-const HAS_FORMULAS = /^\s*(?:<\?[^>]*\?>\s*)?<(?:worksheet|workbook|table)[\s>]/;
+import { rootTag } from './tags.ts';
+
+const HAVE_FORMULAS: ReadonlySet<string> = new Set(['worksheet', 'workbook', 'table']);
 
 const SIGNED = /(<(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>\s*)=/g;
 
@@ -16,7 +18,7 @@ function isSigned(text: string, said: string): boolean {
 
 /** The part without these signs; null for one that has none. */
 export function withoutSigns(text: string): string | null {
-  if (!HAS_FORMULAS.test(text)) return null;
+  if (!HAVE_FORMULAS.has(rootTag(text)?.name ?? '')) return null;
   // Of a sheet's cells, which may be very many, plain formulas tell that there are any, or the first over several cells. The
   // engine looks for a text by its first letter, and "<" stands everywhere.
   const around = text.lastIndexOf('</sheetData>');
