@@ -14,7 +14,7 @@ const NAME = '[A-Za-z_][\\w.-]*';
 /** The tag of an element without a prefix. */
 const PLAIN_TAG = /<\/?[A-Za-z_][\w.-]*[\s/>]/;
 
-export type WithoutPrefix = {
+type WithoutPrefix = {
   readonly text: string;
   /** What every element has in the file; '' where the part goes back without. */
   readonly prefix: string;
