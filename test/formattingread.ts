@@ -4,7 +4,8 @@
  */
 import assert from 'node:assert/strict';
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import { lineOn, SIDES, shownBy } from '../src/xlsx/rail/looks/looks.ts';
+import { SIDES } from '../src/xlsx/rail/looks/borderlines.ts';
+import { lineOn, shownBy } from '../src/xlsx/rail/looks/looks.ts';
 import type { RailState, StyledCell, StyleNeed } from '../src/xlsx/rail/types.ts';
 import { cellsOf, scanSheet } from '../src/xlsx/read/sheet.ts';
 import { readStyles } from '../src/xlsx/read/styles.ts';

@@ -218,10 +218,14 @@ function played(
       const [one] = open.splice(random.below(open.length), 1);
       if (one && rail.undoOrWhy(one.id) === null) entry = one;
     }
-    if (entry === null) return false;
-    const { id, kind, ref } = entry;
-    told.push(`${id} taken back (${kind} ${ref})`);
-    wrote?.takenBack(id);
+    const newest = entry ?? rail.list().find(({ group }) => group === undefined);
+    if (!newest) return false;
+    const along = entry ? [] : rail.undoNewest(newest.id);
+    if (along === null) return false;
+    for (const { id, kind, ref } of [newest, ...along]) {
+      told.push(`${id} taken back (${kind} ${ref})`);
+      wrote?.takenBack(id);
+    }
     wrote?.assertStands();
     return true;
   };

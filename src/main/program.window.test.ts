@@ -453,7 +453,7 @@ test('the window closes only once unsaved work is answered for, and recent and p
   assert.deepEqual(await program.page('qor.workWaiting()'), []);
 });
 
-test('a killed run offers its work on the next start', async () => {
+test('a killed run offers its work on the next start, and what was being typed goes on', async () => {
   const own = makeFolders();
   const path = join(own.documents, 'Killed.xlsx');
   writeFileSync(path, newWorkbook());
@@ -467,13 +467,20 @@ test('a killed run offers its work on the next start', async () => {
   const next = await startProgram(own);
   try {
     const [work, ...more] = await next.page<readonly WaitingRow[]>('qor.workWaiting()');
-    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 1, 0]);
+    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 2, 0]);
     // Whoever opens the workbook itself is told of it too.
-    const opening = open(path, next);
+    const { until, write, keys, shown } = handsOn(next.window.driver);
+    next.window.send('qor:menu-action', { action: 'open-workbook' });
+    await next.pick(path);
     assert.equal((await next.answer('Put it back')).message, 'Work on Killed.xlsx is waiting.');
-    const book = await opening;
-    assert.equal(book.says, 'Put back 1 change made before the app stopped. It is not saved yet.');
-    assert.equal(await cell(book, next), 'not lost');
+    await until(`__calvora.typing?.text === 'half a te'`);
+    assert.equal(
+      await shown('edit-note-text'),
+      'Put back 1 change made before the app stopped. It is not saved yet. What was being typed in B2 is there again.',
+    );
+    await write('xt');
+    await keys('Enter');
+    await until(`__calvora.grid.drawnText().B2 === 'half a text' && __calvora.grid.drawnText().A1 === 'not lost'`);
     assert.deepEqual(await next.page('qor.workWaiting()'), []);
   } finally {
     await next.window.destroy();

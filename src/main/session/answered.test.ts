@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import type { MadeSheet } from '../../../test/book.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
+import { why } from '../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { settle, waiting } from '../journal.ts';
@@ -158,4 +159,12 @@ test('an array formula that cannot be worked out leaves all its cells to Excel',
   assert.ok(session.save().saved);
   assert.ok(session.undoAll().ok);
   assert.deepEqual(all(), ['9', '8', '9']);
+});
+
+test('no formula closes a loop through answers that earlier changes came to', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: ['A1+C1', null], B2: ['B1*2', null] } }, { calc: '' });
+  // What cells emptied come to is worked out once, and lies under all that is typed since.
+  assert.ok(session.clear(0, blockNamed('A1')).ok);
+  assert.match(why(session.type(0, cellNamed('C1'), '=B2')) ?? '', /^One!C1 is part of a loop of formulas/);
+  assert.deepEqual([shown(session, 'B1'), shown(session, 'B2')], ['0', '0']);
 });

@@ -46,11 +46,24 @@ function fillProblem(session: SessionState, key: SheetKey, source: Area, area: A
   return notesInTheWay(session, null, to, 'Filling cells') ?? threadsInTheWay(session, from, to, 'Filling cells');
 }
 
+/**
+ * Whole rows that are filled down, as far as their sheet is used: past that nothing stands that could be filled. Not so where
+ * one of them has a look of its own, which its empty cells show too.
+ */
+function usedRows(session: SessionState, key: SheetKey, rows: Area): Area {
+  if (wholeOf(rows) !== 'rows') return rows;
+  const rail = railOf(session);
+  for (let row = Math.max(1, rows.top - 1); row <= rows.bottom; row++)
+    if (rail.lineNow(key, 'row', row).own) return rows;
+  return asUsed(session, rows, 'rows', key);
+}
+
 // ---- Ctrl+D and Ctrl+R --------------------------------------------------------------------------------------------------------
 
-function fill(session: SessionState, key: SheetKey, area: Area, dir: string): Filled {
+function fill(session: SessionState, key: SheetKey, chosen: Area, dir: string): Filled {
   const right = dir === 'right';
   const rail = railOf(session);
+  const area = right ? chosen : usedRows(session, key, chosen);
   const pieces = piecesOf(session, key, area);
   if (pieces.length === 0) return noneShows(area);
   const deep = pieces.length > 1 ? 1 : firstDeep(rail, key, area, right);
@@ -85,7 +98,9 @@ function fill(session: SessionState, key: SheetKey, area: Area, dir: string): Fi
     for (const [at, row] of made.cells.entries()) cells[piece.top - target.top + at] = row;
     for (const one of made.merges) merges.push(one);
     links.push(linked);
-    copies.push({ from: source, to: piece });
+    // A rule may hold for more of a row than is used.
+    const ends = right ? {} : { left: chosen.left, right: chosen.right };
+    copies.push({ from: { ...source, ...ends }, to: { ...piece, ...ends } });
   }
   if (links.length === 0) return refused('Only one of these rows shows, and there is none below it to fill.');
   const how = right ? 'fill-right' : 'fill-down';
@@ -137,7 +152,9 @@ function draggedOut(from: Area, to: Area): Dragged | null {
 
 type Start = FillStart & { readonly look: StyleNeed };
 
-function autofill(session: SessionState, key: SheetKey, from: Area, to: Area): Filled {
+function autofill(session: SessionState, key: SheetKey, chosen: Area, wanted: Area): Filled {
+  const to = wholeOf(chosen) === 'rows' ? usedRows(session, key, wanted) : wanted;
+  const from = to === wanted ? chosen : { ...chosen, right: to.right };
   const dragged = draggedOut(from, to);
   if (dragged === null) return refused('Drag the corner straight down, up, left or right of the cells chosen.');
   const { area } = dragged;
@@ -167,7 +184,9 @@ function autofill(session: SessionState, key: SheetKey, from: Area, to: Area): F
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
   const repeated = dragged.back ? wholeTimes(from, dragged) : area;
-  rail.copyRules(key, { from: key, copies: [{ from, to: repeated, within: area }] }, answer.entry.id);
+  const wide = (one: Area): Area => (to === wanted ? one : { ...one, right: wanted.right });
+  const copies = [{ from: chosen, to: wide(repeated), within: wide(area) }];
+  rail.copyRules(key, { from: key, copies }, answer.entry.id);
   const placed = merges.length > 0 || links.any ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, filled: true, ...placed });
 }

@@ -92,3 +92,39 @@ test('rows put in on a sheet that has gone since keep nothing from being done ag
   assert.equal(session.changes().length, 4);
   assert.ok(session.save().saved);
 });
+
+test('the newest change always goes back, with older ones that were left without what they needed', t => {
+  const type =
+    (ref: string, text: string): Step =>
+    session =>
+      session.type(0, cellNamed(ref), text);
+  const needs = 'went back too: it does not work out without this one.';
+  const cases: readonly (readonly [steps: readonly Step[], noted: string])[] = [
+    // The 7 hides a loop from the moment on that B1 has the file's formula again.
+    [[type('B1', '5'), type('C1', '=B1'), type('C1', '7')], `The older change in One!C1 ${needs}`],
+    // So do deleted rows, into which cells were moved that read B1. What was typed since stays.
+    [
+      [
+        type('B1', '5'),
+        session => session.drag(0, blockNamed('D8'), blockNamed('C1')),
+        type('A9', '3'),
+        session => session.shiftLines(0, 'col', 3, 1, false),
+      ],
+      `The older change in One!C1 ${needs}`,
+    ],
+  ];
+  for (const [steps, noted] of cases) {
+    const session = madeSession(t, { One: { A1: 1, B1: ['C1*2', 0], D8: ['B1', 0] } });
+    for (const step of steps) assert.partialDeepStrictEqual(step(session), { ok: true });
+    assert.partialDeepStrictEqual(session.undo(session.changes().at(-1)!.id), { ok: true });
+    const list = session.changes();
+    assert.partialDeepStrictEqual(session.undo(list[0]!.id), { ok: true, noted });
+    assert.deepEqual(
+      session.changes().map(({ ref }) => ref),
+      steps.length > 3 ? ['A9'] : [],
+    );
+    assert.ok(session.redo().ok);
+    assert.deepEqual(session.changes(), list);
+    while (session.changes()[0]) assert.ok(session.undo(session.changes()[0]!.id).ok);
+  }
+});

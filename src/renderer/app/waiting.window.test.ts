@@ -109,6 +109,23 @@ test('what is typed after a name in the Name Box is for the cell of that name', 
   assert.deepEqual(await page.run(change), ['1 B7 5']);
 });
 
+test('a press on the bar is for the text of the cell just chosen, which the bar does not show yet', async t => {
+  const { page, asked, answered, holdBack } = await openLate(t, 'cell');
+  answered();
+  await page.press('[data-index="1"]');
+  await page.pressCell(2, 1);
+  await page.until(`__calvora.range.name === 'A2' && document.getElementById('cellbar-text').textContent === ''`);
+  holdBack();
+  await page.pressCell(1, 1);
+  await page.press('#cellbar-text');
+  await asked();
+  answered();
+  await page.until('__calvora.typing?.inBar');
+  await page.keys('!', 'Enter');
+  await page.until(`${change}.length === 1`);
+  assert.deepEqual(await page.run(change), ['1 A1 Words!']);
+});
+
 test('what is typed after a sheet was deleted is for the sheet that takes its place', async t => {
   const { page, asked, answered } = await openLate(t, 'sheetDelete');
   await page.pressCell(2, 2);

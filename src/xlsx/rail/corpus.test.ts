@@ -258,19 +258,23 @@ function assertWorkedOutAfresh(book: OpenedBook, rail: Rail): void {
   fresh.state.typedBlocks = rail.state.typedBlocks;
   fresh.putBack(rail.keep());
   const answers = (of: Rail): unknown => [
-    new Map(of.recalculated().map(one => [cellKey(one.sheet, one.row, one.col), plain(one.value)])),
+    new Map([...of.recalculated()].map(one => [cellKey(one.sheet, one.row, one.col), plain(one.value)])),
     new Map([...of.typedAnswers()].map(([key, value]) => [key, plain(value)])),
   ];
   assert.deepEqual(answers(rail), answers(fresh));
 }
 
-/** Takes everything back in a random order, coming again to what cannot go yet. */
+/** Takes everything back in a random order, coming again to what cannot go yet; the newest can always go. */
 function takenBack(rail: Rail, random: Random, refused: Map<string, number>): void {
   const changes = (): number[] => rail.list().flatMap(entry => (entry.group === undefined ? [entry.id] : []));
   const waiting = new Map<number, string>();
   for (let ids = changes(); ids.length > 0; ids = changes()) {
     const open = ids.filter(id => !waiting.has(id));
-    assert.ok(open.length > 0, `nothing more can be taken back: ${[...waiting.values()].join(' ')}`);
+    if (open.length === 0) {
+      assert.ok(rail.undoNewest(ids[0]!), `nothing more can be taken back: ${[...waiting.values()].join(' ')}`);
+      waiting.clear();
+      continue;
+    }
     const id = random.pick(open);
     const problem = rail.undoProblem(id);
     if (problem) {

@@ -12,7 +12,7 @@ import { partText } from '../read/parts.ts';
 import { parseRef, scanSheet } from '../read/sheet.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
 import { findTag, findTags, numberAttr } from '../read/tags.ts';
-import type { ScannedSheet } from '../read/types.ts';
+import type { CellPlace, ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
 import { closeOf } from '../write/elements.ts';
@@ -22,8 +22,9 @@ import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
 import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { cellRef } from './areas.ts';
 import { asInFile, cellsSaying } from './formularuns.ts';
-import { openedFormulas, openedSheetOf } from './frame.ts';
+import { frame, openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { fileNameKey } from './kinds.ts';
 import { formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
@@ -141,19 +142,31 @@ export const allFormulas = keptOfOpened<readonly BookFormula[]>(['sheets'], rail
   return [...file, ...copied, ...beside];
 });
 
+/** The cell that a formula stands in now; null for one that is in none, or went with its row or column. */
+function cellNow(rail: RailState, where: FormulaPlace): CellPlace | null {
+  const cell = where.kind === 'sheet' && where.ref !== null ? parseRef(where.ref) : null;
+  const part = cell && where.kind === 'sheet' && !where.typed ? partOfSheet(rail, where.sheet) : null;
+  const moves = part === null || !stands(rail, 'shift') ? null : frame(rail).moves;
+  return cell && moves && part !== null ? moves.of(part).cell(cell) : cell;
+}
+
 /** Where a formula is, in words: "Summary!B7", "the name Rates". */
 export function whereOf(rail: RailState, { where }: BookFormula): string {
   if (where.kind === 'name') return `the name ${where.name.replace(/^_xlnm\./, '')}`;
   if (where.kind !== 'sheet') return `a ${where.kind}`;
   const name = calcSheetName(rail, where.sheet);
-  return where.ref === null ? `a rule or dropdown on "${name}"` : `${sheetRef(name)}!${where.ref}`;
+  if (where.ref === null) return `a rule or dropdown on "${name}"`;
+  const now = cellNow(rail, where);
+  return `${sheetRef(name)}!${now ? cellRef(now.row, now.col) : where.ref}`;
 }
 
-/** Whether a cell's formula was typed over or emptied since the workbook was opened. */
+/** Whether a cell's formula was typed over, emptied or deleted with its row or column since the workbook was opened. */
 export function isGone(rail: RailState, { where }: BookFormula): boolean {
   if (where.kind !== 'sheet' || where.ref === null) return false;
-  const [part, cell] = [partOfSheet(rail, where.sheet), parseRef(where.ref)];
-  return part !== null && cell !== null && !cellsSaying(rail, part, cell).some(one => asInFile(rail, part, one));
+  const part = partOfSheet(rail, where.sheet);
+  if (part === null) return false;
+  const cell = cellNow(rail, where);
+  return cell === null || !cellsSaying(rail, part, cell).some(one => asInFile(rail, part, one));
 }
 
 export const GONE = 'and Undo could bring it back. Save the workbook and open it again first.';
@@ -440,7 +453,7 @@ const runSaid = (rail: RailState, formula: BookFormula, { from, to }: Run): stri
 function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; readonly run: Run }> {
   // A formula typed here may add up a run as well, and a name that was given another note.
   const typed = formulasTyped(rail).map(
-    ({ sheet, ref, value }) => new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text),
+    ({ sheet, ref, value }) => new IndexedFormula({ kind: 'sheet', sheet, ref, typed: true }, value.text),
   );
   const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
   for (const formula of [...allFormulas(rail), ...here]) {

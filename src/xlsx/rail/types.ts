@@ -7,6 +7,7 @@
  */
 
 import type { CalcMode } from '../calc/calcmode.ts';
+import type { LayeredList } from '../calc/layeredlist.ts';
 import type { CalcResult, Calculator, CellKey, FilledCells, LeftCell, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
@@ -68,7 +69,9 @@ import type {
   TypedPart,
   WrittenRows,
 } from '../write/types.ts';
+import type { AnswersAhead } from './fileanswers.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
+import type { Side } from './looks/borderlines.ts';
 import type { SheetStepName, StepName } from './replay/steps.ts';
 
 export type { CellKey, CellValue, LineChange, PrinterPaper, SheetKey, ShiftTarget, StyleNeed };
@@ -144,7 +147,7 @@ export type RecalculatedFormula = {
 };
 
 export type Recalculation =
-  | { readonly ok: true; readonly results: readonly CalcResult[]; readonly count: number }
+  | { readonly ok: true; readonly results: LayeredList<CalcResult>; readonly count: number }
   /** `why` is a clause without a full stop; the caller completes it. */
   | { readonly ok: false; readonly why: string; readonly tooMuch?: true | undefined };
 
@@ -253,12 +256,17 @@ export type FormatAttribute =
   | 'locked'
   | 'hidden';
 
+/** Cells on whose sides a border is drawn, or taken away where it faces them. */
+export type LinePiece = { readonly area: Area; readonly sides: readonly Side[]; readonly faces: boolean };
+
 export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (
     | {
         readonly attr: FormatAttribute;
         readonly to: string | number | boolean;
         /** The code, for a number format of one's own. */
         readonly code?: string;
+        /** Where the lines of a border lie once rows or columns went in or out among its cells; missing: along its block. */
+        readonly lines?: readonly LinePiece[];
       }
     /** A whole look, which replaces the cell's. */
     | { readonly attr: 'look'; readonly to: StyleNeed }
@@ -1111,10 +1119,7 @@ export type Replay = {
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
   /** By part: rows that have many formats and values in them already. */
-  readonly grounds: Map<
-    string,
-    WrittenRows & { readonly filled: FilledAhead; readonly answered: ReadonlyMap<PlaceKey, number> }
-  >;
+  readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead; readonly answered: AnswersAhead }>;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */
@@ -1215,6 +1220,8 @@ export type RailState = {
   newSheets: number;
   /** An array formula of the older kind was typed over a block: such blocks are looked for from then on. */
   typedBlocks: boolean;
+  /** An error that Excel keeps as a rich value was put into a cell as it is: such are looked for from then on. */
+  typedErrors: boolean;
   readonly originals: Map<string, OpenedPart>;
   /** Number formats made here by their id. */
   readonly codesMade: Map<number, string>;

@@ -160,6 +160,12 @@ export const textPart = (text: string, encoding: PartEncoding = 'utf-8'): Change
   bytes: encoded(() => text, encoding),
 });
 
+/** One that may be made of a part in another encoding: only as bytes does it have to say its own. */
+export const declaringPart = (text: string, encoding: PartEncoding = 'utf-8'): ChangedPart => ({
+  ...textPart(text, encoding),
+  bytes: encoded(() => declaring(text, encoding), encoding),
+});
+
 /** A part made whole as bytes: a picture, the macro project. */
 export const bytesPart = (bytes: Uint8Array): ChangedPart => ({
   base: null,

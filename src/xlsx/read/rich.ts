@@ -6,7 +6,7 @@
 import { ARRAY_CELL, ARRAY_RECORD, DECLARATION, MAIN, RICH_DATA, STRICT_REL } from './arrays.ts';
 import { partText } from './parts.ts';
 import { attr, decodeText, findTag, findTags, items, numberAttr, numberIn, region } from './tags.ts';
-import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
+import type { NamedPart, PackageRichState, Region, Relationships, RichCode, RichError, RichState } from './types.ts';
 import type { PartSource } from './workbook.ts';
 
 export { metadataText } from './arrays.ts';
@@ -38,17 +38,27 @@ export const RELS: { readonly [kind in RichKind]: string } = {
   types: `${RICH_RELS}rdRichValueTypes`,
 };
 
-/** What a structure stores for an error: Excel's ERROR.TYPE less one. */
-const ERRORS: ReadonlyMap<string, RichError['err']> = new Map<string, RichError['err']>([
-  ['2', '#VALUE!'],
-  ['8', '#SPILL!'],
-  ['13', '#CALC!'],
+/**
+ * The errors Excel keeps only as rich values, with what a structure stores for each: its ERROR.TYPE less one. None is ever
+ * written without its rich value.
+ */
+export const ERROR_TYPE: ReadonlyMap<string, number> = new Map<RichCode, number>([
+  ['#SPILL!', 8],
+  ['#CONNECT!', 9],
+  ['#BLOCKED!', 10],
+  ['#UNKNOWN!', 11],
+  ['#FIELD!', 12],
+  ['#CALC!', 13],
 ]);
 
-/** The errors Excel keeps only as rich values, with that number. None is ever written without its rich value. */
-export const ERROR_TYPE: ReadonlyMap<string, number> = new Map([
-  ['#SPILL!', 8],
-  ['#CALC!', 13],
+const isRich = (code: string): code is RichCode => ERROR_TYPE.has(code);
+
+/** What Excel keeps for an error that came from elsewhere: read by a formula, or pasted as a value. Null where it keeps none. */
+export const richOfCode = (code: string): RichError | null => (isRich(code) ? { err: code, propagated: true } : null);
+
+const ERRORS: ReadonlyMap<string, string> = new Map([
+  ['2', '#VALUE!'],
+  ...Array.from(ERROR_TYPE, ([code, type]) => [String(type), code] as const),
 ]);
 
 /** Begins what a written cell's `vm` holds until the workbook's rich values are numbered; `keyOf` follows it. */
@@ -147,7 +157,7 @@ function errorIn(fields: readonly string[], structure: Structure | undefined): R
     case STRUCTURE_KEYS.own:
       return err === '#CALC!' ? { err, sub: whole(1) } : null;
     case STRUCTURE_KEYS.from:
-      return (err === '#SPILL!' || err === '#CALC!') && fields[1] === '1' ? { err, propagated: true } : null;
+      return err !== undefined && fields[1] === '1' ? richOfCode(err) : null;
     default:
       return null;
   }

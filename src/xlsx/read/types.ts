@@ -795,13 +795,16 @@ export type Person = {
 
 // ---- Rich values --------------------------------------------------------------------------------------------------
 
+/** The errors that Excel keeps in no other way. */
+export type RichCode = '#SPILL!' | '#CALC!' | '#FIELD!' | '#BLOCKED!' | '#CONNECT!' | '#UNKNOWN!';
+
 /** An error Excel keeps as a rich value, which older readers see as #VALUE!. */
 export type RichError =
   /** A spill stopped: 1 something in its way, 3 past the sheet's edge, 5 inside a table, 6 joined cells. */
   | { readonly err: '#SPILL!'; readonly sub: number; readonly rows: number; readonly cols: number }
   /** An error of the formula's own: 3 an empty list, 24 a LAMBDA never called, 1 and 2 many values in one place. */
   | { readonly err: '#CALC!'; readonly sub: number }
-  | { readonly err: '#SPILL!' | '#CALC!'; readonly propagated: true }
+  | { readonly err: RichCode; readonly propagated: true }
   /** A LAMBDA given the wrong count of values; `argument` is the count it takes, in digits. */
   | { readonly err: '#VALUE!'; readonly sub: number; readonly argument: string };
 

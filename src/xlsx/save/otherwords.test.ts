@@ -30,7 +30,7 @@ function mixed(bytes: Uint8Array, seed: number, where: string): readonly string[
   const parts = rail.parts();
   assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, [], where);
   const standing = () => rail.list().filter(({ group }) => group === undefined);
-  while (standing().some(({ id }) => rail.undoOrWhy(id) === null));
+  while (standing().some(({ id }) => rail.undoOrWhy(id) === null || rail.undoNewest(id)));
   assert.deepEqual([...standing(), ...rail.parts().keys()], [], `${where}, undone`);
   return said;
 }

@@ -89,8 +89,8 @@ export type ShiftBook = {
 
 /** Where a formula of the workbook stands. */
 export type FormulaPlace =
-  /** `ref` is null for a rule's or dropdown's formula. */
-  | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string | null }
+  /** `ref` is null for a rule's or dropdown's formula, and says where a cell's stood as opened unless it was `typed` here. */
+  | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string | null; readonly typed?: true }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
   | { readonly kind: 'chart' | 'table'; readonly part: string };

@@ -8,8 +8,8 @@ import { applyChange } from '../apply.ts';
 import { aside, betweenPresses, qor } from '../bridge.ts';
 import { inSight } from '../cellarea.ts';
 import { emptyCells } from '../cells/cellcommands.ts';
-import { describe, showWords } from '../cells/chosencell.ts';
-import { changeable } from '../command.ts';
+import { describe, showBarNow, showWords } from '../cells/chosencell.ts';
+import { cellsChosen, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { tell } from '../followers.ts';
@@ -45,6 +45,20 @@ type Opening = {
   readonly own?: boolean;
 };
 
+/** Milliseconds: of what takes longer to type, a crash takes no more than was typed in this time. */
+const TOLD_EVERY = 1000;
+
+/** Tells what is typed so far, for as long as it goes on. */
+function keepTelling(editing: Typing, told: string): void {
+  setTimeout(() => {
+    const { book } = state;
+    if (state.editing !== editing || book === null) return;
+    const text = typingBox().value;
+    if (text !== told && !editing.committing) void aside.typingIn(book.bookId, editing.sheet, editing.ref, true, text);
+    keepTelling(editing, text);
+  }, TOLD_EVERY);
+}
+
 // --- Opening -------------------------------------------------------------------------------------------------------
 
 function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): void {
@@ -79,6 +93,7 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
   };
   state.editing = editing;
   void aside.typingIn(book.bookId, sheet, ref, true);
+  keepTelling(editing, opening.own ? text : '');
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;
   inBar().hidden = !editing.inBar;
@@ -156,7 +171,8 @@ function endRefused(event: KeyboardEvent): void {
 
 export async function editRequested(request: Asked): Promise<void> {
   const { book, sheet, sheetView } = state;
-  if (book === null || sheet === null || sheetView === null || state.editing !== null || !changeable()) return;
+  if (book === null || sheet === null || sheetView === null || state.editing !== null) return;
+  if (!changeable() || !cellsChosen()) return;
   const { ref } = gridOf().selected();
   const editOwn = (text = ''): void => {
     const caret = Math.min(request.caret ?? text.length, text.length);
@@ -461,17 +477,22 @@ function caretInBar({ clientX, clientY }: MouseEvent): number | null {
   return before.toString().length;
 }
 
+async function openInBar(event: MouseEvent): Promise<void> {
+  const still = shownNow('cell');
+  await showBarNow();
+  if (still()) await editRequested({ kind: 'edit', inBar: true, caret: caretInBar(event) ?? undefined });
+}
+
 function pressBar(event: MouseEvent): void {
   const { book, editing } = state;
   if (event.button !== 0 || event.target === inBar() || book === null || book.readOnly) return;
   event.preventDefault();
-  const caret = caretInBar(event) ?? undefined;
   if (editing === null) {
-    void editRequested({ kind: 'edit', inBar: true, caret });
+    void openInBar(event);
   } else if (!editing.committing) {
     editing.kind = 'edit';
     editing.pointed = null;
-    moveToBar(caret ?? typingBox().value.length);
+    moveToBar(caretInBar(event) ?? typingBox().value.length);
     formulaChanged();
   }
 }

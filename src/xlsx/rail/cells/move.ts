@@ -21,6 +21,7 @@ import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
+import { linesMoved, linesOver, type WholeLines } from './movedlines.ts';
 import {
   allOrNothing,
   joinsProblem,
@@ -31,7 +32,11 @@ import {
   sheetOfCellsProblem,
 } from './paste.ts';
 
-type MoveOptions = { readonly today?: Today | null };
+type MoveOptions = {
+  readonly today?: Today | null;
+  /** The block stands for whole rows or columns, as far as either sheet uses them. */
+  readonly lines?: WholeLines | null;
+};
 
 /** A formula that follows the cells it reads says what it said: neither a lock nor a rule of its cell is asked. */
 const FOLLOWING = { rules: false, lockedCell: false } as const;
@@ -68,7 +73,7 @@ function moveCells(
   target: SheetKey,
   top: number,
   left: number,
-  { today = null }: MoveOptions,
+  { today = null, lines = null }: MoveOptions,
 ): Pasted | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
@@ -93,10 +98,11 @@ function moveCells(
   }
   const part = sheetInfo(rail, target)?.part as string;
   const sourcePart = sheetInfo(rail, source)?.part as string;
+  const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
   const beside = across
-    ? (besideCells(rail, source, sourcePart, [from], from) ?? besideCells(rail, target, part, [landed], null))
-    : besideCells(rail, source, part, [from, landed], from);
-  const joined = joinedWithin(rail, sourcePart, from);
+    ? (besideCells(rail, source, sourcePart, [leaves], leaves) ?? besideCells(rail, target, part, [takes], null))
+    : besideCells(rail, source, part, [leaves, takes], leaves);
+  const joined = joinedWithin(rail, sourcePart, leaves);
   const problem =
     beside ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
@@ -104,9 +110,11 @@ function moveCells(
   if (problem) return refuse(problem);
 
   const cells: CellMove = { from, dr, dc, source, target, landed };
+  const along = lines === null ? null : linesMoved(rail, lines, linePairs(cells, lines));
+  if (along?.ok === false) return along;
   const group = nextId(rail);
-  const members = new Members(rail, group);
-  const rewrites = rewritesFor(rail, cells);
+  const members = new Members(rail, group, { everyLook: along?.looks });
+  const rewrites = rewritesFor(rail, { ...cells, from: leaves, landed: takes });
   if (!rewrites.ok) return rewrites;
   const refused = gather(rail, members, cells, rewrites, today);
   if (refused !== null) return refuse(refused);
@@ -139,6 +147,7 @@ function moveCells(
         const { kind: _, ...left } = emptied;
         put(rail, { ...left, id: nextId(rail), kind: 'unmerge', areas: joined });
       }
+      along?.put(group);
       members.put();
       for (const area of joined.map(moved)) {
         const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
@@ -148,6 +157,15 @@ function moveCells(
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );
+}
+
+/** Each whole line that moves, with the one it goes over. */
+function linePairs({ from, dr, dc, source, target }: CellMove, lines: WholeLines): Parameters<typeof linesMoved>[2] {
+  const [first, last, by] = lines === 'rows' ? [from.top, from.bottom, dr] : [from.left, from.right, dc];
+  return Array.from({ length: last - first + 1 }, (_, i) => ({
+    from: { sheet: source, at: first + i },
+    to: { sheet: target, at: first + i + by },
+  }));
 }
 
 type ReadCell = {

@@ -9,8 +9,11 @@ import { pin, single } from '../../read/panes.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
 import { verify } from '../../save/verify.ts';
+import { cellRef } from '../areas.ts';
 import { openRail, type Rail } from '../index.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
+import { SIDES } from '../looks/borderlines.ts';
+import { lineOn } from '../looks/looks.ts';
 import { copiedEntries } from '../sheets/copied.ts';
 import type { LineChange, RailResult } from '../types.ts';
 import { shiftApply, shiftCheck } from './lines.ts';
@@ -483,4 +486,41 @@ test('an emptied what-if table does not keep the cell that its figures went into
   assert.equal(one.undoOrWhy(idOf(shift)), null);
   assert.equal(one.undoOrWhy(idOf(emptied)), null);
   assert.equal(one.parts().size, 0);
+});
+
+test('a border stays with its cells where rows and columns come and go, as one that was saved does', () => {
+  const styles =
+    '<styleSheet><fonts count="1"><font/></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+  const bytes = bookBytes({
+    sheets: { A: sheet(row(2, '<c r="B2"><v>1</v></c>')) },
+    relates: [['styles', 'styles.xml']],
+    parts: { 'xl/styles.xml': styles },
+  });
+  const opened = (file: Uint8Array): Rail => {
+    const book = openWorkbook(file);
+    assert.ok(book.ok);
+    return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+  };
+  /** The sides that have a line, of the cells in and round the block. */
+  const drawn = (one: Rail): readonly string[] =>
+    Array.from({ length: 49 }, (_, at) => {
+      const [r, col] = [1 + Math.floor(at / 7), 1 + (at % 7)];
+      const look = one.lookOf(0, r, col);
+      return SIDES.flatMap(side => (lineOn(one.state, look, side) === null ? [] : `${cellRef(r, col)} ${side}`));
+    }).flat();
+  const changes = [rows(2, 1), rows(3, 2), rows(4, 1), rows(2, 1, false), cols(3, 1), cols(5, 2), cols(4, 1, false)];
+  for (const border of ['outline:thin:auto', 'inside:thin:auto', 'bottom:thin:auto']) {
+    const one = opened(bytes);
+    assert.ok(one.format(0, { top: 2, left: 2, bottom: 3, right: 4 }, 'border', border).ok);
+    const before = drawn(one);
+    const saved = buildFile(bytes, one.parts());
+    for (const change of changes) {
+      const again = opened(saved);
+      const id = idOf(one.shiftLines(0, change));
+      assert.ok(again.shiftLines(0, change).ok);
+      assert.deepEqual(drawn(one), drawn(again), `${border} ${JSON.stringify(change)}`);
+      assert.equal(one.undoOrWhy(id), null);
+      assert.deepEqual(drawn(one), before);
+    }
+  }
 });

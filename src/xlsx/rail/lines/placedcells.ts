@@ -21,6 +21,7 @@ import {
 } from '../../write/refshift.ts';
 import { arrayCut, cellsPushed, formulaUnread, readingPushed } from '../../write/shiftwords.ts';
 import { areaRef, cellRef, cellsIn, MAX_COL, MAX_ROW, oneCell, sameArea, wholeKind } from '../areas.ts';
+import { borderAfter } from '../looks/borderlines.ts';
 import type {
   Block,
   ColsEntry,
@@ -246,8 +247,14 @@ function looksLeft(entry: ValueEntry, change: LineChange): ValueEntry | null {
 
 // ---- Blocks -------------------------------------------------------------------------------------------------------------------
 
+const formatted = inOneArea<EntryOf<'format'>>(growArea);
+
 export const format: Placed<EntryOf<'format'>> = {
-  ...inOneArea(growArea),
+  ...formatted,
+  moved: (entry, lines) => {
+    const now = formatted.moved(entry, lines);
+    return now && lines.here ? borderAfter(entry, now, lines.change) : now;
+  },
   reach: (entry, lines) => lastOf([entry.area], lines),
   refuses: (entry, lines) => (pushes(entry.area, lines) ? cellsPushed(quoted(lines)) : null),
   copied: onCopy,

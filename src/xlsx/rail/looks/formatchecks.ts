@@ -20,8 +20,9 @@ import { placeKey } from '../kinds.ts';
 import { kept, original, standing } from '../state.ts';
 import type { FormatAttribute, LockedAct, RailState, SheetKey } from '../types.ts';
 import { counted } from '../words.ts';
-import { facingStrips, fileLinesOf } from './laying.ts';
-import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
+import { facingStrips, linesChange } from './borderlines.ts';
+import { fileLinesOf } from './laying.ts';
+import { FONT_ATTRS, lineOn } from './looks.ts';
 import { emptyLook } from './styled.ts';
 
 const MAX_FORMAT_CELLS = 1_000_000;

@@ -12,18 +12,9 @@ import { type FileRow, rowsOfFile } from '../cellindex.ts';
 import { cellOf, hasFileFormat, scanOf } from '../frame.ts';
 import { needOfFormat } from '../laidsheets.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
-import type { FormatEntry, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
-import {
-  keyOfNeed,
-  type LineAlong,
-  type LinesChange,
-  lineOn,
-  linesChange,
-  SIDES,
-  type Side,
-  withAttribute,
-  withBorder,
-} from './looks.ts';
+import type { FormatEntry, LinePiece, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
+import { facingStrips, type LinesChange, linesChange, type Side, sidesAt } from './borderlines.ts';
+import { keyOfNeed, lineOn, withAttribute, withBorder } from './looks.ts';
 
 // ---- The file's own whole rows and columns ------------------------------------------------------------------------------
 
@@ -155,6 +146,13 @@ function laidOn(row: LaidRow | undefined, col: number): Laid | undefined {
 }
 
 /** A step that is worked out once for each look it meets. */
+/** The cells' own sides get the line, or lose theirs. */
+const drawn = (sides: readonly Side[], { line }: LinesChange): Step =>
+  once(laid => {
+    const set = Object.fromEntries(sides.map(side => [side, line]));
+    return { ...laid, need: { ...withBorder(laid.need, set), applyBorder: true } };
+  });
+
 function once(step: Step): Step {
   const made = new Map<Laid, Laid>();
   return laid => {
@@ -301,7 +299,9 @@ export class Laying {
   format(entry: FormatEntry): void {
     const looks = this.partOf(entry.part, entry.sheet);
     if (entry.attr === 'border') {
-      this.#lines(looks, entry.area, linesChange(String(entry.to)));
+      const change = linesChange(String(entry.to));
+      if (entry.lines) this.#pieces(looks, entry.lines, change);
+      else this.#lines(looks, entry.area, change);
       return;
     }
     const step = once(this.#stepOf(entry));
@@ -330,12 +330,7 @@ export class Laying {
     const steps = new Map<string, Step>();
     const stepAt = (row: number, col: number): Step => {
       const sides = sidesAt(area, row, col, change.which);
-      const step =
-        steps.get(sides.join()) ??
-        once(laid => {
-          const set = Object.fromEntries(sides.map(side => [side, change.line]));
-          return { ...laid, need: { ...withBorder(laid.need, set), applyBorder: true } };
-        });
+      const step = steps.get(sides.join()) ?? drawn(sides, change);
       steps.set(sides.join(), step);
       return step;
     };
@@ -343,10 +338,22 @@ export class Laying {
     this.#block(looks, area, row =>
       row > area.top && row < area.bottom ? inside : new RowSteps(col => stepAt(row, col)),
     );
-    for (const { strip, side } of facingStrips(area, change.which)) {
-      const off = once(laid => ({ ...laid, need: withBorder(laid.need, { [side]: null }) }));
-      const facing = new RowSteps(() => laid => (lineOn(this.#rail, laid.need, side) ? off(laid) : null));
-      this.#block(looks, strip, () => facing);
+    for (const { strip, side } of facingStrips(area, change.which)) this.#facing(looks, strip, side);
+  }
+
+  /** The cells beside a line lose theirs on that side. */
+  #facing(looks: PartLooks, strip: Area, side: Side): void {
+    const off = once(laid => ({ ...laid, need: withBorder(laid.need, { [side]: null }) }));
+    const facing = new RowSteps(() => laid => (lineOn(this.#rail, laid.need, side) ? off(laid) : null));
+    this.#block(looks, strip, () => facing);
+  }
+
+  #pieces(looks: PartLooks, pieces: readonly LinePiece[], change: LinesChange): void {
+    for (const { area, sides, faces } of pieces) {
+      const step = drawn(sides, change);
+      const steps = new RowSteps(() => step);
+      if (!faces) this.#block(looks, area, () => steps);
+      else for (const side of sides) this.#facing(looks, area, side);
     }
   }
 
@@ -422,44 +429,5 @@ export function ownRuns<T>(
     MAX_ROW,
     value => value,
     (first, last) => cutRuns(file, first, last, ofLine),
-  );
-}
-
-function sidesAt(area: Area, row: number, col: number, which: LineAlong): readonly Side[] {
-  const { top, left, bottom, right } = area;
-  const edge = { left: col === left, right: col === right, top: row === top, bottom: row === bottom };
-  switch (which) {
-    case 'all':
-    case 'none':
-      return SIDES;
-    case 'outline':
-      return SIDES.filter(side => edge[side]);
-    case 'inside':
-      return SIDES.filter(side => !edge[side]);
-    default:
-      return edge[which] ? [which] : [];
-  }
-}
-
-/**
- * The cells just outside a block along whose edge a change draws, each strip with the side that faces the block: a line
- * between two cells is kept on one of them only, so theirs goes.
- */
-export function facingStrips(area: Area, which: LineAlong): readonly { readonly strip: Area; readonly side: Side }[] {
-  const { top, left, bottom, right } = area;
-  const strips: readonly { readonly edge: Side; readonly strip: Area; readonly side: Side }[] = [
-    { edge: 'top', strip: { ...area, top: top - 1, bottom: top - 1 }, side: 'bottom' },
-    { edge: 'bottom', strip: { ...area, top: bottom + 1, bottom: bottom + 1 }, side: 'top' },
-    { edge: 'left', strip: { ...area, left: left - 1, right: left - 1 }, side: 'right' },
-    { edge: 'right', strip: { ...area, left: right + 1, right: right + 1 }, side: 'left' },
-  ];
-  return strips.filter(
-    ({ edge, strip }) =>
-      which !== 'inside' &&
-      (which === edge || which === 'all' || which === 'outline' || which === 'none') &&
-      strip.top >= 1 &&
-      strip.left >= 1 &&
-      strip.bottom <= MAX_ROW &&
-      strip.right <= MAX_COL,
   );
 }

@@ -4,17 +4,15 @@
  */
 import { hyperlinkStyle } from '../../read/styles.ts';
 import type { CellFormat, FileColour } from '../../read/types.ts';
-import type { BorderChange, BorderLine, FontChange } from '../../write/types.ts';
+import type { BorderChange, FontChange } from '../../write/types.ts';
 import type { FormatAttribute, RailState, StyleNeed } from '../types.ts';
+import type { Side } from './borderlines.ts';
 
 /** The look of a format attribute's entry is a need; every other attribute has one of these. */
 type Shown = string | number | boolean | null;
 
 /** A cell with no format of its own. */
 export const PLAIN: StyleNeed = { base: 0 };
-
-export type Side = 'left' | 'right' | 'top' | 'bottom';
-export const SIDES: readonly Side[] = ['left', 'right', 'top', 'bottom'];
 
 /** The format attributes that are settings of the font, by the names a need has for them. */
 const FONT_KEYS: ReadonlyMap<string, keyof FontChange> = new Map([
@@ -229,14 +227,3 @@ export const withBorder = (need: StyleNeed, sides: BorderChange): StyleNeed => (
   ...need,
   border: { ...need.border, ...sides },
 });
-
-export type LineAlong = 'left' | 'right' | 'top' | 'bottom' | 'all' | 'outline' | 'inside' | 'none';
-export type LinesChange = { readonly which: LineAlong; readonly line: BorderLine | null };
-
-/** "outline:thin:auto" read. A style left empty draws no line. */
-export function linesChange(to: string): LinesChange {
-  const [which = '', style = '', colour = ''] = to.split(':');
-  const line =
-    which === 'none' || style === '' ? null : { style, color: colour === 'auto' || colour === '' ? null : colour };
-  return { which: which as LineAlong, line };
-}

@@ -155,15 +155,15 @@ export function colsChange(
   return { ok: true, entry, removed: false };
 }
 
-/** `likely`: Excel may come to a little less for one of them. */
-type ColsFitted = (Accepted & { readonly likely: boolean }) | Refusal;
+/** `likely`: Excel may come to a little less for one of them. `letters`: how many were laid out for it. */
+type ColsFitted = (Accepted & { readonly likely: boolean; readonly letters: number }) | Refusal;
 
 /** Fits columns to what they show. Of several, those that show nothing stay as they are. */
 function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): ColsFitted {
   const problem = linesProblem(rail, sheet, left, left, 'col');
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
-  const { widest, apart } = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
+  const { widest, apart, letters } = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
   const seen = [...widest].filter(([col]) => !colNow(rail, part, col).hidden).sort(([a], [b]) => a - b);
   if (seen.length === 0) {
     const [hidden] = widest.keys();
@@ -188,7 +188,7 @@ function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number):
     put(rail, entry);
     first ??= entry;
   }
-  return { ok: true, entry: first, removed: false, likely };
+  return { ok: true, entry: first, removed: false, likely, letters };
 }
 
 // ---- For copying whole lines -------------------------------------------------------------------------------------------------------

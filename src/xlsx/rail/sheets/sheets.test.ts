@@ -37,6 +37,23 @@ const names = (rail: Rail) => rail.sheetsNow().map(one => one.name);
 const textOf = (rail: Rail, part: string) => rail.parts().get(part)?.text() ?? '';
 const idOf = (answer: RailResult) => (answer.ok ? (answer.entry?.id ?? 0) : 0);
 
+test('a formula in the way of a sheet change is looked for where rows put in have moved it', () => {
+  const cases = [
+    ['A4', null],
+    // Where it stood as opened there is something else now.
+    [
+      'A3',
+      'Sum!A4 adds up the run of sheets One:Two, which would hold other sheets after the move — its answer would change.',
+    ],
+  ] as const;
+  for (const [typed, refusal] of cases) {
+    const rail = madeRail({ One: { B2: 1 }, Two: { B2: 1 }, Sum: { A3: ['SUM(One:Two!B2)', 2] } });
+    assert.ok(rail.shiftLines(2, { axis: 'row', at: 1, count: 1, insert: true }).ok);
+    assert.ok(typeInto(rail, typed, '7', 2).ok);
+    assert.equal(why(rail.moveSheet(2, 1)), refusal);
+  }
+});
+
 const SHEETS = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TYPED = `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${SHEETS}.sheet.main+xml"/><Override PartName="/xl/notes/one.xml" ContentType="${SHEETS}.comments+xml"/></Types>`;
 
@@ -383,7 +400,7 @@ test('rows taken out of a copy are seen by its formulas that read names, as they
   const cells = { A1: 1, A2: 2, A3: 3, A4: 4, B9: ['SUM(One!All)', 10], C9: ['SUM(Own)', 10] } as const;
   const lines = { axis: 'row', at: 2, count: 2, insert: false } as const;
   const answers = (rail: Rail, on: SheetKey) =>
-    rail.recalculated().flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
+    [...rail.recalculated()].flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
   for (const first of [true, false]) {
     const rail = madeRail({ One: cells, Two: { A1: 7 } }, { names });
     if (first) assert.equal(why(rail.shiftLines(0, lines)), null);

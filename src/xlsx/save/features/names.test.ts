@@ -73,3 +73,17 @@ test('names made, changed and taken away: each fault in what is written is found
     assertNamed(FAULTS, textOf, problemsWith);
   }
 });
+
+test('a name is saved wherever it went in among those that another program left in no order', () => {
+  const names =
+    '<definedName name="Zoo">4</definedName><definedName name="Able" localSheetId="1">Two!$A$1</definedName>';
+  const bytes = bookBytes({ sheets: { One: sheet, Two: sheet }, names: `<definedNames>${names}</definedNames>` });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 } });
+  assert.ok(rail.setName(null, { name: 'Mine', text: '=One!$A$1', scope: -1, comment: '' }).ok);
+  // It stood behind "Able", which goes with its sheet.
+  assert.ok(rail.deleteSheet(1).ok);
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
+});

@@ -42,7 +42,13 @@ function untouched(check: BookCheck, text: string, side: Side): string {
 
 const same = (a: NamePlace, b: NamePlace): boolean => a.scope === b.scope && sameName(a.name, b.name);
 
-function wantedProblem(check: BookCheck, saved: readonly NameElement[], name: Named, putIn: boolean): string | null {
+/** How two names stand to each other; 0 where that is not known. Moved sheets leave those of one name as they were. */
+function orderOf(check: BookCheck, one: NamePlace | undefined, other: NamePlace | undefined): number {
+  if (!one || !other || (check.structural && sameName(one.name, other.name))) return 0;
+  return orNull(() => compareNames(one, other)) ?? 0;
+}
+
+function wantedProblem(check: BookCheck, saved: readonly NameElement[], name: Named, placed: boolean): string | null {
   const found = saved.filter(one => same(one, name));
   const [got] = found;
   if (!got || found.length > 1) return `the workbook part names ${name.name} ${found.length} times, and should once`;
@@ -50,13 +56,8 @@ function wantedProblem(check: BookCheck, saved: readonly NameElement[], name: Na
   if (!as || !renamedFormula(name.text, got.text, check.map)) {
     return `the name ${name.name} is saved as ${got.name} standing for ${got.text}, and should stand for ${name.text}`;
   }
-  // Names that only changed keep the places they had, in whatever order. Moved sheets leave those of one name as they were.
   const at = saved.indexOf(got);
-  const order = (one: NamePlace | undefined, other: NamePlace | undefined): number => {
-    if (!one || !other || (check.structural && sameName(one.name, other.name))) return 0;
-    return orNull(() => compareNames(one, other)) ?? 0;
-  };
-  const right = !putIn || (order(saved[at - 1], got) <= 0 && order(got, saved[at + 1]) <= 0);
+  const right = !placed || (orderOf(check, saved[at - 1], got) <= 0 && orderOf(check, got, saved[at + 1]) <= 0);
   return right ? null : `the name ${name.name} is not where Excel puts it among the others`;
 }
 
@@ -70,8 +71,11 @@ function namesProblems(check: BookCheck): string[] {
   });
   const gone = entries.flatMap(({ was }) => placed(check, was) ?? []);
   const left = gone.filter(was => saved.some(one => same(one, was)) && !wanted.some(({ name }) => same(name, was)));
+  // Names that only changed keep the places they had. Another program may have left them in any order: none is Excel's then.
+  const had = namesIn(check.opened.text(check.opened.book.workbookPart));
+  const inOrder = had.every((one, at) => orderOf(check, had[at - 1], one) <= 0);
   return [
-    ...wanted.flatMap(({ name, putIn }) => wantedProblem(check, saved, name, putIn) ?? []),
+    ...wanted.flatMap(({ name, putIn }) => wantedProblem(check, saved, name, putIn && inOrder) ?? []),
     ...left.map(({ name }) => `the name ${name} was taken away, and is still there`),
   ];
 }

@@ -1,0 +1,78 @@
+/**
+ * The newest change always goes back, so that newest first leads to the opened file, and no two changes wait for each other
+ * for good. Taken back out of turn, a change may leave older ones that could not have been made without it, and that only a
+ * newer one still hides: cells moved into a loop of formulas, say, whose rows were deleted then. Those go with the newer one.
+ */
+import { broughtBackWrongly } from './outofturn.ts';
+import { listed, listedWith, trial } from './state.ts';
+import type { RailEntry, RailState } from './types.ts';
+import { leftProblem, takeBack, waitsProblem, withMembers } from './undo.ts';
+
+/** No more changes than these are looked through for those that have to go along. */
+const MOST = 256;
+
+/**
+ * Takes the newest change back with the fewest older ones without which all that is left works out, and answers those as
+ * they stood; null, with nothing changed, for a change that is not the newest.
+ */
+export function undoNewest(rail: RailState, id: number): readonly RailEntry[] | null {
+  if (listed(rail)[0]?.id !== id) return null;
+  const enough = trial(rail, () => untilRight(rail));
+  if (enough === null) return null;
+  const along: number[] = [];
+  for (let older = enough.slice(1); !isRight(rail, [id, ...along]); ) {
+    // Of the newest that are enough together with those found, the last is needed.
+    let [few, many] = [0, older.length];
+    while (many - few > 1) {
+      const middle = (few + many) >> 1;
+      if (isRight(rail, [id, ...along, ...older.slice(0, middle)])) many = middle;
+      else few = middle;
+    }
+    const needed = older[many - 1];
+    if (needed === undefined) return null;
+    along.push(needed);
+    older = older.slice(0, many - 1);
+  }
+  const went = trial(
+    rail,
+    () => without(rail, [id, ...along]),
+    () => true,
+  );
+  return went?.slice(1) ?? null;
+}
+
+/** Takes changes back from the newest on until what is left works out; null where that is none of so many. */
+function untilRight(rail: RailState): readonly number[] | null {
+  const ids: number[] = [];
+  for (let next = listed(rail)[0]; next && ids.length < MOST; next = listed(rail)[0]) {
+    if (without(rail, [next.id]) === null) return null;
+    ids.push(next.id);
+    // Looked at after one, two, four, eight of them.
+    if ((ids.length & (ids.length - 1)) === 0 && leftProblem(rail, true) === null) return ids;
+  }
+  return leftProblem(rail, true) === null ? ids : null;
+}
+
+/** Takes changes back, the newest first, and answers them as they stood; null where one has to wait for others. */
+function without(rail: RailState, ids: readonly number[]): readonly RailEntry[] | null {
+  const went: RailEntry[] = [];
+  for (const id of ids.toSorted((a, b) => b - a)) {
+    // A sheet added here takes along what was done on it.
+    const entry = listedWith(rail, id);
+    if (!entry) continue;
+    if (waitsProblem(rail, withMembers(rail, entry)) !== null) return null;
+    went.push(entry);
+    takeBack(rail, entry);
+  }
+  return went;
+}
+
+const isRight = (rail: RailState, ids: readonly number[]): boolean =>
+  trial(rail, () => {
+    const change = ids.flatMap(id => {
+      const entry = listedWith(rail, id);
+      return entry ? withMembers(rail, entry) : [];
+    });
+    const wrongly = broughtBackWrongly(rail, change);
+    return without(rail, ids) !== null && leftProblem(rail, true) === null && wrongly() === null;
+  });
