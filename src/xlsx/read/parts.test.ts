@@ -89,6 +89,10 @@ test('rows and cells that leave out where they stand are read and written with t
   assert.equal(text, sheet('<row r="1"><c r="A1"/></row>'));
   assert.match(new TextDecoder().decode(encodePart(text, encoding)), /<x:row r="1"><x:c r="A1"\/><\/x:row>/);
 
+  // Also far down, after those of a workbook that a script filled in.
+  const many = Array.from({ length: 200 }, (_, at) => `<row r="${at + 1}"><c r="A${at + 1}"/></row>`).join('');
+  assert.equal(read(sheet(`${many}<row><c/></row>`)).text, sheet(`${many}<row r="201"><c r="A201"/></row>`));
+
   for (const unsure of [
     sheet('<row><c r="A3"/></row>'),
     sheet('<row r="2"/><row r="1"/><row/>'),
