@@ -247,10 +247,17 @@ test('a note goes beside others that were listed as they were made, one of them 
   };
   rewritten(/comments/, /(<comment ref="A1".*?<\/comment>)(<comment ref="B2".*?<\/comment>)/s, '$2$1');
   rewritten(/vml$/, /<v:shape id="_x0000_s1026".*?<\/v:shape>/s, '');
-  for (const cell of ['B1', 'C9']) {
+  const takes = (cell: string): string => {
     const session = sessionOver(first.path, pkg.toBuffer(), { userName: 'Ada' });
     assert.equal(said(session.note(0, cellNamed(cell), { words: 'New', shown: false })), 'done');
     const saved = session.save();
     assert.ok(saved.saved, saved.says ?? '');
-  }
+    const { pkg: now } = session.prep.book;
+    return partText(now, now.names().find(name => name.endsWith('.vml'))!);
+  };
+  for (const cell of ['B1', 'C9']) takes(cell);
+  // Office programs say of no number that it is a shape's own, and call their shapes as they like.
+  rewritten(/vml$/, /<o:shapelayout.*<\/v:shapetype>/s, '');
+  rewritten(/vml$/, /id="_x0000_s1025"/, 'id="shape_0"');
+  assert.match(takes('C9'), / data="2".*id="_x0000_t202".*id="shape_0".*id="_x0000_s20\d\d"/s);
 });
