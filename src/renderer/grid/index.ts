@@ -36,6 +36,7 @@ import type {
   OutlineDrawn,
   PartsDrawn,
   PrintedPage,
+  SheetThing,
   VisibleCells,
 } from './types.ts';
 import { makeWarnings } from './warnings.ts';
@@ -492,6 +493,17 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     schedule();
   };
 
+  /** Chooses a thing and brings it into sight: it may have been put on at a cell that is far away. */
+  function showThing(object: SheetThing): void {
+    const { left, top } = things.boxNow(object);
+    things.chooseThing(object.id ?? null);
+    selecting.revealSelection({
+      row: geometry.rowAt(top + geometry.Y(1)),
+      col: geometry.colAt(left + geometry.X(1)),
+    });
+    schedule();
+  }
+
   return {
     get visible() {
       return visible;
@@ -501,19 +513,15 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       return object ? { id: state.thing!.id, name: object.name, kind: object.kind } : null;
     },
     chooseThing(id) {
-      things.chooseThing(typeof id === 'number' && state.held.some(object => object.id === id) ? id : null);
+      const object = state.held.find(one => one.id === id);
+      if (object === undefined || typeof object.id !== 'number') things.chooseThing(null);
+      else showThing(object);
     },
     chooseThingNamed(name) {
       const wanted = name.toLowerCase();
       const object = state.held.find(one => !one.hidden && one.name?.toLowerCase() === wanted);
       if (typeof object?.id !== 'number') return false;
-      const { left, top } = things.boxNow(object);
-      things.chooseThing(object.id);
-      selecting.revealSelection({
-        row: geometry.rowAt(top + geometry.Y(1)),
-        col: geometry.colAt(left + geometry.X(1)),
-      });
-      schedule();
+      showThing(object);
       return true;
     },
     coversEnd(row, col) {

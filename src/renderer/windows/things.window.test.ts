@@ -193,6 +193,15 @@ test('a right-click on a thing, and the keys for it, open a menu of its own', as
   await key('z', { ctrl: true });
 });
 
+test('a shape put on at a cell out of sight is brought into sight', async () => {
+  await pressCell(3, 2);
+  await run('__calvora.grid.scrollTo({ row: 300, col: 3 })');
+  program.window.send('qor:menu-action', { action: 'shape-box' });
+  await until('__calvora.grid.chosenThing() && __calvora.grid.visible.r0 < 9');
+  await key('z', { ctrl: true });
+  await until('__calvora.grid.chosenThing() === null');
+});
+
 test('saved and opened again, things lie where they lay', async () => {
   await hands.dragCells([1, 1], [3, 2]);
   await withMenu('#rb-chart', 'chart-column');
