@@ -302,9 +302,27 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
   }
 }
 
+/** All that an entry lies on. */
+function underOf(entry: RailEntry): readonly RailEntry[] {
+  const found: RailEntry[] = [];
+  for (let at = entry.under; at; at = at.under) found.push(at);
+  return found;
+}
+
+/** The pieces of a change, the newest first. Where later changes lie over all of them, they are found under these. */
+function piecesOf(rail: Rail, id: number): readonly RailEntry[] {
+  const members = rail.membersOf(id);
+  if (members.length > 0) return members;
+  const later = standing(rail.state, 'width', 'format', 'clear');
+  return later
+    .flatMap(underOf)
+    .filter(({ group }) => group === id)
+    .sort((a, b) => b.id - a.id);
+}
+
 /** One change made of a change to each piece: told as theirs, over all of them. */
 function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
-  const members = session.rail?.membersOf(id) ?? [];
+  const members = piecesOf(railOf(session), id);
   const widths = members.flatMap(entry => (entry.kind === 'width' ? entry : []));
   if (widths[0]) {
     const cols = widths.map(({ col }) => col);

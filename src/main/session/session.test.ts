@@ -84,7 +84,8 @@ test('columns made wide or fitted together are one change, with one Undo', t => 
   assert.deepEqual(listed(), ['B:B 9 characters wide']);
   assert.equal(session.redo().ok, true);
   session.fitCols(0, blockNamed('A1:C1'));
-  assert.equal(listed()[0], 'A:C Fitted to what it holds');
+  // What lies under it all is still told as what it was.
+  assert.deepEqual(listed(), ['A:C Fitted to what it holds', 'A:C 20 characters wide']);
   assert.equal(session.width(0, 1, 16_384, 15).ok, true);
   assert.equal(listed()[0], 'A:XFD 15 characters wide');
   assert.equal(session.save().saved, true);
