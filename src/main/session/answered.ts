@@ -49,7 +49,7 @@ const doneOf = ({ done }: Answering): number => Math.min(done, 0.99);
 /** Why nothing is changed, and no answers are handed on, while they are on their way. */
 export const notYet = ({ answering }: SessionState, what = 'the workbook can be changed'): string | null =>
   answering &&
-  `Only ${Math.floor(doneOf(answering) * 100)}% of the formulas are worked out yet. Once all are, ${what}. F9 goes on where Escape stopped.`;
+  `Only ${Math.floor(doneOf(answering) * 100)}% of the formulas are worked out yet. Once all are, ${what}. If Escape stopped that, F9 goes on.`;
 
 export const answeredMembers = (session: SessionState) => ({
   notYetPrinted: () => notYet(session, 'the sheet can be printed'),
