@@ -647,6 +647,13 @@ test('a form stays while its cells are looked up on another sheet, and works on 
 
 test('a button pressed while something is typed is pressed, wherever that moves it', async () => {
   await open('Named.xlsx', newWorkbook());
+  // Of a press that was interrupted the browser makes no click.
+  await hands.run(`for (const name of ['mousedown', 'mouseup']) {
+    document.getElementById('fmt-bold').dispatchEvent(new MouseEvent(name, { bubbles: true, cancelable: true }));
+  }`);
+  await changes(1);
+  await hands.key('z', { ctrl: true });
+  await changes(0);
   const { press, write, keys, key } = hands;
   await press('#sheet-add');
   await hands.until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');

@@ -28,19 +28,32 @@ function hold({ target, button, clientX: x, clientY: y }: MouseEvent): void {
   down = control && { control, x, y };
 }
 
+/** How many clicks the browser has made. */
+let clicks = 0;
+
 /**
  * What was typed goes in as its box is left, and may move the pressed button, or draw it anew, before the mouse lets go of it.
- * The browser makes no click of that: the press is for the button that stands for the same now.
+ * The browser makes no click of that, nor where the mouse was pressed elsewhere while the button's press waited: the press is
+ * for the button that stands for the same now.
  */
 function letGo({ target, clientX, clientY }: MouseEvent): void {
   const held = down;
   down = null;
-  if (held === null || held.control.contains(target as Element)) return;
-  if (Math.hypot(clientX - held.x, clientY - held.y) > 4) return;
-  const { dataset, isConnected } = held.control;
+  if (held === null || Math.hypot(clientX - held.x, clientY - held.y) > 4) return;
+  if (!held.control.contains(target as Element)) {
+    click(held.control);
+    return;
+  }
+  // The browser's own comes at once.
+  const before = clicks;
+  setTimeout(() => clicks === before && click(held.control));
+}
+
+function click(control: HTMLElement): void {
+  const { dataset, isConnected } = control;
   const same = JSON.stringify(dataset);
   const all = document.querySelectorAll<HTMLElement>(`button[data-action="${dataset['action']}"]`);
-  const now = isConnected ? held.control : [...all].find(one => JSON.stringify(one.dataset) === same);
+  const now = isConnected ? control : [...all].find(one => JSON.stringify(one.dataset) === same);
   now?.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }));
 }
 
@@ -73,6 +86,7 @@ function showWhole({ target }: MouseEvent): void {
 }
 
 export function listenToPage(features: readonly Feature[]): void {
+  document.addEventListener('click', () => clicks++, true);
   document.addEventListener('click', keepKeyboard);
   document.addEventListener('click', pressed);
   document.addEventListener('mousedown', hold, true);
