@@ -8,8 +8,10 @@ import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { sheetThings } from '../../../../test/sheetthings.ts';
 import { DRAWN, pngBytes } from '../../../../test/things.ts';
+import { OpcPackage } from '../../../hearthkit/package.ts';
+import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
-import { textOf } from '../../../xlsx/read/parts.ts';
+import { declaring, encodePart, textOf } from '../../../xlsx/read/parts.ts';
 import { RELS_NS } from '../../../xlsx/read/workbook.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
@@ -414,4 +416,22 @@ test('of very many things the places come first, and the rest of those asked for
   assert.equal(now.held[5]?.from?.row, 15);
   const job = session.printJob(0);
   assert.ok(job.ok && job.view.held.every(({ brief }) => !brief));
+});
+
+test('a picture that goes from one sheet stays on another, whatever its relationships are written in', context => {
+  const first = sessionOver(join(folderFor(context), 'Two.xlsx'), newWorkbook());
+  assert.equal(said(first.picture(0, cellNamed('B6'), PNG)), 'done');
+  assert.ok(first.addSheet(0).ok);
+  assert.equal(said(first.picture('n1', cellNamed('B6'), PNG)), 'done');
+  const made = first.save();
+  assert.ok(made.saved, made.says ?? '');
+  const pkg = OpcPackage.open(new Uint8Array(readFileSync(first.path)));
+  for (const name of pkg.names().filter(one => one.startsWith('xl/drawings/_rels/')))
+    pkg.replace(name, encodePart(declaring(textOf(pkg.read(name)), 'utf-16le'), 'utf-16le'));
+  const session = sessionOver(first.path, pkg.toBuffer());
+  const [thing] = session.rail!.thingsNow(0);
+  assert.equal(said(session.thingRemove(0, thing!.id)), 'done');
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+  assert.equal(session.prep.book.pkg.names().filter(name => name.includes('/media/')).length, 1);
 });
