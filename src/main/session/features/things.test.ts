@@ -429,8 +429,8 @@ test('a picture that goes from one sheet stays on another, whatever its relation
   for (const name of pkg.names().filter(one => one.startsWith('xl/drawings/_rels/')))
     pkg.replace(name, encodePart(declaring(textOf(pkg.read(name)), 'utf-16le'), 'utf-16le'));
   const session = sessionOver(first.path, pkg.toBuffer());
-  const [thing] = session.rail!.thingsNow(0);
-  assert.equal(said(session.thingRemove(0, thing!.id)), 'done');
+  const id = [1, 2, 3].find(one => session.thingInfo(0, one).ok)!;
+  assert.equal(said(session.thingRemove(0, id)), 'done');
   const saved = session.save();
   assert.ok(saved.saved, saved.says ?? '');
   assert.equal(session.prep.book.pkg.names().filter(name => name.includes('/media/')).length, 1);
