@@ -418,6 +418,21 @@ test('of very many things the places come first, and the rest of those asked for
   assert.ok(job.ok && job.view.held.every(({ brief }) => !brief));
 });
 
+test('the last thing goes also from a sheet that names its drawing among alternatives', context => {
+  const first = sessionOver(join(folderFor(context), 'One.xlsx'), newWorkbook());
+  assert.equal(said(first.shape(0, cellNamed('B6'), 'ellipse')), 'done');
+  assert.ok(first.save().saved);
+  const pkg = OpcPackage.open(new Uint8Array(readFileSync(first.path)));
+  const part = 'xl/worksheets/sheet1.xml';
+  const choice =
+    '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice Requires="xr">$&</mc:Choice></mc:AlternateContent>';
+  pkg.replace(part, encodePart(textOf(pkg.read(part)).replace(/<drawing [^>]*>/, choice)));
+  const session = sessionOver(first.path, pkg.toBuffer());
+  assert.equal(said(session.thingRemove(0, 2)), 'done');
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+});
+
 test('a picture that goes from one sheet stays on another, whatever its relationships are written in', context => {
   const first = sessionOver(join(folderFor(context), 'Two.xlsx'), newWorkbook());
   assert.equal(said(first.picture(0, cellNamed('B6'), PNG)), 'done');

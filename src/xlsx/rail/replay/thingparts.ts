@@ -28,7 +28,7 @@ import {
 import { IMAGE_TYPES } from '../../things/images.ts';
 import type { ThingPlace, ThingSpec } from '../../things/types.ts';
 import { NO_RELATIONSHIPS, unlessEmpty, withRelationships } from '../../write/packagelists.ts';
-import { withElement, withRelated } from '../../write/sheetxml.ts';
+import { elementText, withElement, withRelated } from '../../write/sheetxml.ts';
 import type { NewRelationship } from '../../write/types.ts';
 import { chartPartOf, imageOf, thingBackProblem, thingsOfFile, thingsSet } from '../features/things.ts';
 import { openedView } from '../frame.ts';
@@ -182,7 +182,8 @@ function writeSheet(rail: RailState, replay: Replay, sheet: SheetDraft): void {
   }
   const was = textNow(rail, replay, drawing);
   const text = withThings(was, { gone, moved, added: anchors });
-  if (thingsIn(text).length === 0) {
+  // A sheet that names its drawing among alternatives keeps it, with nothing on it.
+  if (thingsIn(text).length === 0 && elementText(sheet.around, 'drawing') !== null) {
     takeDrawing(rail, replay, sheet, drawing, draft);
     return;
   }
