@@ -70,16 +70,6 @@ export const HEAVY_MACROS: readonly HeavyMacro[] = [
     code: endless('Columns(1).ClearContents', 'Range("A1") = i'),
     sheet: sheetOf(times(20_000, row => `<row r="${row}"><c r="A${row}"><v>1</v></c></row>`)),
   },
-  {
-    what: 'fits a column of long texts again and again',
-    code: endless('Range("A1") = i', 'Columns(1).AutoFit'),
-    sheet: sheetOf(
-      times(
-        2000,
-        row => `<row r="${row}"><c r="A${row}" t="inlineStr"><is><t>${'long '.repeat(400)}</t></is></c></row>`,
-      ),
-    ),
-  },
   { what: 'gives all columns width after width', code: endless('Cells.ColumnWidth = 1 + i Mod 200'), sheet: EMPTY },
   { what: 'gives a look beside joined cells', code: endless('Range("D1:E" & i).Font.Bold = True'), sheet: CHAIN },
   {

@@ -111,7 +111,6 @@ export function macroHost(
         if (covers(area, { top: row, bottom: row, left: col, right: col })) cells.delete(at(sheet, row, col));
       }
     },
-    fit: (sheet, left, right) => note(sheet, { top: 1, bottom: 1, left, right }, 'fit'),
     width: (sheet, left, right, chars) => note(sheet, { top: 1, bottom: 1, left, right }, `width ${chars}`),
     unless(_sheet, _area, { property }) {
       if (options.otherwise?.includes(property)) throw new HostRefusal(`The cells are not so already (${property}).`);

@@ -54,13 +54,6 @@ function inCase(text: string, change: (text: string) => string, budget: Budget):
   }).join('');
 }
 
-/** How much of one colour, 255 at most. */
-function shade(value: MacroValue): number {
-  const { v } = asKind(toNum(value).v, 'Integer');
-  if (v < 0) throw new Refused('RGB of a number below 0 is not run by this app yet');
-  return Math.min(v, 255);
-}
-
 function take(text: string, start: number, length = text.length): string {
   if (start < 1 || length < 0) throw badCall();
   return text.slice(start - 1, start - 1 + length);
@@ -203,7 +196,6 @@ const FUNCTIONS: readonly (readonly [name: string, counts: readonly number[], wo
     },
   ],
   ['Val', [1], ([text]) => num(numberAtStart(toStr(text!)))],
-  ['RGB', [3], ([red, green, blue]) => num(shade(red!) + shade(green!) * 0x100 + shade(blue!) * 0x10000, 'Long')],
   ['IIf', [3], ([asked, yes, no]) => (toBool(asked!) ? yes! : no!)],
 ];
 

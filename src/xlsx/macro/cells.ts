@@ -94,8 +94,6 @@ export class Range extends XlObject {
       }
       case 'cells':
         return args.length > 0 ? this.item(args) : new Range(xl, sheet, area);
-      case 'range':
-        return this.#within(args);
       case 'item':
         return this.item(args);
       case 'offset': {
@@ -127,34 +125,12 @@ export class Range extends XlObject {
         noArgs(args, name);
         xl.clear(sheet, area);
         return EMPTY;
-      case 'autofit':
-        noArgs(args, name);
-        if (top > 1 || bottom < MAX_ROW)
-          throw new Refused('AutoFit of other than whole columns is not run by this app yet');
-        xl.fit(sheet, area);
-        return EMPTY;
       case 'address':
         noArgs(args, 'Address with values');
         return addressOf(area);
       default:
         return super.get(name, args);
     }
-  }
-
-  /** A block named from this one's first cell: "B1" is the cell to the right of it. */
-  #within(args: Args): Range {
-    const words = args.length === 1 ? args[0]!.value : undefined;
-    const named = typeof words === 'string' ? areaOf(words) : null;
-    if (named === null || named.bottom === MAX_ROW || named.right === MAX_COL) {
-      throw new Refused('a block in another, named other than by its cells in words, is not run by this app yet');
-    }
-    const { top, left } = this.area;
-    const [down, across] = [top - 1, left - 1];
-    return new Range(
-      this.xl,
-      this.sheet,
-      box(named.top + down, named.left + across, named.bottom + down, named.right + across),
-    );
   }
 
   #made(area: Area | null, args: Args): Range {

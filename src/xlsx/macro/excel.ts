@@ -216,11 +216,6 @@ export class MacroWorld {
     this.host.width(sheet, left, right, chars, this.#side.place());
   }
 
-  fit(sheet: number, { left, right }: Area): void {
-    this.budget.spend('changes', right - left + 1);
-    this.host.fit(sheet, left, right, this.#side.place());
-  }
-
   format(sheet: number, area: Area, change: HostFormat): void {
     this.budget.spend('changes');
     this.host.format(sheet, area, change, this.#side.place());

@@ -61,7 +61,7 @@ const VBA =
   'cvdate datediff dateadd datepart datevalue day ddb debug eof erl err error exp fileattr filter formatcurrency ' +
   'formatdatetime formatnumber formatpercent freefile fv getallsettings global hex hour imestatus input inputb instrb ' +
   'instrrev ipmt irr isarray isdate ismissing isnull isobject lcase leftb lenb loc lof log me midb minute mirr month ' +
-  'monthname nper npv null objptr oct partition pmt ppmt pv qbcolor randomize rate reset rightb second seek sgn ' +
+  'monthname nper npv null objptr oct partition pmt ppmt pv qbcolor randomize rate reset rgb rightb second seek sgn ' +
   'sin sln spc str strcomp strconv string strptr switch syd tab tan timeserial timevalue typename userforms varptr ' +
   'vartype vba weekday weekdayname year width';
 

@@ -35,8 +35,8 @@ const members = (
 const SETTINGS = 'screenupdating displayalerts enableevents';
 
 const CELLS = {
-  value: 'value value2 row column count select activate clearcontents address autofit',
-  cells: 'cells range item offset resize entirerow entirecolumn end',
+  value: 'value value2 row column count select activate clearcontents address',
+  cells: 'cells item offset resize entirerow entirecolumn end',
   lines: 'rows columns',
   font: 'font',
   interior: 'interior',

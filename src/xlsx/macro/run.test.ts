@@ -156,9 +156,6 @@ test('each function answers as the language says', () => {
     ['Val("24 and 57")', 24],
     ['Val(" 1 2 3")', 123],
     ['Val("&HFF")', 255],
-    ['RGB(75, 139, 203)', 13_339_467],
-    ['RGB(255, 300, 0)', 65_535],
-    ['RGB(-1, 0, 0)', /RGB of a number below 0/],
     ['IIf(1 > 2, "a", "b")', 'b'],
     ['Left$("ab", 1) & Right$("ab", 1) & Mid$("ab", 1) & Trim$(" a") & LTrim$(" a") & RTrim$("a ")', 'ababaaa'],
     ['UCase$("a") & LCase$("A") & CStr$(1) & Chr$(66) & "|" & Space$(1) & "|"', 'Aa1B| |'],
@@ -299,8 +296,6 @@ test('each member of Excel’s objects does what Excel’s reference says', () =
     ['Range("B2:C3").Item(1, 1).Address', '$B$2'],
     ['Range("B2").Offset(, 1).Address', '$C$2'],
     ['Range("B2").Resize(2, 3).Address', '$B$2:$D$3'],
-    ['Range("C3").Range("B1").Address', '$D$3'],
-    ['Range("B2:Z22").Range("$A$1:C5").Address', '$B$2:$D$6'],
     ['Range("B2").EntireRow.Address', '$2:$2'],
     ['Range("B2:C2").EntireColumn.Address', '$B:$C'],
     ['Range("A1").End(xlDown).Row', 3],
@@ -327,7 +322,6 @@ test('each member of Excel’s objects does what Excel’s reference says', () =
     ['Selection.Interior.Pattern = xlNone', 'Sheet1!A1 fill none'],
     ['Selection.Interior.ColorIndex = xlNone', 'Sheet1!A1 fill none'],
     ['Columns("B").ColumnWidth = 20', 'Sheet1!B1 width 20'],
-    ['Columns("B:C").EntireColumn.AutoFit', 'Sheet1!B1:C1 fit'],
     ['Range("A1:C1").ClearContents', 'Sheet1!A1:C1 clear'],
   ];
   for (const [code, asked] of given) assert.deepEqual(ran(code).asked, [asked], code);
@@ -461,12 +455,6 @@ test('what a macro cannot be sure of is refused, not guessed', () => {
     ['Selection.Font.TintAndShade = 0', /not so already \(fontTint\)/, { otherwise: ['fontTint'] }],
     ['Selection.Interior.Pattern = xlSolid', /^At line 2 of Module1: .*fillPattern/, { otherwise: ['fillPattern'] }],
     ['Selection.HorizontalAlignment = xlJustify', /that way of lining text up/],
-    ['Selection.AutoFit', /AutoFit of other than whole columns/],
-    [
-      'Range("B2").Range(Range("A1"), Range("B2")).Select',
-      /a block in another, named other than by its cells in words/,
-    ],
-    ['Range("B2").Range("A:A").Select', /a block in another/],
     ['Sheets("Sheet2").Select', /Select method of Worksheet class failed/, { sheets: { Sheet2: { hidden: true } } }],
     ['Sheets(2).Range("A1") = 1', /a sheet without cells/, { sheets: { Sheet2: { hasCells: false } } }],
     ['Worksheets(2).Range("A1") = 1', /Subscript out of range/, { sheets: { Sheet2: { hasCells: false } } }],
@@ -623,16 +611,16 @@ test('a run costs no more than it may, and says so', () => {
   for (const [name, code, why] of cases) assert.match(whyOf(ran(code)), why, name);
 });
 
-/** Where each macro of the real workbooks first uses what is not run here, by reading its code; four use nothing else. */
+/** Where each macro of the real workbooks first uses what is not run here, by reading its code; two use nothing else. */
 const FIRST_LINES: { readonly [label: string]: string } = {
-  AjeitarColunas: 'runs',
+  AjeitarColunas: '17 .AutoFit',
   Autopreenchimento: '7 .AutoFill',
-  Cadastro_Final: '8 .Copy',
+  Cadastro_Final: '7 .Range',
   Recomeçar_Nomes: 'runs',
   Prepare: '7 .PageSetup',
   AutoPreenchimento: '66 .AutoFill',
   CadastrarProduto: '126 .Cut',
-  DimensionarColunas: 'runs',
+  DimensionarColunas: '57 .AutoFit',
   Macro1: 'runs',
   Nomes2: '78 .Name',
   Preencher_nomes: '19 .Size',

@@ -151,8 +151,6 @@ export type MacroHost = {
   clear(sheet: number, area: Area, place: MacroPlace): void;
   /** The width of a stretch of columns in characters. */
   width(sheet: number, from: number, to: number, chars: number, place: MacroPlace): void;
-  /** Fits columns to what they show. */
-  fit(sheet: number, from: number, to: number, place: MacroPlace): void;
   /** Refuses unless every cell of the block is so already. */
   unless(sheet: number, area: Area, state: HostState): void;
   /** Where Ctrl+arrow lands. */

@@ -30,8 +30,6 @@ type ColumnPixels = {
   readonly widest: ReadonlyMap<number, Widest>;
   /** A cell whose text wraps or is turned, which takes no part. */
   readonly apart: string | null;
-  /** How many letters were laid out. */
-  readonly letters: number;
 };
 
 /** The button that sifts by a table's column stands in its heading, in CSS pixels. */
@@ -45,7 +43,6 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
   const screen: Screen = { dpr: rail.dpr, unit: standardDigit(rail) };
   const widest = new Map<number, Widest>();
   let apart: string | null = null;
-  let letters = 0;
   const seen = new Set<PlaceKey>();
 
   const fit = (row: number, col: number, marks: number): void => {
@@ -63,7 +60,6 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
     const heading = headings.some(one => inArea({ row, col }, one));
     const font = heading ? { ...own, bold: true } : own;
     const text = widthText(value, formatOfNeed(rail, need).code, rail);
-    letters += text.length;
     const indent = Number(shownBy(rail, need, 'indent')) || 0;
     const mixed = marks & MIXED && !made?.value && cell !== null ? stretchesOf(rail, part, cell, font) : null;
     const known = indent > 0 || mixed ? null : fittedPx(text, font, screen);
@@ -80,7 +76,7 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
   for (const [key, cell] of state.cells) {
     if (cell.part === part && cell.value && inArea(cell, area) && !seen.has(key)) fit(cell.row, cell.col, 0);
   }
-  return { widest, apart, letters };
+  return { widest, apart };
 }
 
 type Shown = {

@@ -19,16 +19,16 @@ const START = { sheet: 0, ref: 'A1', active: 'A1' };
 /** The module, the line and what it uses; null for one that runs. */
 const MACROS: { readonly [book: string]: { readonly [macro: string]: string | null } } = {
   '134.xlsm': {
-    AjeitarColunas: null,
+    AjeitarColunas: 'Módulo1 17 .AutoFit',
     Autopreenchimento: 'Módulo1 7 .AutoFill',
-    Cadastro_Final: 'Módulo3 8 .Copy',
+    Cadastro_Final: 'Módulo3 7 .Range of a block of cells',
     Recomeçar_Nomes: null,
   },
   '152.xlsm': { Prepare: 'Module1 7 .PageSetup' },
   '183.xlsm': {
     AutoPreenchimento: 'Módulo1 66 .AutoFill',
     CadastrarProduto: 'Módulo1 126 .Cut',
-    DimensionarColunas: null,
+    DimensionarColunas: 'Módulo1 57 .AutoFit',
     Macro1: null,
     Nomes2: 'Módulo1 78 .Name of a font',
     Preencher_nomes: 'Módulo1 19 .Size',
@@ -56,7 +56,7 @@ const MACROS: { readonly [book: string]: { readonly [macro: string]: string | nu
   '350.xlsm': { Formats_Sales_Report: 'Module1 14 .Insert', Relative_Macro: 'Module1 55 .Insert' },
 };
 
-/** What one of them writes, down from the cell chosen. */
+/** What the two that run write, down from the cell chosen, and where they end. */
 const NAMES = ['Paulo', 'Ana', 'Helena', 'Carlos', 'Gabriel', 'Letícia'];
 
 const cellsOf = (session: Session, refs: readonly string[]): readonly unknown[] =>

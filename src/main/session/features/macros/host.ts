@@ -33,7 +33,6 @@ import type { Rail } from '../../../../xlsx/rail/index.ts';
 import { cellKey } from '../../../../xlsx/rail/kinds.ts';
 import { withMerges } from '../../../../xlsx/rail/looks/joins.ts';
 import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/looks/numfmt.ts';
-import { colNow } from '../../../../xlsx/rail/rowsnow.ts';
 import { sameValue } from '../../../../xlsx/rail/samevalue.ts';
 import { standing } from '../../../../xlsx/rail/state.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
@@ -41,7 +40,6 @@ import { looksAll } from '../../../../xlsx/rail/undo.ts';
 import { areaText, covers, EVERY_CELL, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
 import { firstFrom } from '../../../../xlsx/read/ordered.ts';
 import type { Area, CellPlace, FileColour } from '../../../../xlsx/read/types.ts';
-import { colName } from '../../../../xlsx/read/view.ts';
 import { cellsAt } from '../../../sheets/cells.ts';
 import { shownAnswer } from '../../byhand.ts';
 import { bookCodeName, codeNameOf } from '../../codenames.ts';
@@ -77,8 +75,6 @@ const ONE_WIDTH = 8;
 const ONE_FORMULA = 16;
 const USUAL_LENGTH = 64;
 const LETTERS_AT_ONCE = 2;
-/** Letters laid out to fit a column to them, with one piece of work. */
-const LETTERS_LAID_AT_ONCE = 10;
 /** Joined areas that a block meets, with one piece of work. */
 const JOINS_AT_ONCE = 2;
 /** Emptied cells gone through with one piece of work. */
@@ -90,8 +86,6 @@ const LOOKS_AT_ONCE = 5;
 const LINES_AT_ONCE = 100;
 
 export class SessionHost implements MacroHost {
-  /** A column was fitted to what Excel may lay out a little narrower. */
-  isLikely = false;
   readonly #session: SessionState;
   readonly #rail: Rail;
   readonly #gathered: Gathered<MacroPlace>;
@@ -316,23 +310,6 @@ export class SessionHost implements MacroHost {
     const { key } = this.#on(sheet, place);
     this.#spend((to - from) * ONE_WIDTH);
     this.#alone(place, () => this.#rail.widths(key, from, to, chars));
-  }
-
-  fit(sheet: number, from: number, to: number, place: MacroPlace): void {
-    const { key, part } = this.#on(sheet, place);
-    this.#spend((to - from) * ONE_WIDTH);
-    for (let col = from; col <= to; col++) {
-      if (!colNow(this.#rail.state, part, col).hidden) continue;
-      throw new HostRefusal(`Column ${colName(col)} is hidden. A macro fitting it is not run by this app yet.`, place);
-    }
-    this.#alone(place, () => {
-      const answer = this.#rail.colsFit(key, from, to);
-      if (answer.ok) {
-        this.isLikely ||= answer.likely;
-        this.#spend(answer.letters / LETTERS_LAID_AT_ONCE);
-      }
-      return answer;
-    });
   }
 
   unless(sheet: number, area: Area, { property }: HostState): void {

@@ -116,9 +116,8 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
   const start = startOf(session, given);
   let ended = null as { readonly chosen: MacroEnd; readonly text: string } | null;
   let at: MacroPlace | undefined;
-  const host = new SessionHost(session, { again });
   const answer = railOf(session).together(`Ran the macro ${macro.label}`, () => {
-    const ran = runMacro(project.modules, macro, host, start, memory);
+    const ran = runMacro(project.modules, macro, new SessionHost(session, { again }), start, memory);
     if (!ran.ok) {
       at = ran.place;
       return ran;
@@ -140,11 +139,7 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
   const { chosen, text } = ended;
   session.macroMemory = text === '' ? null : { project: mark, text };
   const changed = answer.entry !== null;
-  const extra = {
-    ...{ ran: macro.label, changed, chosen },
-    ...(changed ? { relayout: true } : {}),
-    ...(host.isLikely ? { noted: 'Excel may fit these columns a little differently.' } : {}),
-  };
+  const extra = { ran: macro.label, changed, chosen, ...(changed ? { relayout: true } : {}) };
   return done(session, extra, { keepCopy: !changed, keepRedo: !changed });
 }
 

@@ -109,20 +109,6 @@ test('the cells that a macro names are those it changes, whatever is joined over
   }
 });
 
-test('columns are fitted to what the run has put into them, and one that is hidden stops it', t => {
-  const code = 'Sub Go()\nRange("B1") = "Fornecedores"\nColumns("A:B").EntireColumn.AutoFit\nEnd Sub';
-  const session = macroSession(t, code, { Sheet1: { A1: 'Produto' } });
-  const widths = () => session.prep.reader.sheet(0)!.cols.map(({ min, width }) => [min, width]);
-  assert.ok(session.runMacro('Go', START).ok);
-  const fitted = widths();
-  assert.equal(session.undoAll().ok, true);
-  session.type(0, cellNamed('B1'), 'Fornecedores');
-  assert.ok(session.fitCols(0, blockNamed('A1:B1')).ok);
-  assert.deepEqual([fitted.length, fitted], [2, widths()]);
-  assert.ok(session.cols(0, blockNamed('A1'), { hidden: true }).ok);
-  assert.match(ran(session), /^At line 3 of Module1: Column A is hidden\./);
-});
-
 test('all columns are given a width at once', t => {
   const session = macroSession(t, 'Sub Go()\nCells.ColumnWidth = 15\nEnd Sub');
   assert.equal(ran(session), 'Go 0!A1');
