@@ -198,6 +198,18 @@ test('whole columns and rows are cut and pasted with their looks and sizes, and 
   assert.equal(rows.save().saved, true);
 });
 
+test('whole rows that are alike are moved in one stretch, however many they are', t => {
+  const session = madeSession(t, { One: { A1: 1, A300: 300 } });
+  session.rows(0, blockNamed('A1:A300'), { height: 40 });
+  session.format(0, blockNamed('A1:XFD200'), 'bold', true);
+  const cut = session.copy(0, blockNamed('A1:XFD300'), { cut: true });
+  assert.equal(why(cut.ok ? session.paste(0, blockNamed('A301'), { text: cut.text }) : cut), null);
+  const bold = ['A301', 'A500', 'A501'].map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  assert.deepEqual([bold, session.rail!.lineNow(0, 'row', 600).size], [[true, true, false], 40]);
+  const onLines = [...session.rail!.state.entries.values()].filter(({ kind }) => kind === 'rows' || kind === 'format');
+  assert.ok(onLines.length < 12, `${onLines.length} changes`);
+});
+
 test("another program's text is typed in field by field", t => {
   const session = madeSession(t, { One: { A1: 1, B2: 'gone' } });
   assert.equal(why(session.paste(0, blockNamed('A1'), {})), 'There is nothing on the clipboard to paste.');

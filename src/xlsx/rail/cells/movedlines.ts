@@ -21,8 +21,23 @@ export const linesOver = (area: Area, lines: WholeLines): Area =>
 
 type Line = { readonly sheet: SheetKey; readonly at: number };
 
-const lineArea = (axis: 'row' | 'col', at: number): Area =>
-  axis === 'row' ? { top: at, bottom: at, left: 1, right: MAX_COL } : { top: 1, bottom: MAX_ROW, left: at, right: at };
+const keyOf = ({ sheet, at }: Line): string => `${sheet} ${at}`;
+
+const linesArea = (axis: 'row' | 'col', first: number, last: number): Area =>
+  axis === 'row'
+    ? { top: first, bottom: last, left: 1, right: MAX_COL }
+    : { top: 1, bottom: MAX_ROW, left: first, right: last };
+
+/** Neighbouring lines that are given the same, in one change: of rows there may be very many. */
+type Given<T> = { readonly sheet: SheetKey; readonly first: number; last: number; readonly to: T };
+
+function give<T>(runs: Given<T>[], { sheet, at }: Line, to: T, isSame: (one: T, other: T) => boolean): void {
+  const before = runs.at(-1);
+  if (before?.sheet === sheet && before.last === at - 1 && isSame(before.to, to)) before.last = at;
+  else runs.push({ sheet, first: at, last: at, to });
+}
+
+const looksSame = (one: StyleNeed, other: StyleNeed): boolean => one === other || keyOfNeed(one) === keyOfNeed(other);
 
 type LinesMoved = {
   readonly ok: true;
@@ -43,48 +58,55 @@ export function linesMoved(
     const part = partOfSheet(rail, sheet) as string;
     return axis === 'row' ? rowNeed(rail, state, part, at) : colNeed(rail, state, part, at);
   };
-  const steps: ((group: number) => void)[] = [];
-  const looked = new Map<string, { readonly line: Line; readonly look: StyleNeed }>();
-  const isTaken = ({ sheet, at }: Line): boolean => pairs.some(({ to }) => to.sheet === sheet && to.at === at);
-  const wear = (line: Line, look: StyleNeed): void => {
-    const now = lookOf(line) ?? PLAIN;
-    if (keyOfNeed(now) !== keyOfNeed(look)) looked.set(`${line.sheet} ${line.at}`, { line, look });
+  const taken = new Set(pairs.map(({ to }) => keyOf(to)));
+  const worn: Given<StyleNeed>[] = [];
+  const left: Given<StyleNeed>[] = [];
+  const sized: Given<number | null>[] = [];
+  const wear = (runs: Given<StyleNeed>[], line: Line, look: StyleNeed): void => {
+    if (!looksSame(lookOf(line) ?? PLAIN, look)) give(runs, line, look, looksSame);
   };
   for (const { from, to } of pairs) {
-    wear(to, lookOf(from) ?? PLAIN);
-    if (!isTaken(from)) wear(from, PLAIN);
+    wear(worn, to, lookOf(from) ?? PLAIN);
+    if (!taken.has(keyOf(from))) wear(left, from, PLAIN);
     const [like, there] = [lineNow(rail, from.sheet, axis, from.at), lineNow(rail, to.sheet, axis, to.at)];
     if (like.size === there.size) continue;
     const problem = linesProblem(rail, to.sheet, to.at, to.at, axis);
     if (problem) return { ok: false, why: problem };
-    steps.push(group => putSize(rail, axis, to, like.size, group));
+    give(sized, to, like.size, Object.is);
   }
   return {
     ok: true,
-    looks: looked.size > 0,
+    looks: worn.length + left.length > 0,
     put: group => {
-      for (const { line, look } of looked.values()) {
-        const part = partOfSheet(rail, line.sheet) as string;
-        const area = lineArea(axis, line.at);
-        const common = { sheet: line.sheet, part, area: { ...area, kind: lines }, ref: areaRef(area), group } as const;
-        put(rail, { ...common, id: nextId(rail), kind: 'format', attr: 'look', to: look });
+      for (const { sheet, first, last, to } of [...worn, ...left]) {
+        const part = partOfSheet(rail, sheet) as string;
+        const area = linesArea(axis, first, last);
+        const common = { sheet, part, area: { ...area, kind: lines }, ref: areaRef(area), group } as const;
+        put(rail, { ...common, id: nextId(rail), kind: 'format', attr: 'look', to });
       }
-      for (const step of steps) step(group);
+      for (const size of sized) putSize(rail, axis, size, group);
     },
   };
 }
 
-/** A line that had no size of its own goes on without: a row is fitted, a column gets the usual width. */
-function putSize(rail: RailState, axis: 'row' | 'col', { sheet, at }: Line, size: number | null, group: number): void {
+/** Lines that had no size of their own go on without: rows are fitted, columns get the usual width. */
+function putSize(
+  rail: RailState,
+  axis: 'row' | 'col',
+  { sheet, first, last, to }: Given<number | null>,
+  group: number,
+) {
   const part = partOfSheet(rail, sheet) as string;
-  const common = { id: nextId(rail), sheet, part, group } as const;
   if (axis === 'row') {
-    const says = size === null ? ({ fit: true } as const) : { height: size };
-    put(rail, { ...common, kind: 'rows', top: at, bottom: at, ref: `${at}:${at}`, ...says });
+    const says = to === null ? ({ fit: true } as const) : { height: to };
+    const ref = areaRef(linesArea(axis, first, last));
+    put(rail, { id: nextId(rail), kind: 'rows', sheet, part, group, top: first, bottom: last, ref, ...says });
     return;
   }
-  const was = fileCol(scanOf(rail, part), at).width;
-  const width = size ?? defaultWidthOf(rail, part);
-  const left = copiesLeft(rail, sheet, at);
-  put(rail, { ...common, ...left, kind: 'width', col: at, ref: colName(at), chars: null, width, was });
+  const width = to ?? defaultWidthOf(rail, part);
+  for (let col = first; col <= last; col++) {
+    const was = fileCol(scanOf(rail, part), col).width;
+    const common = { id: nextId(rail), sheet, part, group, ...copiesLeft(rail, sheet, col) } as const;
+    put(rail, { ...common, kind: 'width', col, ref: colName(col), chars: null, width, was });
+  }
 }
