@@ -9,7 +9,7 @@ import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
-import { putNameMoved } from '../features/names.ts';
+import { putNamesMoved } from '../features/names.ts';
 import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -153,7 +153,7 @@ function moveCells(
         const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
         put(rail, { ...entry, id: nextId(rail) });
       }
-      for (const { name, text } of rewrites.names) putNameMoved(rail, name, text, group);
+      putNamesMoved(rail, rewrites.names, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );
