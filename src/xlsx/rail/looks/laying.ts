@@ -145,7 +145,6 @@ function laidOn(row: LaidRow | undefined, col: number): Laid | undefined {
   return row?.laid[placeIn(row.cols, col)];
 }
 
-/** A step that is worked out once for each look it meets. */
 /** The cells' own sides get the line, or lose theirs. */
 const drawn = (sides: readonly Side[], { line }: LinesChange): Step =>
   once(laid => {
@@ -153,6 +152,7 @@ const drawn = (sides: readonly Side[], { line }: LinesChange): Step =>
     return { ...laid, need: { ...withBorder(laid.need, set), applyBorder: true } };
   });
 
+/** A step that is worked out once for each look it meets. */
 function once(step: Step): Step {
   const made = new Map<Laid, Laid>();
   return laid => {
