@@ -84,6 +84,34 @@ test('a button let go while the press before it is pressed again belongs to its 
   assert.deepEqual(await run('heard'), ['mousedown go', 'click go', 'mousedown off', 'click off']);
 });
 
+test('a drag that waited ends where the mouse has ended, though that goes on while it is begun again', async () => {
+  await run(`globalThis.drag = ({ clientX }) => heard.push(clientX); addEventListener('mousemove', drag); busy(true)`);
+  const letGo = await hold('go');
+  // The page is slow just then, and hears all three moves after one another.
+  const freed = run(
+    `busy(false); setTimeout(() => { for (const end = performance.now() + 250; performance.now() < end; ); })`,
+  );
+  await window.driver.mouse({ kind: 'move', x: 300, y: 60 });
+  await pause(100);
+  await window.driver.mouse({ kind: 'move', x: 400, y: 60 });
+  await freed;
+  await letGo();
+  await settled();
+  const heard = (await run(`removeEventListener('mousemove', drag), heard`)) as unknown[];
+  assert.equal(heard.findLast(Number), 400, String(heard));
+});
+
+test('two quick presses are a double press still, with another press waiting after them', async () => {
+  await run(`off.disabled = false; go.ondblclick = () => heard.push('dblclick'); busy(true)`);
+  await click('go');
+  await click('go', 2);
+  await click('off');
+  await run('busy(false)');
+  await settled();
+  const twice = ['mousedown go', 'click go', 'mousedown go', 'click go', 'dblclick'];
+  assert.deepEqual(await run('go.ondblclick = null, heard'), [...twice, 'mousedown off', 'click off']);
+});
+
 test('a press on one of several alike is for that one, also where all are made anew', async () => {
   const rows = (top: number) => `(() => {
     document.getElementById('rows')?.remove();

@@ -168,3 +168,13 @@ test('no formula closes a loop through answers that earlier changes came to', t 
   assert.match(why(session.type(0, cellNamed('C1'), '=B2')) ?? '', /^One!C1 is part of a loop of formulas/);
   assert.deepEqual([shown(session, 'B1'), shown(session, 'B2')], ['0', '0']);
 });
+
+test('a formula may read what a loop in the file leaves without an answer', t => {
+  const loop = { A1: 1, B1: ['A1+B2', null], B2: ['B1', null], C1: ['B2*2', null] } as const;
+  const session = madeSession(t, { One: loop }, { calc: '' });
+  assert.equal(why(session.type(0, cellNamed('D1'), '=C1+A1')), null);
+  // It is worked out again with the loop, of which it is no part.
+  assert.equal(why(session.type(0, cellNamed('A1'), '5')), null);
+  assert.equal(shown(session, 'D1'), '');
+  assert.match(why(session.type(0, cellNamed('B2'), '=B1+1')) ?? '', /^One!B2 is part of a loop of formulas/);
+});

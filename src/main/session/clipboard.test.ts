@@ -210,6 +210,25 @@ test('whole rows that are alike are moved in one stretch, however many they are'
   assert.ok(onLines.length < 12, `${onLines.length} changes`);
 });
 
+test('whole columns are copied with the look of their empty cells too, and lose it with their looks', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: 2, C9: 3 } });
+  const isBold = (refs: string): readonly unknown[] =>
+    refs.split(' ').map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  session.format(0, blockNamed('B1:B1048576'), 'bold', true);
+  assert.equal(why(copied(session, 'B1:B1048576', 'D1:E1048576')), null);
+  assert.deepEqual(
+    [texts(session, 'D1 E1'), isBold('D1:E1 D99 E99 F99')],
+    [
+      ['2', '2'],
+      [true, true, true, false],
+    ],
+  );
+  assert.equal(why(copied(session, 'A1:A1048576', 'E1')), null);
+  assert.equal(why(session.clearLooks(0, blockNamed('B1:B1048576'))), null);
+  assert.deepEqual(isBold('B1 B99 D99 E1 E99'), [false, false, true, false, false]);
+  assert.equal(session.save().saved, true);
+});
+
 test("another program's text is typed in field by field", t => {
   const session = madeSession(t, { One: { A1: 1, B2: 'gone' } });
   assert.equal(why(session.paste(0, blockNamed('A1'), {})), 'There is nothing on the clipboard to paste.');
@@ -436,6 +455,15 @@ test('whole rows filled down leave room for columns to be put in', t => {
     assert.equal(why(session.shiftLines(0, 'col', 2, 1, true)), null);
     assert.deepEqual(texts(session, 'A1 D1 D3'), ['7', 'x', 'x']);
   }
+});
+
+test('two cells of two looks are pasted over whole rows at once', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: 2 } });
+  assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);
+  assert.equal(why(copied(session, 'A1:B1', 'A3:XFD6')), null);
+  const isBold = (row: number, col: number): boolean =>
+    session.rail!.showsAll(0, { top: row, left: col, bottom: row, right: col }, 'bold', true);
+  assert.deepEqual([isBold(3, 1), isBold(3, 2), isBold(6, 16_383), isBold(6, 16_384)], [true, false, true, false]);
 });
 
 test('looks are copied and cleared, values stay', t => {

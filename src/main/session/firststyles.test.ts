@@ -118,6 +118,27 @@ test('formats, fonts, fills, borders and codes that are named and not there go o
   assert.equal(why(again.type(0, cellNamed('A9'), '7')), null);
 });
 
+test('a rule for colours whose look is missing goes on without one beside a colour sift', t => {
+  const rule =
+    '<conditionalFormatting sqref="A1:A3"><cfRule type="cellIs" dxfId="1" priority="1" operator="greaterThan"><formula>0</formula></cfRule></conditionalFormatting>';
+  const sheet = inNamespace(sheetXml({ A1: 'Sum', A2: 3, A3: 4 }, rule));
+  const file = join(folderFor(t), 'Export.xlsx');
+  const session = sessionOver(file, bookBytes({ sheets: { One: sheet } }));
+  session.format(0, blockNamed('A2'), 'fill', '00FF00');
+  const drawn = ({ prep }: Session): string =>
+    JSON.stringify(
+      sheetRows(prep, 0, 3, 3).map(([, [cell]]) => (typeof cell![1] === 'number' ? prep.looks[cell![1]] : cell![1])),
+    );
+  const before = drawn(session);
+  session.siftButtons(0, blockNamed('A1:A3'));
+  const green = { kind: 'colour', rgb: 'FF00FF00', font: false } as const;
+  assert.partialDeepStrictEqual(session.siftColumn(0, cellNamed('A1'), green), { ok: true, hidden: 1 });
+  assert.match(made(session), /<dxfs count="3"><dxf\/><dxf\/><dxf><fill>/);
+  assert.equal(drawn(session), before);
+  assert.equal(session.save().saved, true);
+  assert.equal(drawn(sessionOver(file, readFileSync(file))), before);
+});
+
 test('a stylesheet that is named and not there is nothing to add to', t => {
   const book: BookParts = { sheets: { One: sheetXml({ A1: 2 }) }, relates: [['styles', 'styles.xml']] };
   const session = sessionOver(join(folderFor(t), 'Export.xlsx'), bookBytes(book));

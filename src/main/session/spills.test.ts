@@ -175,3 +175,28 @@ test('a formula of the file that takes one value of many goes on doing so, where
     answers.with(2, '10'),
   );
 });
+
+test('what a formula of the file filled until now does not stand in the way of one put among it', t => {
+  const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3, A4: 4, A5: 5, A6: 6 } });
+  assert.ok(made.type(0, cellNamed('D1'), '=A1:A6*2').ok && made.save().saved);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  // Worked out for this first, the old answer lies under what comes now.
+  assert.ok(again.clear(0, blockNamed('A6')).ok);
+  assert.ok(again.type(0, cellNamed('H2'), 'here').ok && again.type(0, cellNamed('H3'), '=E3:E5+7').ok);
+  assert.ok(pasted(again, 'H2:H3', 'D2').ok);
+  const column = ['D1', 'D2', 'D3', 'D4', 'D5', 'D6'].map(ref => shown(again, ref));
+  assert.deepEqual(column, ['#SPILL!', 'here', '10', '11', '12', '']);
+});
+
+test('a formula that stands in the way of another and reads it closes no loop, also once it was saved', t => {
+  const made = madeSession(t, { One: { A1: 1, A2: 2, A3: 3 } });
+  assert.ok(made.type(0, cellNamed('D3'), '=IFERROR(D1,COUNT(A1:A3))').ok);
+  assert.ok(made.type(0, cellNamed('D1'), '=A1:A3*2').ok && made.save().saved);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  for (const session of [made, again]) {
+    assert.partialDeepStrictEqual(session.type(0, cellNamed('A2'), 'x'), { ok: true });
+    assert.deepEqual([shown(session, 'D1'), shown(session, 'D3')], ['#SPILL!', '2']);
+  }
+  assert.ok(again.clear(0, blockNamed('D3')).ok);
+  assert.equal(shown(again, 'D3'), '6');
+});

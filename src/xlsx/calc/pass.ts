@@ -128,6 +128,11 @@ export class Pass {
     for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
     const passedBy = new Set<CalcFormula>();
     const { walk, order } = reached;
+    // What is worked out anew fills nothing yet: it is not to stand in the way of others.
+    for (const formula of base === null ? [] : walk.formulas) {
+      const spilt = formula.t === 'array' && !formula.typed ? state.laid.under?.get(formula)?.spill : null;
+      if (spilt) this.#takeSpill(formula, spilt.area);
+    }
     const inputs = inputsOf(this.#inputs, under.kind === 'values' ? under.inputs : NO_INPUTS);
     const runs = state.whatIfDepth > 0 ? null : under.kind === 'values' ? state.baseRuns : state.runs;
     const last = runs?.last?.base === base ? runs.last : null;
@@ -318,7 +323,6 @@ export class Pass {
   /** Formulas of which the references alone do not say which comes first. */
   #byPull(looped: readonly CalcFormula[]): void {
     const state = this.#state;
-    const typed = looped.find(one => one.typed);
     // What they came to before these cells were typed is no answer to those that wait for them.
     for (const { sheet, row, col } of looped) state.laid.values.take(sheet, row, col);
     new Pull(state, looped, {
@@ -328,9 +332,9 @@ export class Pass {
         this.#worked(formula, undefined);
         this.#made(formula);
       },
-      refuse: (formula, why) => {
+      refuse: (formula, why, loop) => {
         // Nobody is to close a loop in silence.
-        const closes = why === LOOP ? typed : undefined;
+        const closes = loop.find(one => one.typed);
         if (closes) throw new WholeRefusal(`${placeOf(state, closes)} ${LOOP}`);
         this.#leave(formula, why);
         this.#made(formula);
@@ -341,8 +345,6 @@ export class Pass {
   #worked(formula: CalcFormula, known: Outcome | undefined): Outcome {
     const state = this.#state;
     const { sheet, row, col, typed } = formula;
-    const spilt = formula.t === 'array' && !typed ? state.laid.under?.get(formula)?.spill : null;
-    if (spilt) this.#takeSpill(formula, spilt.area);
     const outcome =
       (known && this.#stillFits(formula, known)) ?? (typed ? computeTyped(state, formula) : compute(state, formula));
     const { value } = outcome;

@@ -35,8 +35,8 @@ type Does = {
   readonly problem: (formula: CalcFormula) => string | null;
   /** Works one out, and lays what it comes to over the file. Raises the calculator's refusals. */
   readonly work: (formula: CalcFormula) => void;
-  /** Told of one that cannot be worked out, and of each that reads it; `why` is a phrase after its place. */
-  readonly refuse: (formula: CalcFormula, why: string) => void;
+  /** Told of one that cannot be worked out, and of each that reads it; `why` is a phrase after its place, `loop` one it closes. */
+  readonly refuse: (formula: CalcFormula, why: string, loop: readonly CalcFormula[]) => void;
 };
 
 export class Pull implements Gate {
@@ -49,8 +49,8 @@ export class Pull implements Gate {
   #fills = 0;
   /** The formulas not worked out yet, in their own cells and in those that they fill. One that is refused stays. */
   readonly #left = new SheetGrids<CalcFormula>();
-  /** Each waits for the one after it. */
   readonly #stack: CalcFormula[] = [];
+  /** Each waits for the one after it. */
   readonly #underWay = new Set<CalcFormula>();
   readonly #refused = new Set<CalcFormula>();
 
@@ -136,7 +136,9 @@ export class Pull implements Gate {
             for (let at = error.formulas.length - 1; at >= 0; at--) this.#stack.push(error.formulas[at]!);
             return;
           }
-          this.#refuse(formula, LOOP);
+          const path = [...this.#underWay].filter(one => one !== formula);
+          const first = path.findIndex(one => error.formulas.includes(one));
+          this.#refuse(formula, LOOP, [...(first < 0 ? [] : path.slice(first)), formula]);
         } else {
           const refusal = refusalOf(error);
           if (refusal === null) throw error;
@@ -150,9 +152,9 @@ export class Pull implements Gate {
     }
   }
 
-  #refuse(formula: CalcFormula, why: string): void {
+  #refuse(formula: CalcFormula, why: string, loop: readonly CalcFormula[] = []): void {
     this.#refused.add(formula);
-    this.#does.refuse(formula, why);
+    this.#does.refuse(formula, why, loop);
   }
 
   /** The cells that a formula fills besides its own, unless formulas of the workbook fill more than anybody would. */

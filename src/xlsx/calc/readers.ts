@@ -129,6 +129,15 @@ export function readsTextOnly(state: CalcState, reader: CalcFormula, { sheet, ro
   return !value;
 }
 
+/** Whether a cell only stands in the way of a formula's answer: it does so whatever a formula in it comes to. */
+export function standsInWay(state: CalcState, reader: CalcFormula, { sheet, row, col }: CalcFormula): boolean {
+  if (reader.t !== 'array' || reader.typed || reader.sheet !== sheet) return false;
+  const way = spillWay(state, reader);
+  if (!way.some(area => holds(area, row, col))) return false;
+  const reads = readsOf(state, reader);
+  return !reads.slice(0, reads.length - way.length).some(area => area.sheet === sheet && holds(area, row, col));
+}
+
 const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
 /** What an end of a range may be made of for its cells to be told from it alone. */

@@ -2,7 +2,7 @@
  * Every formula of a workbook worked out from its typed cells alone, held to nothing: what Excel does as it opens a file
  * whose answers are not its own.
  */
-import { stepsTaken } from '../formula/budget.ts';
+import { budgeted, stepsTaken } from '../formula/budget.ts';
 import type { PlainValue, SheetKey } from '../formula/types.ts';
 import { Unsupported } from '../formula/unsupported.ts';
 import { BLANK, isError } from '../formula/values.ts';
@@ -84,7 +84,8 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
     });
   };
   const workTable = (table: CalcFormula): void => {
-    const found = state.whatIf.anew(state, table);
+    // It takes no more time than one formula may.
+    const found = budgeted(() => state.whatIf.anew(state, table));
     if (found === null) throw new Unsupported('arrays in a what-if table');
     if (found.some(({ value }) => typeof value === 'string' || (isError(value) && ERROR_TYPE.has(value.code)))) {
       throw new Unsupported('words in a what-if table');

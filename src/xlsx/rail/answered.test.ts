@@ -43,6 +43,9 @@ test('so does one of Excel’s own that a script filled in, where a formula lack
   const cells: readonly (readonly [cells: string, leaves: boolean])[] = [
     ['<c r="A1"><f>1+1</f><v>2</v></c>', false],
     ['<c r="A1"><f>1+1</f><v>2</v></c><c r="B1"><f>A1*2</f></c>', true],
+    ['<c r="A1"><f>1+1</f><v></v></c>', true],
+    ['<c r="A1" s="0"><f>1+1</f><v/></c>', true],
+    ['<c r="A1" t="str"><f>""&amp;""</f><v></v></c><c r="B1" t="str"><f>A1</f><v/></c>', false],
     ['<x:c xmlns:x="http://schemas.openxmlformats.org/spreadsheetml/2006/main" r="A1"><x:f>1+1</x:f></x:c>', true],
   ];
   for (const [each, leaves] of cells) {

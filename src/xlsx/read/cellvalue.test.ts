@@ -8,7 +8,7 @@ import type { CellRecord, RowEntry } from './types.ts';
 
 test('a cell is worth what its file says, and what is no number is text', () => {
   const strings = readSharedStrings('<sst><si><t>first</t></si><si><t>second</t></si></sst>');
-  const reader = { book: madeBook({}), strings, errorText: ({ v }: CellRecord) => v ?? '' };
+  const reader = { book: madeBook({}), strings, errorText: ({ v }: CellRecord) => v ?? '', valueName: () => null };
   const cases: readonly (readonly [cell: string, value: unknown])[] = [
     ['<c r="A1" t="s"><v>1</v></c>', 'second'],
     ['<c r="A1" t="s"/>', null],

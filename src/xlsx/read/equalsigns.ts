@@ -4,24 +4,25 @@
  * without, and so it goes back to the file once it is changed.
  */
 
-const HAS_FORMULAS = /^\s*(?:<\?[^>]*\?>\s*)?<(?:worksheet|workbook|table)[\s>]/;
+import { rootTag } from './tags.ts';
+
+const HAVE_FORMULAS: ReadonlySet<string> = new Set(['worksheet', 'workbook', 'table']);
 
 const SIGNED = /(<(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>\s*)=/g;
 
-/** Whether the first formula that says something of itself begins with the sign. */
-function isSigned(text: string, said: string): boolean {
-  const at = text.indexOf(said);
+/** Whether the first formula over several cells begins with the sign. A longer text is looked for in a slower way. */
+function hasSignedArray(text: string): boolean {
+  const at = text.indexOf('f t="a');
   return at >= 0 && text[text.indexOf('>', at) + 1] === '=';
 }
 
 /** The part without these signs; null for one that has none. */
 export function withoutSigns(text: string): string | null {
-  if (!HAS_FORMULAS.test(text)) return null;
+  if (!HAVE_FORMULAS.has(rootTag(text)?.name ?? '')) return null;
   // Of a sheet's cells, which may be very many, plain formulas tell that there are any, or the first over several cells. The
   // engine looks for a text by its first letter, and "<" stands everywhere.
   const around = text.lastIndexOf('</sheetData>');
-  if (!text.includes('>=', around) && !(around >= 0 && (text.includes('f>=') || isSigned(text, 't="array"'))))
-    return null;
+  if (!text.includes('>=', around) && !(around >= 0 && (text.includes('f>=') || hasSignedArray(text)))) return null;
   const plain = text.replace(SIGNED, '$1');
   return plain === text ? null : plain;
 }

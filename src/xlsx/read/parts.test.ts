@@ -68,6 +68,21 @@ test('a part of which it is not certain what its names stand for is read as it s
   }
 });
 
+test('a part in the letters of some system is read by what it says, and written in those that Excel knows', () => {
+  const part = (encoding: string, words: string): string =>
+    `<?xml version="1.0" encoding="${encoding}"?><a>${words}</a>`;
+  for (const [said, bytes, words] of [
+    ['us-ascii', [0x6f, 0x6b], 'ok'],
+    ['ISO-8859-1', [0x47, 0x72, 0xfc, 0xdf, 0x65], 'Grüße'],
+    ['windows-1251', [0xc4, 0xe0], 'Да'],
+  ] as const) {
+    const [before = '', after = ''] = part(said, '*').split('*');
+    const read = decodePart(Buffer.concat([Buffer.from(before), Buffer.from(bytes), Buffer.from(after)]));
+    assert.deepEqual([read.text, read.exact], [part('UTF-8', words), true]);
+    assert.equal(new TextDecoder().decode(encodePart(read.text, read.encoding)), part('UTF-8', words));
+  }
+});
+
 test('rows and cells that leave out where they stand are read and written with their places', () => {
   const sheet = (data: string, root = 'worksheet') =>
     `<${root} xmlns="${MAIN}"><sheetData>${data}</sheetData></${root}>`;
@@ -88,6 +103,10 @@ test('rows and cells that leave out where they stand are read and written with t
   const { text, encoding } = read(prefixed);
   assert.equal(text, sheet('<row r="1"><c r="A1"/></row>'));
   assert.match(new TextDecoder().decode(encodePart(text, encoding)), /<x:row r="1"><x:c r="A1"\/><\/x:row>/);
+
+  // Also far down, after those of a workbook that a script filled in.
+  const many = Array.from({ length: 200 }, (_, at) => `<row r="${at + 1}"><c r="A${at + 1}"/></row>`).join('');
+  assert.equal(read(sheet(`${many}<row><c/></row>`)).text, sheet(`${many}<row r="201"><c r="A201"/></row>`));
 
   for (const unsure of [
     sheet('<row><c r="A3"/></row>'),

@@ -19,21 +19,24 @@ export type DecodedPart = {
 
 const buffered = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-/** UTF-16 by its mark, otherwise UTF-8 with or without one. */
+/** UTF-16 by its mark, otherwise UTF-8 with or without one, or the letters of some system where the part says so. */
 export function decodePart(bytes: Uint8Array): DecodedPart {
   const [first, second, third] = bytes;
   const wide = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : null;
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
-  const written = wide ? wideText(bytes, wide) : buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
+  const older = wide || marked ? null : olderText(bytes);
+  const written = wide
+    ? wideText(bytes, wide)
+    : (older ?? buffered(marked ? bytes.subarray(3) : bytes).toString('utf8'));
   const own = wide ?? (marked ? 'utf-8-mark' : 'utf-8');
-  const ended = withPlainEnds(written);
+  const ended = withPlainEnds(older === null ? written : declaring(written));
   const plain = withoutPrefix(ended);
   const unsigned = withoutSigns(plain?.text ?? ended) ?? plain?.text ?? ended;
   const text = withPlaces(unsigned) ?? unsigned;
   return {
     text,
     encoding: text === written ? own : `${own} ${plain?.prefix ?? ''}`,
-    exact: wide ? bytes.length % 2 === 0 : isUtf8(bytes),
+    exact: wide ? bytes.length % 2 === 0 : older !== null || isUtf8(bytes),
   };
 }
 
@@ -48,13 +51,28 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
  * form: such a part is read in that form, and so it goes back to the file once it is changed.
  */
 const withPlainEnds = (text: string): string =>
-  text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
+  hasBlankEnds(text) ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
+
+/** Blanks are everywhere in a long part. There the ends of rows and shared texts tell how all are written. */
+const hasBlankEnds = (text: string): boolean =>
+  text.includes('\n>') || (text.length < LARGE ? [' >'] : ['w >', 'i >']).some(end => text.includes(end));
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 
 function wideText(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): string {
   const units = buffered(bytes.subarray(2, bytes.length - (bytes.length % 2)));
   return (encoding === 'utf-16le' ? units : Buffer.from(units).swap16()).toString('utf16le');
+}
+
+/** The text of a part that says it is in ASCII, Latin-1 or the like, as scripts write it; null for any other. */
+function olderText(bytes: Uint8Array): string | null {
+  const said = DECLARED.exec(buffered(bytes).toString('latin1', 0, 100))?.[2] ?? 'utf-8';
+  if (/^utf/i.test(said)) return null;
+  try {
+    return new TextDecoder(said).decode(bytes);
+  } catch {
+    return null;
+  }
 }
 
 /** A part's text; '' for no bytes. */
@@ -66,7 +84,7 @@ const DECLARED = /^(<\?xml\s[^>]*?encoding=["'])([^"']*)/;
 export function declaring(text: string, encoding: PartEncoding = 'utf-8'): string {
   const wide = encoding.startsWith('utf-16');
   const said = DECLARED.exec(text)?.[2];
-  return said === undefined || /^utf-16/i.test(said) === wide
+  return said === undefined || (wide ? /^utf-16/i : /^utf-?8$/i).test(said)
     ? text
     : text.replace(DECLARED, `$1${wide ? 'UTF-16' : 'UTF-8'}`);
 }

@@ -5,14 +5,11 @@
  * A part with one prefix throughout goes back to the file as it came. Programs that fill in a workbook of Excel's write only
  * what they put in that way, `<x:c xmlns:x="…">` among plain cells: once it is changed, such a part is written without.
  */
-import { readTag } from './tags.ts';
+import { readTag, rootTag } from './tags.ts';
 
 const MAIN =
   '["\'](?:http://schemas.openxmlformats.org/spreadsheetml/2006/main|http://purl.oclc.org/ooxml/spreadsheetml/main)["\']';
 const NAME = '[A-Za-z_][\\w.-]*';
-
-/** The root of a part that names the format's main namespace by a prefix, `<x:worksheet xmlns:x="…">`. */
-const PREFIXED = new RegExp(`^\\s*(?:<\\?[^>]*\\?>\\s*)?<(${NAME}):\\w+(?=\\s)[^>]*?\\sxmlns:\\1\\s*=\\s*${MAIN}`);
 
 /** The tag of an element without a prefix. */
 const PLAIN_TAG = /<\/?[A-Za-z_][\w.-]*[\s/>]/;
@@ -25,8 +22,11 @@ type WithoutPrefix = {
 
 /** Null for a part that has no such prefix, as nearly all, and for one where it is not certain what it stands for. */
 export function withoutPrefix(text: string): WithoutPrefix | null {
-  const prefix = PREFIXED.exec(text)?.[1];
-  return (prefix === undefined ? null : withoutOne(text, prefix)) ?? withoutAny(text);
+  const root = rootTag(text);
+  // `<x:worksheet xmlns:x="…">`
+  const prefix = root?.name.slice(0, -root.local.length - 1) ?? '';
+  const isMain = prefix !== '' && IS_MAIN.test(`"${root?.attrs.get(`xmlns:${prefix}`)}"`);
+  return (isMain ? withoutOne(text, prefix) : null) ?? withoutAny(text);
 }
 
 /** A part that would come back with its prefix as it was; null for any other. */

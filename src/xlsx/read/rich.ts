@@ -109,6 +109,13 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
   );
 
   const byVm = new Map<number, RichError | null>();
+  const names = new Map<number, string>();
+  /** What a value says under a key; a linked one says no more than which other value has it all. */
+  const saidBy = (at: number, key: string): string | null => {
+    const found = values[at];
+    const place = structures[found?.structure ?? -1]?.names.indexOf(key) ?? -1;
+    return found?.fields[place] ?? null;
+  };
   const records = blocksIn(text, region(text, 'valueMetadata'));
   for (const [at, { start, end }] of records.entries()) {
     const record = findTag(text, 'rc', start, end);
@@ -116,6 +123,8 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
       richType !== 0 && numberAttr(record, 't') === richType ? futures[numberAttr(record, 'v') ?? -1] : null;
     const found = values[named ?? -1];
     byVm.set(at + 1, found === undefined ? null : errorIn(found.fields, structures[found.structure]));
+    const name = saidBy(numberIn(saidBy(named ?? -1, '%cvi')) ?? named ?? -1, '_DisplayString');
+    if (name) names.set(at + 1, name);
   }
 
   const strange =
@@ -125,7 +134,7 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
     (dynamic &&
       !(text.includes(ARRAY_RECORD) && text.includes(ARRAY_CELL) && findTags(text, 'cellMetadata').length === 1)) ||
     (records.length > 0 && (value === null || structure === null));
-  return { byVm, dynamic, count: records.length, why: strange ? NOT_WRITTEN : null };
+  return { byVm, names, dynamic, count: records.length, why: strange ? NOT_WRITTEN : null };
 }
 
 const blocksIn = (text: string, list: Region | null): Region[] =>

@@ -403,6 +403,8 @@ export type Reader = {
     widthOf?: (cell: CellRecord) => CellWidth | undefined,
   ) => readonly ShownRow[];
   readonly errorText: (cell: CellRecord) => string;
+  /** The name of a stock, a place or the like that a cell holds, which others read as an error; null for any other. */
+  readonly valueName: (cell: CellRecord) => string | null;
   /** The values of errors that cells keep as rich ones. */
   readonly rich: () => PackageRichState;
 };
@@ -813,6 +815,8 @@ export type NamedPart = { readonly rid: string; readonly part: string };
 export type RichState = {
   /** A cell's `vm` to its value; null for a value of a kind not read. */
   readonly byVm: ReadonlyMap<number, RichError | null>;
+  /** What Excel shows of a stock, a place or the like. Older readers see #VALUE! there, too. */
+  readonly names: ReadonlyMap<number, string>;
   /** The workbook keeps dynamic arrays. */
   readonly dynamic: boolean;
   readonly count: number;

@@ -3,23 +3,22 @@
  * cell without an address the cell before it. Whoever reads and changes such a sheet has it as Excel writes it, each with its
  * place, and so it goes back to the file once it is changed: nothing put in between could move the rest then.
  */
-import { attr, readTag } from './tags.ts';
+import { attr, readTag, rootTag } from './tags.ts';
 import { cellOf, cellRef, MAX_COL, MAX_ROW } from './view.ts';
-
-const SHEET = /^\s*(?:<\?[^>]*\?>\s*)?<worksheet[\s>]/;
 
 const UNPLACED = /<(?:row|c)(?=[\s/>])(?![^<>]*\sr\s*=)/;
 
-/** Whoever leaves places out does so in a sheet's first rows. */
+/** Whoever leaves places out does so in a sheet's first rows, or in those put after a workbook's of Excel's. */
 const LOOKED_AT = 4096;
 
 /** The sheet with its places; null for any other part, and where it is not certain which cell is meant. */
 export function withPlaces(text: string): string | null {
-  const from = SHEET.test(text) ? text.indexOf('<sheetData') : -1;
-  if (from < 0 || !UNPLACED.test(text.slice(from, from + LOOKED_AT))) return null;
-  const to = text.indexOf('</sheetData>', from);
+  const from = rootTag(text)?.name === 'worksheet' ? text.indexOf('<sheetData') : -1;
+  const to = from < 0 ? -1 : text.lastIndexOf('</sheetData>');
+  const ends = [text.slice(from, from + LOOKED_AT), text.slice(Math.max(from, to - LOOKED_AT), to)];
+  if (to < 0 || !ends.some(end => UNPLACED.test(end))) return null;
   const data = text.slice(from, to);
-  if (to < 0 || data.includes('<!')) return null;
+  if (data.includes('<!')) return null;
   let [row, col] = [0, 0];
   let certain = true;
   const placed = data.replace(/<(row|c)(?=[\s/>])/g, (open, name, at: number) => {

@@ -14,6 +14,7 @@ import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { PLAIN } from '../looks/looks.ts';
+import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
@@ -21,7 +22,7 @@ import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
-import { linesMoved, linesOver, type WholeLines } from './movedlines.ts';
+
 import {
   allOrNothing,
   joinsProblem,
@@ -31,6 +32,7 @@ import {
   saysNothing,
   sheetOfCellsProblem,
 } from './paste.ts';
+import { linesOver, linesTaken, type WholeLines } from './wholelines.ts';
 
 type MoveOptions = {
   readonly today?: Today | null;
@@ -110,10 +112,10 @@ function moveCells(
   if (problem) return refuse(problem);
 
   const cells: CellMove = { from, dr, dc, source, target, landed };
-  const along = lines === null ? null : linesMoved(rail, lines, linePairs(cells, lines));
-  if (along?.ok === false) return along;
+  const taken = linesTaken(rail, lines === null ? [] : linesMoved(rail, cells, lines));
+  if (!taken.ok) return taken;
   const group = nextId(rail);
-  const members = new Members(rail, group, { everyLook: along?.looks });
+  const members = new Members(rail, group, { everyLook: taken.looks });
   const rewrites = rewritesFor(rail, { ...cells, from: leaves, landed: takes });
   if (!rewrites.ok) return rewrites;
   const refused = gather(rail, members, cells, rewrites, today);
@@ -147,7 +149,7 @@ function moveCells(
         const { kind: _, ...left } = emptied;
         put(rail, { ...left, id: nextId(rail), kind: 'unmerge', areas: joined });
       }
-      along?.put(group);
+      taken.put(group);
       members.put();
       for (const area of joined.map(moved)) {
         const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
@@ -159,13 +161,21 @@ function moveCells(
   );
 }
 
-/** Each whole line that moves, with the one it goes over. */
-function linePairs({ from, dr, dc, source, target }: CellMove, lines: WholeLines): Parameters<typeof linesMoved>[2] {
+/** The lines that moving ones go over, and those left behind, which keep their size and nothing else. */
+function linesMoved(
+  rail: RailState,
+  { from, dr, dc, source, target }: CellMove,
+  lines: WholeLines,
+): Parameters<typeof linesTaken>[1] {
+  const axis = lines === 'rows' ? 'row' : 'col';
   const [first, last, by] = lines === 'rows' ? [from.top, from.bottom, dr] : [from.left, from.right, dc];
-  return Array.from({ length: last - first + 1 }, (_, i) => ({
-    from: { sheet: source, at: first + i },
-    to: { sheet: target, at: first + i + by },
-  }));
+  const moving = Array.from({ length: last - first + 1 }, (_, i) => first + i);
+  const isTaken = (at: number): boolean => source === target && at >= first + by && at <= last + by;
+  return moving.flatMap(from => {
+    const like = lineNow(rail, source, axis, from);
+    const left = isTaken(from) ? [] : [{ sheet: source, axis, at: from, like: { ...like, look: null } } as const];
+    return [{ sheet: target, axis, at: from + by, like }, ...left];
+  });
 }
 
 type ReadCell = {

@@ -312,6 +312,19 @@ export class Laying {
     }
   }
 
+  /** The looks of blocks side by side, of which a paste may have thousands: their rows are gone through once. */
+  beside(entries: readonly FormatEntry[]): void {
+    const [first, last] = [entries[0], entries.at(-1)];
+    if (!first || !last) return;
+    const { left } = first.area;
+    const steps = entries.flatMap(entry => {
+      const step = once(this.#stepOf(entry));
+      return Array.from({ length: entry.area.right - entry.area.left + 1 }, () => step);
+    });
+    const each = new RowSteps(col => steps[col - left]!);
+    this.#block(this.partOf(first.part, first.sheet), { ...first.area, right: last.area.right }, () => each);
+  }
+
   #stepOf(entry: FormatEntry): Step {
     const { id } = entry;
     if (entry.attr === 'look') return laid => ({ ...laid, need: entry.to, numFmtBy: id, wrapBy: id, lookBy: id });
@@ -431,3 +444,15 @@ export function ownRuns<T>(
     (first, last) => cutRuns(file, first, last, ofLine),
   );
 }
+
+/** Whether a block's look goes on right beside another's, over the same rows. */
+export const goesOn = (before: FormatEntry, entry: FormatEntry | ValueEntry): entry is FormatEntry =>
+  entry.kind === 'format' &&
+  before.attr === 'look' &&
+  entry.attr === 'look' &&
+  before.part === entry.part &&
+  before.area.top === entry.area.top &&
+  before.area.bottom === entry.area.bottom &&
+  before.area.right + 1 === entry.area.left &&
+  !wholeKind(before.area) &&
+  !wholeKind(entry.area);

@@ -30,7 +30,16 @@ import type {
 } from '../types.ts';
 import { otherValues } from '../valueground.ts';
 import { differentRows, FormattedCells } from './formattedcells.ts';
-import { type CommonColumns, commonOf, fileLinesOf, type Laid, Laying, ownRuns, type PartLooks } from './laying.ts';
+import {
+  type CommonColumns,
+  commonOf,
+  fileLinesOf,
+  goesOn,
+  type Laid,
+  Laying,
+  ownRuns,
+  type PartLooks,
+} from './laying.ts';
 import { keyOfNeed, settled } from './looks.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 
@@ -90,9 +99,19 @@ function formatted(rail: RailState): Formatted {
   if (same) return last;
 
   const laying = new Laying(rail);
-  for (const entry of entries) {
-    if (entry.kind === 'format') laying.format(entry);
-    else laying.copied(entry);
+  for (let at = 0; at < entries.length; at++) {
+    const entry = entries[at]!;
+    if (entry.kind !== 'format') {
+      laying.copied(entry);
+      continue;
+    }
+    const beside = [entry];
+    for (let next = entries[at + 1]; next && goesOn(beside.at(-1)!, next); next = entries[at + 1]) {
+      beside.push(next);
+      at++;
+    }
+    if (beside.length > 1) laying.beside(beside);
+    else laying.format(entry);
   }
   const known = new Map<StyleNeed, { readonly need: StyleNeed; readonly sets: boolean }>();
   const settle = (need: StyleNeed): { readonly need: StyleNeed; readonly sets: boolean } => {
