@@ -457,6 +457,21 @@ test('whole rows filled down leave room for columns to be put in', t => {
   }
 });
 
+test('whole columns are filled right as far as the sheet is used', t => {
+  const ways: readonly ((session: Session) => { readonly ok: boolean })[] = [
+    session => session.fill(0, blockNamed('A1:C1048576'), 'right'),
+    session => session.autofill(0, blockNamed('A1:A1048576'), blockNamed('A1:C1048576')),
+  ];
+  for (const fill of ways) {
+    const session = madeSession(t, { One: { A1: 'w', A3: 'x', B2: 'old', D9: 1 } });
+    assert.equal(why(fill(session)), null);
+    assert.deepEqual(texts(session, 'A1 B1 C1 B2 B3 C3 D9'), ['w', 'w', 'w', '', 'x', 'x', '1']);
+    assert.equal(why(session.shiftLines(0, 'row', 2, 1, true)), null);
+    assert.deepEqual(texts(session, 'C1 C4'), ['w', 'x']);
+    assert.equal(session.save().saved, true);
+  }
+});
+
 test('two cells of two looks are pasted over whole rows at once', t => {
   const session = madeSession(t, { One: { A1: 1, B1: 2 } });
   assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);
