@@ -22,7 +22,6 @@ import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
-
 import {
   allOrNothing,
   joinsProblem,
