@@ -16,6 +16,7 @@ const STEPS: Readonly<Record<string, (session: Session) => unknown>> = {
   'a sort': session => session.quickSort(0, blockNamed('A5'), cellNamed('A5'), true),
   'a copy of the sheet': session => session.copySheet(0),
   'a value typed after it': session => session.type(0, cellNamed('A3'), '10'),
+  'a cell moved': session => session.drag(0, blockNamed('A2'), blockNamed('Z2')),
 };
 
 type Answer = { readonly ok: boolean; readonly why?: string };

@@ -70,7 +70,6 @@ export const madeSession = (
   made: MadeSession = {},
 ): Session => sessionOver(join(folderFor(test), 'Budget.xlsx'), bytesOf(sheets, made), made.options);
 
-/** What a cell shows now. */
 /** Makes a journal's lines again in one go; answers how many steps could not be. */
 export function remade(session: Session, lines: readonly unknown[]): ReturnType<typeof lastOf> {
   return lastOf(session.replay(lines));
@@ -83,6 +82,7 @@ function lastOf(steps: ReturnType<Session['replay']>) {
   }
 }
 
+/** What a cell shows now. */
 export function shown(session: Session, ref: string, sheet = 0): string {
   const row = Number(/\d+$/.exec(ref)?.[0]);
   const [line] = session.prep.reader.rows(sheet, row, row);

@@ -265,16 +265,16 @@ export const OPERATIONS = {
   fullScreen: asks<[on?: boolean | null], boolean>('full-screen', onOffOrToggle),
   /**
    * The page types into a cell, or no longer does: one that has to be loaded anew says what was lost. With the text so far,
-   * now and then, which comes back after a crash.
+   * now and then, which comes back after a crash; null leaves what was told before.
    */
-  typingIn: finds<[...OnCell, on: boolean, text?: string], Done>(
+  typingIn: finds<[...OnCell, on: boolean, text?: string | null], Done>(
     'typing-in',
     { ok: true },
     book,
     sheet,
     cell,
     yesNo,
-    textKept0,
+    nullOr(textKept0),
   ),
   checkCell: asks<OnCell, { ok: true; text: string } | Refusal>('check-cell', book, sheet, cell),
   watch: asks<[id: BookId, list: readonly Watched[]], { ok: true; cells: readonly WatchedCell[] } | Refusal>(

@@ -558,7 +558,6 @@ const moneyFigures = lists(
   ['M', 21, [[null, { formula: 'K23', value: 10_000 }], [20], [25], [30]]],
 );
 
-/** By the file's place in the corpus. */
 /** Words to put links on, and one to go to. */
 const linked: Workbook = {
   sheets: [{ name: 'Sheet1', cells: { A1: 'Tovarnell', A2: 'See the totals', A5: 'Totals' } }],
@@ -686,6 +685,7 @@ const summarised: Workbook = {
   ],
 };
 
+/** By the file's place in the corpus. */
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
   'files/shifts.xlsx': shifts,

@@ -49,7 +49,7 @@ export function cellHandlers(shell: Shell) {
     functionHelp: () => FUNCTION_HELP,
     typingIn: (book, sheet, cell, isOn, sent) => {
       const before = book.typingIn?.text ?? '';
-      const text = isOn === true ? textIn(sent).slice(0, MOST_TYPED) || before : '';
+      const text = isOn !== true ? '' : sent === null ? before : textIn(sent).slice(0, MOST_TYPED);
       // Most typing is over before there is anything to write down.
       if (text !== before) book.halfTyped(sheet, cell, text);
       book.typingIn = isOn === true ? { sheet, ...cell, text } : null;

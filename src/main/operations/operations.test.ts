@@ -498,6 +498,20 @@ test('a page loaded anew goes on in the cell that was typed into, and says what 
   assert.deepEqual([again().typed, again().back], ['half a te', { row: 17, col: 3 }]);
 });
 
+test('what was typed and deleted again does not come back after a crash', async t => {
+  const session = small(t);
+  const ask = asking(session);
+  const typed = async (...sent: readonly unknown[]): Promise<string | undefined> => {
+    await ask('typingIn', 1, 0, 'C17', ...sent);
+    return session.typingIn?.text;
+  };
+  assert.deepEqual(
+    [await typed(true, null), await typed(true, 'half'), await typed(true, null), await typed(true, '')],
+    ['', 'half', 'half', ''],
+  );
+  assert.equal(await typed(false), undefined);
+});
+
 test('values from the page are cut to size and lose nothing but what is no data', () => {
   const nested = { a: { b: { c: { d: { e: 1, f: [] } } } } };
   assert.deepEqual(plain(nested), { a: { b: { c: { d: { e: 1, f: null } } } } });

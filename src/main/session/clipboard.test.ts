@@ -198,6 +198,18 @@ test('whole columns and rows are cut and pasted with their looks and sizes, and 
   assert.equal(rows.save().saved, true);
 });
 
+test('whole rows that are alike are moved in one stretch, however many they are', t => {
+  const session = madeSession(t, { One: { A1: 1, A300: 300 } });
+  session.rows(0, blockNamed('A1:A300'), { height: 40 });
+  session.format(0, blockNamed('A1:XFD200'), 'bold', true);
+  const cut = session.copy(0, blockNamed('A1:XFD300'), { cut: true });
+  assert.equal(why(cut.ok ? session.paste(0, blockNamed('A301'), { text: cut.text }) : cut), null);
+  const bold = ['A301', 'A500', 'A501'].map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  assert.deepEqual([bold, session.rail!.lineNow(0, 'row', 600).size], [[true, true, false], 40]);
+  const onLines = [...session.rail!.state.entries.values()].filter(({ kind }) => kind === 'rows' || kind === 'format');
+  assert.ok(onLines.length < 12, `${onLines.length} changes`);
+});
+
 test('whole columns are copied with the look of their empty cells too, and lose it with their looks', t => {
   const session = madeSession(t, { One: { A1: 1, B1: 2, C9: 3 } });
   const isBold = (refs: string): readonly unknown[] =>
@@ -442,6 +454,21 @@ test('whole rows filled down leave room for columns to be put in', t => {
     assert.ok(fill(session).ok);
     assert.equal(why(session.shiftLines(0, 'col', 2, 1, true)), null);
     assert.deepEqual(texts(session, 'A1 D1 D3'), ['7', 'x', 'x']);
+  }
+});
+
+test('whole columns are filled right as far as the sheet is used', t => {
+  const ways: readonly ((session: Session) => { readonly ok: boolean })[] = [
+    session => session.fill(0, blockNamed('A1:C1048576'), 'right'),
+    session => session.autofill(0, blockNamed('A1:A1048576'), blockNamed('A1:C1048576')),
+  ];
+  for (const fill of ways) {
+    const session = madeSession(t, { One: { A1: 'w', A3: 'x', B2: 'old', D9: 1 } });
+    assert.equal(why(fill(session)), null);
+    assert.deepEqual(texts(session, 'A1 B1 C1 B2 B3 C3 D9'), ['w', 'w', 'w', '', 'x', 'x', '1']);
+    assert.equal(why(session.shiftLines(0, 'row', 2, 1, true)), null);
+    assert.deepEqual(texts(session, 'C1 C4'), ['w', 'x']);
+    assert.equal(session.save().saved, true);
   }
 });
 

@@ -46,15 +46,16 @@ function fillProblem(session: SessionState, key: SheetKey, source: Area, area: A
 }
 
 /**
- * Whole rows that are filled down, as far as their sheet is used: past that nothing stands that could be filled. Not so where
- * one of them has a look of its own, which its empty cells show too.
+ * Whole rows that are filled down, or whole columns filled right, as far as their sheet is used: past that nothing stands that
+ * could be filled. Not so where one of them has a look of its own, which its empty cells show too.
  */
-function usedRows(session: SessionState, key: SheetKey, rows: Area): Area {
-  if (wholeOf(rows) !== 'rows') return rows;
+function usedLines(session: SessionState, key: SheetKey, lines: Area, whole: 'rows' | 'cols'): Area {
+  if (wholeOf(lines) !== whole) return lines;
   const rail = railOf(session);
-  for (let row = Math.max(1, rows.top - 1); row <= rows.bottom; row++)
-    if (rail.lineNow(key, 'row', row).look) return rows;
-  return asUsed(session, rows, 'rows', key);
+  const axis = whole === 'rows' ? 'row' : 'col';
+  const [first, last] = whole === 'rows' ? [lines.top, lines.bottom] : [lines.left, lines.right];
+  for (let line = Math.max(1, first - 1); line <= last; line++) if (rail.lineNow(key, axis, line).look) return lines;
+  return asUsed(session, lines, whole, key);
 }
 
 // ---- Ctrl+D and Ctrl+R --------------------------------------------------------------------------------------------------------
@@ -62,7 +63,7 @@ function usedRows(session: SessionState, key: SheetKey, rows: Area): Area {
 function fill(session: SessionState, key: SheetKey, chosen: Area, dir: string): Filled {
   const right = dir === 'right';
   const rail = railOf(session);
-  const area = right ? chosen : usedRows(session, key, chosen);
+  const area = usedLines(session, key, chosen, right ? 'cols' : 'rows');
   const pieces = piecesOf(session, key, area);
   if (pieces.length === 0) return noneShows(area);
   const deep = pieces.length > 1 ? 1 : firstDeep(rail, key, area, right);
@@ -97,8 +98,9 @@ function fill(session: SessionState, key: SheetKey, chosen: Area, dir: string): 
     for (const [at, row] of made.cells.entries()) cells[piece.top - target.top + at] = row;
     for (const one of made.merges) merges.push(one);
     links.push(linked);
-    // A rule may hold for more of a row than is used.
-    const ends = right ? {} : { left: chosen.left, right: chosen.right };
+    // A rule may hold for more of a row or column than is used.
+    const { top: highest, bottom: lowest } = piece.top === area.top && bottom === area.bottom ? chosen : piece;
+    const ends = right ? { top: highest, bottom: lowest } : { left: chosen.left, right: chosen.right };
     copies.push({ from: { ...source, ...ends }, to: { ...piece, ...ends } });
   }
   if (links.length === 0) return refused('Only one of these rows shows, and there is none below it to fill.');
@@ -152,8 +154,11 @@ function draggedOut(from: Area, to: Area): Dragged | null {
 type Start = FillStart & { readonly look: StyleNeed };
 
 function autofill(session: SessionState, key: SheetKey, chosen: Area, wanted: Area): Filled {
-  const to = wholeOf(chosen) === 'rows' ? usedRows(session, key, wanted) : wanted;
-  const from = to === wanted ? chosen : { ...chosen, right: to.right };
+  const whole = wholeOf(chosen);
+  const to = whole === 'rows' || whole === 'cols' ? usedLines(session, key, wanted, whole) : wanted;
+  const endingAs = (one: Area, { bottom, right }: Area): Area =>
+    to === wanted ? one : whole === 'rows' ? { ...one, right } : { ...one, bottom };
+  const from = endingAs(chosen, to);
   const dragged = draggedOut(from, to);
   if (dragged === null) return refused('Drag the corner straight down, up, left or right of the cells chosen.');
   const { area } = dragged;
@@ -183,8 +188,7 @@ function autofill(session: SessionState, key: SheetKey, chosen: Area, wanted: Ar
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
   const repeated = dragged.back ? wholeTimes(from, dragged) : area;
-  const wide = (one: Area): Area => (to === wanted ? one : { ...one, right: wanted.right });
-  const copies = [{ from: chosen, to: wide(repeated), within: wide(area) }];
+  const copies = [{ from: chosen, to: endingAs(repeated, wanted), within: endingAs(area, wanted) }];
   rail.copyRules(key, { from: key, copies }, answer.entry.id);
   const placed = merges.length > 0 || links.any ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, filled: true, ...placed });

@@ -40,6 +40,11 @@ test('a part in which some elements have a prefix is read and written without', 
     ],
     // Bound to something else, a prefix says something else.
     [of(`<x:a xmlns:x="${MAIN}"><x:b xmlns:x="other"/></x:a>`), of('<a><x:b xmlns:x="other"/></a>')],
+    // What is named has to stay declared.
+    [
+      `<worksheet xmlns="${MAIN}" xmlns:x="${MAIN}" xmlns:mc="mc" mc:Ignorable="q x"><x:a/></worksheet>`,
+      `<worksheet xmlns="${MAIN}" xmlns:x="${MAIN}" xmlns:mc="mc" mc:Ignorable="q x"><a/></worksheet>`,
+    ],
     [`<x:worksheet xmlns:x="${MAIN}"><x:a/><b xmlns="other"/></x:worksheet>`, of('<a/><b xmlns="other"/>')],
     // Where a plain name is another's, the prefix is needed.
     [

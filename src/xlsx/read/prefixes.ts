@@ -58,8 +58,17 @@ function bindsMain(text: string, from = 0): boolean {
 function withoutAny(text: string): WithoutPrefix | null {
   if (!bindsMain(text)) return null;
   // What stands where no prefix means something else keeps its own, and what declares that.
-  const plain = unprefixed(text, false) ?? unprefixed(text, true);
+  const plain = (namesPrefix(text) ? null : unprefixed(text, false)) ?? unprefixed(text, true);
   return plain === null || plain === text ? null : { text: plain, prefix: '' };
+}
+
+const NAMING = /:(?:Ignorable|MustUnderstand|ProcessContent)\s*=\s*["']([^"']*)|\sRequires\s*=\s*["']([^"']*)/g;
+
+/** Whether a part says something of its prefixes by name: each that is named has to be declared. */
+function namesPrefix(text: string): boolean {
+  const lists = Array.from(text.matchAll(NAMING), ([, list, other]) => (list ?? other)!);
+  const named = new Set(lists.flatMap(list => list.split(/\s+/)).map(name => name.replace(/:.*/, '')));
+  return [...text.matchAll(DECLARATION)].some(([said]) => named.has(/xmlns:([\w.-]+)/.exec(said)![1]!));
 }
 
 /** What names stand for at a place: whether one without a prefix is the format's own, and which prefixes say that it is. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { scanSheet } from '../read/sheet.ts';
+import { NumbersPut } from './numberrows.ts';
 import { replaySheet, rowsWritten } from './sheet.ts';
 import { applySplices } from './splice.ts';
 import type { ReplayEdit } from './types.ts';
@@ -72,4 +73,15 @@ test('rows that stay with their numbers while others move are not written again'
     const had = new Set(before.spans.map(({ rows }) => rows));
     assert.equal(now.spans.filter(span => had.has(span.rows)).length, stay, what);
   }
+});
+
+test('numbers come into the order of the sheet however long its rows are and from wherever they came', () => {
+  const put = new NumbersPut();
+  const [rows, cols] = [20, 16_000];
+  for (let row = rows; row >= 1; row--) for (let col = cols; col >= 1; col--) put.answer(row, col, col);
+  const start = process.threadCpuUsage();
+  const sorted = put.sorted();
+  assert.ok(process.threadCpuUsage(start).user < 1_000_000, 'it took more than a second');
+  assert.equal(sorted.length, 2 * rows * cols);
+  for (let at = 0; at < rows * cols; at++) if (sorted[at * 2 + 1] !== (at % cols) + 1) assert.fail(`number ${at}`);
 });

@@ -21,6 +21,7 @@ const signOf = (row: number, col: number, s: number): number => row * PER_ROW + 
 
 export const firstIn = (row: number): number => row * PER_ROW;
 export const rowIn = (sign: number): number => Math.floor(sign / PER_ROW);
+const columnIn = (sign: number): number => Math.floor((sign - firstIn(rowIn(sign))) / FORMATS);
 
 /**
  * What is put into the rows of a sheet: each edit as a sign, which tells its row, column and format and rises as places do,
@@ -65,24 +66,31 @@ export class NumbersPut {
 
   /** All of them in the order of the sheet. */
   sorted(): PlacedNumbers {
-    const list = this.#list.subarray(0, this.#length);
-    // First by their rows, each of which has a few.
-    const begins = new Uint32Array(this.#last + 2);
-    for (let at = 0; at < list.length; at += 2) begins[rowIn(list[at]!) + 1]!++;
-    for (let row = 1; row < begins.length; row++) begins[row]! += begins[row - 1]!;
-    const sorted = new Float64Array(list.length);
-    for (let at = 0; at < list.length; at += 2) {
-      const row = rowIn(list[at]!);
-      let to = begins[row]!++ * 2;
-      for (; to > 0 && sorted[to - 2]! > list[at]!; to -= 2) {
-        sorted[to] = sorted[to - 2]!;
-        sorted[to + 1] = sorted[to - 1]!;
-      }
-      sorted[to] = list[at]!;
-      sorted[to + 1] = list[at + 1]!;
-    }
-    return sorted;
+    const numbers = this.#list.subarray(0, this.#length);
+    const byRow = (list: PlacedNumbers): PlacedNumbers => spread(list, rowIn, this.#last + 1);
+    const sorted = byRow(numbers);
+    // Mostly each row's came from left to right. Those that come by their columns do, however long a row is.
+    return rises(sorted) ? sorted : byRow(spread(numbers, columnIn, COLUMNS));
   }
+}
+
+function rises(numbers: PlacedNumbers): boolean {
+  for (let at = 2; at < numbers.length; at += 2) if (numbers[at]! < numbers[at - 2]!) return false;
+  return true;
+}
+
+/** The numbers by one of so many places that each belongs to, those of one place as they came. */
+function spread(numbers: PlacedNumbers, placeOf: (sign: number) => number, places: number): PlacedNumbers {
+  const begins = new Uint32Array(places + 1);
+  for (let at = 0; at < numbers.length; at += 2) begins[placeOf(numbers[at]!) + 1]!++;
+  for (let place = 1; place < begins.length; place++) begins[place]! += begins[place - 1]!;
+  const sorted = new Float64Array(numbers.length);
+  for (let at = 0; at < numbers.length; at += 2) {
+    const to = begins[placeOf(numbers[at]!)]!++ * 2;
+    sorted[to] = numbers[at]!;
+    sorted[to + 1] = numbers[at + 1]!;
+  }
+  return sorted;
 }
 
 /** What an edit puts in a number's place; null for one that does more. */
@@ -93,7 +101,7 @@ function numberOf({ value, shared, tableCell }: ReplayEdit): number | null {
 
 /** One of them as the edit that it is. */
 function editOf(sign: number, v: number): ReplayEdit {
-  const [row, col, s] = [rowIn(sign), Math.floor(sign / FORMATS) % COLUMNS, sign % FORMATS];
+  const [row, col, s] = [rowIn(sign), columnIn(sign), sign % FORMATS];
   return s === OF_FORMULA
     ? { row, col, s: null, value: { kind: 'n', v }, formula: true }
     : { row, col, s, value: { kind: 'n', v } };

@@ -93,7 +93,7 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
     committing: false,
   };
   state.editing = editing;
-  void aside.typingIn(book.bookId, sheet, ref, true);
+  void aside.typingIn(book.bookId, sheet, ref, true, null);
   keepTelling(editing, opening.own ? text : '');
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;

@@ -9,7 +9,7 @@ import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
-import { putNameMoved } from '../features/names.ts';
+import { putNamesMoved } from '../features/names.ts';
 import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -22,7 +22,6 @@ import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
-
 import {
   allOrNothing,
   joinsProblem,
@@ -155,7 +154,7 @@ function moveCells(
         const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
         put(rail, { ...entry, id: nextId(rail) });
       }
-      for (const { name, text } of rewrites.names) putNameMoved(rail, name, text, group);
+      putNamesMoved(rail, rewrites.names, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );

@@ -290,17 +290,21 @@ function putName(rail: RailState, had: NameNow | null, now: NameEntry['now']): N
   return trial(rail, attempt, answer => answer.ok);
 }
 
-/** Has a name read the cells that a change moves, as its member. */
-export function putNameMoved(
+/** Has names read the cells that a change moves, as its members. */
+export function putNamesMoved(
   rail: RailState,
-  { key, hidden, name, scope, comment }: NameNow,
-  text: string,
+  moved: readonly { readonly name: NameNow; readonly text: string }[],
   group: number,
 ): void {
-  const own = fileNames(rail).find(one => one.key === key);
-  const was = own ? { name: own.name, scope: own.scope } : null;
-  const now = { name, scope, text, comment };
-  put(rail, { id: nextId(rail), kind: 'name', sheet: null, part: null, ref: name, key, was, now, hidden, group });
+  // Each that is put in has the file's read anew.
+  const own = new Map(fileNames(rail).map(one => [one.key, one]));
+  for (const { name: before, text } of moved) {
+    const { key, hidden, name, scope, comment } = before;
+    const file = own.get(key);
+    const was = file ? { name: file.name, scope: file.scope } : null;
+    const now = { name, scope, text, comment };
+    put(rail, { id: nextId(rail), kind: 'name', sheet: null, part: null, ref: name, key, was, now, hidden, group });
+  }
 }
 
 // ---- Taking a change back -----------------------------------------------------------------------------------------------
