@@ -10,12 +10,9 @@ import type { Session, SessionAnswer } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { sessionOver } from '../test/session.ts';
 import { answered, inQuiet, ledger, openedSession, packed } from './ledger.ts';
-import { heldNow, type Limit, type Measure, middle, must, timed } from './measure.ts';
+import { heldNow, type Measure, middle, must, timed, turn } from './measure.ts';
 
 const ROWS = 20_000;
-
-/** The program has its turn between two changes, in which it lets go of what nobody needs. */
-const turn = (): Promise<void> => new Promise(resolve => setImmediate(resolve));
 
 // ---- Typing, rows put in and saves ------------------------------------------------------------------------------------------
 
@@ -66,15 +63,10 @@ async function worked(): Promise<Day> {
 }
 
 /** The last rounds' times beside the first ones'. */
-const atTheEnd = (
-  what: string,
-  timesOf: (day: Day) => readonly number[],
-  each: number,
-  promised: Limit = { times: 1.5 },
-): Measure => ({
+const atTheEnd = (what: string, timesOf: (day: Day) => readonly number[], each: number): Measure => ({
   what,
   beside: 'the same in the first minutes',
-  promised,
+  promised: { times: 1.5 },
   measure: async () => {
     day ??= worked();
     const times = timesOf(await day);
@@ -143,8 +135,7 @@ export const measures: readonly Measure[] = [
     for (let at = 0; at < 10; at++) await rowIn(session, 500 + at * 1900);
     return ((await heldNow()) - before) / 10;
   }),
-  // From the key to the screen it takes 75 ms in the first minutes, most of it in the page: half as long again.
-  atTheEnd('a value typed at the end of a day', ({ typed }) => typed, TYPED, { more: 37 }),
+  atTheEnd('a value typed at the end of a day', ({ typed }) => typed, TYPED),
   atTheEnd('a row put in then', ({ rowsIn }) => rowsIn, ROWS_IN),
   atTheEnd('a save then', ({ saves }) => saves, 1),
   {

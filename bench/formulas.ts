@@ -55,7 +55,7 @@ function trees(state: CalcState): void {
 
 function change(state: CalcState, length: number, value: number): void {
   const { results } = must(recalculate(state, [{ sheet: 0, row: 1, col: 1, value }]));
-  if (results.length !== length || results.at(-1)?.value !== value + length) {
+  if (results.length !== length || results.over.at(-1)?.value !== value + length) {
     throw new Error('bench: the chain came to something else');
   }
 }

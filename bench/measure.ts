@@ -87,4 +87,7 @@ export function must<Answer extends { readonly ok: boolean; readonly why?: strin
   return answer as Extract<Answer, { readonly ok: true }>;
 }
 
+/** The program has its turn between two changes, in which it lets go of what nobody needs. */
+export const turn = (): Promise<void> => new Promise(resolve => setImmediate(resolve));
+
 export const middle = (times: readonly number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;

@@ -4,7 +4,7 @@ import { newArchive } from '../src/hearthkit/package.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, timed } from './measure.ts';
+import { type Measure, middle, timed, turn } from './measure.ts';
 
 const RELATED = ' xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
 
@@ -35,10 +35,14 @@ const among = (where: string, opened: () => Session): Measure => ({
   what: `note number ${MANY}${where}`,
   beside: 'the first one',
   promised: { times: 2 },
-  measure: () => {
+  measure: async () => {
     const session = opened();
     typed(session, 10);
-    const times = Array.from({ length: MANY }, (_, at) => put(session, at + 1));
+    const times: number[] = [];
+    for (let row = 1; row <= MANY; row++) {
+      times.push(put(session, row));
+      await turn();
+    }
     return { took: middle(times.slice(-15)), unavoidable: times[0]! };
   },
 });

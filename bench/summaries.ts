@@ -28,10 +28,11 @@ const opened = (): Session => {
   return session;
 };
 
-const typed = (session: Session, sheet: number): number =>
+/** Into the second sheet, whose tab stands further on once there is a table. */
+const typed = (session: Session, tab = 1): number =>
   middle(
     Array.from({ length: 60 }, (_, at) =>
-      timed(() => answered(session, () => session.type(sheet, cellNamed('B2'), String(at)), { sheet })),
+      timed(() => answered(session, () => session.type(1, cellNamed('B2'), String(at)), { sheet: tab })),
     ),
   );
 
@@ -60,8 +61,8 @@ export const measures: readonly Measure[] = [
     promised: { times: 1.2 },
     measure: () => {
       const session = opened();
-      typed(session, 1);
-      const unavoidable = typed(session, 1);
+      typed(session);
+      const unavoidable = typed(session);
       summarise(session);
       typed(session, 2);
       return { took: typed(session, 2), unavoidable };
@@ -86,7 +87,7 @@ export const measures: readonly Measure[] = [
     promised: { ms: 50 },
     measure: () => {
       const session = opened();
-      const unavoidable = typed(session, 1);
+      const unavoidable = typed(session);
       answered(session, () => session.ticks(1, blockNamed('M1:V1000')), { sheet: 1 });
       const times = Array.from({ length: 40 }, (_, at) =>
         timed(() => answered(session, () => session.type(1, cellNamed(`N${at + 1}`), 'TRUE'), { sheet: 1 })),

@@ -108,6 +108,7 @@ export function madeBook(sheets: { readonly [name: string]: MadeSheet }, options
     readOnly: false,
     why: null,
     unruled: new Set(),
+    unanswered: false,
     workbookPart: 'xl/workbook.xml',
     sheets: names.map((name, index) => ({
       index,

@@ -169,6 +169,26 @@ test('a formula in a damaged row that comes to something else refuses the change
   assert.ok(session.save().saved);
 });
 
+test('rows go into a sheet that another one reads, or are refused, however that shares its formulas', t => {
+  const shared = (more: string, text: string, ref: string): string =>
+    `<c r="${ref}"><f t="shared" si="0"${more}>${text}</f><v>2</v></c>`;
+  for (const [first, says] of [
+    // Each cell with its text, as if it were the first.
+    [' ref="D2:D3"', 'done'],
+    ['', /^A formula on a sheet that reads this one is shared in a way/],
+  ] as const) {
+    const rows =
+      row(2, cell('B2', 2) + cell('C2', 1, 'Notes!A1') + shared(first, 'B2', 'D2')) +
+      row(3, cell('B3', 2) + shared('', 'B3', 'D3'));
+    const session = sessionOver(join(folderFor(t), 'Costs.xlsx'), costs(sheet(rows)));
+    const answer = session.shiftLines(1, 'row', 1, 1, true);
+    assert.match(answer.ok ? 'done' : answer.why, says === 'done' ? /^done$/ : says);
+    assert.ok(session.type(0, cellNamed('A9'), '5').ok);
+    const saved = session.save();
+    assert.ok(saved.saved, saved.says ?? '');
+  }
+});
+
 test('a sheet whose dimension names no block takes rows and cells beyond them, and is saved', t => {
   for (const ref of ['', 'A1:B']) {
     const text = sheet(HEADINGS + SOUND).replace('<sheetViews>', `<dimension ref="${ref}"/><sheetViews>`);

@@ -21,6 +21,7 @@ const OPERATIONS = [
   'rmSync',
   'statSync',
   'statfsSync',
+  'truncateSync',
   'unlinkSync',
   'writeFileSync',
   'writeSync',

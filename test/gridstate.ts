@@ -39,6 +39,13 @@ export function gridState(view: GridView, { width = 640, height = 600, dpr = 1 }
 export function selectionOver(view: GridView, options: GridOptions = {}, window?: MadeWindow) {
   const made = gridState(view, window);
   const { state, screen, geometry } = made;
-  const selecting = makeSelection(state, { geometry, screen, options, schedule() {}, layoutPanes() {} });
+  const selecting = makeSelection(state, {
+    geometry,
+    screen,
+    options,
+    schedule() {},
+    layoutPanes() {},
+    letThingGo() {},
+  });
   return { ...made, selecting };
 }

@@ -15,6 +15,7 @@ import { newWorkbook } from '../src/xlsx/files/blank.ts';
 import { KINDS as ENTRIES } from '../src/xlsx/rail/kinds.ts';
 import type { CellPlace, SheetKey } from '../src/xlsx/read/types.ts';
 import type { MadeSheet } from './book.ts';
+import { inOtherWords } from './otherwords.ts';
 import { blockNamed, cellNamed } from './places.ts';
 import { bytesOf, folderFor, sessionOver } from './session.ts';
 import { tableOn, tableSheet } from './tables.ts';
@@ -174,8 +175,9 @@ test('a workbook with one of each feature takes every change after it was saved 
   );
   assert.ok(made.save().saved);
   const file = readFileSync(made.path);
-  const again = sessionOver(join(folder, 'Again.xlsx'), file, options);
-  takesTheSame(made, again, PLACES);
+  // As it was saved, and as another program would write the same.
+  for (const bytes of [file, inOtherWords(file)])
+    takesTheSame(made, sessionOver(join(folder, 'Again.xlsx'), bytes, options), PLACES);
 });
 
 test('so does one whose table took in rows', t => {

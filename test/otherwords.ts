@@ -60,6 +60,16 @@ const prefixed = (text: string): string =>
     .replace(/<(\/?)(?=[A-Za-z]\w*[\s/>])/g, '<$1x:')
     .replace(new RegExp(` xmlns=(["'])${MAIN}\\1`), ` xmlns:x=$1${MAIN}$1`);
 
+/** Some cells as a program puts them into a workbook of Excel's: each declares the prefix that it has. */
+function putIn(text: string): string {
+  let count = 0;
+  return text.replace(/<c(?=\s)[^<>]*[^/<>]>.*?<\/c>/gs, cell =>
+    count++ % 3 === 0
+      ? cell.replace(/<(\/?)(?=[A-Za-z]\w*[\s/>])/g, '<$1q:').replace('<q:c', `<q:c xmlns:q="${MAIN}"`)
+      : cell,
+  );
+}
+
 /** What is not so is said to be "false" or "0" where Excel says nothing. */
 const saidOutright = (text: string): string =>
   text
@@ -159,6 +169,8 @@ export const WAYS = {
   'in two tags': texts => rewritten(texts, isPlain, inTwoTags),
   'absolute sifts': texts => rewritten(texts, isSheet, absoluteSifts),
   'single quotes': texts => rewritten(texts, isPlain, singleQuoted),
+  'put in by a program': texts => rewritten(texts, isSheet, putIn),
+  'as typed': texts => rewritten(texts, isSheet, text => text.replace(/<f>(?=[^<])/g, '$&=')),
   'under a prefix': texts =>
     rewritten(texts, part => part.startsWith('xl/') && isPlain(part) && !part.endsWith('.rels'), prefixed),
   'in UTF-16': texts => rewritten(texts, isPlain, text => declaring(text, 'utf-16le')),

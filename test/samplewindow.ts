@@ -5,7 +5,7 @@
 import type { ActionName } from '../src/bridge/actions.ts';
 import type { ElementId, WindowId } from '../src/bridge/names.ts';
 import { qor } from '../src/renderer/app/bridge.ts';
-import { type Chosen, read } from '../src/renderer/app/command.ts';
+import { type Chosen, readCells } from '../src/renderer/app/command.ts';
 import { $, button, el } from '../src/renderer/app/elements.ts';
 import { linesBox, textBox } from '../src/renderer/app/inputs.ts';
 import { swatches } from '../src/renderer/app/ribbon/colours.ts';
@@ -103,7 +103,10 @@ const sample = pageWindow<Held>({
 });
 
 async function open(): Promise<void> {
-  const found = await read(({ book, sheet, active }) => qor.checkCell(book, sheet, active), 'That could not be read.');
+  const found = await readCells(
+    ({ book, sheet, active }) => qor.checkCell(book, sheet, active),
+    'That could not be read.',
+  );
   if (!found) return;
   const held: Held = {
     chosen: found.chosen,

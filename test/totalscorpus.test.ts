@@ -92,7 +92,7 @@ corpusTest(
       );
     }
     savedBook(railOf(session), file.read(), file.name);
-    assert.deepEqual(railOf(session).recalculated(), [], 'no other answer changed');
+    assert.deepEqual([...railOf(session).recalculated()], [], 'no other answer changed');
     undone(session, file.name);
   },
 );

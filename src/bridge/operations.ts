@@ -263,8 +263,19 @@ export const OPERATIONS = {
   openLink: finds<OnCell, { opened: boolean; internal?: string }>('open-link', { opened: false }, book, sheet, cell),
   /** Without an argument the window changes over. */
   fullScreen: asks<[on?: boolean | null], boolean>('full-screen', onOffOrToggle),
-  /** The page types into a cell, or no longer does: one that has to be loaded anew says what was lost. */
-  typingIn: finds<[...OnCell, on: boolean], Done>('typing-in', { ok: true }, book, sheet, cell, yesNo),
+  /**
+   * The page types into a cell, or no longer does: one that has to be loaded anew says what was lost. With the text so far,
+   * now and then, which comes back after a crash.
+   */
+  typingIn: finds<[...OnCell, on: boolean, text?: string], Done>(
+    'typing-in',
+    { ok: true },
+    book,
+    sheet,
+    cell,
+    yesNo,
+    textKept0,
+  ),
   checkCell: asks<OnCell, { ok: true; text: string } | Refusal>('check-cell', book, sheet, cell),
   watch: asks<[id: BookId, list: readonly Watched[]], { ok: true; cells: readonly WatchedCell[] } | Refusal>(
     'watch',

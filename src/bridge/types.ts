@@ -218,8 +218,10 @@ export type BookView = {
   readonly composes?: boolean;
   /** A sentence to show once the workbook stands. */
   readonly says?: string;
-  /** For a page that had to be loaded anew: the cell chosen on the sheet in front. */
+  /** For a page that had to be loaded anew, and for work put back: the cell chosen on the sheet in front. */
   readonly back?: { readonly row: number; readonly col: number };
+  /** What was being typed into that cell as the program or the page stopped. */
+  readonly typed?: string;
   /** The file was made here, just now. */
   readonly createdHere?: boolean;
 };

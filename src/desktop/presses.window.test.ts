@@ -25,13 +25,15 @@ const run = (script: string) => window.driver.run(script);
 async function press(...keys: readonly string[]): Promise<void> {
   for (const key of keys) await window.driver.press({ key });
 }
-async function click(id: string, clicks = 1): Promise<void> {
+/** Presses and answers how to let go. */
+async function hold(id: string, clicks = 1): Promise<() => Promise<void>> {
   const [x, y] = (await run(`(({ left, top, width, height }) => [left + width / 2, top + height / 2])(
     document.getElementById('${id}').getBoundingClientRect())`)) as [number, number];
   await window.driver.mouse({ kind: 'move', x, y });
   await window.driver.mouse({ kind: 'down', x, y, clicks });
-  await window.driver.mouse({ kind: 'up', x, y, clicks });
+  return () => window.driver.mouse({ kind: 'up', x, y, clicks });
 }
+const click = async (id: string, clicks = 1): Promise<void> => (await hold(id, clicks))();
 /** What waited has been pressed, or is held back again. */
 async function settled(): Promise<void> {
   const goesOn = `document.documentElement.matches('[data-waiting]:not([data-busy])')`;
@@ -68,6 +70,46 @@ test('keys and presses wait for an answer and come in their order, each as the b
     ((await run('heard')) as string[]).filter(one => /off/.test(one)),
     ['mousedown off', 'click off'],
   );
+});
+
+test('a button let go while the press before it is pressed again belongs to its own press', async () => {
+  await run('off.disabled = false; go.onmousedown = () => busy(true); busy(true)');
+  await click('go');
+  const letGo = await hold('off');
+  await run('busy(false)');
+  await settled();
+  await letGo();
+  await run('go.onmousedown = null; busy(false)');
+  await settled();
+  assert.deepEqual(await run('heard'), ['mousedown go', 'click go', 'mousedown off', 'click off']);
+});
+
+test('a drag that waited ends where the mouse has ended, though that goes on while it is begun again', async () => {
+  await run(`globalThis.drag = ({ clientX }) => heard.push(clientX); addEventListener('mousemove', drag); busy(true)`);
+  const letGo = await hold('go');
+  // The page is slow just then, and hears all three moves after one another.
+  const freed = run(
+    `busy(false); setTimeout(() => { for (const end = performance.now() + 250; performance.now() < end; ); })`,
+  );
+  await window.driver.mouse({ kind: 'move', x: 300, y: 60 });
+  await pause(100);
+  await window.driver.mouse({ kind: 'move', x: 400, y: 60 });
+  await freed;
+  await letGo();
+  await settled();
+  const heard = (await run(`removeEventListener('mousemove', drag), heard`)) as unknown[];
+  assert.equal(heard.findLast(Number), 400, String(heard));
+});
+
+test('two quick presses are a double press still, with another press waiting after them', async () => {
+  await run(`off.disabled = false; go.ondblclick = () => heard.push('dblclick'); busy(true)`);
+  await click('go');
+  await click('go', 2);
+  await click('off');
+  await run('busy(false)');
+  await settled();
+  const twice = ['mousedown go', 'click go', 'mousedown go', 'click go', 'dblclick'];
+  assert.deepEqual(await run('go.ondblclick = null, heard'), [...twice, 'mousedown off', 'click off']);
 });
 
 test('a press on one of several alike is for that one, also where all are made anew', async () => {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import { crc32 } from 'node:zlib';
 import { spreadTest } from '../../test/shared.ts';
 import { newArchive, OpcError, OpcPackage } from './package.ts';
 
@@ -119,6 +120,49 @@ describe('a package', () => {
     assert.equal(refusal(withLengths(length + 1)), 'DAMAGED');
   });
 
+  test('may be packed as huge archives are, which report generators do for every size', () => {
+    const bytes = wideArchive({ 'a.xml': '<a/>', 'b.xml': '<b/>', 'c.xml': '<c/>' });
+    const opened = OpcPackage.open(bytes);
+    assert.deepEqual(opened.toBuffer(), bytes);
+    opened.replace('a.xml', bytesOf('<longer/>'));
+    const written = opened.toBuffer();
+    assert.ok(find(written, 'PK\x06\x06') > 0, 'it goes on saying where its directory is in both ways');
+    const again = OpcPackage.open(written);
+    assert.deepEqual(
+      again.names().map(name => textOf(again.read(name))),
+      ['<longer/>', '<b/>', '<c/>'],
+    );
+    for (let at = 0; at < bytes.length; at++)
+      checkDamaged(patched(bytes, at, (bytes[at] as number) ^ 1), partsOf(bytes));
+  });
+
+  test('has its parts by their names, however the archive spells them, and spells them right once it changes', () => {
+    const entries = {
+      ...{ '[content_types].xml': '1', '/_RELS/.rels': '2', 'xl\\Sheet1.xml': '3', 'xl\\_rels\\sheet1.xml.rels': '4' },
+      'xl\\ü.xml': '5',
+    };
+    const names = ['[Content_Types].xml', '_rels/.rels', 'xl/Sheet1.xml', 'xl/_rels/Sheet1.xml.rels', 'xl/ü.xml'];
+    const plain = newArchive(Object.entries(entries).map(([name, text]) => ({ name, bytes: bytesOf(text) })));
+    for (const bytes of [plain, wideArchive(entries)]) {
+      const opened = OpcPackage.open(bytes);
+      assert.deepEqual(opened.names(), names);
+      assert.deepEqual(opened.toBuffer(), bytes);
+      opened.add('new.xml', bytesOf('6'));
+      const written = opened.toBuffer();
+      const again = OpcPackage.open(written);
+      assert.equal(
+        again
+          .names()
+          .map(name => textOf(again.read(name)))
+          .join(''),
+        '123456',
+      );
+      assert.equal(find(written, 'xl\\'), -1);
+    }
+    const twice = newArchive(['a/b.xml', 'a\\b.xml'].map(name => ({ name, bytes: bytesOf(name) })));
+    assert.equal(refusal(twice), 'DUPLICATE_ENTRY');
+  });
+
   test('is refused before any part is read when it could not be written back, or could hurt', () => {
     const bytes = small();
     const central = find(bytes, 'PK\x01\x02');
@@ -136,7 +180,8 @@ describe('a package', () => {
       ['nothing', new Uint8Array(0), 'NOT_A_PACKAGE'],
       ['a text', bytesOf('a,b,c\r\n'.repeat(20)), 'NOT_A_PACKAGE'],
       ['the first half', bytes.slice(0, bytes.length / 2), 'NOT_A_PACKAGE'],
-      ['an entry over 4 GB', patched(bytes, central + 24, 255, 255, 255, 255), 'ZIP64'],
+      ['a length that is said to stand elsewhere', patched(bytes, central + 24, 255, 255, 255, 255), 'DAMAGED'],
+      ['more files than a workbook has', patched(wideArchive({ a: '' }), -66, 255, 255), 'HUGE'],
       ['a split archive', patched(bytes, -18, 1), 'SPLIT'],
       ['an encrypted entry', patched(bytes, central + 8, 1), 'ENCRYPTED'],
       ['another compression', patched(bytes, central + 10, 12), 'UNKNOWN_COMPRESSION'],
@@ -161,6 +206,97 @@ describe('a package', () => {
 });
 
 const ole = (): Uint8Array => patched(new Uint8Array(512), 0, 0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1);
+
+/** A stored archive whose numbers stand in the fields made for huge ones, and nowhere else. */
+function wideArchive(entries: Readonly<Record<string, string>>): Uint8Array {
+  const record = (...fields: readonly (readonly [size: 2 | 4 | 8, value: number])[]): Buffer =>
+    Buffer.concat(
+      fields.map(([size, value]) => {
+        const field = Buffer.alloc(8);
+        field.writeBigUInt64LE(BigInt(value));
+        return field.subarray(0, size);
+      }),
+    );
+  const all = 0xffffffff;
+  const records: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let at = 0;
+  for (const [name, text] of Object.entries(entries)) {
+    const content = Buffer.from(text);
+    const { length } = content;
+    const said = [
+      [2, 45],
+      [2, 0],
+      [2, 0],
+      [4, 0],
+      [4, crc32(content)],
+      [4, all],
+      [4, all],
+    ] as const;
+    const size = Buffer.byteLength(name);
+    const local = record(
+      [4, 0x04034b50],
+      ...said,
+      [2, size],
+      [2, 20],
+      ...([
+        [2, 1],
+        [2, 16],
+      ] as const),
+    );
+    records.push(
+      local.subarray(0, 30),
+      Buffer.from(name),
+      local.subarray(30),
+      record([8, length], [8, length]),
+      content,
+    );
+    const central = record(
+      [4, 0x02014b50],
+      [2, 45],
+      ...said,
+      [2, size],
+      [2, 28],
+      [2, 0],
+      [2, 0],
+      [2, 0],
+      [4, 0],
+      [4, all],
+    );
+    directory.push(central, Buffer.from(name), record([2, 1], [2, 24], [8, length], [8, length], [8, at]));
+    at = Buffer.concat(records).length;
+  }
+  const { length } = Buffer.concat(directory);
+  const count = directory.length / 3;
+  const wide = [
+    [4, 0x06064b50],
+    [8, 44],
+    [2, 45],
+    [2, 45],
+    [4, 0],
+    [4, 0],
+    [8, count],
+    [8, count],
+  ] as const;
+  const locator = [
+    [4, 0x07064b50],
+    [4, 0],
+    [8, at + length],
+    [4, 1],
+  ] as const;
+  const end = [
+    [4, 0x06054b50],
+    [4, 0],
+    [2, all],
+    [2, all],
+    [4, all],
+    [4, all],
+    [2, 0],
+  ] as const;
+  return new Uint8Array(
+    Buffer.concat([...records, ...directory, record(...wide, [8, length], [8, at], ...locator, ...end)]),
+  );
+}
 
 /** Opens a damaged copy: refused, or every part it hands over is whole and it is written back as it is. */
 function checkDamaged(bytes: Uint8Array, parts: ReadonlyMap<string, string>): boolean {

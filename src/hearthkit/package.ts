@@ -8,49 +8,26 @@
  * and sizes made to exhaust the machine. Each has its own sentence.
  */
 import { constants, crc32, deflateRawSync, inflateRawSync, type ZlibOptions } from 'node:zlib';
+import {
+  CENTRAL,
+  DEFLATED,
+  type DirectoryPlace,
+  ELSEWHERE,
+  END,
+  LOCAL,
+  type OpenedEntry,
+  readDirectory,
+  refuse,
+  STORED,
+  type Tail,
+  viewOf,
+  WIDE_END,
+  WIDE_END_SIZE,
+  WIDE_LOCATOR,
+  WIDE_LOCATOR_SIZE,
+} from './archive.ts';
 
-/** Why a file was refused: `message` is a sentence that is shown unchanged. */
-export class OpcError extends Error {
-  readonly code: string;
-
-  constructor(code: string, message: string) {
-    super(message);
-    this.name = 'OpcError';
-    this.code = code;
-  }
-}
-
-const REFUSALS = {
-  OLE_COMPOUND_FILE: 'This file is a compound file from an older program, not a package.',
-  NOT_A_PACKAGE:
-    'This file is not a workbook, or only the first part of one, as a download that broke off leaves it. The file on disk has not been changed.',
-  ZIP64:
-    'This file is packed in a way made for files over 4 GB, which this app could not save again unchanged. Open it in Excel and save it there, then open that.',
-  SPLIT: 'This file is one piece of an archive kept in several files, so it cannot be opened by itself.',
-  ENCRYPTED:
-    'This file is a zip locked with a password by another program than Excel. Unpack it with that program first, then open the workbook inside.',
-  UNKNOWN_COMPRESSION:
-    'This file is compressed in a way that Excel does not use and this app could not save again unchanged. Open it in Excel and save it there, then open that.',
-  DUPLICATE_ENTRY:
-    'This file holds two parts of the same name, so it cannot be told which of them counts. It has been left as it is.',
-  DAMAGED:
-    'This file is damaged: what is in it does not match its own table of contents. The file on disk has not been changed.',
-  TOO_LARGE:
-    'This file unpacks to far more than a workbook of its size holds, so it has not been opened. The file on disk has not been changed.',
-} as const;
-
-const refuse = (code: keyof typeof REFUSALS): never => {
-  throw new OpcError(code, REFUSALS[code]);
-};
-
-const LOCAL = 0x04034b50;
-const CENTRAL = 0x02014b50;
-const END = 0x06054b50;
-const DESCRIPTOR = 0x08074b50;
-const ZIP64_LOCATOR = 0x07064b50;
-
-const STORED = 0;
-const DEFLATED = 8;
+export { OpcError } from './archive.ts';
 
 const MIB = 1024 * 1024;
 /** A part longer than this could not be held as one text. */
@@ -76,22 +53,6 @@ const isMarkup = (name: string): boolean => /\.(?:xml|rels|vml)$/i.test(name);
 /** 1 January 1980, the time Excel gives every entry. */
 const NO_DATE = 0x0021;
 
-/** An entry as it lies in the opened bytes. */
-type OpenedEntry = {
-  readonly kind: 'opened';
-  readonly name: string;
-  /** The whole record: local header, content and descriptor. */
-  readonly start: number;
-  readonly end: number;
-  readonly data: number;
-  readonly packed: number;
-  readonly size: number;
-  readonly crc: number;
-  readonly method: number;
-  /** Its record in the directory. */
-  readonly central: Uint8Array;
-};
-
 /** An entry written new, with the date of the one it replaces. */
 type FreshEntry = {
   readonly kind: 'fresh';
@@ -105,15 +66,13 @@ type Entry = OpenedEntry | FreshEntry;
 
 type Look = (name: string, content: Uint8Array) => void;
 
-const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
 
 export class OpcPackage {
   readonly #bytes: Uint8Array;
   readonly #opened: readonly Entry[];
   #entries: Map<string, Entry>;
-  readonly #tail: Uint8Array;
+  readonly #tail: Tail;
   /**
    * Contents that the opening check inflated, each for its first reader. Held weakly: whoever reads right after the
    * opening is spared a second inflation, and what nobody reads costs no memory.
@@ -125,7 +84,7 @@ export class OpcPackage {
   private constructor(
     bytes: Uint8Array,
     entries: readonly Entry[],
-    tail: Uint8Array,
+    tail: Tail,
     inflated: Map<Entry, WeakRef<Uint8Array>>,
     texts: ReadonlyMap<string, string> = NO_TEXTS,
   ) {
@@ -152,11 +111,11 @@ export class OpcPackage {
     if (known !== undefined && known.#bytes === bytes) {
       return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated, known.#texts);
     }
-    const { entries, comment } = readDirectory(bytes);
+    const { entries, tail } = readDirectory(bytes);
     const others = new Map((known === undefined ? [] : known.#opened).map(entry => [entry.name, entry]));
     const isKnown = (entry: OpenedEntry): boolean =>
       texts.has(entry.name) || (known !== undefined && samePacked(entry, bytes, others.get(entry.name), known.#bytes));
-    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown, look), texts);
+    return new OpcPackage(bytes, entries, tail, checkContents(bytes, entries, isKnown, look), texts);
   }
 
   has(name: string): boolean {
@@ -236,163 +195,10 @@ export function newArchive(
   if (new Set(entries.map(entry => entry.name)).size < entries.length) {
     throw new Error('package: two entries of one name');
   }
-  return writeArchive(fresh, new Uint8Array(0), new Uint8Array(0), quick);
+  return writeArchive(fresh, new Uint8Array(0), { comment: new Uint8Array(0), wide: false }, quick);
 }
 
-// ---- Reading --------------------------------------------------------------------------------------------------------
-
-type Directory = { readonly entries: readonly OpenedEntry[]; readonly comment: Uint8Array };
-
-function readDirectory(bytes: Uint8Array): Directory {
-  const view = viewOf(bytes);
-  if (bytes.length >= 8 && view.getUint32(0) === 0xd0cf11e0 && view.getUint32(4) === 0xa1b11ae1) {
-    refuse('OLE_COMPOUND_FILE');
-  }
-  const end = endOfDirectory(view);
-  if (end === null) return refuse('NOT_A_PACKAGE');
-
-  const count = view.getUint16(end + 10, true);
-  const length = view.getUint32(end + 12, true);
-  const start = view.getUint32(end + 16, true);
-  if (end >= 20 && view.getUint32(end - 20, true) === ZIP64_LOCATOR) refuse('ZIP64');
-  if (count === 0xffff || length === 0xffffffff || start === 0xffffffff) refuse('ZIP64');
-  if (view.getUint16(end + 4, true) !== 0 || view.getUint16(end + 6, true) !== 0) refuse('SPLIT');
-  if (view.getUint16(end + 8, true) !== count || start + length > end) refuse('DAMAGED');
-
-  const records: CentralRecord[] = [];
-  let at = start;
-  for (let n = 0; n < count; n++) {
-    if (at + 46 > start + length || view.getUint32(at, true) !== CENTRAL) refuse('DAMAGED');
-    const nameLength = view.getUint16(at + 28, true);
-    const next = at + 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
-    if (next > start + length) refuse('DAMAGED');
-    records.push(readCentral(bytes.subarray(at, next), nameLength));
-    at = next;
-  }
-  if (at !== start + length) refuse('DAMAGED');
-  if (new Set(records.map(record => record.name)).size < count) refuse('DUPLICATE_ENTRY');
-  return {
-    entries: placed(bytes, records, start),
-    comment: bytes.slice(end + 22, end + 22 + view.getUint16(end + 20, true)),
-  };
-}
-
-/** Where the end record stands: the last one whose comment reaches to the end of the file, else the last one at all. */
-function endOfDirectory(view: DataView): number | null {
-  let last: number | null = null;
-  for (let at = view.byteLength - 22; at >= 0 && at >= view.byteLength - 22 - 0xffff; at--) {
-    if (view.getUint8(at) !== 0x50 || view.getUint32(at, true) !== END) continue;
-    const end = at + 22 + view.getUint16(at + 20, true);
-    if (end === view.byteLength) return at;
-    if (end < view.byteLength) last ??= at;
-  }
-  return last;
-}
-
-type CentralRecord = Omit<OpenedEntry, 'kind' | 'end' | 'data'> & {
-  readonly flags: number;
-  readonly rawName: Uint8Array;
-};
-
-function readCentral(central: Uint8Array, nameLength: number): CentralRecord {
-  const view = viewOf(central);
-  const flags = view.getUint16(8, true);
-  const method = view.getUint16(10, true);
-  const packed = view.getUint32(20, true);
-  const size = view.getUint32(24, true);
-  const start = view.getUint32(42, true);
-  // Bits 0, 6 and 13: encrypted content, strongly encrypted content, an encrypted directory.
-  if ((flags & 0x2041) !== 0) refuse('ENCRYPTED');
-  if (packed === 0xffffffff || size === 0xffffffff || start === 0xffffffff) refuse('ZIP64');
-  if (view.getUint16(34, true) !== 0) refuse('SPLIT');
-  if (method !== STORED && method !== DEFLATED) refuse('UNKNOWN_COMPRESSION');
-  const rawName = central.subarray(46, 46 + nameLength);
-  return {
-    name: nameText(rawName),
-    rawName,
-    start,
-    packed,
-    size,
-    crc: view.getUint32(16, true),
-    method,
-    flags,
-    central,
-  };
-}
-
-/** Office writes names in ASCII. Any other that is not UTF-8 keeps its bytes apart, one character each. */
-function nameText(raw: Uint8Array): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(raw);
-  } catch {
-    return Buffer.from(raw).toString('latin1');
-  }
-}
-
-/** Holds each record to its local header and finds where it ends. Records that overlap are how a small file explodes. */
-function placed(bytes: Uint8Array, records: readonly CentralRecord[], directory: number): OpenedEntry[] {
-  const view = viewOf(bytes);
-  const starts = records.map(record => record.start).sort((a, b) => a - b);
-  const limits = new Map(starts.map((start, at) => [start, starts[at + 1] ?? directory]));
-  if (limits.size < records.length) refuse('DAMAGED');
-
-  return records.map(record => {
-    const { start, flags, rawName, packed, size, crc, method } = record;
-    const limit = limits.get(start) as number;
-    if (start + 30 > limit || view.getUint32(start, true) !== LOCAL) refuse('DAMAGED');
-    const nameEnd = start + 30 + view.getUint16(start + 26, true);
-    const data = nameEnd + view.getUint16(start + 28, true);
-    if (data + packed > limit || view.getUint16(start + 8, true) !== method) refuse('DAMAGED');
-    if (Buffer.compare(bytes.subarray(start + 30, nameEnd), rawName) !== 0) refuse('DAMAGED');
-    if ((view.getUint16(start + 6, true) & 0x2041) !== 0) refuse('ENCRYPTED');
-    const streamed = (flags & 8) !== 0;
-    const lengths = streamed ? null : localLengths(view, start, nameEnd, data);
-    if (
-      lengths !== null &&
-      (view.getUint32(start + 14, true) !== crc || lengths[0] !== packed || lengths[1] !== size)
-    ) {
-      refuse('DAMAGED');
-    }
-    const end = data + packed + (streamed ? descriptorLength(view, data + packed, limit, record) : 0);
-    return { kind: 'opened', name: record.name, start, end, data, packed, size, crc, method, central: record.central };
-  });
-}
-
-/**
- * The packed and the whole length that a local header gives. Programs that did not know them beforehand put them into a
- * field made for huge files, though the directory then needs none.
- */
-function localLengths(
-  view: DataView,
-  start: number,
-  extra: number,
-  end: number,
-): readonly [packed: number, size: number] {
-  const packed = view.getUint32(start + 18, true);
-  const size = view.getUint32(start + 22, true);
-  if (packed !== 0xffffffff || size !== 0xffffffff) return [packed, size];
-  for (let at = extra; at + 4 <= end; at += 4 + view.getUint16(at + 2, true)) {
-    if (view.getUint16(at, true) === 1 && at + 20 <= end) {
-      return [Number(view.getBigUint64(at + 12, true)), Number(view.getBigUint64(at + 4, true))];
-    }
-  }
-  return [packed, size];
-}
-
-/**
- * A streamed entry repeats its checksum and lengths behind its content, with or without a signature and with lengths of
- * four or eight bytes. Nothing that reads like it: the directory alone counts, and there is nothing to copy.
- */
-function descriptorLength(view: DataView, at: number, limit: number, record: CentralRecord): number {
-  const signed = at + 4 <= limit && view.getUint32(at, true) === DESCRIPTOR ? 4 : 0;
-  for (const lead of signed === 0 ? [0] : [4, 0]) {
-    if (at + lead + 12 > limit || view.getUint32(at + lead, true) !== record.crc) continue;
-    if (view.getUint32(at + lead + 4, true) !== record.packed) continue;
-    if (view.getUint32(at + lead + 8, true) === record.size) return lead + 12;
-    if (at + lead + 20 <= limit && view.getUint32(at + lead + 12, true) === record.size) return lead + 20;
-  }
-  return 0;
-}
+// ---- Checking ---------------------------------------------------------------------------------------------------------
 
 /** Whether two opened entries are the same compressed bytes, said to hold the same. */
 function samePacked(entry: OpenedEntry, bytes: Uint8Array, other: Entry | undefined, its: Uint8Array): boolean {
@@ -450,29 +256,52 @@ function unpack(bytes: Uint8Array, entry: OpenedEntry): Uint8Array {
 
 // ---- Writing --------------------------------------------------------------------------------------------------------
 
-function writeArchive(entries: readonly Entry[], opened: Uint8Array, comment: Uint8Array, quick = false): Uint8Array {
-  if (entries.length >= 0xffff) refuse('ZIP64');
+function writeArchive(entries: readonly Entry[], opened: Uint8Array, tail: Tail, quick = false): Uint8Array {
+  if (entries.length >= 0xffff) refuse('HUGE');
   const records: Uint8Array[] = [];
   const directory: Uint8Array[] = [];
   let at = 0;
   for (const entry of entries) {
     const made = entry.kind === 'opened' ? copied(entry, opened) : packedNew(entry, quick);
-    viewOf(made.central).setUint32(42, at, true);
+    if (made.wideStart === null) viewOf(made.central).setUint32(42, at, true);
+    else viewOf(made.central).setBigUint64(made.wideStart, BigInt(at), true);
     records.push(...made.local);
     directory.push(made.central);
     at += lengthOf(made.local);
-    if (at >= 0xffffffff) refuse('ZIP64');
+    if (at >= ELSEWHERE) refuse('HUGE');
   }
+  const { length: count } = entries;
+  const ends = endRecords({ count, length: lengthOf(directory), start: at }, tail);
+  const written = Buffer.concat([...records, ...directory, ...ends]);
+  return new Uint8Array(written.buffer, written.byteOffset, written.length);
+}
+
+function endRecords(
+  { count, length, start }: Omit<DirectoryPlace, 'past'>,
+  { comment, wide }: Tail,
+): readonly Uint8Array[] {
   const end = new Uint8Array(22);
   const view = viewOf(end);
   view.setUint32(0, END, true);
-  view.setUint16(8, entries.length, true);
-  view.setUint16(10, entries.length, true);
-  view.setUint32(12, lengthOf(directory), true);
-  view.setUint32(16, at, true);
+  view.setUint16(8, count, true);
+  view.setUint16(10, count, true);
+  view.setUint32(12, length, true);
+  view.setUint32(16, start, true);
   view.setUint16(20, comment.length, true);
-  const written = Buffer.concat([...records, ...directory, end, comment]);
-  return new Uint8Array(written.buffer, written.byteOffset, written.length);
+  if (!wide) return [end, comment];
+
+  const before = new Uint8Array(WIDE_END_SIZE + WIDE_LOCATOR_SIZE);
+  const its = viewOf(before);
+  its.setUint32(0, WIDE_END, true);
+  its.setBigUint64(4, BigInt(WIDE_END_SIZE - 12), true);
+  // The version of the format that has these records, as who wrote them and as who may read them.
+  its.setUint16(12, 45, true);
+  its.setUint16(14, 45, true);
+  for (const [at, value] of [count, count, length, start].entries()) its.setBigUint64(24 + 8 * at, BigInt(value), true);
+  its.setUint32(WIDE_END_SIZE, WIDE_LOCATOR, true);
+  its.setBigUint64(WIDE_END_SIZE + 8, BigInt(start + length), true);
+  its.setUint32(WIDE_END_SIZE + 16, 1, true);
+  return [before, end, comment];
 }
 
 /** Bytes of their own. A file just read comes as a `Buffer`, whose `slice` would go on sharing them. */
@@ -480,12 +309,29 @@ const copyOf = (bytes: Uint8Array): Uint8Array => new Uint8Array(bytes);
 
 const lengthOf = (pieces: readonly Uint8Array[]): number => pieces.reduce((sum, piece) => sum + piece.length, 0);
 
-type WrittenEntry = { readonly local: readonly Uint8Array[]; readonly central: Uint8Array };
+type WrittenEntry = Pick<OpenedEntry, 'central' | 'wideStart'> & { readonly local: readonly Uint8Array[] };
 
-const copied = (entry: OpenedEntry, opened: Uint8Array): WrittenEntry => ({
-  local: [opened.subarray(entry.start, entry.end)],
-  central: copyOf(entry.central),
-});
+function copied({ start, end, central, wideStart, renamed }: OpenedEntry, opened: Uint8Array): WrittenEntry {
+  const record = opened.subarray(start, end);
+  if (renamed === null) return { local: [record], central: copyOf(central), wideStart };
+  const now = withName(central, 28, 46, renamed);
+  return {
+    local: [withName(record, 26, 30, renamed)],
+    central: now,
+    wideStart: wideStart === null ? null : wideStart + now.length - central.length,
+  };
+}
+
+/** A record with another name, which begins at `from` and whose length is written at `lengthAt`. */
+function withName(record: Uint8Array, lengthAt: number, from: number, name: Uint8Array): Uint8Array {
+  const rest = record.subarray(from + viewOf(record).getUint16(lengthAt, true));
+  const made = new Uint8Array(from + name.length + rest.length);
+  made.set(record.subarray(0, from));
+  made.set(name, from);
+  made.set(rest, from + name.length);
+  viewOf(made).setUint16(lengthAt, name.length, true);
+  return made;
+}
 
 function packedNew(entry: FreshEntry, quick: boolean): WrittenEntry {
   const name = new TextEncoder().encode(entry.name);
@@ -523,5 +369,5 @@ function packedNew(entry: FreshEntry, quick: boolean): WrittenEntry {
   viewOf(central).setUint16(4, 20, true);
   central.set(shared, 6);
   central.set(name, 46);
-  return { local: [local, content], central };
+  return { local: [local, content], central, wideStart: null };
 }

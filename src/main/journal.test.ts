@@ -97,6 +97,27 @@ test('a journal says that it stopped also where a full disk tore its last line',
   assert.partialDeepStrictEqual(readJournal(dir, journal.id), { lines: [typing(1)], stopped: true });
 });
 
+test('a disk with no room for a line has some to say that it is missing', () => {
+  const dir = dataFolder();
+  const journal = opened(dir, typing(1));
+  const { appendFileSync } = fs;
+  const most = fs.statSync(join(dir, FOLDER, `${journal.id}.jsonl`)).size + 100;
+  const limited = (path: string, data: string | Uint8Array): void => {
+    const bytes = Buffer.from(data as Uint8Array);
+    const room = most - fs.statSync(path).size;
+    appendFileSync(path, bytes.subarray(0, room));
+    if (bytes.length > room) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
+  };
+  Object.assign(fs, { appendFileSync: limited });
+  try {
+    assert.equal(journal.write({ call: 'type', args: [0, 'A2', 'x'.repeat(300)], made: [2] }), false);
+  } finally {
+    Object.assign(fs, { appendFileSync });
+    journal.stop();
+  }
+  assert.partialDeepStrictEqual(readJournal(dir, journal.id), { lines: [typing(1)], stopped: true });
+});
+
 test('a save leaves nothing to be put back of a journal that stopped before it', () => {
   const dir = dataFolder();
   const journal = opened(dir, typing(1));

@@ -43,6 +43,8 @@ export type JournalHeader = {
   readonly app: string;
   /** Milliseconds since 1970. */
   readonly at: number;
+  /** The journal whose work was put back into this one, whole: it goes as soon as that is on the screen. */
+  readonly from?: JournalId | null;
 };
 
 /** A call that changed the workbook and answered that it did. */
@@ -144,15 +146,22 @@ const PIECE = 65_536;
 
 /**
  * A line can hold a whole picture: it goes out in pieces, for as bytes once more it takes far longer to make than to write.
- * No piece ends within a letter, as none has room for a letter after as many others.
+ * No piece ends within a letter, as none has room for a letter after as many others. What a full disk took of it is taken
+ * back, which leaves room to say there that more is missing.
  */
 function append(path: string, text: string): void {
+  const { size } = fs.statSync(path);
   const piece = new Uint8Array(PIECE);
   const encoder = new TextEncoder();
-  for (let at = 0; at < text.length; ) {
-    const { read, written } = encoder.encodeInto(text.slice(at, at + PIECE), piece);
-    fs.appendFileSync(path, piece.subarray(0, written));
-    at += read;
+  try {
+    for (let at = 0; at < text.length; ) {
+      const { read, written } = encoder.encodeInto(text.slice(at, at + PIECE), piece);
+      fs.appendFileSync(path, piece.subarray(0, written));
+      at += read;
+    }
+  } catch (error) {
+    attempt(() => fs.truncateSync(path, size));
+    throw error;
   }
 }
 
@@ -177,6 +186,9 @@ function* encoded(lines: readonly string[]): Generator<Uint8Array> {
 /** Milliseconds from a write that failed to the next try. */
 const AGAIN = 2000;
 
+/** Milliseconds from a line to its outlasting a power cut, too. */
+const FLUSHED = 1000;
+
 type Opening = {
   readonly header: JournalHeader;
   readonly base: Uint8Array;
@@ -197,6 +209,7 @@ export function openJournal(
   let started = false;
   let off = false;
   let again: NodeJS.Timeout | null = null;
+  let isFlushing = false;
   let kept: WorkKept = 'yes';
 
   const tell = (now: WorkKept): void => {
@@ -237,12 +250,24 @@ export function openJournal(
     off = true;
     tryNoMore();
   };
+  /** Nobody waits for it. */
+  const flushSoon = (): void => {
+    if (isFlushing) return;
+    isFlushing = true;
+    setTimeout(() => {
+      isFlushing = false;
+      fs.open(files.lines, 'r+', (failed, file) => {
+        if (!failed) fs.fsync(file, () => fs.close(file, () => {}));
+      });
+    }, FLUSHED).unref();
+  };
   const put = (line: JournalLine | SavingLine): boolean => {
     const text = lineText(line);
     lines.push(text);
     if (kept === 'locked') return false;
     const isWritten = again === null && attempt(() => (started ? append(files.lines, text) : start()));
-    if (!isWritten && again === null) failed();
+    if (isWritten) flushSoon();
+    else if (again === null) failed();
     return isWritten;
   };
   if (carried.length > 0 && !attempt(start)) failed();
@@ -436,14 +461,17 @@ export const isStep = (line: unknown): boolean => {
   return typeof call === 'string' && madeBy(call) !== 'nothing';
 };
 
-/** How many steps were made after the last save that held them. */
+/** How many steps were made after the last save that held them; what was being typed at the end is one. */
 export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
+  let isTyping = false;
   for (const line of lines) {
     if (isSaved(line)) steps = line.leaves ? steps : 0;
     else if (isStep(line)) steps++;
+    if (isSaved(line) || line.call === 'type') isTyping = false;
+    else if (line.call === 'halfTyped') isTyping = line.args[2] !== '';
   }
-  return steps;
+  return steps + Number(isTyping);
 }
 
 export const isWaiting = (dir: string, id: string): boolean => isId(id) && fs.existsSync(filesOf(dir, id).waiting);
@@ -462,7 +490,9 @@ export function waiting(dir: string): readonly WaitingJournal[] {
     const { header, lines, stopped } = journal;
     return [{ id, header, where: whereAfter(header, lines), steps, stopped, at: writtenAt(dir, id, header) }];
   });
-  return rows.sort((a, b) => b.at - a.at);
+  // A stop while work was being put back leaves it twice.
+  const again = new Set(rows.map(({ header }) => header.from));
+  return rows.filter(({ id }) => !(again.has(id) && forget(dir, id))).sort((a, b) => b.at - a.at);
 }
 
 function writtenAt(dir: string, id: JournalId, { at }: JournalHeader): number {

@@ -344,7 +344,7 @@ test('a page that broke down is shown the open workbook again, its changes with 
   await closing;
 });
 
-test('a page that broke down while somebody typed comes back to the cell, and takes no rest of the text', async () => {
+test('a page that broke down while somebody typed comes back to the cell and what was typed, but takes no rest of it', async () => {
   const { until, pressCell, write, keys, run } = handsOn(program.window.driver);
   program.window.send('qor:menu-action', { action: 'open-workbook' });
   await program.pick(put('Typed.xlsx'));
@@ -354,18 +354,20 @@ test('a page that broke down while somebody typed comes back to the cell, and ta
   await pressCell(17, 3);
   await write('half a te');
   await until(`__calvora.editing?.ref === 'C17'`);
+  // As the page tells by itself after a second.
+  await program.page(`qor.typingIn(${book.bookId}, 0, 'C17', true, 'half a te')`);
   const back = new Promise<void>(resolve => program.window.on('reloaded', resolve));
   await program.window.driver.breakPage();
   await back;
   await until(`__calvora.sheetView && __calvora.grid.selected().ref === 'C17'`);
   await write('xt');
   await keys('Enter');
-  await until(`/what was being typed in C17 was lost/.test(document.getElementById('edit-note-text').textContent)`);
-  assert.deepEqual(await run('[__calvora.editing, __calvora.grid.selected().ref]'), [null, 'C17']);
+  await until(`/all is there that you typed in C17/.test(document.getElementById('edit-note-text').textContent)`);
+  assert.equal(await run('__calvora.typing.text'), 'half a te');
   await run('new Promise(resolve => setTimeout(resolve, 1200))');
-  await write('whole');
+  await write('xt');
   await keys('Enter');
-  await until(`__calvora.grid.drawnText().C17 === 'whole'`);
+  await until(`__calvora.grid.drawnText().C17 === 'half a text'`);
   assert.equal(await cell(book), 'in A1');
   const closing = closeBook(book);
   await program.answer("Don't save");
@@ -453,7 +455,7 @@ test('the window closes only once unsaved work is answered for, and recent and p
   assert.deepEqual(await program.page('qor.workWaiting()'), []);
 });
 
-test('a killed run offers its work on the next start', async () => {
+test('a killed run offers its work on the next start, and what was being typed goes on', async () => {
   const own = makeFolders();
   const path = join(own.documents, 'Killed.xlsx');
   writeFileSync(path, newWorkbook());
@@ -467,13 +469,20 @@ test('a killed run offers its work on the next start', async () => {
   const next = await startProgram(own);
   try {
     const [work, ...more] = await next.page<readonly WaitingRow[]>('qor.workWaiting()');
-    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 1, 0]);
+    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 2, 0]);
     // Whoever opens the workbook itself is told of it too.
-    const opening = open(path, next);
+    const { until, write, keys, shown } = handsOn(next.window.driver);
+    next.window.send('qor:menu-action', { action: 'open-workbook' });
+    await next.pick(path);
     assert.equal((await next.answer('Put it back')).message, 'Work on Killed.xlsx is waiting.');
-    const book = await opening;
-    assert.equal(book.says, 'Put back 1 change made before the app stopped. It is not saved yet.');
-    assert.equal(await cell(book, next), 'not lost');
+    await until(`__calvora.typing?.text === 'half a te'`);
+    assert.equal(
+      await shown('edit-note-text'),
+      'Put back 1 change made before the app stopped. It is not saved yet. What was being typed in B2 is there again.',
+    );
+    await write('xt');
+    await keys('Enter');
+    await until(`__calvora.grid.drawnText().B2 === 'half a text' && __calvora.grid.drawnText().A1 === 'not lost'`);
     assert.deepEqual(await next.page('qor.workWaiting()'), []);
   } finally {
     await next.window.destroy();

@@ -47,8 +47,12 @@ export function cellHandlers(shell: Shell) {
 
   return {
     functionHelp: () => FUNCTION_HELP,
-    typingIn: (book, sheet, cell, isOn) => {
-      book.typingIn = isOn === true ? { sheet, ...cell } : null;
+    typingIn: (book, sheet, cell, isOn, sent) => {
+      const before = book.typingIn?.text ?? '';
+      const text = isOn === true ? textIn(sent).slice(0, MOST_TYPED) || before : '';
+      // Most typing is over before there is anything to write down.
+      if (text !== before) book.halfTyped(sheet, cell, text);
+      book.typingIn = isOn === true ? { sheet, ...cell, text } : null;
       return { ok: true };
     },
     checkCell: (book, sheet, cell) => {
@@ -67,7 +71,6 @@ export function cellHandlers(shell: Shell) {
         ...(all === undefined ? {} : { all: textIn(all) }),
       };
       const first = book.type(sheet, cell, text, over);
-      if (first.ok) book.typingIn = null;
       const { name } = shell.locale;
       if (first.ok) {
         const isText = book.editText(sheet, cell) === text;

@@ -1,4 +1,7 @@
-/** The page's process can die. The one loaded in its place goes on where a person was, and says what was lost. */
+/**
+ * The page's process can die. The one loaded in its place goes on where a person was, with what was being typed as far as it
+ * was told here, and says what was lost.
+ */
 
 import type { BookId, BookView } from '../../bridge/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
@@ -10,12 +13,16 @@ export function viewAgain(shell: Pick<Shell, 'books' | 'locale' | 'codeFor'>, id
   const view = viewOf(shell, id);
   const session = shell.books.get(id)!;
   const { typingIn, chosen, prep } = session;
-  session.typingIn = null;
+  const typed = typingIn?.text ?? '';
+  if (typed === '') session.typingIn = null;
   const place = typingIn ?? chosen;
   const activeTab = prep.book.sheets.findIndex(({ key }) => key === place?.sheet);
   if (place === null || activeTab < 0) return view;
   const { row, col } = place;
-  const says =
-    typingIn && `The window had to be built anew, and what was being typed in ${placeRef(typingIn)} was lost.`;
-  return { ...view, activeTab, back: { row, col }, ...(says ? { says } : {}) };
+  const again = { ...view, activeTab, back: { row, col } };
+  if (typingIn === null) return again;
+  const ref = placeRef(typingIn);
+  return typed === ''
+    ? { ...again, says: `The window had to be built anew, and what was being typed in ${ref} was lost.` }
+    : { ...again, says: `The window had to be built anew. Look whether all is there that you typed in ${ref}.`, typed };
 }

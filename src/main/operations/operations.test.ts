@@ -18,7 +18,7 @@ import { keepJournal } from '../session/putback.ts';
 import { createSlices } from '../slices.ts';
 import { openStore } from '../store.ts';
 import { plain } from './checks.ts';
-import { operationsOf, type Shell, viewOf } from './index.ts';
+import { operationsOf, type Shell, viewAgain, viewOf } from './index.ts';
 import { createQueue } from './queue.ts';
 
 /** A shell in which every question and picker is answered by the test; anything else asked of it fails. */
@@ -485,6 +485,17 @@ test('the first view says all the page needs and no path', t => {
   session.moveSheet(0, 1);
   assert.equal(viewOf({ books: new Map([[3, session]]), locale: EN_US, codeFor: () => null }, 3).activeTab, 1);
   assert.doesNotMatch(JSON.stringify(view), new RegExp(`${basename(dirname(session.path))}.Budget|worksheets/`));
+});
+
+test('a page loaded anew goes on in the cell that was typed into, and says what may be lost', t => {
+  const session = madeSession(t, { One: {}, Two: {} });
+  const again = () => viewAgain({ books: new Map([[1, session]]), locale: EN_US, codeFor: () => null }, 1);
+  session.typingIn = { sheet: 1, ...cellNamed('C17'), text: '' };
+  const { says, typed, activeTab, back } = again();
+  assert.match(says ?? '', /what was being typed in C17 was lost\.$/);
+  assert.deepEqual([typed, activeTab, back], [undefined, 1, { row: 17, col: 3 }]);
+  session.halfTyped(1, cellNamed('C17'), 'half a te');
+  assert.deepEqual([again().typed, again().back], ['half a te', { row: 17, col: 3 }]);
 });
 
 test('values from the page are cut to size and lose nothing but what is no data', () => {

@@ -26,7 +26,16 @@ type Stepping = 'undo' | 'undoAll' | 'redo';
 /** The members that put a change on the list. The end of a recording does so through another of them. */
 export type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;
 
-export type CallName = ChangeName | Stepping | 'workOutNow' | 'copy' | 'endCopy' | 'viewPlace';
+export type CallName =
+  | ChangeName
+  | Stepping
+  | 'workOutNow'
+  | 'copy'
+  | 'endCopy'
+  | 'viewPlace'
+  | 'startRecording'
+  | 'endRecording'
+  | 'halfTyped';
 
 /** What each argument of a call is the address of, null for any other; the rest of them are none. */
 type Addresses = readonly (keyof Addressed | null)[];
@@ -169,6 +178,9 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   copy: { makes: 'nothing', at: ['sheet', 'block'] },
   endCopy: { makes: 'nothing', at: [] },
   viewPlace: { makes: 'nothing', at: ['sheet'] },
+  startRecording: { makes: 'nothing', at: ['sheet'] },
+  endRecording: { makes: 'nothing', at: [] },
+  halfTyped: { makes: 'nothing', at: ['sheet', 'cell'] },
 };
 
 export const CALL_NAMES = Object.keys(CALLS) as readonly CallName[];

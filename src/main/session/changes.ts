@@ -70,8 +70,12 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   const came = standingOnlyIn(entries, last.entries).filter(({ group }) => group === undefined);
   const went = new Set(standingOnlyIn(last.entries, entries).map(({ id }) => id));
   const stay = went.size === 0 ? last.list : last.list.filter(({ id }) => !went.has(id));
-  if (came.length === 0) return stay;
-  return [...rowsOf(session, railOf(session), came), ...stay].sort((a, b) => b.id - a.id);
+  const fresh = rowsOf(session, railOf(session), came).toSorted((a, b) => b.id - a.id);
+  const list = [...fresh, ...stay];
+  // What came is newer than all others, or it was taken back and stands again.
+  return fresh.length === 0 || stay.length === 0 || fresh.at(-1)!.id > stay[0]!.id
+    ? list
+    : list.sort((a, b) => b.id - a.id);
 }
 
 /**
@@ -348,11 +352,14 @@ const NAMED = 5;
 
 /** The formulas of the file whose answers the standing changes change. */
 function recalculated({ rail, prep }: SessionState): Recalculated {
-  const all = rail?.recalculated() ?? [];
-  const first = all.slice(0, NAMED).map(({ sheet, ref }) => {
+  if (rail === null) return { count: 0, first: [] };
+  const all = rail.recalculated();
+  const first: Recalculated['first'][number][] = [];
+  for (const { sheet, ref } of all) {
+    if (first.length === NAMED) break;
     const tab = prep.book.sheets.find(({ key }) => key === sheet);
-    return { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '', ref };
-  });
+    first.push({ sheet: tab?.index ?? -1, sheetName: tab?.name ?? '', ref });
+  }
   return { count: all.length, first };
 }
 

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
-import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
@@ -107,6 +107,25 @@ test('each way of pasting takes its part of the cells', t => {
   assert.match(why(copied(swapped, 'C3', 'K50', 'sideways')) ?? '', /^That is not a way of pasting/);
 });
 
+test('errors that Excel keeps as rich values are pasted as themselves, also once they are saved', t => {
+  const path = join(folderFor(t), 'Errors.xlsx');
+  const cells = { A1: 1, A2: 2, B3: 'in the way' };
+  const made = sessionOver(path, bytesOf({ One: cells }));
+  for (const [ref, text] of Object.entries({ B1: '=A1:A3', C1: '=B1', D1: '=FILTER(A1:A2,A1:A2>5)', E1: '=#FIELD!' })) {
+    assert.equal(why(made.type(0, cellNamed(ref), text)), null);
+  }
+  const errors = ['#SPILL!', '#SPILL!', '#CALC!', '#FIELD!'];
+  assert.equal(why(copied(made, 'B1:E1', 'B6', 'values')), null);
+  assert.ok(made.save().saved);
+  const again = sessionOver(path, readFileSync(path));
+  assert.deepEqual(texts(again, 'B6 C6 D6 E6'), errors);
+  assert.equal(why(copied(again, 'B1:E1', 'B7', 'values')), null);
+  assert.equal(why(again.fill(0, blockNamed('B7:E8'), 'down')), null);
+  assert.ok(again.save().saved);
+  assert.deepEqual(texts(sessionOver(path, readFileSync(path)), 'B7 C7 D7 E7'), errors);
+  assert.deepEqual(texts(again, 'B8 C8 D8 E8'), errors);
+});
+
 test('a cut moves the cells once, on their sheet or to another', t => {
   const session = madeSession(t, { One: { A1: 2, B1: ['=A1', 2] }, Two: {} });
   const cut = session.copy(0, blockNamed('A1'), { cut: true });
@@ -123,6 +142,79 @@ test('a cut moves the cells once, on their sheet or to another', t => {
   assert.deepEqual([formula(session, 'B1'), shown(session, 'A1')], ['=A1', '2']);
   assert.equal(why(session.redo()), null);
   assert.equal(formula(session, 'B1'), '=Two!C3');
+});
+
+test('whole columns and rows are cut and pasted with their looks and sizes, and formulas follow them', t => {
+  const sheet = {
+    A1: 1,
+    A2: 2,
+    B1: ['=A1*2', 2],
+    B2: ['=A2*2', 4],
+    C1: ['=SUM(B:B)+B2', 10],
+    E1: 'old',
+    E9: 9,
+  } as const;
+  const made = (): Session => {
+    const session = madeSession(t, { One: sheet, Two: { C9: 'old' } });
+    session.format(0, blockNamed('B1:B1048576'), 'bold', true);
+    session.width(0, 2, 2, 30);
+    return session;
+  };
+  const moved = (session: Session, from: string, to: string, tab = 0): string | null => {
+    const cut = session.copy(0, blockNamed(from), { cut: true });
+    return why(cut.ok ? session.paste(tab, blockNamed(to), { text: cut.text }) : cut);
+  };
+  const looks = (session: Session, refs: string): unknown =>
+    refs.split(' ').map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  const width = (session: Session, col: number): unknown => session.rail!.lineNow(0, 'col', col).size;
+
+  const columns = made();
+  assert.match(moved(columns, 'B1:B1048576', 'E2') ?? '', /^Whole columns go in at row 1\./);
+  assert.equal(moved(columns, 'B1:B1048576', 'E1:E1048576'), null);
+  assert.deepEqual(
+    [formula(columns, 'C1'), texts(columns, 'B1 B2 C1 E1 E2 E9')],
+    ['=SUM(E:E)+E2', ['', '', '10', '2', '4', '']],
+  );
+  assert.deepEqual([looks(columns, 'B1:B99 E1 E99'), width(columns, 5)], [[false, true, true], width(made(), 2)]);
+  assert.equal(columns.save().saved, true);
+  assert.equal(why(columns.undo(columns.changes()[0]!.id)), null);
+  assert.deepEqual(
+    [texts(columns, 'B2 E1 E9'), looks(columns, 'B99 E99')],
+    [
+      ['4', 'old', '9'],
+      [true, false],
+    ],
+  );
+
+  const across = made();
+  assert.equal(moved(across, 'B1:B1048576', 'C1', 1), null);
+  assert.deepEqual([formula(across, 'C1'), texts(across, 'C2 C9', 1)], ['=SUM(Two!C:C)+Two!C2', ['4', '']]);
+  assert.equal(formula(across, 'C2', 1), '=One!A2*2');
+
+  const rows = made();
+  rows.rows(0, blockNamed('A9'), { height: 40 });
+  assert.equal(moved(rows, 'A2:XFD2', 'A9'), null);
+  assert.deepEqual([formula(rows, 'C1'), texts(rows, 'A2 A9 B9 E9')], ['=SUM(B:B)+B9', ['', '2', '4', '']]);
+  assert.equal(rows.save().saved, true);
+});
+
+test('whole columns are copied with the look of their empty cells too, and lose it with their looks', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: 2, C9: 3 } });
+  const isBold = (refs: string): readonly unknown[] =>
+    refs.split(' ').map(ref => session.rail!.showsAll(0, blockNamed(ref), 'bold', true));
+  session.format(0, blockNamed('B1:B1048576'), 'bold', true);
+  assert.equal(why(copied(session, 'B1:B1048576', 'D1:E1048576')), null);
+  assert.deepEqual(
+    [texts(session, 'D1 E1'), isBold('D1:E1 D99 E99 F99')],
+    [
+      ['2', '2'],
+      [true, true, true, false],
+    ],
+  );
+  assert.equal(why(copied(session, 'A1:A1048576', 'E1')), null);
+  assert.equal(why(session.clearLooks(0, blockNamed('B1:B1048576'))), null);
+  assert.deepEqual(isBold('B1 B99 D99 E1 E99'), [false, false, true, false, false]);
+  assert.equal(session.save().saved, true);
 });
 
 test("another program's text is typed in field by field", t => {

@@ -59,10 +59,6 @@ function copy(
     const what = cut ? 'Moving' : 'Copying';
     return refused(`${what} the whole sheet is not built yet. Choose the cells on it instead.`);
   }
-  if (cut && whole !== null) {
-    const lines = linesWord(whole);
-    return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
-  }
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
   const index = positionOf(session, key);
   // Of what is joined across whole rows or columns, each has its own cells.
@@ -134,22 +130,24 @@ function paste(
 
 function pasteCut(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
   if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
-  return moveBlock(session, copied, key, chosen.top, chosen.left);
+  const lines = wholeLinesProblem(copied.whole, chosen);
+  return lines ? refused(lines) : moveBlock(session, copied, key, chosen.top, chosen.left);
 }
 
 /** Moves a block so that its first cell lands on another. */
 export function moveBlock(
   session: SessionState,
-  { key: from, area }: Pick<Copied, 'key' | 'area'>,
+  { key: from, area: block, whole = null }: Pick<Copied, 'key' | 'area'> & Partial<Pick<Copied, 'whole'>>,
   key: SheetKey,
   top: number,
   left: number,
 ): PasteAnswer {
+  const area = whole === null ? block : asUsed(session, block, whole, from, key);
   const unseen = outOfSight(session, from, area, 'those would be moved');
   if (unseen) return refused(unseen);
   const rail = railOf(session);
   if (session.handNote) handMove(session, rail, from, area, top - area.top, left - area.left, key);
-  const options = { today: session.today };
+  const options = { today: session.today, lines: whole };
   const part = rail.sheetInfo(from)?.part ?? null;
   const joined = part !== null && rail.mergesOf(part).some(one => covers(area, one));
   const answer =
@@ -157,7 +155,7 @@ export function moveBlock(
   if (!answer.ok) return refused(answer.why);
   const { entry } = answer;
   const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
-  const placed = joined || along ? { relayout: true } : {};
+  const placed = joined || along || whole !== null ? { relayout: true } : {};
   const said = from === key ? null : leftBehind(session, from, area);
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed };
   return withTable(session, key, answer.area, done(session, pasted));

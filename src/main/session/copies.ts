@@ -14,7 +14,7 @@ import { oneCell } from '../../xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { addAll } from '../../xlsx/read/lists.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
-import { cellRef, colName } from '../../xlsx/read/view.ts';
+import { cellRef } from '../../xlsx/read/view.ts';
 import { areasNamed } from '../../xlsx/tools/links.ts';
 import { moveArea, translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts';
 import { lastCellOf } from '../sheets/index.ts';
@@ -100,11 +100,6 @@ export function wholeLinesProblem(whole: 'rows' | 'cols' | null, { top, left }: 
 
 export const wholeOf = (area: Area): WholeLines => wholeKind(area);
 
-const lineName = (axis: 'row' | 'col', line: number): string =>
-  axis === 'row' ? `Row ${line}` : `Column ${colName(line)}`;
-
-export const ownLook = (axis: 'row' | 'col', line: number): string => `${lineName(axis, line)} has a look of its own.`;
-
 // ---- The cells ------------------------------------------------------------------------------------------------------------------
 
 /** Every copy of a block that a chosen block takes, or why it cannot be copied there. */
@@ -142,7 +137,6 @@ export function copiedCells(
     );
   }
   const lines = whole !== null && way === 'all' ? linesOf(rail, key, from, area, whole) : [];
-  if (!Array.isArray(lines)) return lines as Refused;
   const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
   if (!Array.isArray(cells)) return cells as Refused;
   if (way === 'values' || way === 'formulas') {
@@ -319,23 +313,14 @@ const notSwapped = (row: number, col: number): string =>
   `${cellRef(row, col)} holds a formula whose references cannot be swapped round yet (one fixed only one way, or a whole column or row). Paste it the usual way.`;
 
 /** Each whole line's size for each line it goes over. */
-function linesOf(
-  rail: Rail,
-  key: SheetKey,
-  from: Area,
-  area: Area,
-  whole: 'rows' | 'cols',
-): readonly CopiedLine[] | Refused {
+function linesOf(rail: Rail, key: SheetKey, from: Area, area: Area, whole: 'rows' | 'cols'): readonly CopiedLine[] {
   const axis = whole === 'rows' ? 'row' : 'col';
   const [first, last] = whole === 'rows' ? [from.top, from.bottom] : [from.left, from.right];
   const [start, end] = whole === 'rows' ? [area.top, area.bottom] : [area.left, area.right];
   const lines: CopiedLine[] = [];
   for (let line = first; line <= last; line++) {
     const like = rail.lineNow(key, axis, line);
-    if (like.own) {
-      return refused(`${ownLook(axis, line)} Copying whole ${linesWord(whole)} with one is not built yet.`);
-    }
-    for (let at = start + line - first; at <= end; at += last - first + 1) lines.push({ axis, at, from: line, like });
+    for (let at = start + line - first; at <= end; at += last - first + 1) lines.push({ axis, at, like });
   }
   return lines;
 }

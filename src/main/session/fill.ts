@@ -4,7 +4,7 @@
  */
 
 import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
-import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
+import { type CopiedLine, MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
@@ -23,7 +23,6 @@ import {
   joinedInside,
   linesWord,
   notesInTheWay,
-  ownLook,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
@@ -54,7 +53,7 @@ function usedRows(session: SessionState, key: SheetKey, rows: Area): Area {
   if (wholeOf(rows) !== 'rows') return rows;
   const rail = railOf(session);
   for (let row = Math.max(1, rows.top - 1); row <= rows.bottom; row++)
-    if (rail.lineNow(key, 'row', row).own) return rows;
+    if (rail.lineNow(key, 'row', row).look) return rows;
   return asUsed(session, rows, 'rows', key);
 }
 
@@ -363,32 +362,36 @@ function clearLooks(session: SessionState, key: SheetKey, chosen: Area): Session
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
   const problem =
     rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'clears') ??
-    (whole === null ? null : wholeLooksProblem(rail, key, chosen, whole));
+    (whole === null ? null : cutsJoined(rail, key, chosen, whole));
   if (problem) return refused(problem);
   const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(row);
   const shown = whole === null ? piecesOf(session, key, area) : [area];
   if (shown.length === 0) return noneShows(area);
-  const answer = rail.paste(key, area.top, area.left, onlyShown(cells, area, shown), { how: 'clear-looks' });
+  const answer = rail.paste(key, area.top, area.left, onlyShown(cells, area, shown), {
+    how: 'clear-looks',
+    lines: whole === null ? [] : plainLines(rail, key, chosen, whole),
+  });
   return answer.ok ? done(session, {}) : refused(answer.why);
 }
 
-/** What whole rows or columns have that their cells' looks do not cover. */
-function wholeLooksProblem(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols'): string | null {
-  const part = rail.sheetInfo(key)?.part ?? null;
-  const joined = (part === null ? [] : rail.mergesOf(part)).find(one => meets(one, area) && !covers(area, one));
-  const lines = linesWord(whole);
-  if (joined) {
-    return `${areaRef(joined)} is a merged area these ${lines} cut through. Excel does not clear looks across one either.`;
-  }
+/** Whole rows or columns as they are, without a look of their own. */
+function plainLines(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols'): readonly CopiedLine[] {
   const axis = whole === 'rows' ? 'row' : 'col';
   const [first, last] = whole === 'rows' ? [area.top, area.bottom] : [area.left, area.right];
-  for (let line = first; line <= last; line++) {
-    if (rail.lineNow(key, axis, line).own) {
-      return `${ownLook(axis, line)} Clearing the looks of whole ${lines} with one is not built yet.`;
-    }
-  }
-  return null;
+  return Array.from({ length: last - first + 1 }, (_, i) => {
+    const at = first + i;
+    return { axis, at, like: { ...rail.lineNow(key, axis, at), look: null } };
+  });
+}
+
+/** Why whole rows or columns keep their looks: joined cells go through them. */
+function cutsJoined(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols'): string | null {
+  const part = rail.sheetInfo(key)?.part ?? null;
+  const joined = (part === null ? [] : rail.mergesOf(part)).find(one => meets(one, area) && !covers(area, one));
+  return joined
+    ? `${areaRef(joined)} is a merged area these ${linesWord(whole)} cut through. Excel does not clear looks across one either.`
+    : null;
 }
 
 export const fillMembers = (session: SessionState) => ({

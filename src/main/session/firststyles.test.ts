@@ -9,6 +9,7 @@ import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { folderFor, sessionOver, shown } from '../../../test/session.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import { sheetRows } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 
 const STYLES = 'xl/styles.xml';
@@ -83,6 +84,59 @@ test('a cell that names a format its workbook does not have stays plain beside n
   assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.save().saved], ['3', '12%', true]);
   assert.equal(why(session.format(0, blockNamed('A1'), 'bold', true)), null);
   assert.equal(session.save().saved, true);
+});
+
+test('formats, fonts, fills, borders and codes that are named and not there go on as the first, whatever is added', t => {
+  const formats = ['fontId="1"', 'fillId="1"', 'borderId="1"', 'numFmtId="164"'].map(
+    named =>
+      `<xf ${['numFmtId', 'fontId', 'fillId', 'borderId'].map(id => (named.startsWith(id) ? named : `${id}="0"`)).join(' ')}/>`,
+  );
+  const styles = `<styleSheet><fonts><font><sz val="11"/><name val="Calibri"/></font></fonts><fills><fill><patternFill patternType="none"/></fill></fills><borders><border/></borders><cellXfs>${formats.join('')}</cellXfs></styleSheet>`;
+  const cells = Array.from(
+    { length: 9 },
+    (_, s) => `<row r="${s + 1}"><c r="A${s + 1}" s="${s}"><v>1234.5</v></c></row>`,
+  );
+  const sheet = `<worksheet><cols><col min="3" max="3" style="12"/></cols><sheetData>${cells.join('')}</sheetData></worksheet>`;
+  const file = join(folderFor(t), 'Export.xlsx');
+  const parts = { [STYLES]: styles };
+  const session = sessionOver(file, bookBytes({ sheets: { One: sheet }, parts, relates: [['styles', 'styles.xml']] }));
+  const drawn = ({ prep }: Session): readonly unknown[] =>
+    sheetRows(prep, 0, 1, 9).map(([, [cell]]) => [cell![2], prep.looks[cell![1] as number] ?? prep.looks[0]]);
+  const before = drawn(session);
+  for (const [attribute, to] of [
+    ['bold', true],
+    ['fill', 'FF0000'],
+    ['border', 'all:thin:0070C0'],
+    ['numFmtCode', '0.000 "kg"'],
+  ] as const) {
+    assert.equal(why(session.format(0, blockNamed('B1:B9'), attribute, to)), null);
+    assert.deepEqual(drawn(session), before, attribute);
+  }
+  assert.equal(session.save().saved, true);
+  const again = sessionOver(file, readFileSync(file));
+  assert.deepEqual(drawn(again), before);
+  assert.equal(why(again.type(0, cellNamed('A9'), '7')), null);
+});
+
+test('a rule for colours whose look is missing goes on without one beside a colour sift', t => {
+  const rule =
+    '<conditionalFormatting sqref="A1:A3"><cfRule type="cellIs" dxfId="1" priority="1" operator="greaterThan"><formula>0</formula></cfRule></conditionalFormatting>';
+  const sheet = inNamespace(sheetXml({ A1: 'Sum', A2: 3, A3: 4 }, rule));
+  const file = join(folderFor(t), 'Export.xlsx');
+  const session = sessionOver(file, bookBytes({ sheets: { One: sheet } }));
+  session.format(0, blockNamed('A2'), 'fill', '00FF00');
+  const drawn = ({ prep }: Session): string =>
+    JSON.stringify(
+      sheetRows(prep, 0, 3, 3).map(([, [cell]]) => (typeof cell![1] === 'number' ? prep.looks[cell![1]] : cell![1])),
+    );
+  const before = drawn(session);
+  session.siftButtons(0, blockNamed('A1:A3'));
+  const green = { kind: 'colour', rgb: 'FF00FF00', font: false } as const;
+  assert.partialDeepStrictEqual(session.siftColumn(0, cellNamed('A1'), green), { ok: true, hidden: 1 });
+  assert.match(made(session), /<dxfs count="3"><dxf\/><dxf\/><dxf><fill>/);
+  assert.equal(drawn(session), before);
+  assert.equal(session.save().saved, true);
+  assert.equal(drawn(sessionOver(file, readFileSync(file))), before);
 });
 
 test('a stylesheet that is named and not there is nothing to add to', t => {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { type DiskFault, onFaultyDisk } from '../../../test/faultydisk.ts';
+import { macroBook, moduleOf } from '../../../test/macrobook.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, remade, sessionOver, shown } from '../../../test/session.ts';
 import type { OpenAnswer } from '../../bridge/types.ts';
@@ -240,6 +241,22 @@ test('work that cannot be shown goes on waiting', async t => {
   );
 });
 
+test('a stop while work is being put back leaves it once', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.type(0, cellNamed('A1'), '3');
+  settle(dir, { stopped: true });
+  const [{ id = '' } = {}] = waiting(dir);
+  // As the view is made, the work is written down anew, and what waited is there still.
+  const showSession = (shown: Session) => {
+    settle(dir, { stopped: true });
+    assert.deepEqual([waiting(dir).length, waiting(dir)[0]?.id === id], [1, false]);
+    return viewOf({ books: new Map([[1, shown]]), locale: EN_US, codeFor: () => null }, 1);
+  };
+  assert.ok((await putBack(id, { ...place(dir), mayLeave: async () => true, showSession })).opened);
+});
+
 test('a save is part of the journal: what it held is not unsaved again', async t => {
   const dir = folderFor(t);
   const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
@@ -356,6 +373,62 @@ test('a call is written with the addresses people use, and only where JSON bring
     assert.equal(given(value), null);
   }
   assert.equal(sameValue([1, { a: 'x' }], [1, { a: 'x', b: 1 }]), false);
+});
+
+test('a macro is put back, recorded or still being recorded, and stays the same however often the program stops', async t => {
+  const dir = folderFor(t);
+  const bytes = macroBook([moduleOf('Sub Macro1()\nEnd Sub')], { One: {} });
+  let session = sessionOver(join(dir, 'Work.xlsm'), bytes);
+  const codeOf = (name: string) => {
+    const view = session.macros();
+    return (view.ok && view.modules.find(module => module.name === name)?.code) || '';
+  };
+  const stopped = async (): Promise<string> => {
+    const { answer, session: again } = await putBackFrom(dir);
+    assert.ok(answer.opened && again);
+    session = again;
+    return answer.says ?? '';
+  };
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.startRecording(0);
+  session.type(0, cellNamed('A1'), 'first');
+  assert.match(await stopped(), / Macro2 is still being recorded\.$/);
+  session.type(0, cellNamed('A2'), 'second');
+  assert.ok(session.addSheet(0).ok);
+  session.type(0, cellNamed('A3'), 'third');
+  assert.match(await stopped(), / Stop recording keeps what Macro2 has so far\.$/);
+  assert.ok(session.stopRecording().ok);
+  const code = codeOf('Module2');
+  assert.match(code, /"first"[\s\S]*"second"/);
+  assert.doesNotMatch(code, /"third"/);
+  // One that made nothing is over too.
+  session.startRecording(0);
+  session.stopRecording();
+  assert.doesNotMatch(await stopped(), /record/);
+  assert.deepEqual([session.recording, codeOf('Module2')], [null, code]);
+  assert.ok(session.runMacro('Macro2', { sheet: 0, ref: 'A1', active: 'A1' }).ok);
+});
+
+test('what was being typed comes back to its cell, until it is put in or let go', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 1 }, Two: {} }));
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  const B2 = cellNamed('B2');
+  session.halfTyped(1, B2, 'ha');
+  session.halfTyped(1, B2, 'half');
+  const { answer, session: again } = await putBackFrom(dir);
+  assert.ok(answer.opened && again);
+  assert.deepEqual([answer.typed, answer.activeTab, answer.back], ['half', 1, { row: 2, col: 2 }]);
+  assert.equal(answer.says, 'What was being typed in B2 is there again.');
+  again.type(1, B2, 'whole');
+  const { answer: next, session: last } = await putBackFrom(dir);
+  assert.deepEqual(next.opened && [next.typed, last && shown(last, 'B2', 1)], [undefined, 'whole']);
+  last?.undoAll();
+  last?.save();
+  last?.halfTyped(1, B2, 'let go');
+  last?.halfTyped(1, B2, '');
+  settle(dir, { stopped: true });
+  assert.deepEqual(waiting(dir), []);
 });
 
 test('a new id or time is the same when the change is made again', t => {

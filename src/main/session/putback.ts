@@ -8,10 +8,12 @@ import type { BookView, JournalId, OpenAnswer } from '../../bridge/types.ts';
 import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import type { SystemSettings } from '../../xlsx/numbers/types.ts';
 import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
+import { placeRef } from '../../xlsx/read/view.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
 import { forget, forgetTorn, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
+import { positionOf } from './addresses.ts';
 import { dayIn } from './clock.ts';
 import { openSession, type Session } from './index.ts';
 import { restJournal } from './saving.ts';
@@ -85,7 +87,8 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   if (missing > 0 && !made.some(isStep)) return refused(NONE_AGAIN, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
-  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base, onKept: options.onKept }, made);
+  const from = missing === 0 ? id : null;
+  const again = openJournal(dir, { header: { ...header, at: Date.now(), from }, base, onKept: options.onKept }, made);
   session.journal = again;
   let view: BookView;
   try {
@@ -96,7 +99,16 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   }
   // Only now, with the work on the screen and written down again, does what waited go.
   if (again.started && missing === 0) forget(dir, id);
-  return { ...view, says: saysOf(session, stopped, missing) };
+  return { ...view, ...beingTyped(session), says: saysOf(session, stopped, missing) };
+}
+
+/** What was being typed is typed on, where the page knows the cell. */
+function beingTyped(session: Session): Partial<BookView> {
+  const { typingIn } = session;
+  const activeTab = typingIn === null ? -1 : positionOf(session, typingIn.sheet);
+  if (typingIn === null || activeTab < 0) return {};
+  const { row, col, text } = typingIn;
+  return { activeTab, back: { row, col }, typed: text };
 }
 
 /** Milliseconds. */
@@ -179,7 +191,10 @@ function saysOf(session: Session, stopped: boolean, left: number): string {
   const { label } = session;
   const last = left === 1 ? 'The last change' : `The last ${left} changes`;
   const waits = `${last} could not be made again, and all of this work is still waiting on the start screen.`;
-  if (!session.dirty()) return left > 0 ? waits : `Nothing in ${label} was left unsaved when the app stopped.`;
+  const typed = session.typingIn && `What was being typed in ${placeRef(session.typingIn)} is there again.`;
+  if (!session.dirty()) {
+    return left > 0 ? waits : (typed ?? `Nothing in ${label} was left unsaved when the app stopped.`);
+  }
   const count = session.changes().filter(({ saved }) => !saved).length;
   const made =
     count === 0
@@ -188,7 +203,13 @@ function saysOf(session: Session, stopped: boolean, left: number): string {
         ? 'Put back 1 change made before the app stopped. It is not saved yet.'
         : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
   const missing = stopped ? ' The changes after these could not be written down, so they are not here.' : '';
-  return `${made}${left > 0 ? ` ${waits}` : missing}${diskSays(session)}`;
+  return `${made}${left > 0 ? ` ${waits}` : missing}${typed === null ? '' : ` ${typed}`}${recordingSays(session)}${diskSays(session)}`;
+}
+
+function recordingSays({ recording }: Session): string {
+  if (recording === null) return '';
+  const { name, stopped } = recording;
+  return stopped === null ? ` ${name} is still being recorded.` : ` Stop recording keeps what ${name} has so far.`;
 }
 
 function diskSays({ path, label, fingerprint }: Session): string {

@@ -64,18 +64,28 @@ type Recorded = { readonly recorded: string | null; readonly says: string };
 function stop(session: SessionState): SessionAnswer<Recorded> | ({ readonly ok: true } & Recorded) {
   const { recording: under } = session;
   if (under === null) return refused('Nothing is being recorded.');
-  session.recording = null;
   const { name, module, steps } = under;
-  if (steps.steps === 0) {
+  under.stopped ??= 'It is over';
+  const answer =
+    steps.steps === 0
+      ? null
+      : session.call('changeCode', { name: module, code: steps.code() }, `Recorded the macro ${name}`);
+  // Only now: a crash between the two finds the macro kept, or still being recorded.
+  session.call('endRecording');
+  if (answer === null) {
     return { ok: true, recorded: null, says: 'Nothing was done while recording, so no macro was made.' };
   }
-  const answer = session.call('changeCode', { name: module, code: steps.code() }, `Recorded the macro ${name}`);
-  if (!answer.ok) return answer;
-  return { ...answer, recorded: name, says: `${name} recorded. Run it from Its macros…` };
+  return answer.ok ? { ...answer, recorded: name, says: `${name} recorded. Run it from Its macros…` } : answer;
+}
+
+function end(session: SessionState): { readonly ok: true } {
+  session.recording = null;
+  return { ok: true };
 }
 
 export const recordingMembers = (session: SessionState) => ({
   startRecording: (key: SheetKey) => start(session, key),
+  endRecording: () => end(session),
   stopRecording: () => stop(session),
 });
 

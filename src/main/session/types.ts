@@ -162,9 +162,9 @@ export type SessionState = {
   offer: Offer | null;
   /** The tab last shown, which the save of a text file writes. */
   shownSheet: SheetKey | null;
-  /** The cell chosen last, and the one being typed into, as the page says. */
+  /** The cell chosen last, and the one being typed into, as the page says; its text as far as that was written down. */
   chosen: ShownCell | null;
-  typingIn: ShownCell | null;
+  typingIn: (ShownCell & { readonly text: string }) | null;
 
   /** Calls a change of the session through everything that stands round it: the journal, by hand. */
   call: (name: CallName, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;

@@ -108,8 +108,16 @@ function check(
 }
 
 export const typingMembers = (session: SessionState) => ({
-  type: (key: SheetKey, cell: CellPlace, text: string, options?: TypingOptions) =>
-    type(session, key, cell, text, options),
+  type: (key: SheetKey, cell: CellPlace, text: string, options?: TypingOptions) => {
+    const answer = type(session, key, cell, text, options);
+    if (answer.ok) session.typingIn = null;
+    return answer;
+  },
+  /** What is being typed into a cell so far; empty once that is over. */
+  halfTyped: (key: SheetKey, cell: CellPlace, text: string): { readonly ok: true } => {
+    session.typingIn = text === '' ? null : { sheet: key, ...cell, text };
+    return { ok: true };
+  },
   check: (key: SheetKey, cell: CellPlace, options?: { readonly opening?: boolean }) =>
     check(session, key, cell, options),
 });

@@ -18,7 +18,7 @@ import type {
   TableLook,
 } from '../../xlsx/display/types.ts';
 import { orNull } from '../../xlsx/formula/values.ts';
-import { resolveColor } from '../../xlsx/read/looks.ts';
+import { resolveColor, underlineOf } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, Look, ReaderSheet } from '../../xlsx/read/types.ts';
 import { cellsAt } from './cells.ts';
@@ -187,5 +187,5 @@ export function ruledLook(base: Look, { font, fill, border, bar, icon }: RuleLoo
 export const fontWith = (font: Look['font'], laid: LaidFont): Look['font'] => ({
   ...font,
   ...laid,
-  underline: laid.underline === undefined ? font.underline : laid.underline === 'none' ? null : laid.underline,
+  underline: laid.underline === undefined ? font.underline : underlineOf(laid.underline),
 });

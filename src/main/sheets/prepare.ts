@@ -10,11 +10,11 @@ import { objectsOf } from '../../xlsx/formula/reads.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import type { Locale, Today } from '../../xlsx/numbers/types.ts';
 import { dynamicCm, REL } from '../../xlsx/read/arrays.ts';
-import { looks, readTheme } from '../../xlsx/read/looks.ts';
+import { looks, readTheme, USUAL_COLOURS } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { readWorkbook } from '../../xlsx/read/reader.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
-import type { Look, PackageView, ReadableBook, SharedStrings } from '../../xlsx/read/types.ts';
+import type { Look, PackageView, ReadableBook, SharedStrings, ThemeFacts } from '../../xlsx/read/types.ts';
 import { readRels, relatedPart } from '../../xlsx/read/workbook.ts';
 import { keepsBack, readAutoFilter } from '../../xlsx/tools/sift.ts';
 import { BAG_REL, tickComplements } from '../../xlsx/write/ticks.ts';
@@ -32,7 +32,7 @@ export function prepare(book: ReadableBook, locale: Locale = EN_US, before: Prep
   const alike = before !== null && isSameLooks(before.lookTexts, texts) ? before : null;
   if (alike?.book === book) return alike;
   const reader = readWorkbook(book, locale, before?.reader);
-  const theme = alike?.theme ?? readTheme(texts.theme);
+  const theme = alike?.theme ?? themeOf(texts.theme);
   const made = alike?.looks ?? looks(reader.styles, theme, tickComplements(texts.bag));
   return {
     book,
@@ -49,6 +49,12 @@ export function prepare(book: ReadableBook, locale: Locale = EN_US, before: Prep
     rooms: before?.rooms ?? new Map(),
     tabs: before?.tabs ?? new Map(),
   };
+}
+
+/** Table styles name a theme's colours whether the file has a theme or not. */
+function themeOf(text: string): ThemeFacts {
+  const theme = readTheme(text);
+  return text === '' ? { ...theme, colors: USUAL_COLOURS } : theme;
 }
 
 /** Excel knows no more in one workbook. The page measures each of them. */

@@ -1,7 +1,7 @@
 /** Texts that have several looks inside one cell: each stretch in the font it is drawn in. */
 import type { DrawnLook, TextRun } from '../../bridge/types.ts';
 import type { LaidFont } from '../../xlsx/display/types.ts';
-import { resolveColor } from '../../xlsx/read/looks.ts';
+import { resolveColor, underlineOf } from '../../xlsx/read/looks.ts';
 import { runsIn } from '../../xlsx/read/strings.ts';
 import type { CellRecord, Look, ReaderSheet, RichRun, ShownCell } from '../../xlsx/read/types.ts';
 import { fontWith } from './overlays.ts';
@@ -93,7 +93,7 @@ function fontOf(prep: PreparedView, run: RichRun, own: Look['font'], laid: LaidF
     size: run.size ?? own.size,
     bold: run.bold ?? false,
     italic: run.italic ?? false,
-    underline: run.underline ?? null,
+    underline: underlineOf(run.underline ?? null),
     strike: run.strike ?? false,
     color: resolveColor(run.color, { theme, indexed: reader.styles.indexed, fallback: '#000000' }),
     vertAlign: run.vertAlign ?? null,

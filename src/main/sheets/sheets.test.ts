@@ -118,6 +118,27 @@ test('rows that stand out of order in the file are shown where they belong', () 
   ]);
 });
 
+test('a theme’s colours show without a theme, and what says that it has no underline has none', () => {
+  const fonts = font('<u val="none"/><color theme="4"/>') + font('<u/>');
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { A: '<worksheet><sheetData/></worksheet>' },
+      parts: {
+        'xl/styles.xml': `<styleSheet><fonts>${fonts}</fonts><fills/><borders/><cellXfs><xf/><xf fontId="1"/></cellXfs></styleSheet>`,
+      },
+      relates: [['styles', 'styles.xml']],
+    }),
+  );
+  assert.ok(book.ok);
+  assert.deepEqual(
+    prepare(book).looks.map(look => [look.font.underline, look.font.color]),
+    [
+      [null, '#156082'],
+      ['single', '#000000'],
+    ],
+  );
+});
+
 test('a text of several looks comes with the font of each stretch', () => {
   const run = (look: string, words: string): string => `<r><rPr>${look}</rPr><t>${words}</t></r>`;
   const colours = ['rgb="FF0070C0"', 'theme="0" tint="-0.5"', 'indexed="10"', 'auto="1"'].map((colour, at) =>

@@ -5,7 +5,5 @@ import type { CellRecord } from '../../xlsx/read/types.ts';
 import type { SheetCells } from './cells.ts';
 import type { PreparedView } from './types.ts';
 
-export function heldValue({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord): PlainCellValue {
-  const value = fileValue(reader, cell, cell.own ?? sheet.text);
-  return value.kind === 'e' ? { kind: 'e', v: reader.errorText(cell) } : value;
-}
+export const heldValue = ({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord): PlainCellValue =>
+  fileValue(reader, cell, cell.own ?? sheet.text);

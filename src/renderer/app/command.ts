@@ -8,7 +8,7 @@ import { applyChange } from './apply.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
 import { note, noteLater, refuse } from './note.ts';
-import { gridOf } from './sheetgrid.ts';
+import { gridNow, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { ChangeMade } from './types.ts';
 
@@ -27,10 +27,11 @@ export const formattable = (): boolean => state.sheetView !== null && changeable
 /** Any answer to a change: `ok` says whether it was made. */
 export type Answered = { readonly ok: boolean; readonly why?: string | null } | null | undefined;
 
-/** The cells a command is about. */
-export type Chosen = {
-  readonly book: BookId;
-  readonly sheet: number;
+/** The sheet that a command is about. */
+export type OnSheet = { readonly book: BookId; readonly sheet: number };
+
+/** The cells that a command is about. */
+export type Chosen = OnSheet & {
   readonly block: GridBlock;
   /** The active cell's reference. */
   readonly active: string;
@@ -62,8 +63,8 @@ export const chosenForChange = async (): Promise<Chosen | null> => (formattable(
  * Whether the cells are chosen, and not a thing over them, which is said. The cell chosen before it is still the active one, and
  * may be out of sight: what a person does then is not meant for it.
  */
-function cellsChosen(): boolean {
-  const { thing } = state;
+export function cellsChosen(): boolean {
+  const thing = gridNow()?.chosenThing() ?? null;
   if (thing !== null) {
     refuse(`${thing.name || 'A picture or shape'} is chosen, not the cells: press Escape to choose the cells again.`);
   }
@@ -71,7 +72,8 @@ function cellsChosen(): boolean {
 }
 
 /** The cells chosen, for a command on their looks or on what they hold. */
-export const cellsForChange = async (): Promise<Chosen | null> => (cellsChosen() ? chosenForChange() : null);
+export const cellsForChange = async (): Promise<Chosen | null> =>
+  formattable() && cellsChosen() ? chosenOnceTyped() : null;
 
 type Given<Answer> = Extract<Answer, { readonly ok: true }>;
 
@@ -94,25 +96,32 @@ const saidIf = (failed: string | undefined) => (why: string | null) => {
   if (failed !== undefined) refuse(why ?? failed);
 };
 
+const readOf =
+  <On extends OnSheet>(chosenThen: () => Promise<On | null>) =>
+  async <Answer extends Answered>(
+    ask: (chosen: On) => Promise<Answer>,
+    failed?: string,
+  ): Promise<(Given<Answer> & { readonly chosen: On }) | null> => {
+    const chosen = await chosenThen();
+    const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
+    return answer && { ...answer, chosen };
+  };
+
 /**
- * Asks what a window shows of the chosen cells, also where nothing may be changed. Null when there is nothing to open: no
- * sheet of cells, a typed text that is refused, another workbook by now, or a refusal. That one is silent, unless `failed`
- * says what to say where the main process gives no reason.
+ * Asks what a window shows of the sheet, also where nothing may be changed. Null when there is nothing to open: no sheet of
+ * cells, a typed text that is refused, another workbook by now, or a refusal. That one is silent, unless `failed` says what to
+ * say where the main process gives no reason.
  */
-export async function read<Answer extends Answered>(
-  ask: (chosen: Chosen) => Promise<Answer>,
-  failed?: string,
-): Promise<(Given<Answer> & { readonly chosen: Chosen }) | null> {
-  const chosen = await chosenOnceTyped();
-  const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
-  return answer && { ...answer, chosen };
-}
+export const read = readOf<OnSheet>(chosenOnceTyped);
+
+/** The same of the chosen cells. */
+export const readCells = readOf<Chosen>(async () => (cellsChosen() ? chosenOnceTyped() : null));
 
 /**
  * Whether a window may come up for an answer that took long: one about the sheet that is still shown, and not over somebody
  * who types. To them `says` tells of it.
  */
-export function mayOpenLate({ sheet }: Chosen, says: string): boolean {
+export function mayOpenLate({ sheet }: OnSheet, says: string): boolean {
   if (sheet !== state.sheet) return false;
   if (state.editing !== null) note(says);
   return state.editing === null;
@@ -129,21 +138,28 @@ export async function readBook<Answer extends Answered>(
   return answer && { ...answer, book: book.bookId };
 }
 
-/**
- * Runs a command that changes the chosen cells. Answers the change, or null when there was none: refused (the note line
- * says the main process's sentence, or `failed`), or answered for a workbook that is gone.
- */
-export async function change<Answer extends Answered>(
-  ask: (chosen: Chosen) => Promise<Answer>,
-  failed?: string,
-  how?: Saying,
-): Promise<Extract<Answer, ChangeMade> | null> {
-  const chosen = await chosenForChange();
-  return chosen && applied(() => ask(chosen), failed, how);
-}
+const changeOf =
+  <On extends OnSheet>(chosenThen: () => Promise<On | null>) =>
+  async <Answer extends Answered>(
+    ask: (chosen: On) => Promise<Answer>,
+    failed?: string,
+    how?: Saying,
+  ): Promise<Extract<Answer, ChangeMade> | null> => {
+    const chosen = await chosenThen();
+    return chosen && applied(() => ask(chosen), failed, how);
+  };
 
-/** The same for a command on the cells' looks or on what they hold. */
-export const changeCells: typeof change = async (...command) => (cellsChosen() ? change(...command) : null);
+/**
+ * Runs a command that changes the sheet, or what it names there itself. Answers the change, or null when there was none:
+ * refused (the note line says the main process's sentence, or `failed`), or answered for a workbook that is gone.
+ */
+export const change = changeOf<OnSheet>(chosenForChange);
+
+/** The same for a command on the chosen cells. */
+export const changeCells = changeOf<Chosen>(cellsForChange);
+
+/** The same for what puts a thing on the sheet: with another thing chosen, the cells chosen before still say where. */
+export const putOnSheet = changeOf<Chosen>(chosenForChange);
 
 type Saying = {
   /** Says a refusal. */

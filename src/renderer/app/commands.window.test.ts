@@ -38,7 +38,14 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await write('a/b');
   await keys('Enter');
   await says("A sheet's name cannot have any of these in it");
+  // What is typed on at once was meant for the cells.
+  await write('5');
+  await keys('Enter');
+  await hands.until(
+    `document.getElementById('edit-note-text').textContent.endsWith('2 presses after it were left out.')`,
+  );
   assert.equal(await hands.run(`document.getElementById('tab-rename').value`), 'a/b');
+  await hands.run('new Promise(resolve => setTimeout(resolve, 1100))');
   await write('Costs');
   await keys('Enter');
   await tabsAre(first!, 'Costs');

@@ -60,6 +60,7 @@ import { viewFeature } from './sheets/view.ts';
 import type { Feature } from './types.ts';
 import { composingFeature } from './typing/composing.ts';
 import { pickFeature } from './typing/picklist.ts';
+import { typedOnFeature } from './typing/typedon.ts';
 import { typingFeature } from './typing/typing.ts';
 import { undoFeature } from './undo.ts';
 import { usualKeysFeature } from './usualkeys.ts';
@@ -81,6 +82,7 @@ export const FEATURES: readonly Feature[] = [
   regionsFeature,
   pressesFeature,
   usualKeysFeature,
+  typedOnFeature,
   typingFeature,
   composingFeature,
   viewFeature,

@@ -54,6 +54,16 @@ test('the panels name each cell in full, and a long text leaves room for others'
   await until('__calvora.sheet === 0');
 });
 
+test('a menu that a key opened shows what Enter presses', async () => {
+  await pressCell(2, 1);
+  await key('-', { ctrl: true });
+  await until(`__calvora.linesMenu === 'cell'`);
+  const look = (item: string) => `getComputedStyle(${item}).backgroundColor`;
+  const others = `document.querySelector('#lines-menu button:not(:focus)')`;
+  assert.equal(await run(`${look('document.activeElement')} !== ${look(others)}`), true);
+  await key('Escape');
+});
+
 test('two fingers zoom by steps, as a wheel does', async () => {
   const wheel = (deltaY: number, times: number) =>
     run(`for (let at = 0; at < ${times}; at++) document.getElementById('grid').dispatchEvent(

@@ -13,12 +13,13 @@ const kept = new Map<number, Kept>();
 
 function keep(event: MouseEvent): void {
   const { detail, clientX, clientY, target } = event;
+  // Beside a window that is about to close the person works on already: the press is for what lies under it.
+  const isBeside = (target as Element).matches('.cv-window');
   // A text on its way lies over its cell until it is in.
-  const isOnCells = (target as Element).closest('#grid, #cell-editor') !== null;
+  const isOnCells = isBeside || (target as Element).closest('#grid, #cell-editor') !== null;
   const point = isOnCells && state.sheetView !== null ? gridNow()?.keepPoint(clientX, clientY) : null;
-  if (!point) return;
-  kept.set(detail, point);
-  event.preventDefault();
+  if (point) kept.set(detail, point);
+  if (point || isBeside) event.preventDefault();
 }
 
 function comeBack({ detail }: MouseEvent): void {

@@ -109,6 +109,50 @@ test('what is typed after a name in the Name Box is for the cell of that name', 
   assert.deepEqual(await page.run(change), ['1 B7 5']);
 });
 
+test('who has done with a window works on beside it, though it closes only with the answer', async t => {
+  const { page, asked, answered, holdBack } = await openLate(t, 'formatMany', own => ({
+    ...own,
+    formatMany: (id, index, ref) => own.format!(id, index, ref, 'bold', true) as never,
+  }));
+  const [left, top] = await page.run<[number, number]>(
+    `(({ left, top }) => [left + 30, top + 9])(document.getElementById('cellbar-ref').getBoundingClientRect())`,
+  );
+  for (const [place, typed, isDone] of [
+    [await page.cellAt(2, 2), '7', `${change}.includes('0 B2 7')`],
+    [[left, top], 'C9', `__calvora.range.name === 'C9'`],
+  ] as const) {
+    await page.pressCell(1, 1);
+    page.window.send('qor:menu-action', { action: 'looks-open' });
+    await page.press('[data-action="looks-tab"][data-tab="font"]');
+    await page.press('#looks-bold');
+    holdBack();
+    await page.press('#looks-apply');
+    await asked();
+    await page.pressAt(place);
+    await page.write(typed);
+    await page.key('Enter');
+    answered();
+    await page.until(isDone);
+  }
+});
+
+test('a press on the bar is for the text of the cell just chosen, which the bar does not show yet', async t => {
+  const { page, asked, answered, holdBack } = await openLate(t, 'cell');
+  answered();
+  await page.press('[data-index="1"]');
+  await page.pressCell(2, 1);
+  await page.until(`__calvora.range.name === 'A2' && document.getElementById('cellbar-text').textContent === ''`);
+  holdBack();
+  await page.pressCell(1, 1);
+  await page.press('#cellbar-text');
+  await asked();
+  answered();
+  await page.until('__calvora.typing?.inBar');
+  await page.keys('!', 'Enter');
+  await page.until(`${change}.length === 1`);
+  assert.deepEqual(await page.run(change), ['1 A1 Words!']);
+});
+
 test('what is typed after a sheet was deleted is for the sheet that takes its place', async t => {
   const { page, asked, answered } = await openLate(t, 'sheetDelete');
   await page.pressCell(2, 2);

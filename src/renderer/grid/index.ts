@@ -51,11 +51,18 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   const geometry = makeGeometry(state, screen);
   const { X, Y } = geometry;
   const rows = makeCellBlocks(state, schedule);
+  const things = makeThings(state, { geometry, screen, rows, options, schedule });
   const text = makeText(state, geometry, options.measure);
   const layoutPanes = makeLayout(state, elements, screen, geometry);
-  const selecting = makeSelection(state, { geometry, screen, options, schedule, layoutPanes });
+  const selecting = makeSelection(state, {
+    geometry,
+    screen,
+    options,
+    schedule,
+    layoutPanes,
+    letThingGo: () => things.chooseThing(null),
+  });
   const { range } = selecting;
-  const things = makeThings(state, { geometry, screen, rows, options, schedule });
   const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
   const boxes = makeBoxes(state, { geometry, rows });
   const texts = makeTextBoxes(state, { geometry, rows, text });
@@ -485,14 +492,6 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     schedule();
   };
 
-  /** What chooses cells lets go of the thing: else the next key would still be its. */
-  const forCells =
-    <Given extends readonly unknown[], Answer>(choose: (...given: Given) => Answer) =>
-    (...given: Given): Answer => {
-      things.chooseThing(null);
-      return choose(...given);
-    };
-
   return {
     get visible() {
       return visible;
@@ -549,15 +548,14 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     showPage,
     select(row, col, how) {
       endDrag();
-      things.chooseThing(null);
       selecting.select(row, col, how);
     },
     move: selecting.move,
     advance: selecting.advance,
-    chooseBlock: forCells(selecting.chooseBlock),
-    chooseWhole: forCells(selecting.chooseWhole),
-    chooseAll: forCells(selecting.chooseAll),
-    chooseRegion: forCells(selecting.chooseRegion),
+    chooseBlock: selecting.chooseBlock,
+    chooseWhole: selecting.chooseWhole,
+    chooseAll: selecting.chooseAll,
+    chooseRegion: selecting.chooseRegion,
     showCopied(area) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();

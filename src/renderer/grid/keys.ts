@@ -115,8 +115,8 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     else if (ARROWS.has(key)) options.onThing({ how: 'nudge', id });
     else if (isWritten(key)) options.onThing({ how: 'typed', id, text: key });
     else {
-      // A key that goes through the cells leaves it.
-      if (/^(Page|Home$|End$|Tab$)/.test(key)) things.chooseThing(null);
+      // The arrow after it goes through the cells.
+      if (key === 'End') things.chooseThing(null);
       return false;
     }
     return true;

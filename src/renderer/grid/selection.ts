@@ -53,6 +53,7 @@ type SelectionTools = {
   readonly options: GridOptions;
   readonly schedule: () => void;
   readonly layoutPanes: () => void;
+  readonly letThingGo: () => void;
 };
 
 export type Selecting = ReturnType<typeof makeSelection>;
@@ -140,7 +141,9 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     });
   }
 
+  /** A thing that is chosen would keep the next key for itself. */
   function changed(): void {
+    tools.letThingGo();
     schedule();
     announce();
   }

@@ -1,7 +1,7 @@
 /** The Saved cases window: sets of figures for some of the sheet's cells, kept, changed, and put back into those cells. */
 import type { CasesView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, readCells } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
 import { linesBox, textBox } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
@@ -92,7 +92,7 @@ const cases = pageWindow<Held>({
 /** Opens the window on the chosen cells; over itself, it keeps what they held at first. */
 async function open(name: string | null = null): Promise<boolean> {
   const held = cases.held();
-  const found = await read(async ({ book, sheet, block }) => {
+  const found = await readCells(async ({ book, sheet, block }) => {
     const view = await qor.cases(book, sheet, held ? '' : block.ref);
     return view?.ok ? { ok: true as const, view } : view;
   });

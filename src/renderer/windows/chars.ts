@@ -3,6 +3,7 @@
  * changes nothing by itself; what it puts in is part of the typing.
  */
 import { arrowKeys } from '../app/arrows.ts';
+import { cellsChosen } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
 import { readyForCommand } from '../app/followers.ts';
 import { textBox } from '../app/inputs.ts';
@@ -195,7 +196,7 @@ async function open(): Promise<void> {
   // What is on its way into the cell is no longer being typed.
   if (state.editing?.committing && !(await readyForCommand())) return;
   const { editing, sheetView } = state;
-  if (sheetView === null) return;
+  if (sheetView === null || (editing === null && !cellsChosen())) return;
   const box = typingBox();
   const typed = editing && { box, start: box.selectionStart, end: box.selectionEnd };
   chars.open({ cell: editing?.ref ?? gridOf().selected().ref, typed });

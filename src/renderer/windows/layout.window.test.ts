@@ -168,3 +168,48 @@ test('words without room show whole while they are pointed at', async () => {
   await hands.until(`${name}.title === ''`);
   await hands.keys('Escape');
 });
+
+/** The longest that the foot and the lines under it say, all at once. */
+const IN_THE_FOOT = {
+  'edit-mode': 'Pointing',
+  'at-work': 'Working…',
+  'calc-state': 'Answers wait — F9',
+  'not-kept': 'Not being kept for a crash',
+  outdated: 'Changed on the disk',
+  'sheet-hidden': `3 hidden sheets: ${SHEET}, ${SHEET} (very hidden), ${SHEET}.`,
+  'sheet-lock-said':
+    "This sheet's lock lets only its cells not locked be chosen. Excel keeps to that; here every cell can still be chosen, though a locked one is not changed.",
+  'sheet-kept':
+    'This sheet also has 12 colour rules of a kind this version does not know and 12 form controls. They are kept exactly as they are in the file; this version does not draw them.',
+  'book-left': '1,234 formulas cannot be worked out here. Choose one to read why.',
+  'book-fonts': `Text may look different from Excel, because this computer does not have ${Array(5).fill('Arial Narrow (drawn in Liberation Sans Narrow)').join(', ')}.`,
+};
+
+test('every sentence in the foot can be read whole, beside the longest totals', async () => {
+  const { hands, program } = work;
+  const cut = `(() => {
+    const totals = document.getElementById('totals');
+    const figures = ['Average: 1,234,567,890.12', 'Count: 1,048,576', 'Sum: 12,345,678,901,234.50'];
+    totals.replaceChildren(...figures.map(text => Object.assign(document.createElement('span'), { textContent: text })));
+    totals.hidden = false;
+    const said = ${JSON.stringify(IN_THE_FOOT)};
+    for (const [id, text] of Object.entries(said)) {
+      Object.assign(document.getElementById(id), { textContent: text, hidden: false });
+    }
+    const lines = document.querySelector('.book-notes');
+    const isWhole = one => {
+      lines.scrollTop = one.offsetTop - lines.offsetTop;
+      const { left, right, top, bottom } = one.getBoundingClientRect();
+      const fits = one.scrollWidth <= one.clientWidth + 1 && one.scrollHeight <= one.clientHeight + 1;
+      return fits && left >= 0 && right <= innerWidth && top >= 0 && bottom <= innerHeight + 1;
+    };
+    return ['totals', ...Object.keys(said)].filter(id => !isWhole(document.getElementById(id)));
+  })()`;
+  for (const [width, height] of [
+    [1366, 768],
+    [1024, 700],
+  ] as const) {
+    await program.window.setSize(width, height);
+    assert.deepEqual(await hands.run(cut), [], `at ${width} by ${height}`);
+  }
+});

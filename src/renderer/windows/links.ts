@@ -1,7 +1,7 @@
 /** The link on the chosen cells: an address or a place in the workbook, the words it shows and its tip. */
 import type { LinkView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, readCells } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
 import { textBox } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
@@ -53,7 +53,7 @@ const linker = pageWindow<Held>({
 const firstOf = (ref: string): string => ref.split(':')[0]!;
 
 async function open(): Promise<void> {
-  const found = await read(({ book, sheet, block }) => qor.linkAt(book, sheet, firstOf(block.ref)));
+  const found = await readCells(({ book, sheet, block }) => qor.linkAt(book, sheet, firstOf(block.ref)));
   if (!found) return;
   const { chosen, ...view } = found;
   const { ref, name } = chosen.block;

@@ -5,12 +5,11 @@
  */
 import type { LocksView } from '../../bridge/types.ts';
 import { aside, drawnBetween, qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type OnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
-import { $, el } from '../app/elements.ts';
+import { $, el, say } from '../app/elements.ts';
 import { choiceBox, textBox } from '../app/inputs.ts';
 import { refuse } from '../app/note.ts';
-import { sayBelow } from '../app/sheets/sheets.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
 import { field, press, room, words } from './parts.ts';
@@ -36,7 +35,7 @@ const ALLOW_WORDS: readonly (readonly [key: string, words: string])[] = [
 type Which = 'sheet' | 'book';
 
 type Held = {
-  readonly chosen: Chosen;
+  readonly chosen: OnSheet;
   readonly which: Which;
   /** The lock is on, and the window takes it off. */
   readonly unlocking: boolean;
@@ -187,7 +186,7 @@ async function refreshLocks(): Promise<void> {
   }
   const { on, select } = locks.sheet;
   const chosen = select === 'none' ? 'no cell' : 'only its cells not locked';
-  sayBelow(
+  say(
     'sheet-lock-said',
     on && select !== 'all'
       ? `This sheet's lock lets ${chosen} be chosen. Excel keeps to that; here every cell can still be chosen, though a locked one is not changed.`

@@ -6,7 +6,7 @@ import { FORMAT_PAIRS } from '../../bridge/coerce.ts';
 import type { ElementId } from '../../bridge/names.ts';
 import type { CellFormat, FormatPair, FormatProperty } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, chosenForChange } from '../app/command.ts';
+import { type Chosen, cellsForChange } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, button, el } from '../app/elements.ts';
 import { type Choices, choiceBox, fillChoices, numberBox, numberIn, textBox } from '../app/inputs.ts';
@@ -314,7 +314,7 @@ const looks = pageWindow<Held>({
 // --- Opened and applied --------------------------------------------------------------------------------------------
 
 async function open(): Promise<void> {
-  const chosen = await chosenForChange();
+  const chosen = await cellsForChange();
   if (chosen === null) return;
   const { book, sheet, active } = chosen;
   const still = shownNow('sheet');

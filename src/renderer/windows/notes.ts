@@ -1,7 +1,7 @@
 /** The Note window: the words on the first chosen cell, and whether their box shows all the time in Excel. */
 import type { NoteView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, readCells } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
 import { linesBox } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
@@ -47,7 +47,7 @@ export const noter = pageWindow<Held>({
 });
 
 async function open(): Promise<void> {
-  const found = await read(chosen => qor.noteAt(chosen.book, chosen.sheet, firstCell(chosen)));
+  const found = await readCells(chosen => qor.noteAt(chosen.book, chosen.sheet, firstCell(chosen)));
   if (!found) return;
   const { chosen, note, author, why } = found;
   noter.open({ chosen, cell: firstCell(chosen), note, author }, why);

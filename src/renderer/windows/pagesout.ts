@@ -1,7 +1,7 @@
 /** A sheet's pages handed on, as a PDF or to the printer. A line says that they are being made; the sheet can be worked on. */
 import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import { aside, beside, qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type OnSheet, read } from '../app/command.ts';
 import { note, noteFurther, noteGoingOn } from '../app/note.ts';
 import type { Feature } from '../app/types.ts';
 import { sayInPreview } from './preview.ts';
@@ -11,7 +11,7 @@ type Given<Answer> = Extract<Answer, { readonly ok: true }>;
 type Way<Answer> = {
   readonly going: string;
   readonly failed: string;
-  readonly ask: (chosen: Chosen) => Promise<Answer>;
+  readonly ask: (chosen: OnSheet) => Promise<Answer>;
   readonly done: (answer: Given<Answer>) => string;
 };
 

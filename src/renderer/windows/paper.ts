@@ -6,7 +6,7 @@
 import type { ElementId } from '../../bridge/names.ts';
 import type { PaperChanges, PaperView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, change, read } from '../app/command.ts';
+import { change, changeCells, type OnSheet, read } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
 import { noNumber } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
@@ -15,7 +15,7 @@ import { PAPER_TABS, type PaperHeld, type PaperTab, rowsOf } from './paperrows.t
 import { fillTabs, press, room, tabStrip } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = PaperHeld & { readonly chosen: Chosen };
+type Held = PaperHeld & { readonly chosen: OnSheet };
 
 const paper = pageWindow<Held>({
   id: 'paper',
@@ -90,13 +90,10 @@ function putCode(code: string): void {
 
 // --- At the chosen cells -----------------------------------------------------------------------------------------------
 
-const breakPages = (how: 'put' | 'take' | 'clear') => () =>
-  change(({ book, sheet, active }) => qor.pageBreak(book, sheet, active, how));
+const breakPages = (how: 'put' | 'take') => () =>
+  changeCells(({ book, sheet, active }) => qor.pageBreak(book, sheet, active, how));
 
-const printOnly = (area: (chosen: Chosen) => string | null, already: string) => () =>
-  change(chosen => qor.setPaper(chosen.book, chosen.sheet, { area: area(chosen) }), 'That could not be set.', {
-    already,
-  });
+const printOnly = ({ book, sheet }: OnSheet, area: string | null) => qor.setPaper(book, sheet, { area });
 
 export const paperFeature: Feature = {
   windows: [paper],
@@ -112,13 +109,16 @@ export const paperFeature: Feature = {
     'paper-code': ({ code }) => putCode(String(code)),
     'paper-apply': apply,
     'paper-cancel': paper.close,
-    'print-area-set': printOnly(
-      ({ block }) => (block.whole === null ? block.ref : block.name),
-      'Those cells alone are printed already.',
-    ),
-    'print-area-clear': printOnly(() => null, 'The whole sheet is printed already.'),
+    'print-area-set': () =>
+      changeCells(
+        ({ block, ...on }) => printOnly(on, block.whole === null ? block.ref : block.name),
+        'That could not be set.',
+        { already: 'Those cells alone are printed already.' },
+      ),
+    'print-area-clear': () =>
+      change(on => printOnly(on, null), 'That could not be set.', { already: 'The whole sheet is printed already.' }),
     'break-put': breakPages('put'),
     'break-take': breakPages('take'),
-    'break-clear': breakPages('clear'),
+    'break-clear': () => change(({ book, sheet }) => qor.pageBreak(book, sheet, 'A1', 'clear')),
   },
 };

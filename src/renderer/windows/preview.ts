@@ -1,7 +1,7 @@
 /** The sheet's pages one at a time, each as the sheet of paper it will be. */
 import type { PrintJob } from '../../bridge/types.ts';
 import { aside, beside } from '../app/bridge.ts';
-import { type Chosen, mayOpenLate, read } from '../app/command.ts';
+import { mayOpenLate, type OnSheet, read } from '../app/command.ts';
 import { $, el } from '../app/elements.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
@@ -11,7 +11,7 @@ import { press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
 type Held = {
-  readonly chosen: Chosen;
+  readonly chosen: OnSheet;
   readonly job: PrintJob;
   /** The page shown, from 0. */
   at: number;

@@ -1,7 +1,7 @@
 /** A formula worked out one piece at a time, the next piece underlined, until its answer is left. */
 import type { FormulaStep } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, readCells } from '../app/command.ts';
 import { $, el, say } from '../app/elements.ts';
 import type { Feature } from '../app/types.ts';
 import { press, words } from './parts.ts';
@@ -58,7 +58,7 @@ function revealPiece(): void {
 
 async function open(): Promise<void> {
   let refused: { readonly steps: readonly FormulaStep[]; readonly why: string } | null = null;
-  const found = await read(async ({ book, sheet, active }) => {
+  const found = await readCells(async ({ book, sheet, active }) => {
     const answer = await qor.steps(book, sheet, active);
     if (answer.ok || !answer.steps?.length) return answer;
     // Steps that stop early are shown as far as they go.

@@ -2,7 +2,7 @@
 import type { SummaryFields, SummaryRefusal } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { cellOf } from '../app/cells/links.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, readCells } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $ } from '../app/elements.ts';
 import { type Choices, choiceBox, fillChoices } from '../app/inputs.ts';
@@ -57,7 +57,7 @@ const summarer = pageWindow<Held>({
 async function open(): Promise<void> {
   const still = shownNow('sheet');
   let refusal: SummaryRefusal | null = null;
-  const found = await read(async ({ book, sheet, block }) => {
+  const found = await readCells(async ({ book, sheet, block }) => {
     const answer = await qor.summaryList(book, sheet, block.ref);
     if (!answer.ok) refusal = answer;
     return answer;

@@ -7,7 +7,7 @@ import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../
 import { qor } from '../app/bridge.ts';
 import { thingChosen } from '../app/cells/chosencell.ts';
 import { menuItem, openMenuAt } from '../app/cells/linesmenu.ts';
-import { type Chosen, change, changeable, read } from '../app/command.ts';
+import { change, changeable, chosenForChange, type OnSheet, putOnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
 import { linesBox } from '../app/inputs.ts';
@@ -140,7 +140,7 @@ async function openThingMenu({ id, x, y }: Extract<ThingRequest, { how: 'menu' }
 
 // ---- The Words window -------------------------------------------------------------------------------------------------
 
-type Held = { readonly chosen: Chosen } & (
+type Held = { readonly chosen: OnSheet } & (
   | { readonly cell: string; readonly thing: null }
   | { readonly cell: null; readonly thing: ThingInfo['thing'] }
 );
@@ -222,8 +222,8 @@ async function writeIn(id: number, text: string): Promise<void> {
 }
 
 async function openBox(): Promise<void> {
-  const found = await read(async () => ({ ok: true }) as const);
-  if (found) worder.open({ chosen: found.chosen, cell: firstCell(found.chosen), thing: null });
+  const chosen = await chosenForChange();
+  if (chosen) worder.open({ chosen, cell: firstCell(chosen), thing: null });
 }
 
 async function keep(): Promise<void> {
@@ -241,13 +241,13 @@ async function keep(): Promise<void> {
 // ---- What puts things on ------------------------------------------------------------------------------------------------
 
 const shape = (kind: ShapeKind) => () =>
-  change(chosen => qor.shape(chosen.book, chosen.sheet, firstCell(chosen), kind));
+  putOnSheet(chosen => qor.shape(chosen.book, chosen.sheet, firstCell(chosen), kind));
 
 /** Half a new chart's size, in points: it stands in the middle of what the window shows. */
 const HALF = { w: 180, h: 108 };
 
 const chart = (kind: ChartKind) => () =>
-  change(({ book, sheet, block }) => {
+  putOnSheet(({ book, sheet, block }) => {
     const { x, y } = gridOf().middle();
     const corner = { x: Math.max(0, x - HALF.w), y: Math.max(0, y - HALF.h) };
     return qor.makeChart(book, sheet, block.ref, kind, corner);
@@ -264,7 +264,7 @@ const fills = Object.fromEntries(
 export const thingsFeature: Feature = {
   windows: [worder],
   actions: {
-    'picture-in': () => change(chosen => qor.pictureIn(chosen.book, chosen.sheet, firstCell(chosen))),
+    'picture-in': () => putOnSheet(chosen => qor.pictureIn(chosen.book, chosen.sheet, firstCell(chosen))),
     'shape-box': shape('rect'),
     'shape-rounded': shape('roundRect'),
     'shape-oval': shape('ellipse'),

@@ -8,6 +8,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { png } from '../../../test/corpus-maker/image.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
+import type { ActionName } from '../../bridge/actions.ts';
 
 const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const row = (r: number, ...values: readonly (string | number)[]): string =>
@@ -106,6 +107,24 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
   assert.deepEqual(await changes(), said);
 });
 
+/** One command of each module that works on the chosen cells. */
+const ON_CELLS: readonly ActionName[] = [
+  ...(['fmt-bold', 'fmt-places-more', 'fmt-fills', 'fmt-width', 'looks-open', 'copy-look', 'fmt-join'] as const),
+  ...(['empty', 'fill-down', 'paste', 'paste-values', 'quick-total', 'ticks-on', 'chars-open'] as const),
+  ...(['rows-height', 'rows-hide', 'cols-fit', 'lines-rows-delete', 'lines-cols-insert', 'bundle-rows'] as const),
+  ...(['sort-az', 'sift-buttons', 'sort-open', 'rules-open', 'split-open', 'books-vat', 'numbers-rank'] as const),
+  ...(['link-open', 'note-open', 'comment-open', 'trace-reads', 'stepper-open', 'watch-add'] as const),
+  ...(['print-area-set', 'break-put', 'pin-here', 'split-here', 'zoom-fit'] as const),
+];
+const ON_CELLS_BY_KEY = [
+  ['v', { ctrl: true }],
+  ['1', { ctrl: true }],
+  ['-', { ctrl: true }],
+  [';', { ctrl: true }],
+  ['ArrowDown', { alt: true }],
+  ['Backspace', { alt: true }],
+] as const;
+
 test('cells are never copied or changed for the thing that is chosen over them', async () => {
   const name = await run<string>('__calvora.grid.chosenThing().name');
   for (const [letter, said] of [
@@ -117,18 +136,42 @@ test('cells are never copied or changed for the thing that is chosen over them',
     assert.equal(await run('__calvora.copying'), null);
   }
   const before = await changes();
-  for (const action of ['fmt-bold', 'fill-down', 'empty', 'fmt-places-more']) {
+  const isRefused = async (what: string, ask: () => unknown): Promise<void> => {
     await run(`document.getElementById('note-close').click()`);
-    program.window.send('qor:menu-action', { action });
-    await until(`document.getElementById('edit-note-text').textContent.startsWith('${name} is chosen, not the cells')`);
-    assert.deepEqual(await changes(), before);
+    await ask();
+    const said = `document.getElementById('edit-note-text').textContent.startsWith('${name} is chosen, not the cells')`;
+    await until(said).catch(() => assert.fail(`${what} says nothing of ${name}`));
+    assert.deepEqual(await changes(), before, what);
+  };
+  for (const action of ON_CELLS) {
+    await isRefused(action, () => program.window.send('qor:menu-action', { action }));
   }
+  for (const [pressed, held] of ON_CELLS_BY_KEY)
+    await isRefused(`${JSON.stringify(held)} ${pressed}`, () => key(pressed, held));
+  await isRefused('the bar', () => press('#cellbar-text'));
   // A right-click on a cell is about that cell.
   await pressCell(3, 2, { button: 'right' });
   await press('#lines-menu [data-action="copy"]');
   await until('__calvora.copying?.area.top === 3');
   assert.equal(await run('__calvora.grid.chosenThing()'), null);
   await key('Escape');
+});
+
+test('whatever chooses cells lets go of the thing, or the next key would still be its', async () => {
+  const isGone = '__calvora.grid.chosenThing() === null';
+  for (const [pressed, held] of [
+    ['Home', { ctrl: true }],
+    ['a', { ctrl: true }],
+    [' ', { ctrl: true }],
+    ['PageDown', { alt: true }],
+    ['Tab', {}],
+  ] as const) {
+    await press(THING);
+    await until(`!(${isGone})`);
+    await key(pressed, held);
+    await until(isGone).catch(() => assert.fail(`${JSON.stringify(held)} ${pressed} leaves the thing chosen`));
+    await key('Home', { ctrl: true });
+  }
 });
 
 test('a right-click on a thing, and the keys for it, open a menu of its own', async () => {

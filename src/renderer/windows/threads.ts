@@ -1,7 +1,7 @@
 /** The Comment window: the conversation on the first chosen cell. It stays open from one change to the next. */
 import type { ThreadView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, read } from '../app/command.ts';
+import { type Chosen, readCells } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
 import { linesBox } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
@@ -99,7 +99,7 @@ function show(held: Held): void {
 }
 
 async function open(): Promise<void> {
-  const found = await read(chosen => qor.threadAt(chosen.book, chosen.sheet, firstCell(chosen)));
+  const found = await readCells(chosen => qor.threadAt(chosen.book, chosen.sheet, firstCell(chosen)));
   if (!found) return;
   const { chosen, thread, author, why } = found;
   show({ chosen, cell: firstCell(chosen), thread, author, why, editing: null, reply: '' });

@@ -100,7 +100,7 @@ test('TODAY is held to a day on which Excel may have worked the file out', () =>
   const problems = ['B1', 'B2', 'B3', 'B4', 'B5'].map(ref => calc.selfCheck(calc.formulaAt(0, cell(ref).row, 2)!));
   assert.deepEqual(problems, [null, null, no, null, no]);
   const answer = madeCalc({ S: { A1: cells.A1, B1: cells.B1 } }).recalculate([{ ...cell('A1'), value: 46_090 }]);
-  assert.deepEqual(answer.ok && answer.results.map(({ value }) => value), [5]);
+  assert.deepEqual(answer.ok && [...answer.results].map(({ value }) => value), [5]);
 });
 
 test('FORMULATEXT waits for a formula, not for its answer', () => {
@@ -130,7 +130,7 @@ test('FORMULATEXT waits for a formula, not for its answer', () => {
     { ...cell('C3'), value: 0 },
     { ...cell('B1'), formula: 'A1+1' },
   ]);
-  assert.deepEqual(typed.ok && typed.results.map(({ ref, value }) => `${ref} ${value}`), [
+  assert.deepEqual(typed.ok && [...typed.results].map(({ ref, value }) => `${ref} ${value}`), [
     'B1 2',
     'C1 =A1+1',
     'C4 =A1+12',

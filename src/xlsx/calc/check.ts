@@ -10,7 +10,7 @@ import { walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, isError } from '../formula/values.ts';
 import { oneCell, severalCells } from '../read/areas.ts';
-import { keyOf } from '../read/rich.ts';
+import { keyOf, richOfCode } from '../read/rich.ts';
 import type { Area, RichError } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import { wasAnswered } from './filedday.ts';
@@ -147,12 +147,9 @@ export function outcomeOf(state: CalcState, laidOut: LaidOut): Outcome {
 function richOfAnswer(state: CalcState, value: PlainValue, blocked: Stop | null): RichError | null {
   if (!isError(value)) return null;
   if (value.argument !== undefined) return { err: '#VALUE!', sub: 19, argument: value.argument };
-  if (value.code === '#SPILL!') {
-    return blocked === null ? { err: '#SPILL!', propagated: true } : { err: '#SPILL!', ...blocked };
-  }
-  if (value.code !== '#CALC!') return null;
-  const sub = state.notes.madeCalc;
-  return sub === null ? { err: '#CALC!', propagated: true } : { err: '#CALC!', sub };
+  if (value.code === '#SPILL!' && blocked !== null) return { err: value.code, ...blocked };
+  const sub = value.code === '#CALC!' ? state.notes.madeCalc : null;
+  return sub === null ? richOfCode(value.code) : { err: '#CALC!', sub };
 }
 
 // ---------------------------------------------------------------- held to the file

@@ -51,13 +51,13 @@ spreadTest('typing what a cell already holds changes nothing anywhere', files =>
     if (book.sheets.reduce((sum, { index }) => sum + (calc.sheetOf(index)?.formulas.size ?? 0), 0) > MOST) continue;
     // Any change brings what TODAY answers up to today.
     const today = calc.recalculate([], [], null, { forToday: true });
-    const outdated = new Set(today.ok ? today.results.map(({ sheet, ref }) => `${sheet}!${ref}`) : []);
+    const outdated = new Set(today.ok ? [...today.results].map(({ sheet, ref }) => `${sheet}!${ref}`) : []);
     for (const input of inputs(calc, book.sheets.length, 2).slice(0, 8)) {
       const answer = calc.recalculate([input]);
       if (!answer.ok) continue;
       asked++;
       // A spill's other cells are always answered.
-      const changed = answer.results.find(
+      const changed = [...answer.results].find(
         ({ sheet, ref, filled }) => !(filled && asFiled(calc, sheet, filled)) && !outdated.has(`${sheet}!${ref}`),
       );
       assert.equal(changed, undefined, `${file.name} ${input.sheet}:${input.row}:${input.col}`);
@@ -147,7 +147,7 @@ spreadTest('a change comes to what working every formula out anew comes to', fil
       const typed = { ...input, value: input.value + 1 };
       const answer = calc.recalculate([typed]);
       if (!answer.ok) continue;
-      const now = new Map(answer.results.map(({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value]));
+      const now = new Map([...answer.results].map(({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value]));
       const slow = stateOver(book, options);
       fileFormulas(slow);
       const model = worksOutAll(slow, typed);

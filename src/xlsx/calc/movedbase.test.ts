@@ -43,7 +43,7 @@ test('what values came to goes along with a row put in, and only what may be oth
       const ground = Object.entries(values).map(([ref, value]): ValueInput => ({ ...cell(ref), value }));
       const answer = calc.recalculate([], due, rows, { ground });
       assert.ok(answer.ok, what);
-      return answer.results.toSorted((a, b) => a.ref.localeCompare(b.ref));
+      return [...answer.results].toSorted((a, b) => a.ref.localeCompare(b.ref));
     };
     const [was, moved, alone] = [madeCalc(sheetWith(3)), madeCalc(sheetWith(4)), madeCalc(sheetWith(4))];
     const old = resultsOf(was, rows ? [cell('G1')] : [], before, rows);

@@ -14,6 +14,7 @@ import { compute, isFree, reach, structuralProblem, type Walk } from './check.ts
 import { areaText, filedSpill, isFileDynamic, olderBlock, sameArea, treeOf } from './formulas.ts';
 import { eachCell, SheetGrids } from './grid.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
+import { LayeredList } from './layeredlist.ts';
 import { filedAsStopped } from './model.ts';
 import { filledBy, LOOP, Pull } from './pull.ts';
 import { sheetOf } from './scan.ts';
@@ -62,6 +63,18 @@ export type Under =
 const NONE_LEFT: ReadonlySet<number> = new Set();
 const NO_INPUTS: ValueInputs = [];
 const NOTHING = { inputs: NO_INPUTS, forced: null };
+
+const placesKnown = new WeakMap<WorkedBase, ReadonlyMap<CalcFormula, number>>();
+
+/** Where the results of each formula begin. */
+function placesIn(base: WorkedBase): ReadonlyMap<CalcFormula, number> {
+  const known = placesKnown.get(base);
+  if (known !== undefined) return known;
+  const places = new Map<CalcFormula, number>();
+  for (let at = base.of.length - 1; at >= 0; at--) places.set(base.of[at]!, at);
+  placesKnown.set(base, places);
+  return places;
+}
 
 /** Every formula reached, worked out once after those it reads. */
 export class Pass {
@@ -177,18 +190,26 @@ export class Pass {
     walk: Walk,
     count: number,
   ): Pick<RecalcAnswer & { ok: true }, 'results' | 'count'> {
-    if (base === null) return { results: this.results, count };
-    const { gone } = this.#state.laid;
-    const holds = (formula: CalcFormula): boolean =>
-      walk.placeOf(formula) === -1 && gone.get(formula.sheet, formula.row, formula.col) !== true;
-    const left = base.results.filter((_, at) => holds(base.of[at]!));
-    let under = base.reached.size;
-    for (const formula of walk.formulas) if (base.reached.has(formula)) under--;
-    for (const { sheet, row, col } of this.#typed) {
+    if (base === null) return { results: new LayeredList(this.results), count };
+    const other = new Set<CalcFormula>();
+    for (const formula of walk.formulas) if (base.reached.has(formula)) other.add(formula);
+    const typedOver = (sheet: SheetKey, row: number, col: number): void => {
       const formula = sheetOf(this.#state, sheet)?.formulas.at(row, col);
-      if (formula !== undefined && base.reached.has(formula)) under--;
+      if (formula !== undefined && base.reached.has(formula)) other.add(formula);
+    };
+    for (const { sheet, row, col } of this.#typed) typedOver(sheet, row, col);
+    for (const { sheet, area } of this.#inputs.formulas) {
+      if (area !== null) eachCell(area, (row, col) => typedOver(sheet, row, col));
     }
-    return { results: [...left, ...this.results], count: under + count };
+    const gone = new Set<number>();
+    const places = other.size === 0 ? null : placesIn(base);
+    for (const formula of other) {
+      for (let at = places!.get(formula); at !== undefined && base.of[at] === formula; at++) gone.add(at);
+    }
+    return {
+      results: new LayeredList(this.results, base.results, gone),
+      count: base.reached.size - other.size + count,
+    };
   }
 
   #read(cell: SheetCell, passedBy: ReadonlySet<CalcFormula>): PlainValue {

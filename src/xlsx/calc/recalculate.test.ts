@@ -17,7 +17,7 @@ const formula = (ref: string, text: string): TypedInput => ({ ...cell(ref), form
 /** Each result as "B3=7", with what it carries besides. */
 const told = (answer: RecalcAnswer): string => {
   if (!answer.ok) return answer.why;
-  return answer.results
+  return [...answer.results]
     .flatMap(result => (result.filled ? tellFilled(result, result.filled) : tellOne(result)))
     .join(' ');
 };

@@ -30,7 +30,7 @@ test('a calculator that goes on from another after names changed answers as one 
         for (let col = 1; col <= 4; col++) {
           const readers = calc.readersOf(sheet, row, col).map(({ key }) => key);
           const typed = calc.recalculate([{ sheet, row, col, value: 9 }], [{ sheet: 0, row: 1, col: 2 }]);
-          const results = typed.ok ? typed.results.map(one => [one.sheet, one.ref, one.value]) : typed.why;
+          const results = typed.ok ? [...typed.results].map(one => [one.sheet, one.ref, one.value]) : typed.why;
           found.push([sheet, row, col, readers, results]);
         }
       }

@@ -15,7 +15,7 @@ const calc = madeCalc(
 
 const typed = (text: string, ref = 'C1'): string => {
   const answer = calc.recalculate([{ ...cell(ref), formula: text }]);
-  return answer.ok ? show(answer.results[0]!.value) : answer.why;
+  return answer.ok ? show([...answer.results][0]!.value) : answer.why;
 };
 
 test('a typed formula that Excel would not take, or this app cannot answer, says so', () => {

@@ -65,6 +65,7 @@ test('a typed formula becomes the text a file stores', () => {
     ['=SUM (A1:A3)+log10\n(2)+LET(sum,1,SUM (A1))', 'SUM(A1:A3)+LOG10(2)+_xlfn.LET(_xlpm.sum,1,SUM(A1))'],
     ['=tax (A1:A3)', 'TAX (A1:A3)'],
     ['=sum(a1 : a3, index(b:b,2) :b4)', 'SUM(A1:A3, INDEX(B:B,2):B4)'],
+    ['=sum(b : $c, $1 : 3,b :b)', 'SUM(B:$C, $1:3,B:B)'],
     ['=TWICE(4)+xor(1,0)', 'Twice(4)+_xlfn.XOR(1,0)'],
   ];
   for (const [typed, text] of cases) assert.deepEqual(fileFormula(typed, CONTEXT), { ok: true, text }, typed);

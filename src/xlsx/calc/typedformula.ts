@@ -495,6 +495,11 @@ function operand(reading: Reading, at: number): number {
     open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call', name);
     return bracket + 1;
   }
+  const lines = linesAt(text, from);
+  if (lines !== null) {
+    out.push(sheet + lines.cells);
+    return lines.end;
+  }
   const area = areaAt(text, from);
   if (area !== null) {
     const end = from + area.len;
@@ -519,6 +524,17 @@ function operand(reading: Reading, at: number): number {
   }
   if (prefix.used > 0) throw new Refused(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
   return noName(reading, from, end);
+}
+
+const SPACED_LINES = /(\$?(?:[a-z]{1,3}|\d{1,7}))\s*:\s*(\$?(?:[a-z]{1,3}|\d{1,7}))(?![\p{L}\p{N}\p{M}_.?\\([])/iuy;
+
+/** Whole columns or rows, which Excel also takes with spaces around their colon and writes without. */
+function linesAt(text: string, from: number): { readonly cells: string; readonly end: number } | null {
+  SPACED_LINES.lastIndex = from;
+  const found = SPACED_LINES.exec(text);
+  if (found === null) return null;
+  const cells = `${found[1]}:${found[2]}`.toUpperCase();
+  return areaAt(cells)?.len === cells.length ? { cells, end: from + found[0].length } : null;
 }
 
 /** Excel takes spaces between one of its functions and the bracket that calls it; where that stands, or -1. */

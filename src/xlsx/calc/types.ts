@@ -22,6 +22,7 @@ import type {
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
 import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet, SharedText } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
+import type { LayeredList } from './layeredlist.ts';
 import type { ReaderIndex } from './readerindex.ts';
 
 // ---------------------------------------------------------------- what a calculator is built over
@@ -298,7 +299,8 @@ export type FilledCells = {
 export type RecalcAnswer =
   | {
       readonly ok: true;
-      readonly results: readonly CalcResult[];
+      /** Those under the last changes are the base's own list. */
+      readonly results: LayeredList<CalcResult>;
       /** How many formulas were worked out, a what-if table counting once. */
       readonly count: number;
       /** The cells asked for with `read`, in that order. */
@@ -452,7 +454,7 @@ export type WorkedBase = {
   /** With every answer that it comes to. */
   readonly laid: Laid;
   readonly results: readonly CalcResult[];
-  /** The formula that each result is of. */
+  /** The formula that each result is of: those of one stand together. */
   readonly of: readonly CalcFormula[];
   readonly reached: ReadonlySet<CalcFormula>;
   /** Those that are not held to what the file stores for them. */
@@ -533,6 +535,8 @@ export type WhatIfTables = {
   problem(table: CalcFormula): string | null;
   path(state: CalcState, table: CalcFormula): Path;
   values(state: CalcState, table: CalcFormula, path: Path, around: WorkedAround): readonly WhatIfAnswer[];
+  /** The same where no formula is held to the file's answers; null where more than what lies between has to be worked out. */
+  anew(state: CalcState, table: CalcFormula): readonly WhatIfAnswer[] | null;
   /** The table held to the answers the file stores: a phrase after its place, or null. */
   check(state: CalcState, table: CalcFormula): string | null;
 };

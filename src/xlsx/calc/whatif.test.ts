@@ -11,7 +11,7 @@ const body = (ref: string, attrs: string, value: number) => ({
 });
 
 const told = (answer: RecalcAnswer): string =>
-  answer.ok ? answer.results.map(({ ref, value }) => `${ref}=${value}`).join(' ') : answer.why;
+  answer.ok ? [...answer.results].map(({ ref, value }) => `${ref}=${value}`).join(' ') : answer.why;
 
 test('each cell of a table is what the formula at its edge comes to with that figure', () => {
   // The price times the count; the table tries two prices down a column and reads the answer above.

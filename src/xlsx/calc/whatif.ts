@@ -14,7 +14,16 @@ import { sheetOf } from './scan.ts';
 import { insideTable, refusalOf, WholeRefusal } from './state.ts';
 import { comparison, sameAnswer } from './stored.ts';
 import { holdPath, pathBetween, tried, withRoom } from './trials.ts';
-import type { CalcFormula, CalcState, Path, ValueInput, WhatIfAnswer, WhatIfTables, WorkedAround } from './types.ts';
+import type {
+  CalcFormula,
+  CalcState,
+  Path,
+  SheetCell,
+  ValueInput,
+  WhatIfAnswer,
+  WhatIfTables,
+  WorkedAround,
+} from './types.ts';
 
 /** The largest table worked out, in cells of its body. */
 export const MAX_WHAT_IF = 4_000;
@@ -98,35 +107,50 @@ function whatIfPath(state: CalcState, table: CalcFormula): Path {
       );
 }
 
+type Figures = {
+  readonly cells: Trial['cells'];
+  readonly held: readonly ValueInput[];
+  readonly read: readonly SheetCell[];
+};
+
+/** All figures first, as the working out around the table has them; putting one in must not change another. */
+const figuresOf = (state: CalcState, table: CalcFormula): readonly Figures[] =>
+  trialsOf(table).map(({ inputs, cells }) => ({
+    cells,
+    held: inputs.map(({ cell, figure }) =>
+      heldAt(table.sheet, cell, state.model.cell(table.sheet, figure.row, figure.col)),
+    ),
+    read: cells.map(({ edge }) => ({ sheet: table.sheet, ...edge })),
+  }));
+
+const answersOf = (cells: Trial['cells'], values: readonly PlainValue[]): readonly WhatIfAnswer[] =>
+  cells.map(({ row, col }, at) => {
+    const value = values[at]!;
+    return { row, col, value: value === BLANK ? 0 : value };
+  });
+
+/** The answers where nothing but the path has to be worked out for them; else null. */
+function answersAlone(state: CalcState, path: Path, trials: readonly Figures[]): readonly WhatIfAnswer[] | null {
+  if (path === null) return null;
+  const answers: WhatIfAnswer[] = [];
+  const alone = withRoom(state, () =>
+    trials.every(({ cells, held, read }) => {
+      const values = tried(state, path, held, read);
+      if (values !== null) answers.push(...answersOf(cells, values));
+      return values !== null;
+    }),
+  );
+  return alone ? answers : null;
+}
+
 /** The body's answers, with everything worked out around the table as it lies over the file now. */
 function whatIfValues(state: CalcState, table: CalcFormula, path: Path, around: WorkedAround): readonly WhatIfAnswer[] {
-  const { sheet } = table;
-  // All figures first, as the working out around the table has them; putting one in must not change another.
-  const trials = trialsOf(table).map(({ inputs, cells }) => ({
-    cells,
-    held: inputs.map(({ cell, figure }) => heldAt(sheet, cell, state.model.cell(sheet, figure.row, figure.col))),
-    read: cells.map(({ edge }) => ({ sheet, ...edge })),
-  }));
+  const trials = figuresOf(state, table);
   if (path !== null) holdPath(state, path, provenOf(state, around.forced));
-  const answers: WhatIfAnswer[] = [];
-  const add = (cells: Trial['cells'], values: readonly PlainValue[]): void => {
-    for (const [at, { row, col }] of cells.entries()) {
-      const value = values[at]!;
-      answers.push({ row, col, value: value === BLANK ? 0 : value });
-    }
-  };
-  const alone =
-    path !== null &&
-    withRoom(state, () =>
-      trials.every(({ cells, held, read }) => {
-        const values = tried(state, path, held, read);
-        if (values !== null) add(cells, values);
-        return values !== null;
-      }),
-    );
-  if (alone) return answers;
+  const alone = answersAlone(state, path, trials);
+  if (alone !== null) return alone;
 
-  answers.length = 0;
+  const answers: WhatIfAnswer[] = [];
   const { typed, ground, forced, rows } = around;
   insideTable(state, () => {
     for (const { cells, held, read } of trials) {
@@ -135,7 +159,7 @@ function whatIfValues(state: CalcState, table: CalcFormula, path: Path, around: 
       );
       const answer = recalculate(state, [...beside, ...held], forced, rows, { read, ground });
       if (!answer.ok) throw new WholeRefusal(answer.why);
-      add(cells, answer.values!);
+      answers.push(...answersOf(cells, answer.values!));
     }
   });
   return answers;
@@ -167,9 +191,14 @@ function whatIfCheck(state: CalcState, table: CalcFormula): string | null {
   return null;
 }
 
+/** What a table comes to where every formula is worked out from the typed cells alone; null where that takes more. */
+const whatIfAnew = (state: CalcState, table: CalcFormula): readonly WhatIfAnswer[] | null =>
+  answersAlone(state, whatIfPath(state, table), figuresOf(state, table));
+
 export const WHAT_IF_TABLES: WhatIfTables = {
   problem: whatIfProblem,
   path: whatIfPath,
   values: whatIfValues,
+  anew: whatIfAnew,
   check: whatIfCheck,
 };

@@ -69,3 +69,17 @@ test('how far a spill reaches may show only once it is worked out: what reads it
   const sheet = { A1: ['C2+1', null], A2: ['SUM(ANCHORARRAY(C1))', null], B1: 1, B2: 2, C1: spill } as const;
   assert.deepEqual(told({ S: sheet }).toSorted(), ['A1=5', 'A2=6', 'C1=2', 'C2=4']);
 });
+
+test('a what-if table is filled like any other answer, also where its cells were left empty', () => {
+  const table = { xml: '<c r="D3"><f t="dataTable" ref="D3:D5" dt2D="0" dtr="0" r1="A1"/></c>' };
+  const sheet = { A1: 5, C3: ['1-1', null], C4: 2, D2: ['B2+1', null], B2: ['A1*10', null], D3: table, D4: 0 } as const;
+  // What reads the table stands above it.
+  const read = { ...sheet, E1: ['SUM(D3:D5)', null] } as const;
+  assert.deepEqual(told({ S: read }).toSorted(), ['B2=50', 'C3=0', 'D2=51', 'D3=1', 'D4=21', 'D5=1', 'E1=23']);
+  // One that cannot be is left as a whole.
+  const unknown = { ...sheet, D2: ['PMT(1,2,A1)', 0], D3: { xml: table.xml.replace('</c>', '<v>0</v></c>') } } as const;
+  assert.deepEqual(
+    told({ S: unknown }).filter(answer => answer.startsWith('D3')),
+    ['D3 uses PMT, which this app cannot calculate yet'],
+  );
+});

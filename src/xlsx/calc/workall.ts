@@ -2,10 +2,11 @@
  * Every formula of a workbook worked out from its typed cells alone, held to nothing: what Excel does as it opens a file
  * whose answers are not its own.
  */
-import { stepsTaken } from '../formula/budget.ts';
+import { budgeted, stepsTaken } from '../formula/budget.ts';
 import type { PlainValue, SheetKey } from '../formula/types.ts';
 import { Unsupported } from '../formula/unsupported.ts';
-import { BLANK } from '../formula/values.ts';
+import { BLANK, isError } from '../formula/values.ts';
+import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area } from '../read/types.ts';
 import { compute, structuralProblem } from './check.ts';
 import { filedSpill, sameArea } from './formulas.ts';
@@ -58,6 +59,10 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
   const work = (formula: CalcFormula): void => {
     if (stepsTaken() - began > MOST_STEPS) throw new Unsupported('more time than this app gives to one workbook');
     const { sheet, row, col } = formula;
+    if (formula.t === 'dataTable') {
+      workTable(formula);
+      return;
+    }
     const outcome = compute(state, formula);
     const { value, spill, rich } = outcome;
     if (rich !== null) throw new Unsupported(`${rich.err}, which Excel keeps in a way that is not written here`);
@@ -78,9 +83,18 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
       if (r !== row || c !== col) put(sheet, r, c, filling, true);
     });
   };
+  const workTable = (table: CalcFormula): void => {
+    // It takes no more time than one formula may.
+    const found = budgeted(() => state.whatIf.anew(state, table));
+    if (found === null) throw new Unsupported('arrays in a what-if table');
+    if (found.some(({ value }) => typeof value === 'string' || (isError(value) && ERROR_TYPE.has(value.code)))) {
+      throw new Unsupported('words in a what-if table');
+    }
+    for (const { row, col, value } of found) put(table.sheet, row, col, value, row !== table.row || col !== table.col);
+  };
   const pull = new Pull(state, formulas, {
     fills: formula => spills.get(formula) ?? filledBy(formula),
-    problem: formula => (formula.t === 'dataTable' ? 'is a what-if table' : structuralProblem(state, formula)),
+    problem: formula => structuralProblem(state, formula),
     work,
     refuse: (formula, why) => {
       const leave = (row: number, col: number): void => void left.push({ sheet: formula.sheet, row, col, why });
@@ -97,7 +111,11 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
   const stored = ({ sheet, row, col }: SheetCell): StoredValue => sheetOf(state, sheet)?.values.at(row, col) ?? BLANK;
   const isZero = (cell: SheetCell): boolean => stored(cell) === 0;
   if (left.some(isZero) && formulas.every(formula => isZero(formula) || isNone(stored(formula)))) {
-    const own = left.filter(cell => isZero(cell) && formulaAt(state, cell.sheet, cell.row, cell.col) !== null);
+    // A table's first cell, which alone has the formula, shows what those beside it do.
+    const own = left.filter(cell => {
+      const formula = formulaAt(state, cell.sheet, cell.row, cell.col);
+      return isZero(cell) && formula !== null && formula.t !== 'dataTable';
+    });
     for (const { sheet, row, col } of own) answers.push({ sheet, row, col, value: BLANK, was: 0, filled: false });
   }
   return { count: formulas.length, answers, left };

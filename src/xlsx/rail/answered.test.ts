@@ -39,6 +39,23 @@ test('a file leaves its answers where Excel would work them out as it opens it',
   }
 });
 
+test('so does one of Excel’s own that a script filled in, where a formula lacks its answer', () => {
+  const cells: readonly (readonly [cells: string, leaves: boolean])[] = [
+    ['<c r="A1"><f>1+1</f><v>2</v></c>', false],
+    ['<c r="A1"><f>1+1</f><v>2</v></c><c r="B1"><f>A1*2</f></c>', true],
+    ['<c r="A1"><f>1+1</f><v></v></c>', true],
+    ['<c r="A1" s="0"><f>1+1</f><v/></c>', true],
+    ['<c r="A1" t="str"><f>""&amp;""</f><v></v></c><c r="B1" t="str"><f>A1</f><v/></c>', false],
+    ['<x:c xmlns:x="http://schemas.openxmlformats.org/spreadsheetml/2006/main" r="A1"><x:f>1+1</x:f></x:c>', true],
+  ];
+  for (const [each, leaves] of cells) {
+    const sheet = `<worksheet xmlns:xm="xm"><sheetData><row r="1">${each}</row></sheetData><xm:f>A1</xm:f></worksheet>`;
+    const book = openWorkbook(bookBytes({ sheets: { One: sheet }, names: '<calcPr calcId="191029"/>' }));
+    assert.ok(book.ok);
+    assert.equal(leavesAnswers(book), leaves, each);
+  }
+});
+
 test('what cannot be worked out goes with its cell when rows are put in, and loses its answer there', () => {
   const left = [
     { sheet: 0, row: 2, col: 1, why: 'uses PMT' },

@@ -7,15 +7,16 @@ import { cellRef } from './areas.ts';
 import { richText } from './cellindex.ts';
 import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
+import { answersNow } from './fileanswers.ts';
 import { readFrom, runOf } from './formularuns.ts';
-import { base, calcNow, cellOf, holds, olderBlockAt } from './frame.ts';
+import { base, calcNow, cellOf, extraData, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks/looks.ts';
 import { needAt } from './looks/styled.ts';
-import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
+import { spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
 import { spilledWithin } from './spilledwith.ts';
-import { entryAt, kept } from './state.ts';
+import { entryAt } from './state.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
 
 export type CellContent =
@@ -35,12 +36,6 @@ const EMPTY: CellContent = { value: BLANK, shown: BLANK };
 const only = (shown: CellValue, holds: string, cannot: string): CellContent => {
   return { why: `${holds}. ${cannot}`, holds, shown };
 };
-
-/** What the file's formulas show whose answers changed. */
-export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
-  ['values', 'frame', 'sheets'],
-  rail => new Map(recalculated(rail).map(one => [cellKey(one.sheet, one.row, one.col), one.value])),
-);
 
 /** What a copy takes of a cell. A formula that its locked sheet hides goes as its answer: elsewhere everybody would see it. */
 function copiedAt(rail: RailState, sheet: SheetKey, row: number, col: number): CellContent {
@@ -96,6 +91,11 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const stored = originalValue(rail, part, cell);
   if (richText(rail, base(rail, part), cell)) {
     const holds = `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say)`;
+    return only(stored, holds, 'Copying or moving that is not built yet.');
+  }
+  // Excel shows the value's name there, and a copy of it would hold no more than an error.
+  if (cell.t === 'e' && extraData(rail, cell)) {
+    const holds = `${cellRef(row, col)} holds a value that this app does not read (a stock or a place, say)`;
     return only(stored, holds, 'Copying or moving that is not built yet.');
   }
   const shown = answerIn(answersNow(rail), sheet, row, col) ?? stored;

@@ -258,7 +258,7 @@ function assertWorkedOutAfresh(book: OpenedBook, rail: Rail): void {
   fresh.state.typedBlocks = rail.state.typedBlocks;
   fresh.putBack(rail.keep());
   const answers = (of: Rail): unknown => [
-    new Map(of.recalculated().map(one => [cellKey(one.sheet, one.row, one.col), plain(one.value)])),
+    new Map([...of.recalculated()].map(one => [cellKey(one.sheet, one.row, one.col), plain(one.value)])),
     new Map([...of.typedAnswers()].map(([key, value]) => [key, plain(value)])),
   ];
   assert.deepEqual(answers(rail), answers(fresh));

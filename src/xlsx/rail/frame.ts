@@ -49,6 +49,7 @@ import { inArea } from './areas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, addedEntry, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
+import { formatsCounted } from './looks/missingformats.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
 import { sameValue } from './samevalue.ts';
 import {
@@ -366,6 +367,7 @@ export function* readAhead(rail: RailState): Generator<void, void, void> {
     yield;
   }
   yield* calcNow(rail).calc.readAhead();
+  formatsCounted(rail);
   yield* restOrWake(rail);
 }
 

@@ -12,6 +12,7 @@ import { cellsMembers } from './cells/index.ts';
 import { check } from './checks.ts';
 import { contentsMembers } from './contents.ts';
 import { featureMembers, features } from './features/index.ts';
+import { freshAnswers, recalculated } from './fileanswers.ts';
 import { base, frame, readAhead, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
 import { linesFeature, linesMembers } from './lines/lines.ts';
@@ -19,10 +20,8 @@ import { looksMembers } from './looks/index.ts';
 import {
   answersBeside,
   arraysUsed,
-  freshAnswers,
   holdsFormula,
   leftNow,
-  recalculated,
   removedFormulas,
   spilledCells,
   spillsNow,

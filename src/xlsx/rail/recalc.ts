@@ -5,6 +5,7 @@
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
 import { cellOfKey } from '../calc/cellkey.ts';
+import { LayeredList, type MadeBelow, type MadeList } from '../calc/layeredlist.ts';
 import { TOO_MUCH } from '../calc/state.ts';
 import type {
   CalcFormula,
@@ -51,7 +52,6 @@ import type {
   HeldCell,
   PlaceKey,
   RailState,
-  RecalculatedFormula,
   Recalculation,
   Refusal,
   RowsNow,
@@ -214,13 +214,16 @@ function workedTogether(
     if (refused) return { ok: false, why: refused.why };
   }
   const forToday = stands(rail, 'day');
-  if (ground.length + inputs.length + due.cells.length === 0 && !forToday) return { ok: true, results: [], count: 0 };
+  if (ground.length + inputs.length + due.cells.length === 0 && !forToday)
+    return { ok: true, results: NO_RESULTS, count: 0 };
   const proof = shiftProof(rail);
   if (proof) return proof;
   const answer = calc.recalculate(inputs, due.cells, rows, { ground, after, forToday });
   // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
   if (!answer.ok) return { ...answer, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
-  const unwritten = answer.results.find(({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null);
+  const unwritten = saysMore(answer.results).find(
+    ({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null,
+  );
   if (unwritten) {
     const why = `${whereIs(rail, unwritten)}, in a what-if table, would come to ${whatTableLacks(unwritten.value)}, which this app does not write in a table yet`;
     return { ok: false, why };
@@ -229,10 +232,15 @@ function workedTogether(
 }
 
 /** The calculator knows every opened sheet, those deleted since among them. */
-function onSheetsLeft(rail: RailState, worked: readonly CalcResult[]): readonly CalcResult[] {
-  const deleted = new Set<SheetKey>(inOrder(rail, 'sheet-delete').map(({ sheet }) => sheet));
-  return deleted.size === 0 ? worked : worked.filter(({ sheet }) => !deleted.has(sheet));
+function onSheetsLeft(rail: RailState, worked: LayeredList<CalcResult>): LayeredList<CalcResult> {
+  const { deleted, below } = sheetsDeleted(rail);
+  return deleted.size === 0 ? worked : worked.made(below, result => (deleted.has(result.sheet) ? null : result));
 }
+
+const sheetsDeleted = kept(['sheets'], rail => ({
+  deleted: new Set<SheetKey>(inOrder(rail, 'sheet-delete').map(({ sheet }) => sheet)),
+  below: new WeakMap() as MadeBelow<MadeList<CalcResult>>,
+}));
 
 /** What a what-if table's cell cannot be written with, in words: text, and errors that Excel keeps as rich values. */
 function whatTableLacks(value: PlainValue): string | null {
@@ -300,20 +308,36 @@ const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'],
   return null;
 });
 
+const NO_RESULTS = new LayeredList<CalcResult>([]);
+
 /** The results for callers that a refusal has nothing to tell. */
-const resultsOr = (rail: RailState): readonly CalcResult[] => {
+const resultsOr = (rail: RailState): LayeredList<CalcResult> => {
   const answer = taken(rail);
-  return answer.ok ? answer.results : [];
+  return answer.ok ? answer.results : NO_RESULTS;
 };
 
 /** The results for a save, which is never made from a working out that did not finish. */
-function results(rail: RailState): readonly CalcResult[] {
+export function results(rail: RailState): LayeredList<CalcResult> {
   const answer = taken(rail);
   if (!answer.ok) throw new Error(`rail: the standing changes no longer recalculate: ${answer.why}`);
   return answer.results;
 }
 
-const answerOf = (result: CalcResult): AnswerValue => fromCalc(result.value, result);
+const moreBelow: MadeBelow<readonly number[]> = new WeakMap();
+const moreKnown = new WeakMap<LayeredList<CalcResult>, readonly CalcResult[]>();
+
+/** Of all results those that are more than what a formula of the file comes to in its own cell: mostly none. */
+export function saysMore(worked: LayeredList<CalcResult>): readonly CalcResult[] {
+  const known = moreKnown.get(worked);
+  if (known !== undefined) return known;
+  const more = worked.few(moreBelow, ({ typed, table, rich, spill, block, left }) => {
+    return typed || table === true || [rich, spill, block, left].some(one => one !== undefined);
+  });
+  moreKnown.set(worked, more);
+  return more;
+}
+
+export const answerOf = (result: CalcResult): AnswerValue => fromCalc(result.value, result);
 const keyOf = (cell: SheetCell): CellKey => cellKey(cell.sheet, cell.row, cell.col);
 
 // ---- Formulas typed here ------------------------------------------------------------------------------------------------------
@@ -323,7 +347,7 @@ export const typedAnswers = kept<ReadonlyMap<CellKey, AnswerValue>>(
   ['values', 'frame'],
   rail =>
     new Map(
-      results(rail)
+      saysMore(results(rail))
         .filter(result => result.typed && !result.filled && !result.unspilled)
         .map(result => [keyOf(result), answerOf(result)]),
     ),
@@ -332,7 +356,7 @@ export const typedAnswers = kept<ReadonlyMap<CellKey, AnswerValue>>(
 /** The formulas typed here that Excel keeps as dynamic arrays. */
 export const typedArrays = kept<ReadonlySet<CellKey>>(
   ['values', 'frame'],
-  rail => new Set(results(rail).flatMap(result => (result.typed && result.dynamic ? [keyOf(result)] : []))),
+  rail => new Set(saysMore(results(rail)).flatMap(result => (result.typed && result.dynamic ? [keyOf(result)] : []))),
 );
 
 export const arraysUsed = (rail: RailState): boolean => formulaTyped(rail) && typedArrays(rail).size > 0;
@@ -348,7 +372,7 @@ type StandingSpill = SheetCell & {
 };
 
 export const spillsNow = kept<readonly StandingSpill[]>(['values', 'frame'], rail =>
-  resultsOr(rail).flatMap(({ sheet, row, col, ref, spill }) =>
+  saysMore(resultsOr(rail)).flatMap(({ sheet, row, col, ref, spill }) =>
     spill ? [{ sheet, row, col, ref, area: spill.area, spillRef: spill.ref }] : [],
   ),
 );
@@ -356,13 +380,14 @@ export const spillsNow = kept<readonly StandingSpill[]>(['values', 'frame'], rai
 /** The file's spilling formulas of whose block `spillsNow` tells, where they still have one. */
 export const respilled = kept<ReadonlySet<CellKey>>(
   ['values', 'frame'],
-  rail => new Set(resultsOr(rail).flatMap(result => (result.block === undefined ? [] : [keyOf(result)]))),
+  rail => new Set(saysMore(resultsOr(rail)).flatMap(result => (result.block === undefined ? [] : [keyOf(result)]))),
 );
 
 /** The cells of a part that answers fill besides their formulas' own, and what they show. */
 export const spilledCells: (rail: RailState, part: string) => FilledByRef = keptFor(
   ['values', 'frame'],
-  (rail, part) => new FilledByRef(filledBlocks(resultsOr(rail), sheet => partOfSheet(rail, sheet)).get(part) ?? []),
+  (rail, part) =>
+    new FilledByRef(filledBlocks(saysMore(resultsOr(rail)), sheet => partOfSheet(rail, sheet)).get(part) ?? []),
 );
 
 /** What answers fill, by part. */
@@ -386,30 +411,13 @@ export const unspilledCells: (rail: RailState, part: string) => ReadonlyMap<stri
   ['values', 'frame'],
   (rail, part) =>
     new Map(
-      (rail.entries.size === 0 ? [] : resultsOr(rail))
+      (rail.entries.size === 0 ? [] : saysMore(resultsOr(rail)))
         .filter(result => result.unspilled && partOfSheet(rail, result.sheet) === part)
         .map(result => [result.ref, true]),
     ),
 );
 
 // ---- The file's formulas ------------------------------------------------------------------------------------------------------
-
-/** Every formula not typed here whose answer the standing changes work out. */
-export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'frame', 'sheets'], rail => {
-  if (rail.entries.size === 0) return [];
-  const found: RecalculatedFormula[] = [];
-  let on: SheetKey | null = null;
-  let part: string | null = null;
-  for (const result of results(rail)) {
-    const { sheet, row, col, ref, was, table } = result;
-    if (sheet !== on) part = partOfSheet(rail, sheet);
-    on = sheet;
-    if (result.typed || result.filed || part === null) continue;
-    const one = { sheet, part, row, col, ref, value: answerOf(result), was };
-    found.push(table ? { ...one, table } : one);
-  }
-  return found;
-});
 
 /**
  * The formulas that have no answer worked out here, and why, as a phrase after their place. Only where nobody else worked
@@ -423,34 +431,13 @@ export const leftNow = kept<ReadonlyMap<CellKey, string>>(['values', 'frame', 's
   for (const { now, opened } of asMoved(left, frame(rail).steps)) {
     if (holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), reasons.get(opened) ?? '');
   }
-  for (const result of resultsOr(rail)) {
+  const worked = resultsOr(rail);
+  for (const result of found.size > 0 ? worked : saysMore(worked)) {
     if (result.left !== undefined) found.set(keyOf(result), result.left);
-    else if (found.size > 0) found.delete(keyOf(result));
+    else found.delete(keyOf(result));
   }
   return found;
 });
-
-/** Whether an answer is a number and nothing else is kept with it. */
-export const isNumber = ({ kind, v, rich, ca, block }: AnswerValue, number = v): boolean =>
-  kind === 'n' && v === number && !rich && ca === undefined && !block;
-
-/** Of those on a part the numbers that take the place of numbers, which can be written ahead. */
-export const numbersAnswered: (rail: RailState, part: string) => ReadonlyMap<PlaceKey, number> = keptFor(
-  ['values', 'frame', 'sheets'],
-  (rail, part) => {
-    const numbers = new Map<PlaceKey, number>();
-    for (const { part: on, row, col, value, was, table } of recalculated(rail)) {
-      if (on === part && typeof was === 'number' && !table && isNumber(value)) {
-        numbers.set(placeKey(part, row, col), Number(value.v));
-      }
-    }
-    return numbers;
-  },
-);
-
-/** What every formula shows now that the standing changes touch. */
-export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue> =>
-  new Map([...recalculated(rail).map(one => [keyOf(one), one.value] as const), ...typedAnswers(rail)]);
 
 /** What the file keeps for a formula of its own or for a cell of a what-if table; null where neither stands. */
 export function storedAnswer(rail: RailState, sheet: SheetKey, row: number, col: number): AnswerValue | null {
@@ -488,7 +475,7 @@ export function whatIf(
 ): { readonly ok: true; readonly value: AnswerValue } | Refusal {
   const answer = recalculation(rail, [{ sheet, row, col, value }]);
   if (!answer.ok) return answer;
-  const result = answer.results.find(one => keyOf(one) === keyOf(at));
+  const result = [...answer.results].find(one => keyOf(one) === keyOf(at));
   if (result) return { ok: true, value: answerOf(result) };
   return { ok: true, value: storedAnswer(rail, at.sheet, at.row, at.col) ?? { kind: 'blank', v: null } };
 }
@@ -531,7 +518,7 @@ export function answersBeside(
     return stands ? [{ ...cell, value }] : [];
   });
   const answer = recalculation(rail, swaps);
-  return answer.ok ? new Map(answer.results.map(result => [keyOf(result), answerOf(result)])) : null;
+  return answer.ok ? new Map(Array.from(answer.results, result => [keyOf(result), answerOf(result)] as const)) : null;
 }
 
 /** The file's formulas that typing or emptying took away: the calculation chain must not name them. */

@@ -254,7 +254,7 @@ export const nameNaming = (rail: RailState, words: SheetWords, key: SheetKey | n
   )?.now?.name ?? null;
 
 /** The sheet on which a name counts alone; null for the whole workbook. */
-const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
+export const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
   scope < 0 ? null : keyOfPlace(scope, rail.book.sheets.length);
 
 /** A typed formula's cell, by its sheet's name now. */

@@ -7,6 +7,7 @@
  */
 
 import type { CalcMode } from '../calc/calcmode.ts';
+import type { LayeredList } from '../calc/layeredlist.ts';
 import type { CalcResult, Calculator, CellKey, FilledCells, LeftCell, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
@@ -68,6 +69,7 @@ import type {
   TypedPart,
   WrittenRows,
 } from '../write/types.ts';
+import type { AnswersAhead } from './fileanswers.ts';
 import type { MovedEntries } from './lines/movedentries.ts';
 import type { Side } from './looks/borderlines.ts';
 import type { SheetStepName, StepName } from './replay/steps.ts';
@@ -145,7 +147,7 @@ export type RecalculatedFormula = {
 };
 
 export type Recalculation =
-  | { readonly ok: true; readonly results: readonly CalcResult[]; readonly count: number }
+  | { readonly ok: true; readonly results: LayeredList<CalcResult>; readonly count: number }
   /** `why` is a clause without a full stop; the caller completes it. */
   | { readonly ok: false; readonly why: string; readonly tooMuch?: true | undefined };
 
@@ -1117,10 +1119,7 @@ export type Replay = {
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
   /** By part: rows that have many formats and values in them already. */
-  readonly grounds: Map<
-    string,
-    WrittenRows & { readonly filled: FilledAhead; readonly answered: ReadonlyMap<PlaceKey, number> }
-  >;
+  readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead; readonly answered: AnswersAhead }>;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */
@@ -1221,6 +1220,8 @@ export type RailState = {
   newSheets: number;
   /** An array formula of the older kind was typed over a block: such blocks are looked for from then on. */
   typedBlocks: boolean;
+  /** An error that Excel keeps as a rich value was put into a cell as it is: such are looked for from then on. */
+  typedErrors: boolean;
   readonly originals: Map<string, OpenedPart>;
   /** Number formats made here by their id. */
   readonly codesMade: Map<number, string>;

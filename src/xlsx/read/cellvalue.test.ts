@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { madeBook } from '../../../test/book.ts';
 import { fileValue, isoSerial } from './cellvalue.ts';
 import { cellsOf, scanSheet } from './sheet.ts';
 import { readSharedStrings } from './strings.ts';
-import type { RowEntry } from './types.ts';
+import type { CellRecord, RowEntry } from './types.ts';
 
 test('a cell is worth what its file says, and what is no number is text', () => {
   const strings = readSharedStrings('<sst><si><t>first</t></si><si><t>second</t></si></sst>');
+  const reader = { book: madeBook({}), strings, errorText: ({ v }: CellRecord) => v ?? '', valueName: () => null };
   const cases: readonly (readonly [cell: string, value: unknown])[] = [
     ['<c r="A1" t="s"><v>1</v></c>', 'second'],
     ['<c r="A1" t="s"/>', null],
@@ -23,7 +25,8 @@ test('a cell is worth what its file says, and what is no number is text', () => 
   for (const [cell, value] of cases) {
     const text = `<worksheet><sheetData><row r="1">${cell}</row></sheetData></worksheet>`;
     const [row] = scanSheet(text).rows as [RowEntry];
-    assert.equal(fileValue({ book: { date1904: false }, strings }, cellsOf(text, row)[0]!, text).v, value, cell);
+    const [held] = cellsOf(text, row);
+    assert.equal(fileValue(reader, held!, text).v, value, cell);
   }
 });
 

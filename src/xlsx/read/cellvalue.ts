@@ -4,13 +4,13 @@ import { serialOf } from '../numbers/typing.ts';
 import { unescapeX } from './spelling.ts';
 import { textIn } from './strings.ts';
 import { isTrue, numberIn } from './tags.ts';
-import type { CellRecord, ReadableBook, SharedStrings } from './types.ts';
+import type { CellRecord, Reader } from './types.ts';
 
 const BLANK: PlainCellValue = { kind: 'blank', v: null };
 
 /** `text` is what the cell's offsets count in. A number that does not read as one is the text it shows as. */
 export function fileValue(
-  { book, strings }: { readonly book: Pick<ReadableBook, 'date1904'>; readonly strings: SharedStrings },
+  { book, strings, errorText, valueName }: Pick<Reader, 'book' | 'strings' | 'errorText' | 'valueName'>,
   cell: CellRecord,
   text: string,
 ): PlainCellValue {
@@ -23,8 +23,10 @@ export function fileValue(
       return { kind: 's', v: strings.text(Number(v)) ?? '' };
     case 'b':
       return { kind: 'b', v: isTrue(v) };
-    case 'e':
-      return { kind: 'e', v };
+    case 'e': {
+      const name = valueName(cell);
+      return name === null ? { kind: 'e', v: errorText(cell) } : { kind: 's', v: name };
+    }
     default: {
       const number = numberOf(cell, book.date1904);
       return number === null ? { kind: 's', v } : { kind: 'n', v: number };

@@ -8,7 +8,7 @@ function damageWith(row: string): string {
   const sound = (r: number): string =>
     `<row r="${r}" x14ac:dyDescent="0.2"><c r="A${r}"><v>1</v></c><c r="B${r}" s="1" t="str"><f>"&lt;"</f><v/></c></row>`;
   const text = `<worksheet xmlns:x14ac="x"><sheetData>${sound(1)}${row}${sound(3)}</sheetData></worksheet>`;
-  const { whole, rows } = damageOf(text, scanSheet(text), 2);
+  const { whole, rows } = damageOf(text, scanSheet(text));
   return whole ? 'all' : rows.map(({ r }) => r).join();
 }
 
@@ -20,6 +20,9 @@ test('a sheet tells the rows that nothing may be written into', () => {
     // Written otherwise than Excel does, and no less certain.
     [`<row r='2'> <c t="n" r='A2' ><v>1</v></c><c><is><r><t>x</t></r></is></c><!-- said --></row>`, ''],
     ['<row r="2"><c r="A2" t="str"><v><![CDATA[a & b]]></v></c></row>', ''],
+    // In a format that no stylesheet has, which is drawn as the first.
+    ['<row r="2"><c r="A2" s="99999"><v>1</v></c></row>', ''],
+    ['<row r="2"><c r="A2" s="0.5"><v>1</v></c></row>', '2'],
     [`<row r="2">${A}${A}</row>`, '2'],
     [`<row r="2">${B}${A}</row>`, '2'],
     ['<row r="2"><c r="A7"><v>1</v></c></row>', '2'],
@@ -28,7 +31,6 @@ test('a sheet tells the rows that nothing may be written into', () => {
     [`<row r="2"><!-- ${A} -->${A}</row>`, '2'],
     ['<row r="2"><c r="A2" t="str"><v><![CDATA[</v></c><c r="Z2"/>]]></v></c></row>', '2'],
     ['<row r="2"><c r="A2"><v>1</v><v>2</v></c></row>', '2'],
-    ['<row r="2"><c r="A2" s="2"><v>1</v></c></row>', '2'],
     ['<row r="2"><c r="A0"><v>1</v></c></row>', '2'],
     ['<row r="2"><c r=""><v>1</v></c></row>', '2'],
     ['<row r="2"><c r="A&gt;"><v>1</v></c></row>', '2'],
@@ -53,5 +55,5 @@ test('a sheet tells the rows that nothing may be written into', () => {
   ];
   for (const [row, damaged] of cases) assert.equal(damageWith(row), damaged, row);
   const bare = '<worksheet><sheetViews/></worksheet>';
-  assert.equal(damageOf(bare, scanSheet(bare), 2).whole, true);
+  assert.equal(damageOf(bare, scanSheet(bare)).whole, true);
 });

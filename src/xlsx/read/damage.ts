@@ -19,11 +19,11 @@ export type SheetDamage = {
 const SOUND: SheetDamage = { whole: false, rows: [] };
 const LOST: SheetDamage = { whole: true, rows: [] };
 
-/** `scan` is the scan of `text`; `formats` is how many cell formats the workbook has. */
-export function damageOf(text: string, scan: ScannedSheet, formats: number): SheetDamage {
+/** `scan` is the scan of `text`. */
+export function damageOf(text: string, scan: ScannedSheet): SheetDamage {
   if (scan.data.start === 0 || !scan.ascending || text.includes('sheetData', text.indexOf('>', scan.data.end)))
     return LOST;
-  const glance = scan.prefix === '' && !hasBareAmp(text) ? new Glance(text, formats) : null;
+  const glance = scan.prefix === '' && !hasBareAmp(text) ? new Glance(text) : null;
   const damaged: RowEntry[] = [];
   const left: string[] = [];
   let at = 0;
@@ -37,7 +37,7 @@ export function damageOf(text: string, scan: ScannedSheet, formats: number): She
         said = number < 0 ? '' : text.slice(number, row.start);
       }
       at = row.end;
-    } else if (scan.prefix === '' && isDamaged(text, row, formats)) damaged.push(row);
+    } else if (scan.prefix === '' && isDamaged(text, row)) damaged.push(row);
   }
   left.push(text.slice(at));
   const rest = left.join('');
@@ -93,15 +93,13 @@ const MOST_KNOWN = 10_000;
 /** Tells rows whose cells are all written in a usual way, each once, in order and with its own address. */
 class Glance {
   readonly #text: string;
-  readonly #formats: number;
   /** What tags said so far: a sheet's cells say a few things again and again. */
   readonly #said = new Map<string, boolean>();
   readonly #formulas = new Map<string, boolean>();
   #last = '';
 
-  constructor(text: string, formats: number) {
+  constructor(text: string) {
     this.#text = text;
-    this.#formats = formats;
   }
 
   isSound({ r, start, end }: RowEntry): boolean {
@@ -132,8 +130,7 @@ class Glance {
     let usual = this.#said.get(said);
     if (usual === undefined) {
       const format = / s="([^"]*)"/.exec(said)?.[1] ?? '0';
-      usual =
-        ATTRIBUTES.test(said) && !saysTwice(`r=""${said}`) && /^\d+$/.test(format) && Number(format) < this.#formats;
+      usual = ATTRIBUTES.test(said) && !saysTwice(`r=""${said}`) && /^\d+$/.test(format);
       this.#said.set(said, usual);
     }
     if (usual) this.#last = said;
@@ -180,7 +177,7 @@ function pastText(text: string, from: number, close: string): number {
 }
 
 /** Whether a row's cells are others, or more, than a reader takes them for. Cells without addresses follow each other. */
-function isDamaged(text: string, row: RowEntry, formats: number): boolean {
+function isDamaged(text: string, row: RowEntry): boolean {
   if (row.empty) return false;
   const cells = cellsOf(text, row);
   const inner = text.slice(row.start, row.end);
@@ -195,12 +192,7 @@ function isDamaged(text: string, row: RowEntry, formats: number): boolean {
     // An address that is none is read as if the cell had been written without one.
     const astray = explicit ? ref.slice(ref.search(/\d/)) !== String(row.r) : /^<c\s(?:[^>]*\s)?r=/.test(own);
     return (
-      late ||
-      astray ||
-      s >= formats ||
-      !Number.isInteger(s) ||
-      (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 ||
-      own.split('<v').length > 2
+      late || astray || !Number.isInteger(s) || (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 || own.split('<v').length > 2
     );
   });
 }

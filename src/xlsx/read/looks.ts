@@ -69,6 +69,13 @@ const HAIR_EMU = 9525;
 
 // ---- The theme ------------------------------------------------------------------------------------------------------
 
+/** The colours of Excel's usual theme, in which it shows a workbook that was saved without one. */
+export const USUAL_COLOURS: readonly string[] = [
+  ...['FFFFFF', '000000', 'E8E8E8', '0E2841'],
+  ...['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E'],
+  ...['467886', '96607D'],
+];
+
 export function readTheme(text: string): ThemeFacts {
   const scheme = findTag(text, 'clrScheme');
   const from = scheme?.end ?? 0;
@@ -213,12 +220,15 @@ export function looks(styles: StyleFacts, theme: ThemeFacts | null, ticks: Reado
 
 type Colours = Pick<ColourContext, 'theme' | 'indexed'>;
 
+/** A font may say outright that nothing is underlined. */
+export const underlineOf = (said: string | null): string | null => (said === 'none' ? null : said);
+
 const fontLook = (font: FontFacts, colours: Colours): Look['font'] => ({
   name: font.name,
   size: font.size ?? 11,
   bold: font.bold,
   italic: font.italic,
-  underline: font.underline,
+  underline: underlineOf(font.underline),
   strike: font.strike,
   color: resolveColor(font.color, { ...colours, fallback: '#000000' }),
   vertAlign: font.vertAlign,

@@ -19,18 +19,67 @@ test('a part whose elements have a prefix is read without it, and goes back with
   );
 });
 
-test('a part that would not come back with its prefix as it was is read as it stands', () => {
+test('a part in which some elements have a prefix is read and written without', () => {
+  const of = (inside: string, root = `<worksheet xmlns="${MAIN}">`) => `${root}${inside}</worksheet>`;
+  const other = 'xmlns:a="other"';
+  const cases: readonly (readonly [written: string, plain: string])[] = [
+    // What a program puts into a workbook of Excel's.
+    [
+      of(`<c r="A1"/><x:c r="B1" xmlns:x="${MAIN}"><x:v>1</x:v></x:c><x:c xmlns:x='${MAIN}'/>`),
+      of('<c r="A1"/><c r="B1"><v>1</v></c><c/>'),
+    ],
+    [`<x:worksheet xmlns:x="${MAIN}"><!-- <x:row> --><x:a/></x:worksheet>`, of('<!-- <x:row> --><a/>')],
+    [
+      `<x:worksheet ${other} xmlns:x="${MAIN}"><x:v><![CDATA[</x:v>]]></x:v></x:worksheet>`,
+      `<worksheet xmlns="${MAIN}" ${other}><v><![CDATA[</x:v>]]></v></worksheet>`,
+    ],
+    [`<x:worksheet xmlns="${MAIN}" xmlns:x="${MAIN}"><x:a><b/></x:a></x:worksheet>`, of('<a><b/></a>')],
+    [
+      `<x:worksheet xmlns:x="${MAIN}"><x:a/><q:b xmlns:q="${MAIN}"/></x:worksheet>`,
+      `<worksheet xmlns="${MAIN}"><a/><b/></worksheet>`,
+    ],
+    // Bound to something else, a prefix says something else.
+    [of(`<x:a xmlns:x="${MAIN}"><x:b xmlns:x="other"/></x:a>`), of('<a><x:b xmlns:x="other"/></a>')],
+    [`<x:worksheet xmlns:x="${MAIN}"><x:a/><b xmlns="other"/></x:worksheet>`, of('<a/><b xmlns="other"/>')],
+    // Where a plain name is another's, the prefix is needed.
+    [
+      `<x:worksheet xmlns:x="${MAIN}"><x:a/><b xmlns="other"><x:c/></b></x:worksheet>`,
+      `<worksheet xmlns="${MAIN}" xmlns:x="${MAIN}"><a/><b xmlns="other"><x:c/></b></worksheet>`,
+    ],
+  ];
+  for (const [written, plain] of cases) {
+    const read = decodePart(new TextEncoder().encode(written));
+    assert.deepEqual([read.text, read.exact], [plain, true]);
+    assert.equal(new TextDecoder().decode(encodePart(read.text, read.encoding)), plain);
+  }
+});
+
+test('a part of which it is not certain what its names stand for is read as it stands', () => {
   const root = `<x:worksheet xmlns:x="${MAIN}">`;
   for (const written of [
-    `${root}<!-- <x:row> --></x:worksheet>`,
     `${root}<own/></x:worksheet>`,
-    `${root}<x:a xmlns:x="other"/></x:worksheet>`,
-    `${root}<a:b xmlns="other"/></x:worksheet>`,
-    '<x:wsDr xmlns:x="drawing"/>',
+    `${root}<!-- --><x:a></x:b></x:worksheet>`,
+    `<x:worksheet xmlns="other" xmlns:x="${MAIN}"><x:a/></x:worksheet>`,
+    `<x:wsDr xmlns:x="drawing" xmlns:y="${MAIN}"><y:a/></x:wsDr>`,
     `<worksheet xmlns="${MAIN}"/>`,
   ]) {
     const read = decodePart(new TextEncoder().encode(written));
     assert.deepEqual(read, { text: written, encoding: 'utf-8', exact: true });
+  }
+});
+
+test('a part in the letters of some system is read by what it says, and written in those that Excel knows', () => {
+  const part = (encoding: string, words: string): string =>
+    `<?xml version="1.0" encoding="${encoding}"?><a>${words}</a>`;
+  for (const [said, bytes, words] of [
+    ['us-ascii', [0x6f, 0x6b], 'ok'],
+    ['ISO-8859-1', [0x47, 0x72, 0xfc, 0xdf, 0x65], 'Grüße'],
+    ['windows-1251', [0xc4, 0xe0], 'Да'],
+  ] as const) {
+    const [before = '', after = ''] = part(said, '*').split('*');
+    const read = decodePart(Buffer.concat([Buffer.from(before), Buffer.from(bytes), Buffer.from(after)]));
+    assert.deepEqual([read.text, read.exact], [part('UTF-8', words), true]);
+    assert.equal(new TextDecoder().decode(encodePart(read.text, read.encoding)), part('UTF-8', words));
   }
 });
 
@@ -55,6 +104,10 @@ test('rows and cells that leave out where they stand are read and written with t
   assert.equal(text, sheet('<row r="1"><c r="A1"/></row>'));
   assert.match(new TextDecoder().decode(encodePart(text, encoding)), /<x:row r="1"><x:c r="A1"\/><\/x:row>/);
 
+  // Also far down, after those of a workbook that a script filled in.
+  const many = Array.from({ length: 200 }, (_, at) => `<row r="${at + 1}"><c r="A${at + 1}"/></row>`).join('');
+  assert.equal(read(sheet(`${many}<row><c/></row>`)).text, sheet(`${many}<row r="201"><c r="A201"/></row>`));
+
   for (const unsure of [
     sheet('<row><c r="A3"/></row>'),
     sheet('<row r="2"/><row r="1"/><row/>'),
@@ -63,5 +116,31 @@ test('rows and cells that leave out where they stand are read and written with t
     sheet('<row><c/></row>', 'other'),
   ]) {
     assert.deepEqual(read(unsure), { text: unsure, encoding: 'utf-8', exact: true });
+  }
+});
+
+test('formulas are read without the equals sign that scripts begin them with', () => {
+  const cases: readonly (readonly [root: string, written: string, plain: string])[] = [
+    [
+      'worksheet',
+      '<sheetData><f>=A1>=2</f><f t="array"> =B1</f></sheetData>',
+      '<sheetData><f>A1>=2</f><f t="array"> B1</f></sheetData>',
+    ],
+    [
+      'worksheet',
+      '<sheetData></sheetData><formula1>=Lists!$A$1</formula1>',
+      '<sheetData></sheetData><formula1>Lists!$A$1</formula1>',
+    ],
+    ['workbook', '<definedName name="a">=1</definedName>', '<definedName name="a">1</definedName>'],
+    ['sst', '<si><f>=1</f></si>', '<si><f>=1</f></si>'],
+    [
+      'worksheet',
+      '<sheetData><v>=1</v><f>IF(f>=1,2)</f></sheetData>',
+      '<sheetData><v>=1</v><f>IF(f>=1,2)</f></sheetData>',
+    ],
+  ];
+  for (const [root, written, plain] of cases) {
+    const read = decodePart(new TextEncoder().encode(`<${root}>${written}</${root}>`));
+    assert.deepEqual([read.text, read.exact], [`<${root}>${plain}</${root}>`, true]);
   }
 });

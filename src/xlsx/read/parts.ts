@@ -5,33 +5,38 @@
  * shown and never written.
  */
 import { isUtf8 } from 'node:buffer';
+import { withoutSigns } from './equalsigns.ts';
+import { withoutPrefix, withPrefix } from './prefixes.ts';
 import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
 import { withPlaces } from './unplaced.ts';
 
 export type DecodedPart = {
   readonly text: string;
   readonly encoding: PartEncoding;
-  /** Encoding the text again gives the very bytes, but for places that a sheet left out. */
+  /** Encoding the text again gives the very bytes, or others that say the same in the plain form. */
   readonly exact: boolean;
 };
 
 const buffered = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-/** UTF-16 by its mark, otherwise UTF-8 with or without one. */
+/** UTF-16 by its mark, otherwise UTF-8 with or without one, or the letters of some system where the part says so. */
 export function decodePart(bytes: Uint8Array): DecodedPart {
   const [first, second, third] = bytes;
   const wide = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : null;
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
-  const written = wide ? wideText(bytes, wide) : buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
-  const text = withPlainEnds(written);
+  const older = wide || marked ? null : olderText(bytes);
+  const written = wide
+    ? wideText(bytes, wide)
+    : (older ?? buffered(marked ? bytes.subarray(3) : bytes).toString('utf8'));
   const own = wide ?? (marked ? 'utf-8-mark' : 'utf-8');
-  const plain = withoutPrefix(text);
-  const placed = withPlaces(plain?.text ?? text);
-  const encoding = plain === null && placed === null ? own : (`${own} ${plain?.prefix ?? ''}` as const);
+  const ended = withPlainEnds(older === null ? written : declaring(written));
+  const plain = withoutPrefix(ended);
+  const unsigned = withoutSigns(plain?.text ?? ended) ?? plain?.text ?? ended;
+  const text = withPlaces(unsigned) ?? unsigned;
   return {
-    text: placed ?? plain?.text ?? text,
-    encoding,
-    exact: text === written && (wide ? bytes.length % 2 === 0 : isUtf8(bytes)),
+    text,
+    encoding: text === written ? own : `${own} ${plain?.prefix ?? ''}`,
+    exact: wide ? bytes.length % 2 === 0 : older !== null || isUtf8(bytes),
   };
 }
 
@@ -43,43 +48,27 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
 
 /**
  * XML allows white space in an end tag, `</row >`. Hardly anybody writes it, and every reader here looks for the plain
- * form: such a part is read in that form, and shown, but never written back.
+ * form: such a part is read in that form, and so it goes back to the file once it is changed.
  */
 const withPlainEnds = (text: string): string =>
   text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
-
-// ---- A prefix on every element --------------------------------------------------------------------------------------
-
-/** The root of a part that names the format's main namespace by a prefix, `<x:worksheet xmlns:x="…">`. */
-const PREFIXED =
-  /^\s*(?:<\?[^>]*\?>\s*)?<([A-Za-z_][\w.-]*):\w+(?=\s)[^>]*?\sxmlns:\1\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006\/main|purl\.oclc\.org\/ooxml\/spreadsheetml\/main)["']/;
-
-/**
- * Many programs write each element of a part as `<x:row>` where Excel writes `<row>`, which says the same. Whoever reads and
- * changes such a part has it as Excel writes it, and it goes back to the file as it came. Null for any other part, and for
- * one that would not come back so.
- */
-function withoutPrefix(text: string): { readonly text: string; readonly prefix: string } | null {
-  const prefix = PREFIXED.exec(text)?.[1];
-  if (prefix === undefined || text.includes('<!') || /xmlns\s*=/.test(text) || PLAIN_TAG.test(text)) return null;
-  const declared = new RegExp(`xmlns:${prefix.replaceAll('.', '\\.')}(?=\\s*=)`, 'g');
-  // Declared again further in, it may stand for something else there.
-  if (text.match(declared)?.length !== 1) return null;
-  const plain = text.replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</').replace(declared, 'xmlns');
-  return { text: plain, prefix };
-}
-
-/** The tag of an element without a prefix. */
-const PLAIN_TAG = /<\/?[A-Za-z_][\w.-]*[\s/>]/;
-
-const withPrefix = (text: string, prefix: string): string =>
-  text.replace(/<(\/?)(?=[A-Za-z_][\w.-]*[\s/>])/g, `<$1${prefix}:`).replace(/\sxmlns(?=\s*=)/, `$&:${prefix}`);
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 
 function wideText(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): string {
   const units = buffered(bytes.subarray(2, bytes.length - (bytes.length % 2)));
   return (encoding === 'utf-16le' ? units : Buffer.from(units).swap16()).toString('utf16le');
+}
+
+/** The text of a part that says it is in ASCII, Latin-1 or the like, as scripts write it; null for any other. */
+function olderText(bytes: Uint8Array): string | null {
+  const said = DECLARED.exec(buffered(bytes).toString('latin1', 0, 100))?.[2] ?? 'utf-8';
+  if (/^utf/i.test(said)) return null;
+  try {
+    return new TextDecoder(said).decode(bytes);
+  } catch {
+    return null;
+  }
 }
 
 /** A part's text; '' for no bytes. */
@@ -91,7 +80,7 @@ const DECLARED = /^(<\?xml\s[^>]*?encoding=["'])([^"']*)/;
 export function declaring(text: string, encoding: PartEncoding = 'utf-8'): string {
   const wide = encoding.startsWith('utf-16');
   const said = DECLARED.exec(text)?.[2];
-  return said === undefined || /^utf-16/i.test(said) === wide
+  return said === undefined || (wide ? /^utf-16/i : /^utf-?8$/i).test(said)
     ? text
     : text.replace(DECLARED, `$1${wide ? 'UTF-16' : 'UTF-8'}`);
 }
@@ -183,6 +172,12 @@ export const textPart = (text: string, encoding: PartEncoding = 'utf-8'): Change
   encoding,
   text: () => text,
   bytes: encoded(() => text, encoding),
+});
+
+/** One that may be made of a part in another encoding: only as bytes does it have to say its own. */
+export const declaringPart = (text: string, encoding: PartEncoding = 'utf-8'): ChangedPart => ({
+  ...textPart(text, encoding),
+  bytes: encoded(() => declaring(text, encoding), encoding),
 });
 
 /** A part made whole as bytes: a picture, the macro project. */

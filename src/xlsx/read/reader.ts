@@ -78,6 +78,11 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     return (vm === null ? null : rich().byVm.get(vm)?.err) ?? cell.v ?? '';
   };
 
+  const valueName = (cell: CellRecord): string | null => {
+    const vm = numberIn(cell.attrs.get('vm'));
+    return vm === null ? null : (rich().names.get(vm) ?? null);
+  };
+
   const display = (of: Pick<ReaderSheet, 'text'>, cell: CellRecord, width?: CellWidth): ShownCell | null => {
     const drawn = (value: number | string | boolean, kind: CellKind): ShownCell => ({
       ...formatValue(value, formatCodeOf(styles, cell.s, locale), {
@@ -103,6 +108,8 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
         return cell.v === null ? null : drawn(isTrue(cell.v), 'bool');
       case 'e': {
         if (cell.v === null) return null;
+        const name = valueName(cell);
+        if (name !== null) return drawn(cutText(name), 'text');
         const text = cutText(errorText(cell));
         const hashes = width !== undefined && !hasRoom(text, width);
         return { text: hashes ? '' : text, color: null, fill: null, hashes, kind: 'error' };
@@ -140,6 +147,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     display,
     rows,
     errorText,
+    valueName,
     rich,
   };
   handedOn.set(reader, { strings, scans, sheets });

@@ -55,6 +55,24 @@ test('what cannot be written again as Excel would says so, and the rest is read 
   }
 });
 
+test('a stock or a place has its name, which a value that is linked to it shows', () => {
+  const keys = (...names: readonly string[]): string => names.map(name => `<k n="${name}" t="s"/>`).join('');
+  const state = readRich({
+    metadata: records(3),
+    value: value([0, 'en-US', 'ACME &amp; CO'], [1, 0], [2, 13, 1]),
+    structure: `<rvStructures><s t="_linkedentitycore">${keys('%EntityCulture', '_DisplayString')}</s><s t="_linkedentity"><k n="%cvi" t="r"/></s>${structure('errorType:i', 'propagated:b')}</rvStructures>`,
+    others: 0,
+  });
+  assert.deepEqual(
+    [...state.names],
+    [
+      [1, 'ACME & CO'],
+      [2, 'ACME & CO'],
+    ],
+  );
+  assert.equal(keyOf(state.byVm.get(3)), '#CALC!|from');
+});
+
 test('a dynamic array is known by its cell record', () => {
   const part = `<metadata>${types}${ARRAY_RECORD}${ARRAY_CELL}</metadata>`;
   assert.equal(dynamicCm(part), 1);

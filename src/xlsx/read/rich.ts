@@ -6,7 +6,7 @@
 import { ARRAY_CELL, ARRAY_RECORD, DECLARATION, MAIN, RICH_DATA, STRICT_REL } from './arrays.ts';
 import { partText } from './parts.ts';
 import { attr, decodeText, findTag, findTags, items, numberAttr, numberIn, region } from './tags.ts';
-import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
+import type { NamedPart, PackageRichState, Region, Relationships, RichCode, RichError, RichState } from './types.ts';
 import type { PartSource } from './workbook.ts';
 
 export { metadataText } from './arrays.ts';
@@ -38,17 +38,27 @@ export const RELS: { readonly [kind in RichKind]: string } = {
   types: `${RICH_RELS}rdRichValueTypes`,
 };
 
-/** What a structure stores for an error: Excel's ERROR.TYPE less one. */
-const ERRORS: ReadonlyMap<string, RichError['err']> = new Map<string, RichError['err']>([
-  ['2', '#VALUE!'],
-  ['8', '#SPILL!'],
-  ['13', '#CALC!'],
+/**
+ * The errors Excel keeps only as rich values, with what a structure stores for each: its ERROR.TYPE less one. None is ever
+ * written without its rich value.
+ */
+export const ERROR_TYPE: ReadonlyMap<string, number> = new Map<RichCode, number>([
+  ['#SPILL!', 8],
+  ['#CONNECT!', 9],
+  ['#BLOCKED!', 10],
+  ['#UNKNOWN!', 11],
+  ['#FIELD!', 12],
+  ['#CALC!', 13],
 ]);
 
-/** The errors Excel keeps only as rich values, with that number. None is ever written without its rich value. */
-export const ERROR_TYPE: ReadonlyMap<string, number> = new Map([
-  ['#SPILL!', 8],
-  ['#CALC!', 13],
+const isRich = (code: string): code is RichCode => ERROR_TYPE.has(code);
+
+/** What Excel keeps for an error that came from elsewhere: read by a formula, or pasted as a value. Null where it keeps none. */
+export const richOfCode = (code: string): RichError | null => (isRich(code) ? { err: code, propagated: true } : null);
+
+const ERRORS: ReadonlyMap<string, string> = new Map([
+  ['2', '#VALUE!'],
+  ...Array.from(ERROR_TYPE, ([code, type]) => [String(type), code] as const),
 ]);
 
 /** Begins what a written cell's `vm` holds until the workbook's rich values are numbered; `keyOf` follows it. */
@@ -99,6 +109,13 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
   );
 
   const byVm = new Map<number, RichError | null>();
+  const names = new Map<number, string>();
+  /** What a value says under a key; a linked one says no more than which other value has it all. */
+  const saidBy = (at: number, key: string): string | null => {
+    const found = values[at];
+    const place = structures[found?.structure ?? -1]?.names.indexOf(key) ?? -1;
+    return found?.fields[place] ?? null;
+  };
   const records = blocksIn(text, region(text, 'valueMetadata'));
   for (const [at, { start, end }] of records.entries()) {
     const record = findTag(text, 'rc', start, end);
@@ -106,6 +123,8 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
       richType !== 0 && numberAttr(record, 't') === richType ? futures[numberAttr(record, 'v') ?? -1] : null;
     const found = values[named ?? -1];
     byVm.set(at + 1, found === undefined ? null : errorIn(found.fields, structures[found.structure]));
+    const name = saidBy(numberIn(saidBy(named ?? -1, '%cvi')) ?? named ?? -1, '_DisplayString');
+    if (name) names.set(at + 1, name);
   }
 
   const strange =
@@ -115,7 +134,7 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
     (dynamic &&
       !(text.includes(ARRAY_RECORD) && text.includes(ARRAY_CELL) && findTags(text, 'cellMetadata').length === 1)) ||
     (records.length > 0 && (value === null || structure === null));
-  return { byVm, dynamic, count: records.length, why: strange ? NOT_WRITTEN : null };
+  return { byVm, names, dynamic, count: records.length, why: strange ? NOT_WRITTEN : null };
 }
 
 const blocksIn = (text: string, list: Region | null): Region[] =>
@@ -147,7 +166,7 @@ function errorIn(fields: readonly string[], structure: Structure | undefined): R
     case STRUCTURE_KEYS.own:
       return err === '#CALC!' ? { err, sub: whole(1) } : null;
     case STRUCTURE_KEYS.from:
-      return (err === '#SPILL!' || err === '#CALC!') && fields[1] === '1' ? { err, propagated: true } : null;
+      return err !== undefined && fields[1] === '1' ? richOfCode(err) : null;
     default:
       return null;
   }

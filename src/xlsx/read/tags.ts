@@ -121,6 +121,17 @@ export function readTag(text: string, at: number): TagRecord | null {
   return { name, local: localName(name), attrs, start: at, end, empty: text.charCodeAt(end - 2) === SLASH };
 }
 
+/** The tag of a part's outermost element. What programs write before it, as who they are, is passed over. */
+export function rootTag(text: string): TagRecord | null {
+  for (let at = text.indexOf('<'); at >= 0; at = text.indexOf('<', at + 1)) {
+    const tag = readTag(text, at);
+    if (tag !== null) return tag;
+    if (text.startsWith('<!--', at)) at = text.indexOf('-->', at);
+    if (at < 0) break;
+  }
+  return null;
+}
+
 // ---- Finding --------------------------------------------------------------------------------------------------------
 
 /** Whether the name that lies in [from, to) has this local name. Nothing is cut out of the text: most tags are not wanted. */

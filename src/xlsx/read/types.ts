@@ -131,6 +131,8 @@ export type OpenedBook = {
   readonly why: string | null;
   /** The sheets with more rules than are gone through, by their parts: they are shown without any. */
   readonly unruled: ReadonlySet<string>;
+  /** Some formula of it has no answer. */
+  readonly unanswered: boolean;
   readonly workbookPart: string;
   readonly sheets: readonly BookSheet[];
   /** The index of the sheet in front. */
@@ -401,6 +403,8 @@ export type Reader = {
     widthOf?: (cell: CellRecord) => CellWidth | undefined,
   ) => readonly ShownRow[];
   readonly errorText: (cell: CellRecord) => string;
+  /** The name of a stock, a place or the like that a cell holds, which others read as an error; null for any other. */
+  readonly valueName: (cell: CellRecord) => string | null;
   /** The values of errors that cells keep as rich ones. */
   readonly rich: () => PackageRichState;
 };
@@ -793,13 +797,16 @@ export type Person = {
 
 // ---- Rich values --------------------------------------------------------------------------------------------------
 
+/** The errors that Excel keeps in no other way. */
+export type RichCode = '#SPILL!' | '#CALC!' | '#FIELD!' | '#BLOCKED!' | '#CONNECT!' | '#UNKNOWN!';
+
 /** An error Excel keeps as a rich value, which older readers see as #VALUE!. */
 export type RichError =
   /** A spill stopped: 1 something in its way, 3 past the sheet's edge, 5 inside a table, 6 joined cells. */
   | { readonly err: '#SPILL!'; readonly sub: number; readonly rows: number; readonly cols: number }
   /** An error of the formula's own: 3 an empty list, 24 a LAMBDA never called, 1 and 2 many values in one place. */
   | { readonly err: '#CALC!'; readonly sub: number }
-  | { readonly err: '#SPILL!' | '#CALC!'; readonly propagated: true }
+  | { readonly err: RichCode; readonly propagated: true }
   /** A LAMBDA given the wrong count of values; `argument` is the count it takes, in digits. */
   | { readonly err: '#VALUE!'; readonly sub: number; readonly argument: string };
 
@@ -808,6 +815,8 @@ export type NamedPart = { readonly rid: string; readonly part: string };
 export type RichState = {
   /** A cell's `vm` to its value; null for a value of a kind not read. */
   readonly byVm: ReadonlyMap<number, RichError | null>;
+  /** What Excel shows of a stock, a place or the like. Older readers see #VALUE! there, too. */
+  readonly names: ReadonlyMap<number, string>;
   /** The workbook keeps dynamic arrays. */
   readonly dynamic: boolean;
   readonly count: number;

@@ -3,20 +3,25 @@
  * cell without an address the cell before it. Whoever reads and changes such a sheet has it as Excel writes it, each with its
  * place, and so it goes back to the file once it is changed: nothing put in between could move the rest then.
  */
-import { attr, readTag } from './tags.ts';
+import { attr, readTag, rootTag } from './tags.ts';
 import { cellOf, cellRef, MAX_COL, MAX_ROW } from './view.ts';
 
-const SHEET = /^\s*(?:<\?[^>]*\?>\s*)?<worksheet[\s>]/;
+/** Nearly every row and cell says first where it stands, and is passed over at once. */
+const OTHERWISE = /<(?:row|c)(?! r=")[\s/>]/g;
+const UNPLACED = /<(?:row|c)(?=[\s/>])(?![^<>]*\sr\s*=)/g;
 
-const UNPLACED = /<(?:row|c)(?=[\s/>])(?![^<>]*\sr\s*=)/;
-
-/** Whoever leaves places out does so in a sheet's first rows. */
-const LOOKED_AT = 4096;
+/** Where one is found from a place on; -1 for none. */
+function next(found: RegExp, text: string, from: number): number {
+  found.lastIndex = from;
+  return found.exec(text)?.index ?? -1;
+}
 
 /** The sheet with its places; null for any other part, and where it is not certain which cell is meant. */
 export function withPlaces(text: string): string | null {
-  const from = SHEET.test(text) ? text.indexOf('<sheetData') : -1;
-  if (from < 0 || !UNPLACED.test(text.slice(from, from + LOOKED_AT))) return null;
+  const from = rootTag(text)?.name === 'worksheet' ? text.indexOf('<sheetData') : -1;
+  // Scripts put such rows after those of a workbook of Excel's, too.
+  const first = from < 0 ? -1 : next(OTHERWISE, text, from);
+  if (first < 0 || next(UNPLACED, text, first) < 0) return null;
   const to = text.indexOf('</sheetData>', from);
   const data = text.slice(from, to);
   if (to < 0 || data.includes('<!')) return null;

@@ -1,5 +1,5 @@
 /** Whether a part would open at all: its tags nest and say nothing twice, no "&" stands bare, and every prefix is bound. */
-import { readTag } from './tags.ts';
+import { readTag, rootTag } from './tags.ts';
 import type { TagRecord } from './types.ts';
 
 const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
@@ -133,7 +133,7 @@ const MOST_KNOWN = 10_000;
 
 /** A prefix that an element or attribute carries where nothing around it binds it; null for none. */
 export function undeclaredPrefix(text: string): string | null {
-  const root = firstTag(text);
+  const root = rootTag(text);
   if (root === null) return null;
   const bound = new Set(['xml', 'xmlns', ...boundBy(root)]);
   /** The first tag inside the root that binds a prefix. */
@@ -152,16 +152,6 @@ export function undeclaredPrefix(text: string): string | null {
     if (binding < 0 && boundBy(tag).length > 0) binding = tag.start;
     // What the root leaves to others to bind stands in small lists, as a rule: only from there each tag is looked at.
     return binding < 0 ? prefix : undeclaredFrom(text, binding, bound);
-  }
-  return null;
-}
-
-function firstTag(text: string): TagRecord | null {
-  for (let at = text.indexOf('<'); at >= 0; at = text.indexOf('<', at + 1)) {
-    const tag = readTag(text, at);
-    if (tag !== null) return tag;
-    if (text.startsWith('<!--', at)) at = text.indexOf('-->', at);
-    if (at < 0) break;
   }
   return null;
 }

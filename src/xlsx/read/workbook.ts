@@ -19,6 +19,7 @@ import type {
   Relationship,
   Relationships,
 } from './types.ts';
+import { hasUnanswered } from './unanswered.ts';
 
 export { textOf } from './parts.ts';
 
@@ -111,8 +112,10 @@ export function openWorkbook(
 ): OpenedBook | OpenRefusal {
   let pkg: OpcPackage;
   const crowded = new Set<string>();
+  let unanswered = false;
   const look = (entry: string, content: Uint8Array): void => {
     if (crowdedWithRules(entry, content)) crowded.add(entry);
+    unanswered ||= hasUnanswered(entry, content);
   };
   try {
     pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts, look);
@@ -163,6 +166,7 @@ export function openWorkbook(
     ...(crowded.size === 0 ? {} : { readOnly: true, why: RULES_LEFT_OUT }),
     workbookPart,
     unruled: new Set(formats ? parts : parts.filter(part => crowded.has(part))),
+    unanswered,
     sheets,
     activeTab: frontOf(sheets, numberAttr(findTag(text, 'workbookView'), 'activeTab') ?? 0),
     date1904: isTrue(date1904),

@@ -2,7 +2,7 @@
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaScan } from '../formula/types.ts';
 import type { AnswerValue, CellValue } from '../rail/types.ts';
-import { ERROR_TYPE, keyOf } from '../read/rich.ts';
+import { ERROR_TYPE, keyOf, richOfCode } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { unescapeX } from '../read/spelling.ts';
 import { textIn } from '../read/strings.ts';
@@ -190,7 +190,7 @@ const isNumber = (stored: string | null, value: number): boolean =>
 /** Whether a cell holds what was typed. */
 export function expectedOf(
   value: CellValue,
-): (cell: Pick<CellReading, 't' | 'v' | 'text' | 'twice'> | null) => boolean {
+): (cell: Pick<CellReading, 't' | 'v' | 'text' | 'vm' | 'twice'> | null) => boolean {
   return cell => {
     if (cell?.twice) return false;
     switch (value.kind) {
@@ -200,8 +200,10 @@ export function expectedOf(
         return cell?.t === 'inlineStr' && cell.text === value.v;
       case 'b':
         return cell?.t === 'b' && cell.v === (value.v ? '1' : '0');
-      case 'e':
-        return cell?.t === 'e' && cell.v === value.v;
+      case 'e': {
+        const key = keyOf(richOfCode(value.v)) || null;
+        return cell?.t === 'e' && cell.vm === key && cell.v === (key === null ? value.v : '#VALUE!');
+      }
       default:
         return cell === null || (cell.v === null && cell.text === null);
     }

@@ -145,16 +145,21 @@ test('a copied table is never named as a cell is', () => {
   assert.match(rail.parts().get('xl/tables/table2.xml')?.text() ?? '', / name="Tax_3" displayName="Tax_3" /);
 });
 
-test('a table that its file declares as nothing is declared on a copy', () => {
+test('what its file declares as nothing, or by its name alone, is declared on a copy', () => {
   const book = openWorkbook(original);
   assert.ok(book.ok);
   const types = new TextDecoder().decode(book.pkg.read(TYPES));
-  const declared = override('tables/table1.xml', `${OFFICE}.spreadsheetml.table+xml`);
-  assert.ok(types.includes(declared));
-  const bytes = buildFile(original, new Map([[TYPES, textPart(types.replace(declared, ''))]]));
-  const { rail, copy } = railOf(bytes);
-  assert.equal(said(copy()), 'done');
-  assert.deepEqual(verify(bytes, buildFile(bytes, rail.parts()), rail, rail.parts()).problems, []);
+  const vml = `${OFFICE}.vmlDrawing`;
+  for (const [declared, instead] of [
+    [override('tables/table1.xml', `${OFFICE}.spreadsheetml.table+xml`), ''],
+    [`<Default Extension="vml" ContentType="${vml}"/>`, override('drawings/vmlDrawing1.vml', vml)],
+  ] as const) {
+    assert.ok(types.includes(declared));
+    const bytes = buildFile(original, new Map([[TYPES, textPart(types.replace(declared, instead))]]));
+    const { rail, copy } = railOf(bytes);
+    assert.equal(said(copy()), 'done');
+    assert.deepEqual(verify(bytes, buildFile(bytes, rail.parts()), rail, rail.parts()).problems, []);
+  }
 });
 
 test('what could not be said of a copy refuses it, by name', () => {

@@ -60,6 +60,9 @@ test('each fault that other programs trip over is named, but not where the file 
     [{ [SHEET_RELS]: rels(rel('rId1', '../comments1.xml'), rel('rId2', "#'Two &amp; more'!A1")) }, null],
     [{ [SHEET_RELS]: rels(rel('rId1', '../comments1.xml'), rel('rId1', '../comments1.xml')) }, /share an id/],
     [{ [SHEET_RELS]: rels() }, /names the relationship rId1, which it has not/],
+    // As Excel itself breaks a line in a drawing of the older kind, and nowhere else.
+    [{ 'a.vml': '<xml><br></xml>', [TYPES]: OPENED[TYPES]!.replace('</Types>', `${override('a.vml')}</Types>`) }, null],
+    [{ [NOTES]: '<comments><br></comments>' }, /comments1\.xml is not well-formed/],
     [{ 'xl/persons/person.xml': '<a/>' }, /^xl\/persons\/person\.xml has no content type$/],
     [
       { [TYPES]: OPENED[TYPES]!.replace('</Types>', `${override(NOTES)}</Types>`) },

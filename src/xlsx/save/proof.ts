@@ -17,14 +17,20 @@ export function proofProblems(opened: Side, after: Side, changed: PartsMap): str
   const problems: string[] = [];
   for (const [part, made] of changed) {
     if (made === null || !isMarkup(part)) continue;
-    const problem = markupProblem(after.text(part), writtenIn(made));
-    if (problem !== null && (!opened.has(part) || markupProblem(opened.text(part), [opened.text(part)]) === null)) {
+    const problem = markupProblem(markupOf(after, part), writtenIn(made));
+    if (problem === null) continue;
+    const before = opened.has(part) ? markupOf(opened, part) : '';
+    if (markupProblem(before, [before]) === null) {
       problems.push(`${part} is not well-formed: ${problem}`);
     }
   }
   if (problems.length > 0) return problems;
   return [...typeProblems(opened, after), ...relationProblems(opened, after, changed.keys())];
 }
+
+/** A drawing of the older kind may break lines as web pages do, which Excel wrote for years: nothing closes a "<br>". */
+const markupOf = (side: Side, part: string): string =>
+  /\.vml$/i.test(part) ? side.text(part).replaceAll('<br>', '') : side.text(part);
 
 const isMarkup = (part: string): boolean => /\.(?:xml|rels|vml)$/i.test(part);
 

@@ -3,7 +3,8 @@
  * is never asked to write.
  */
 import { standardHeight } from '../display/heights.ts';
-import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMade } from '../rail/recalc.ts';
+import { recalculated } from '../rail/fileanswers.ts';
+import { spilledCells, typedAnswers, unspilledCells, whatIfMade } from '../rail/recalc.ts';
 import { standing, stands, standsOn } from '../rail/state.ts';
 import type { RailState, StyledCell, StyledLines, ValueEntry, WidthEntry } from '../rail/types.ts';
 import type { Area } from '../read/types.ts';

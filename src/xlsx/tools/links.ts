@@ -8,7 +8,7 @@ import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { cellTableOf, endOf } from '../write/elements.ts';
 import { type Around, relationshipId, relationshipType } from '../write/namespaces.ts';
-import { nextRelationship, unlessEmpty, withRelationships } from '../write/packagelists.ts';
+import { highestLost, nextRelationship, unlessEmpty, withRelationships } from '../write/packagelists.ts';
 import { elementText, withElement } from '../write/sheetxml.ts';
 import { attrsMarkup, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Attribute, NewRelationship } from '../write/types.ts';
@@ -139,7 +139,7 @@ export function withLinks(
   const root = findTag(sheetText, 'worksheet');
   const around = [root, listTag];
   const type = relationshipType(root, 'hyperlink');
-  let next = nextRelationship(relsText ?? '');
+  let next = nextRelationship(relsText ?? '', highestLost(sheetText, relsText ?? ''));
   const made: NewRelationship[] = [];
   const left = new Set<string>();
   const used = new Set<string>();

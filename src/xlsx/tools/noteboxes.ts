@@ -107,32 +107,50 @@ function shownShape(text: string, shown: boolean): string {
 
 // ---- The drawing ----------------------------------------------------------------------------------------------------
 
+const layoutXml = (blocks: readonly number[]): string =>
+  [' <o:shapelayout v:ext="edit">', `  <o:idmap v:ext="edit" data="${blocks.join(',')}"/>`, ' </o:shapelayout>'].join(
+    '\r\n',
+  );
+
+/** What every box refers to. */
+const SHAPE_TYPE = [
+  '<v:shapetype id="_x0000_t202" coordsize="21600,21600" o:spt="202"',
+  '  path="m,l,21600r21600,l21600,xe">',
+  '  <v:stroke joinstyle="miter"/>',
+  '  <v:path gradientshapeok="t" o:connecttype="rect"/>',
+  ' </v:shapetype>',
+].join('\r\n');
+
 /** What a new drawing begins with that takes its shapes' numbers from these blocks: its boxes follow, one after another. */
 export const vmlHead = (blocks: readonly number[]): string =>
   [
     '<xml xmlns:v="urn:schemas-microsoft-com:vml"',
     ' xmlns:o="urn:schemas-microsoft-com:office:office"',
     ' xmlns:x="urn:schemas-microsoft-com:office:excel">',
-    ' <o:shapelayout v:ext="edit">',
-    `  <o:idmap v:ext="edit" data="${blocks.join(',')}"/>`,
-    ' </o:shapelayout><v:shapetype id="_x0000_t202" coordsize="21600,21600" o:spt="202"',
-    '  path="m,l,21600r21600,l21600,xe">',
-    '  <v:stroke joinstyle="miter"/>',
-    '  <v:path gradientshapeok="t" o:connecttype="rect"/>',
-    ' </v:shapetype>',
+    layoutXml(blocks) + SHAPE_TYPE,
   ].join('\r\n');
 
 export const VML_END = '</xml>';
 
-/** Every block of shape numbers that a drawing keeps. */
+/** Every block of shape numbers that a drawing keeps; none in those of office programs that number their shapes otherwise. */
 export const blocksIn = (text: string): readonly number[] =>
   (/<o:idmap\b[^>]*\bdata="([^"]*)"/.exec(text)?.[1] ?? '').match(/\d+/g)?.map(Number) ?? [];
+
+/** The root of a drawing that binds what a box is written with. */
+const ROOT = /<xml(?=[^>]*\sxmlns:v=)(?=[^>]*\sxmlns:o=)(?=[^>]*\sxmlns:x=)[^>]*>/;
+
+/** Whether boxes can be put into a drawing of the file. */
+export const takesBoxes = (text: string): boolean => blocksIn(text).length > 0 || ROOT.test(text);
 
 /** The drawing taking numbers from further blocks too. */
 export function withBlocks(text: string, blocks: readonly number[]): string {
   const known = blocksIn(text);
   const more = blocks.filter(block => !known.includes(block));
   if (more.length === 0) return text;
+  if (known.length === 0) {
+    const type = text.includes('"_x0000_t202"') ? '' : SHAPE_TYPE;
+    return text.replace(ROOT, root => `${root}\r\n${layoutXml(more)}${type}`);
+  }
   return text.replace(/(<o:idmap\b[^>]*\bdata=")([^"]*)"/, (_, tag: string, data: string) => {
     return `${tag}${[data, ...more].join(',')}"`;
   });

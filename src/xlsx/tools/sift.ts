@@ -201,9 +201,11 @@ export function autoFilterXml({ p, head, ref, columns, sortState }: SiftWritten)
 }
 
 /** The format that a colour sift names, for a fill as for a text's colour; `rgb` with its alpha. */
-export const colourDxf = (rgb: string, p = ''): string =>
-  `<${p}dxf><${p}fill><${p}patternFill patternType="solid"><${p}fgColor rgb="${rgb}"/><${p}bgColor rgb="FFFFFFFF"/>` +
-  `</${p}patternFill></${p}fill></${p}dxf>`;
+export const colourDxf = (rgb: string | null, p = ''): string =>
+  rgb === null
+    ? `<${p}dxf/>`
+    : `<${p}dxf><${p}fill><${p}patternFill patternType="solid"><${p}fgColor rgb="${rgb}"/><${p}bgColor rgb="FFFFFFFF"/>` +
+      `</${p}patternFill></${p}fill></${p}dxf>`;
 
 /** What Excel writes of a sort; `prefix` without its colon. */
 export function sortNoteXml({ ref, keys, across, matchCase }: SortNote['data'], prefix = ''): string {

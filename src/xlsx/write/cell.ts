@@ -9,7 +9,7 @@
 import type { FormulaInPart } from '../formula/types.ts';
 import type { PlainCellValue } from '../numbers/types.ts';
 import { areaText, bothCorners } from '../read/areas.ts';
-import { ERROR_TYPE, keyOf, PLACED } from '../read/rich.ts';
+import { ERROR_TYPE, keyOf, PLACED, richOfCode } from '../read/rich.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { CellRecord, RichError } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
@@ -66,8 +66,12 @@ export function cellMarkup(ref: string, s: number, value: WrittenValue, keep: re
       return cell(ref, s, [['t', 'inlineStr']], keep, `<is><t${space}>${escapeText(value.v)}</t></is>`);
     }
     case 'b':
-    case 'e':
-      return cell(ref, s, [['t', value.kind]], keep, valueTag(answerText(value)));
+      return cell(ref, s, [['t', 'b']], keep, valueTag(answerText(value)));
+    case 'e': {
+      const rich = richOfCode(value.v);
+      const mark: readonly Attribute[] = rich === null ? [] : [['vm', placedMark(rich)]];
+      return cell(ref, s, [['t', 'e'], ...mark], keep, valueTag(answerText(value, rich)));
+    }
     default:
       throw new Error(`edit: no such kind of value: ${(value as { kind: unknown }).kind}`);
   }

@@ -17,6 +17,7 @@ import type { Area, CellPlace, Splice } from '../read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
 import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
+import { ChangeRefused } from './refused.ts';
 import { applySplices, encodeFormula, opened, tagWithAttr } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
@@ -119,8 +120,9 @@ function elementAfter(
     if (plan.first.row === row && plan.first.col === col) {
       return elementWith(tagWithAttr(start, 'ref', areaText(plan.ref), []), plan.text);
     }
-    if (formula.text !== '') throw new Error('edit: a shared formula with two first cells');
-    return null;
+    // On a sheet that stays as it is, some programs give every cell of them its text.
+    const text = formula.text === '' ? null : movedFormula(formula.text, reads);
+    return text?.changed ? elementWith(start, text.text) : null;
   }
   const moved = area && !own.still ? own.area(area) : null;
   const placed = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
@@ -164,6 +166,9 @@ type SharedPlan =
   | { readonly shared: true; readonly first: CellPlace; readonly text: string; readonly ref: Area }
   | { readonly shared: false; readonly from: SharedGroup['master'] };
 
+const SHARED_ODDLY =
+  'A formula on a sheet that reads this one is shared in a way this app cannot read. Insert or delete rows and columns in Excel.';
+
 function groupsOf(formulas: readonly FormulaInPart[]): ReadonlyMap<string, SharedGroup> {
   const members = new Map<string, FormulaInPart[]>();
   for (const formula of formulas) {
@@ -176,7 +181,8 @@ function groupsOf(formulas: readonly FormulaInPart[]): ReadonlyMap<string, Share
   const groups = new Map<string, SharedGroup>();
   for (const [si, cells] of members) {
     const first = cells.find(cell => cell.text !== '' && cell.area !== null);
-    if (!first) throw new Error(`edit: a shared formula with no first cell (si ${si})`);
+    // Of a sheet whose own lines move, the gate says so before.
+    if (!first) throw new ChangeRefused(SHARED_ODDLY);
     const { row, col, text, area } = first;
     groups.set(si, { master: { row, col, text, ref: area! }, members: cells });
   }

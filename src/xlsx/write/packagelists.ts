@@ -2,6 +2,8 @@
  * The package's two kinds of lists: what a part relates to, and what each part is. Members go in and out as the list is
  * written, be it with a prefix, closed in itself, or without what Excel always has in it; every other byte of it stays.
  */
+
+import { highest } from '../read/lists.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, extensionOf } from '../read/workbook.ts';
@@ -70,10 +72,20 @@ export const withoutMembers = (text: string): string =>
 /** Null for a list of relationships that has none, whose part goes. */
 export const unlessEmpty = (text: string): string | null => (findTag(text, 'Relationship') === null ? null : text);
 
-/** The number after the highest "rId…" of a list of relationships. */
-export function nextRelationship(text: string): number {
+/** The number after the highest "rId…" of a list of relationships, and after `lost`. */
+export function nextRelationship(text: string, lost = 0): number {
   const numbers = findTags(text, 'Relationship').map(tag => Number(/^rId(\d+)$/.exec(attr(tag, 'Id') ?? '')?.[1] ?? 0));
-  return numbers.reduce((most, one) => Math.max(most, one), 0) + 1;
+  return numbers.reduce((most, one) => Math.max(most, one), lost) + 1;
+}
+
+/**
+ * The highest "rId…" that a part names and its list has not. Some programs leave one behind that leads nowhere, as that of a
+ * printer's settings: a new relationship of that name would become theirs.
+ */
+export function highestLost(part: string, list: string): number {
+  const known = new Set(findTags(list, 'Relationship').map(tag => attr(tag, 'Id')));
+  const named = Array.from(part.matchAll(/=["'](rId(\d{1,9}))["']/g));
+  return highest(named.flatMap(([, id, number]) => (known.has(id!) ? [] : Number(number))));
 }
 
 // ---- Content types --------------------------------------------------------------------------------------------------

@@ -82,6 +82,15 @@ test('references follow a block that is cut and pasted', () => {
   assert.equal(across('SUM(A2:A6)+A2', false).text, 'SUM(A4:A6)+Dst!A12');
   assert.equal(across('SUM(A2:A6)+A2+B9+Src!A3', true).text, 'SUM(A12:A13)+A12+Src!B9+Dst!A13');
   assert.equal(across('Dst!A12+Dst!A14', false).text, 'Dst!#REF!+Dst!A14');
+  // Whole columns and rows stay where they are, and who went goes on reading them there.
+  assert.equal(across('SUM(A:A)+SUM(2:3)+SUM(Dst!B:B)', true).text, 'SUM(Src!A:A)+SUM(Src!2:3)+SUM(Dst!B:B)');
+  assert.equal(across('SUM(A:A)+SUM(2:3)', false).text, 'SUM(A:A)+SUM(2:3)');
+  const column = { top: 1, left: 2, bottom: 1_048_576, right: 2 };
+  const lines = { from: column, dr: 0, dc: 3 };
+  assert.equal(
+    moveFormula('SUM(B:B)+SUM($A:B)+B7+SUM(1:1)+SUM(E:E)', lines, own).text,
+    'SUM(E:E)+SUM($A:B)+E7+SUM(1:1)+SUM(#REF!)',
+  );
   const split = across('A2+SUM(A1:A6)', false);
   assert.deepEqual([split.split, split.text], [true, 'A2+SUM(A1:A6)']);
 });

@@ -310,7 +310,7 @@ export function transposeFormula(
 export function moveFormula(text: string, move: BlockMove, onSheet: OnSheet): FormulaRewrite {
   const landed = offset(move.from, move.dr, move.dc);
   return rewrite(text, ref => {
-    if (isRun(ref.sheet) || !onSheet(ref.sheet) || ref.kind === 'cols' || ref.kind === 'rows') return null;
+    if (isRun(ref.sheet) || !onSheet(ref.sheet)) return null;
     if (covers(move.from, ref)) return { text: writeRef(offset(ref, move.dr, move.dc)) };
     return covers(landed, ref) ? { text: REF_ERROR, lost: true } : null;
   });
@@ -339,13 +339,15 @@ export function moveAcrossFormula(
   const landed = offset(from, dr, dc);
   let split = false;
   const answer = rewrite(text, ref => {
-    if (isRun(ref.sheet) || ref.kind === 'cols' || ref.kind === 'rows') return null;
+    if (isRun(ref.sheet)) return null;
     const where = context.at(ref.sheet);
     if (where === 'dst') return covers(landed, ref) ? { text: REF_ERROR, lost: true } : null;
     if (where !== 'src') return null;
 
     const plain = ref.prefixLen === 0;
-    if (!meets(from, ref)) {
+    // Whole columns and rows go only as a whole.
+    const stays = ref.kind === 'cols' || ref.kind === 'rows' ? !covers(from, ref) : !meets(from, ref);
+    if (stays) {
       if (!context.moved || !plain) return null;
       return { text: context.srcPrefix + text.slice(ref.at, ref.at + ref.len), whole: true };
     }

@@ -17,7 +17,7 @@ import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText } fro
 import { colsSplice } from './columns.ts';
 import { filledSpans } from './filledrows.ts';
 import { mergesSplice } from './merges.ts';
-import { numbersPut } from './numberrows.ts';
+import { NumbersPut, numbersWritten } from './numberrows.ts';
 import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { restyledCells, restyledEdits, restyledNewRow } from './restyledrows.ts';
 import {
@@ -32,7 +32,7 @@ import {
   rowWith,
 } from './rowheads.ts';
 import { attrValueSpan, keptAttrs, opened, plainRow, spliced } from './splice.ts';
-import { numbersIn, numbersKept, stayingRows } from './stayingrows.ts';
+import { numbersKept, stayingRows } from './stayingrows.ts';
 import type {
   Attribute,
   FilledRun,
@@ -63,7 +63,7 @@ export function replaySheet(
 
 /**
  * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
- * them. Of those written `before`, the ones that stay as they are are taken over.
+ * them. Of those written `before`, the ones that stay as they are are taken over. Very many numbers come as such, in `put`.
  */
 export function rowsWritten(
   opened: string,
@@ -74,18 +74,23 @@ export function rowsWritten(
   restyled: ReadonlyMap<number, RestyledRow> = NONE,
   attrs: ReadonlyMap<number, RowAttributes> = NONE,
   before: WrittenRows | null = null,
+  put = new NumbersPut(),
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
   const bare = new Set<number>();
-  const whole = new Set<number>([...restyled.keys(), ...attrs.keys()]);
-  const all = edits.toSorted(byPlace);
-  const numbers = numbersIn(all);
-  const staying = before && filled.length + whole.size === 0 ? stayingRows(before, text, scan, all, numbers) : null;
-  const rows = { kept: null, bare, whole, read, filled, restyled };
-  const { splices, added } = rowSplices(text, scan, rows, staying?.edits ?? all, NONE, attrs);
-  const spans = wholeRows(scan, text, inOrder([...splices, ...(staying?.spans ?? [])]));
+  /** Rows in which more changes than numbers. */
+  const apart = new Set<number>([...restyled.keys(), ...attrs.keys()]);
+  const mayStay = before !== null && filled.length + apart.size === 0;
+  const others = edits.filter(edit => !put.edit(edit));
+  for (const { row } of others) apart.add(row);
+  const numbers = put.sorted();
+  const staying = mayStay ? stayingRows(before, text, scan, numbers) : null;
+  const written = numbersWritten(text, scan, numbers, staying?.left ?? [[0, numbers.length]], apart);
+  const rows = { kept: null, bare, read, filled, restyled };
+  const { splices, added } = rowSplices(text, scan, rows, [...others, ...written.left], NONE, attrs);
+  const spans = wholeRows(scan, text, inOrder([...written.splices, ...splices, ...(staying?.spans ?? [])]));
   const now = rescanSheet(scan, text, spans);
-  return now && { text, scan, spans, now, numbers: numbersKept(numbers, all, whole), added: boxOf(added), attrs, bare };
+  return now && { text, scan, spans, now, numbers: numbersKept(numbers, apart), added: boxOf(added), attrs, bare };
 }
 
 type RowsSaying = ReadonlyMap<number, RowAttributes>;
@@ -252,7 +257,6 @@ function rowSplices(
       for (const splice of change.splices) into.push(splice);
       for (const place of change.added) added.push(place);
     } else {
-      rows.whole?.add(number);
       const markup = newRow(number, inRow, own, added);
       const next = scan.rows[index];
       if (markup === '') continue;
@@ -389,8 +393,6 @@ type RowsDone = {
    * where they go.
    */
   readonly bare: Set<number> | null;
-  /** Takes the rows in which more changes than numbers. */
-  readonly whole?: Set<number>;
   /** Cells of rows that were read before. */
   readonly read?: RowMemo | null;
   /** Other rows that are put in: nothing else stands in them, and none of the sheet's lies between them. */
@@ -412,9 +414,6 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
     own.style === null && own.attrs === null && edits.every(edit => edit.styleOnly && !edit.formula && !edit.shared);
   const restyled =
     plain && restyledRow(text, row, { cols: edits.map(({ col }) => col), formats: edits.map(({ s }) => s ?? 0) });
-  const numbers = rows.bare !== null && own === NOTHING_OWN ? numbersPut(text, row, edits) : null;
-  if (numbers) return { splices: numbers, added: EMPTY };
-  rows.whole?.add(row.r);
   const splices: Splice[] = restyled ? [restyled.splice] : [];
   const added: Place[] = restyled ? restyled.added.map(col => ({ row: row.r, col })) : [];
   if (!restyled) {
@@ -567,6 +566,9 @@ function changedCell(text: string, cell: CellRecord, edit: ReplayEdit): string {
   }
   if (edit.formula) {
     if (cell.f === null && !edit.tableCell) throw new Error(`edit: ${cell.ref} was recalculated but holds no formula`);
+    // Whoever wrote the table may have left its answers to be worked out.
+    if (cell.f === null && cell.v === null)
+      return markupOf({ ...edit, s: edit.s ?? cell.s }, cell.ref, keptAttrs(cell));
     return formulaCellMarkup(text, cell, edit.value as NewAnswer, edit.s);
   }
   if (edit.styleOnly) return restyle(text, cell, edit.s ?? 0);

@@ -48,7 +48,7 @@ const BOUND: readonly Bound[] = [
     why: LINKED,
   },
   {
-    part: /^xl\/drawings\/drawing\d+\.xml$/,
+    part: /^xl\/drawings\/[^/]+\.xml$/,
     names: text =>
       text.includes('textlink')
         ? findTags(text, 'sp').flatMap(shape => {

@@ -4,67 +4,53 @@
  */
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { rowEnd } from './madelines.ts';
-import { numberOf } from './numberrows.ts';
+import { firstIn, type PlacedNumbers, rowIn } from './numberrows.ts';
 import { rowAt } from './place.ts';
-import type { ReplayEdit, WrittenRows } from './types.ts';
+import type { WrittenRows } from './types.ts';
 
-const FORMATS = 2 ** 16;
-const PER_ROW = 2 ** 15 * FORMATS;
-
-/** An edit's row, column and format in one number, rising as places do. A formula keeps the format that it has. */
-const signOf = ({ row, col, formula, s }: ReplayEdit): number =>
-  row * PER_ROW + col * FORMATS + (formula ? FORMATS - 1 : (s ?? 0));
-
-/** What is put into rows, each edit as its sign and its number, in the order of the sheet. */
-export function numbersIn(edits: readonly ReplayEdit[]): WrittenRows['numbers'] {
-  const numbers = new Float64Array(edits.length * 2);
-  let at = 0;
-  for (const edit of edits) {
-    numbers[at++] = signOf(edit);
-    numbers[at++] = (edit.s ?? 0) >= FORMATS - 1 ? Number.NaN : (numberOf(edit) ?? Number.NaN);
+/** The same without the rows that are `apart`: more changed in them than numbers, so they are written each time. */
+export function numbersKept(numbers: PlacedNumbers, apart: ReadonlySet<number>): PlacedNumbers {
+  if (apart.size > 0) {
+    for (let at = 0; at < numbers.length; at += 2) if (apart.has(rowIn(numbers[at]!))) numbers[at + 1] = Number.NaN;
   }
   return numbers;
 }
 
-/** The same without the rows in `read`: more changed in them than numbers, so they are written each time. */
-export function numbersKept(
-  numbers: WrittenRows['numbers'],
-  edits: readonly ReplayEdit[],
-  read: ReadonlySet<number>,
-): WrittenRows['numbers'] {
-  if (read.size > 0) for (const [at, { row }] of edits.entries()) if (read.has(row)) numbers[at * 2 + 1] = Number.NaN;
-  return numbers;
-}
+type Staying = {
+  /** The spans of rows that stay as the text has them now. */
+  readonly spans: readonly Splice[];
+  /** The stretches of numbers that are left. */
+  readonly left: readonly (readonly [from: number, to: number])[];
+};
 
-/** The spans of rows that stay as the text has them now, and the edits that are left. */
 export function stayingRows(
   { text: before, spans, numbers }: WrittenRows,
   text: string,
   scan: ScannedSheet,
-  edits: readonly ReplayEdit[],
-  now: WrittenRows['numbers'],
-): { readonly spans: readonly Splice[]; readonly edits: readonly ReplayEdit[] } {
+  now: PlacedNumbers,
+): Staying {
   const staying: Splice[] = [];
-  const left: ReplayEdit[] = [];
-  const isSame = (next: number, at: number): boolean =>
-    next < edits.length && now[next * 2] === numbers[at] && now[next * 2 + 1] === numbers[at + 1];
-  let [was, next] = [0, 0];
+  const left: (readonly [number, number])[] = [];
+  let [was, next, from] = [0, 0, 0];
   for (const span of spans) {
     const [first, last] = [span.rows?.[0]?.r ?? 0, span.rows?.at(-1)?.r ?? 0];
-    const past = (last + 1) * PER_ROW;
-    while (numbers[was]! < first * PER_ROW) was += 2;
-    while (next < edits.length && edits[next]!.row < first) left.push(edits[next++]!);
+    const past = firstIn(last + 1);
+    while (numbers[was]! < firstIn(first)) was += 2;
+    while (now[next]! < firstIn(first)) next += 2;
     let to = next;
-    while (numbers[was]! < past && isSame(to, was)) [was, to] = [was + 2, to + 1];
+    while (numbers[was]! < past && now[to] === numbers[was] && now[to + 1] === numbers[was + 1]) {
+      [was, to] = [was + 2, to + 2];
+    }
     // Another number in one of its rows, be it then or now.
-    if (to === next || numbers[was]! < past || (edits[to]?.row ?? Number.POSITIVE_INFINITY) <= last) continue;
-    const [from, until] = [rowAt(scan, first).row, rowAt(scan, last).row];
-    if (from === null || until === null) continue;
-    const [at, end] = [from.tag, rowEnd(text, until)];
+    if (to === next || numbers[was]! < past || now[to]! < past) continue;
+    const [top, bottom] = [rowAt(scan, first).row, rowAt(scan, last).row];
+    if (top === null || bottom === null) continue;
+    const [at, end] = [top.tag, rowEnd(text, bottom)];
     if (text.slice(at, end) !== before.slice(span.at, span.end)) continue;
     staying.push({ ...span, at, end });
-    next = to;
+    if (next > from) left.push([from, next]);
+    next = from = to;
   }
-  while (next < edits.length) left.push(edits[next++]!);
-  return { spans: staying, edits: left };
+  if (from < now.length) left.push([from, now.length]);
+  return { spans: staying, left };
 }

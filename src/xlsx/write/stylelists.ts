@@ -89,8 +89,12 @@ type Stylesheet = {
   readonly styles: KnownItems | null;
 };
 
-/** A list, and the place of the first item with each text. */
-type KnownItems = StyleList & { readonly places: ReadonlyMap<string, number> };
+type KnownItems = StyleList & {
+  /** The place of the first item with each text. */
+  readonly places: ReadonlyMap<string, number>;
+  /** The places past its end that formats name. */
+  readonly missing: ReadonlySet<number>;
+};
 
 /** The stylesheet of the last replay: the open workbook's, until another is opened. */
 let lastRead: Stylesheet | null = null;
@@ -104,20 +108,22 @@ export function stylesheetOf(text: string): Stylesheet {
     formats,
     marks: firstPlaces(formats.items.map(({ tag, inner }) => signature(tag.attrs, inner))),
     codes: findTags(text, 'numFmt').map(tag => Number(tag.attrs.get('numFmtId'))),
-    fonts: knownItems(text, 'fonts', 'font'),
-    fills: knownItems(text, 'fills', 'fill'),
-    borders: knownItems(text, 'borders', 'border'),
-    styleFormats: knownItems(text, 'cellStyleXfs', 'xf'),
+    fonts: knownItems(text, 'fonts', 'font', 'fontId'),
+    fills: knownItems(text, 'fills', 'fill', 'fillId'),
+    borders: knownItems(text, 'borders', 'border', 'borderId'),
+    styleFormats: knownItems(text, 'cellStyleXfs', 'xf', 'xfId'),
     styles: knownItems(text, 'cellStyles', 'cellStyle'),
   };
   return lastRead;
 }
 
-function knownItems(text: string, local: string, item: string): KnownItems | null {
+/** `name` is what formats name its items by. */
+function knownItems(text: string, local: string, item: string, name?: string): KnownItems | null {
   const list = listOf(text, local, item);
-  return list === null || list.items.length === 0
-    ? null
-    : { ...list, places: firstPlaces(list.items.map(one => one.text)) };
+  if (list === null || list.items.length === 0) return null;
+  const named = name === undefined ? [] : findTags(text, 'xf').map(({ attrs }) => Number(attrs.get(name) ?? 0));
+  const missing = new Set(named.filter(place => place >= list.items.length));
+  return { ...list, places: firstPlaces(list.items.map(one => one.text)), missing };
 }
 
 function firstPlaces(texts: readonly string[]): ReadonlyMap<string, number> {
@@ -146,13 +152,18 @@ class Items {
 
   /** The place of the first item with this very text, put at the end when there is none. */
   placeOf(text: string): number {
-    const place = this.list.places.get(text) ?? this.#newPlaces.get(text) ?? this.length;
-    if (place === this.length) {
-      if (place >= MOST_LISTED) throw new ChangeRefused(fullList(this.list.tag.local));
-      this.#newPlaces.set(text, place);
-      this.added.push(text);
-    }
+    const known = this.list.places.get(text) ?? this.#newPlaces.get(text);
+    if (known !== undefined) return known;
+    const place = this.put(text);
+    this.#newPlaces.set(text, place);
     return place;
+  }
+
+  /** Puts an item at the end, past those that formats name though there are none: they go on as the first. */
+  put(text: string): number {
+    while (this.list.missing.has(this.length)) this.added.push(this.at(0)!);
+    if (this.length >= MOST_LISTED) throw new ChangeRefused(fullList(this.list.tag.local));
+    return this.added.push(text) + this.list.items.length - 1;
   }
 
   /** The place of an item changed: its own where the change changes nothing. */
@@ -209,9 +220,8 @@ export function openSheet(read: Stylesheet): OpenSheet {
     for (const name of ['NumberFormat', 'Fill', 'Border', 'Alignment', 'Protection']) attrs.set(`apply${name}`, '0');
     const format = xfMarkup(first.name, attrs, '');
     // A style of its own, even where an unnamed one reads the same.
-    const xfId = styleFormats?.length ?? 1;
-    if (styleFormats) styleFormats.added.push(format);
-    else placed.push(newList('cellStyleXfs', read.formats.tag.start, [normal, format]));
+    const xfId = styleFormats?.put(format) ?? 1;
+    if (!styleFormats) placed.push(newList('cellStyleXfs', read.formats.tag.start, [normal, format]));
 
     const style = `<${p}cellStyle name="Hyperlink" xfId="${xfId}" builtinId="8"/>`;
     if (styles) {

@@ -34,6 +34,7 @@ export function replayStyles(
 
   const codes = new Set(read.codes);
   const newFormats: string[] = [];
+  const usual = text.slice(formats.items[0]!.start, formats.items[0]!.end);
   const newMarks = new Map<string, number>();
   const newCodes: string[] = [];
   const resolved = new Map<string, number>();
@@ -51,7 +52,7 @@ export function replayStyles(
     }
     let index = read.marks.get(mark) ?? newMarks.get(mark);
     if (index === undefined) {
-      index = formats.items.length + newFormats.length;
+      index = nextNumber();
       if (index >= MAX_FORMATS) throw new ChangeRefused(FULL);
       newMarks.set(mark, index);
       newFormats.push(xfMarkup(base.tag.name, attrs, inner));
@@ -69,6 +70,15 @@ export function replayStyles(
     text: spliced(text, splices, 'edit: two stylesheet splices overlap — refusing to write'),
     indexOf: need => resolved.get(keyOf(need)) ?? need.base,
   };
+
+  /** Cells that name a format which is not there show the first one, and go on doing so. */
+  function nextNumber(): number {
+    const next = () => formats.items.length + newFormats.length;
+    if (newFormats.length === 0) {
+      for (let left = (options.counted?.() ?? 0) - next(); left > 0; left--) newFormats.push(usual);
+    }
+    return next();
+  }
 
   function addCode(id: number): void {
     if (codes.has(id)) return;

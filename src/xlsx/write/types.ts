@@ -14,6 +14,7 @@ import type {
   Splice,
   TagRecord,
 } from '../read/types.ts';
+import type { PlacedNumbers } from './numberrows.ts';
 
 export type { Splice };
 
@@ -144,7 +145,7 @@ export type WrittenRows = {
   /** The sheet with them. */
   readonly now: ScannedSheet;
   /** What was put into them, to know those again that stay. */
-  readonly numbers: Float64Array;
+  readonly numbers: PlacedNumbers;
   /** The block that their new cells lie in. */
   readonly added: Area | null;
   /** What rows say of themselves in them. */
@@ -239,6 +240,8 @@ export type StylesOptions = {
   readonly tick?: number | null;
   /** A cell format's inner markup with that complement in it: the tick boxes' own module writes it. */
   readonly withTick?: (inner: string, complement: number, prefix: string) => string;
+  /** How many cell formats the workbook's sheets count on, which may be more than there are. */
+  readonly counted?: () => number;
 };
 
 export type StylesReplay = {

@@ -244,3 +244,12 @@ test('a column of thousands of links is emptied and saved at once', t => {
   assert.ok(ms < 3000, `it took ${Math.round(ms)} ms`);
   assert.equal(session.linkAt(0, cellNamed('A3000')).ok, true);
 });
+
+test('a link goes beside one whose address the file has lost', t => {
+  const session = madeSession(t, { One: sheet({ A1: 1, B1: 2 }, '<hyperlink ref="A1" r:id="rId1"/>') });
+  const added = session.link(0, blockNamed('B1'), { address: 'https://a.b/', place: '', words: '', tip: '' });
+  assert.equal(said(added), 'done');
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+  assert.deepEqual(links(session), ['A1 |||', 'B1 https://a.b/|||https://a.b/']);
+});

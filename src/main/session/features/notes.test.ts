@@ -232,3 +232,32 @@ test('a new part never takes a name that a relationship of the file leads to', c
   const drawings = session.prep.book.pkg.names().filter(name => name.endsWith('.vml'));
   assert.deepEqual(drawings, ['xl/drawings/vmlDrawing2.vml']);
 });
+
+test('a note goes beside others that were listed as they were made, one of them without a box', context => {
+  const first = opened(context);
+  for (const cell of ['A1', 'B2', 'A4'])
+    assert.equal(said(first.note(0, cellNamed(cell), { words: cell, shown: false })), 'done');
+  assert.ok(first.save().saved);
+  const pkg = OpcPackage.open(new Uint8Array(readFileSync(first.path)));
+  const rewritten = (name: RegExp, from: RegExp, to: string): void => {
+    const part = pkg.names().find(one => name.test(one))!;
+    const [was, now] = [partText(pkg, part), partText(pkg, part).replace(from, to)];
+    assert.notEqual(was, now);
+    pkg.replace(part, new TextEncoder().encode(now));
+  };
+  rewritten(/comments/, /(<comment ref="A1".*?<\/comment>)(<comment ref="B2".*?<\/comment>)/s, '$2$1');
+  rewritten(/vml$/, /<v:shape id="_x0000_s1026".*?<\/v:shape>/s, '');
+  const takes = (cell: string): string => {
+    const session = sessionOver(first.path, pkg.toBuffer(), { userName: 'Ada' });
+    assert.equal(said(session.note(0, cellNamed(cell), { words: 'New', shown: false })), 'done');
+    const saved = session.save();
+    assert.ok(saved.saved, saved.says ?? '');
+    const { pkg: now } = session.prep.book;
+    return partText(now, now.names().find(name => name.endsWith('.vml'))!);
+  };
+  for (const cell of ['B1', 'C9']) takes(cell);
+  // Office programs say of no number that it is a shape's own, and call their shapes as they like.
+  rewritten(/vml$/, /<o:shapelayout.*<\/v:shapetype>/s, '');
+  rewritten(/vml$/, /id="_x0000_s1025"/, 'id="shape_0"');
+  assert.match(takes('C9'), / data="2".*id="_x0000_t202".*id="shape_0".*id="_x0000_s20\d\d"/s);
+});

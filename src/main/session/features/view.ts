@@ -143,10 +143,12 @@ function tintsOf(hex: string): readonly number[] {
   return [0.8, 0.6, 0.4, -0.25, -0.5];
 }
 
-function tabPalette({ prep: { theme, reader } }: SessionState): TabPalette {
+function tabPalette({ prep: { theme, reader, lookTexts } }: SessionState): TabPalette {
   const indexed = reader.styles.indexed;
+  // A colour is named by its place in the file's own theme.
+  const slots = lookTexts.theme === '' ? [] : SLOTS;
   return {
-    theme: SLOTS.flatMap((name, slot) => {
+    theme: slots.flatMap((name, slot) => {
       const own = theme.colors[slot];
       if (own == null) return [];
       const shade = (tint: number) => ({

@@ -6,7 +6,7 @@ import type { Area, BookId, Copying, PasteWay, RowsChange } from '../../../bridg
 import { colName } from '../../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
-import { applied, change, changeCells, formattable } from '../command.ts';
+import { applied, cellsChosen, change, changeCells, formattable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
@@ -49,7 +49,7 @@ const pasteCells = (how: PasteWay) => () => paste(how);
 
 async function paste(how: PasteWay): Promise<void> {
   const still = shownNow('cells');
-  const made = await change(
+  const made = await changeCells(
     ({ book, sheet, block }) => qor.paste(book, sheet, block.ref, how),
     'That could not be pasted.',
   );
@@ -138,7 +138,7 @@ const clearLooks = () => {
 };
 
 async function changeRows(to: RowsChange, already?: string): Promise<boolean> {
-  const made = await change(
+  const made = await changeCells(
     ({ book, sheet, block }) => qor.rowsChange(book, sheet, block.ref, to),
     'That could not be changed.',
     { already },
@@ -148,7 +148,7 @@ async function changeRows(to: RowsChange, already?: string): Promise<boolean> {
 }
 
 const hideCols = (hidden: boolean) => async () => {
-  const made = await change(
+  const made = await changeCells(
     ({ book, sheet, block }) => qor.cols(book, sheet, block.ref, hidden),
     'That could not be changed.',
     { already: hidden ? 'That is hidden already.' : 'No columns are hidden here.' },
@@ -171,12 +171,13 @@ async function setRowHeight(): Promise<void> {
 /** The workbook in which it was said that a fitted column may be wider than Excel's. */
 let likelySaid: BookId | null = null;
 
-async function fitColumns(ref?: string): Promise<void> {
-  const made = await change(
-    ({ book, sheet, block }) => qor.fitCols(book, sheet, ref ?? block.ref),
-    'That column could not be fitted.',
-    { already: 'The text fits here already.' },
-  );
+const NOT_FITTED = 'That column could not be fitted.';
+const FITS = { already: 'The text fits here already.' };
+
+const fitColumns = async (): Promise<void> =>
+  sayLikely(await changeCells(({ book, sheet, block }) => qor.fitCols(book, sheet, block.ref), NOT_FITTED, FITS));
+
+function sayLikely(made: { readonly likely?: boolean } | null): void {
   const shown = state.book?.bookId ?? null;
   if (!made?.likely || likelySaid === shown) return;
   likelySaid = shown;
@@ -189,9 +190,10 @@ function colsWith(col: number): readonly [from: number, to: number] {
   return (whole === 'cols' || whole === 'all') && col >= left && col <= right ? [left, right] : [col, col];
 }
 
-function fitEdge(col: number): void {
+async function fitEdge(col: number): Promise<void> {
   const [from, to] = colsWith(col);
-  void fitColumns(`${colName(from)}1:${colName(to)}1`);
+  const ref = `${colName(from)}1:${colName(to)}1`;
+  sayLikely(await change(({ book, sheet }) => qor.fitCols(book, sheet, ref), NOT_FITTED, FITS));
 }
 
 function resizeColumn(col: number, chars: number): void {
@@ -223,7 +225,7 @@ function startCopyLook(): void {
     note(null);
     return;
   }
-  if (!formattable()) return;
+  if (!formattable() || !cellsChosen()) return;
   state.lookFrom = { sheetId: state.sheetId, ref: gridOf().range().ref, lines: linesMark(state.changes) };
   $('copy-look').ariaPressed = 'true';
   note('Choose the cells the look goes on. Escape stops.');
@@ -239,7 +241,7 @@ async function putLook(): Promise<void> {
     refuse('The cells that the look comes from have moved or gone since. Copy it again.');
     return;
   }
-  await change(({ book, sheet, block }) => qor.copyLook(book, from, lookFrom.ref, sheet, block.ref));
+  await changeCells(({ book, sheet, block }) => qor.copyLook(book, from, lookFrom.ref, sheet, block.ref));
 }
 
 const selectAll = (): void => {
@@ -274,14 +276,14 @@ export const cellsFeature: Feature = {
     'rows-hide': () => changeRows({ hidden: true }, 'That is hidden already.'),
     'rows-show': () => changeRows({ hidden: false }, 'No rows are hidden here.'),
     'rows-height-apply': setRowHeight,
-    'cols-fit': () => fitColumns(),
+    'cols-fit': fitColumns,
     'cols-hide': hideCols(true),
     'cols-show': hideCols(false),
   },
   grid: {
     onMove: (request: MoveRequest) => void dragCells(request),
     onFill: (request: FillRequest) => void fillOut(request),
-    onFit: fitEdge,
+    onFit: col => void fitEdge(col),
     onResize: resizeColumn,
     onResizeRow: (row: number, height: number) => changeEdgeRows(row, { height }),
     onFitRow: (row: number) => changeEdgeRows(row, { fit: true }),

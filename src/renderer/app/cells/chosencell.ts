@@ -191,6 +191,12 @@ export async function detailNow(): Promise<void> {
   if (still()) state.detail = detail;
 }
 
+/** The same for a press on the bar, which may still show the cell chosen before. */
+export async function showBarNow(): Promise<void> {
+  await detailNow();
+  if (state.editing === null) showHeld(state.detail);
+}
+
 function ask(chosen: GridSelection, still: () => boolean): void {
   const { bookId } = state.book!;
   const sheet = state.sheet!;

@@ -4,7 +4,7 @@ import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
 import { chosenBox, inWindow } from '../cellarea.ts';
-import { change, changeable } from '../command.ts';
+import { cellsChosen, change, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
 import { note } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
@@ -42,7 +42,7 @@ async function shiftLines(axis: Axis, at: number, count: number, insert: boolean
 }
 
 const shiftSelected = (axis: Axis, insert: boolean) => async () => {
-  if (state.sheetView === null) return;
+  if (state.sheetView === null || !cellsChosen()) return;
   const { top, left, bottom, right } = gridOf().range();
   if (axis === 'row') await shiftLines('row', top, bottom - top + 1, insert);
   else await shiftLines('col', left, right - left + 1, insert);
@@ -132,10 +132,12 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
 // --- Keys the grid hands on ----------------------------------------------------------------------------------------
 
 async function keyRequested(request: KeyRequest): Promise<void> {
-  if (request.kind === 'pick') {
-    if (!(await openSiftAtCell())) await openPickMenu();
-  } else if (request.kind === 'sheet') {
+  if (request.kind === 'sheet') {
     void showNext(request.dir);
+  } else if (!cellsChosen()) {
+    return;
+  } else if (request.kind === 'pick') {
+    if (!(await openSiftAtCell())) await openPickMenu();
   } else {
     const { block, whole, kind } = request;
     const insert = kind === 'insert';

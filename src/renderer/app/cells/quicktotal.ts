@@ -1,7 +1,7 @@
 /** Quick total: SUM formulas beside the numbers, offered for one cell and typed for a block. */
 import type { Area, Cell } from '../../../bridge/types.ts';
 import { qor } from '../bridge.ts';
-import { applied, changeable } from '../command.ts';
+import { applied, cellsChosen, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { refuse } from '../note.ts';
 import { gridOf } from '../sheetgrid.ts';
@@ -138,6 +138,7 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
 async function quickTotal(): Promise<void> {
   const { book, sheet, sheetView, editing, selection } = state;
   if (book === null || sheet === null || sheetView === null || editing !== null || !changeable()) return;
+  if (!cellsChosen()) return;
   const block = gridOf().range();
   if (selection?.cells === 1) await offerTotal(book, sheet);
   else if (block.whole !== null) {

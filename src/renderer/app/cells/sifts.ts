@@ -9,7 +9,7 @@ import { type RowList, rowList } from '../../windows/list.ts';
 import { buttonRow } from '../../windows/parts.ts';
 import { aside, drawnBetween, qor, waitedFor } from '../bridge.ts';
 import { inWindow, placeUnder } from '../cellarea.ts';
-import { applied, change, formattable } from '../command.ts';
+import { applied, changeCells, formattable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $, button, el, icon, isShown } from '../elements.ts';
 import { tell } from '../followers.ts';
@@ -323,7 +323,7 @@ const sayOfSort = (made: { readonly said?: string | null } | null): void => void
 
 const quickSort = (descending: boolean) => async () =>
   sayOfSort(
-    await change(
+    await changeCells(
       ({ book, sheet, block, active }) => qor.quickSort(book, sheet, block.ref, active, descending),
       'That could not be sorted.',
     ),
@@ -334,12 +334,12 @@ const quickSort = (descending: boolean) => async () =>
 export const siftsFeature: Feature = {
   actions: {
     'sift-buttons': () =>
-      change(
+      changeCells(
         ({ book, sheet, block }) => qor.siftButtons(book, sheet, block.ref),
         'Sift buttons could not be put there.',
       ),
     'sift-clear': () =>
-      change(({ book, sheet, active }) => qor.siftClear(book, sheet, active), 'Nothing here is sifted.'),
+      changeCells(({ book, sheet, active }) => qor.siftClear(book, sheet, active), 'Nothing here is sifted.'),
     'sort-az': quickSort(false),
     'sort-za': quickSort(true),
     'sift-open': ({ ref }) => openSiftMenu(String(ref ?? '')),

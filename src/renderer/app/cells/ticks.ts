@@ -2,14 +2,14 @@
 import type { BookId } from '../../../bridge/types.ts';
 import { cellRef } from '../../grid/geometry.ts';
 import { qor, waitedFor } from '../bridge.ts';
-import { applied, change } from '../command.ts';
+import { applied, changeCells } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { readyForCommand } from '../followers.ts';
 import { refuse } from '../note.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 
-const putTicks = () => change(({ book, sheet, block }) => qor.ticks(book, sheet, block.ref));
+const putTicks = () => changeCells(({ book, sheet, block }) => qor.ticks(book, sheet, block.ref));
 
 async function turn(book: BookId, sheet: number, ref: string): Promise<void> {
   const still = shownNow('book');

@@ -8,6 +8,7 @@ import { note, noteAbove } from '../note.ts';
 import { drawHiddenNote, showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { ShownBook } from '../types.ts';
+import { editRequested } from '../typing/typing.ts';
 
 /** What the main process hands over; an empty record is an event without a payload. */
 type Opened = OpenAnswer | Record<string, never> | null | undefined;
@@ -31,6 +32,7 @@ export async function opened(result: Opened): Promise<void> {
   showRefusal();
   await showBook(result as ShownBook);
   if (result.says) note(result.says);
+  if (result.typed) await editRequested({ kind: 'type', text: result.typed });
 }
 
 const PROBE = 'mmmwwwiiilll0123ABCgq';
@@ -57,7 +59,6 @@ async function chooseFonts(book: ShownBook): Promise<void> {
   if (state.book !== book) return;
   state.fonts = answer?.byFont ?? {};
   say('book-fonts', answer?.summary);
-  $('book-fonts').title = answer?.summary ?? '';
 }
 
 /** The workbook's name and whether it may be changed, in the window's head. */

@@ -6,7 +6,7 @@ import { act } from '../actions.ts';
 import { arrowKeys } from '../arrows.ts';
 import { chosenInWindow } from '../cellarea.ts';
 import { detailNow } from '../cells/chosencell.ts';
-import { changeable, formattable } from '../command.ts';
+import { cellsChosen, changeable, formattable } from '../command.ts';
 import { $, button, el } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
 import { cellsBox, cellsBoxNow, choiceBox, numberBox, textBox } from '../inputs.ts';
@@ -292,7 +292,7 @@ export function closeMenu(): void {
 
 /** A list asks for itself when one of its items is chosen; everything else works on the chosen cells at once. */
 const mayOpen = (which: string): boolean =>
-  which.startsWith('list:') || (which === 'unhide' ? changeable() : formattable());
+  which.startsWith('list:') || (which === 'unhide' ? changeable() : formattable() && cellsChosen());
 
 export function openMenu(which: string): void {
   const again = state.menu === which;

@@ -8,7 +8,7 @@ import { noter } from '../../windows/notes.ts';
 import { workOutAnswers } from '../answering.ts';
 import { qor } from '../bridge.ts';
 import { drawFurther, showState, toggleChanges } from '../changes.ts';
-import { applied, change } from '../command.ts';
+import { applied, changeCells } from '../command.ts';
 import { $ } from '../elements.ts';
 import { numberIn } from '../inputs.ts';
 import { note, noteAbove, refuse } from '../note.ts';
@@ -19,7 +19,7 @@ import type { Carried, Feature } from '../types.ts';
 import { backToForm, closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
 
 const runBooks = (tool: string, figures: ToolFigures = {}) =>
-  change(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
+  changeCells(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
 
 /** What a box holds; a menu that has closed since holds nothing. */
 const typedIn = (id: ElementId): string =>
@@ -103,7 +103,7 @@ async function setWidth(): Promise<void> {
     box.focus();
     return;
   }
-  const made = await change(
+  const made = await changeCells(
     ({ book, sheet, block }) => qor.width(book, sheet, block.left, block.right, chars),
     'That width could not be set.',
   );
@@ -118,7 +118,7 @@ async function setWidth(): Promise<void> {
 const whatIf: Carried = () => {
   const inputs = { rowInput: typedIn('money-whatif-top'), colInput: typedIn('money-whatif-side') };
   return answered(async () => {
-    const made = await change(({ book, sheet, block }) => qor.whatIfTable(book, sheet, block.ref, inputs));
+    const made = await changeCells(({ book, sheet, block }) => qor.whatIfTable(book, sheet, block.ref, inputs));
     if (made) showState();
     return made;
   });

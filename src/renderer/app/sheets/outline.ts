@@ -5,7 +5,7 @@
 import type { Axis, OutlineChange } from '../../../bridge/types.ts';
 import { act } from '../actions.ts';
 import { aside, drawnBetween, qor } from '../bridge.ts';
-import { applied, change, chosenForChange } from '../command.ts';
+import { applied, cellsForChange, change, changeCells, chosenForChange } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { refuse } from '../note.ts';
 import { gridNow, gridOf } from '../sheetgrid.ts';
@@ -25,7 +25,7 @@ async function refreshOutline(): Promise<void> {
 const bundled =
   (axis: Axis, how: 'group' | 'ungroup'): Carried =>
   async () => {
-    await change(({ book, sheet, block }) => qor.outline(book, sheet, block.ref, { axis, how }));
+    await changeCells(({ book, sheet, block }) => qor.outline(book, sheet, block.ref, { axis, how }));
   };
 
 const axisOf = ({ axis }: ActionData): Axis => (axis === 'col' ? 'col' : 'row');
@@ -41,7 +41,7 @@ async function pressed(asked: OutlineChange): Promise<void> {
 
 /** Folds the innermost bundle that the chosen cell is in or sums up, or opens it: rows before columns. */
 async function fold(): Promise<void> {
-  const chosen = await chosenForChange();
+  const chosen = await cellsForChange();
   if (chosen === null) return;
   const { row, col } = gridOf().selected();
   const still = shownNow('cell');

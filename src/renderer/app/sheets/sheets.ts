@@ -1,5 +1,4 @@
 /** Showing a sheet, laying it out again, and finding the sheet to show after the sheets themselves changed. */
-import type { ElementId } from '../../../bridge/names.ts';
 import type { BookId, SheetLayout, SheetTab } from '../../../bridge/types.ts';
 import { blockRef } from '../../grid/selection.ts';
 import type { GridSources, Place } from '../../grid/types.ts';
@@ -53,12 +52,6 @@ export function keptWords({ colourRules, controls }: SheetLayout['holds']): stri
   return `This sheet also has ${phrases.join(' and ')}. ${rest}`;
 }
 
-/** A line under the sheet that may be too long for its place: its tip holds it whole. */
-export function sayBelow(id: ElementId, text: string): void {
-  say(id, text);
-  $(id).title = text;
-}
-
 // --- Where a person was on each sheet -------------------------------------------------------------------------------
 
 type Standing = SheetLayout['chosen'] & { readonly corner: Place | null };
@@ -85,7 +78,7 @@ function showMissing(why: string): void {
   // An empty bar would be a control with nothing in it; a formula that was to point here is still typed there.
   $('cellbar').hidden = state.editing === null;
   $('open-link').hidden = true;
-  sayBelow('sheet-kept', '');
+  say('sheet-kept', '');
   say('sheet-message', why);
   state.sheetView = null;
   tell('sheetMissing');
@@ -134,7 +127,7 @@ async function bringUp(
   say('sheet-message', '');
   $('grid').hidden = false;
   $('cellbar').hidden = false;
-  sayBelow('sheet-kept', keptWords(view.holds));
+  say('sheet-kept', keptWords(view.holds));
   // The same sheet shown anew leaves the person where they are by now.
   const stays = state.sheetView !== null && drawn?.book === book.bookId && drawn.id === state.sheetId;
   if (stays) rememberPlace();
@@ -180,7 +173,7 @@ export async function relayout(): Promise<void> {
 export function drawHiddenNote(): void {
   const hidden = (state.book?.sheets ?? []).filter(sheet => sheet.state !== 'visible');
   const names = hidden.map(({ name, state: how }) => (how === 'veryHidden' ? `${name} (very hidden)` : name));
-  sayBelow('sheet-hidden', hidden.length === 0 ? '' : `${plural(hidden.length, 'hidden sheet')}: ${names.join(', ')}.`);
+  say('sheet-hidden', hidden.length === 0 ? '' : `${plural(hidden.length, 'hidden sheet')}: ${names.join(', ')}.`);
 }
 
 /**

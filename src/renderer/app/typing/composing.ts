@@ -66,7 +66,7 @@ function takeText(host: HTMLElement & Composes): void {
       root.removeAttribute('data-composing');
       return;
     }
-    if (text === '' || state.thing !== null || !gridFocused()) return;
+    if (text === '' || !gridFocused()) return;
     // A press elsewhere ends the word as well.
     if (from !== null && (from.row !== row || from.col !== col)) gridOf().select(from.row, from.col);
     void editRequested({ kind: 'type', text });
@@ -83,7 +83,7 @@ function takeText(host: HTMLElement & Composes): void {
 
 /** A word that waited. */
 function typeKept(event: Event): void {
-  if (state.thing === null && gridFocused()) void editRequested({ kind: 'type', text: (event as InputEvent).data! });
+  if (gridFocused()) void editRequested({ kind: 'type', text: (event as InputEvent).data! });
 }
 
 export const composingFeature: Feature = {

@@ -14,6 +14,7 @@ import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { PLAIN } from '../looks/looks.ts';
+import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
@@ -21,6 +22,7 @@ import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
+
 import {
   allOrNothing,
   joinsProblem,
@@ -30,8 +32,13 @@ import {
   saysNothing,
   sheetOfCellsProblem,
 } from './paste.ts';
+import { linesOver, linesTaken, type WholeLines } from './wholelines.ts';
 
-type MoveOptions = { readonly today?: Today | null };
+type MoveOptions = {
+  readonly today?: Today | null;
+  /** The block stands for whole rows or columns, as far as either sheet uses them. */
+  readonly lines?: WholeLines | null;
+};
 
 /** A formula that follows the cells it reads says what it said: neither a lock nor a rule of its cell is asked. */
 const FOLLOWING = { rules: false, lockedCell: false } as const;
@@ -68,7 +75,7 @@ function moveCells(
   target: SheetKey,
   top: number,
   left: number,
-  { today = null }: MoveOptions,
+  { today = null, lines = null }: MoveOptions,
 ): Pasted | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
@@ -93,10 +100,11 @@ function moveCells(
   }
   const part = sheetInfo(rail, target)?.part as string;
   const sourcePart = sheetInfo(rail, source)?.part as string;
+  const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
   const beside = across
-    ? (besideCells(rail, source, sourcePart, [from], from) ?? besideCells(rail, target, part, [landed], null))
-    : besideCells(rail, source, part, [from, landed], from);
-  const joined = joinedWithin(rail, sourcePart, from);
+    ? (besideCells(rail, source, sourcePart, [leaves], leaves) ?? besideCells(rail, target, part, [takes], null))
+    : besideCells(rail, source, part, [leaves, takes], leaves);
+  const joined = joinedWithin(rail, sourcePart, leaves);
   const problem =
     beside ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
@@ -104,9 +112,11 @@ function moveCells(
   if (problem) return refuse(problem);
 
   const cells: CellMove = { from, dr, dc, source, target, landed };
+  const taken = linesTaken(rail, lines === null ? [] : linesMoved(rail, cells, lines));
+  if (!taken.ok) return taken;
   const group = nextId(rail);
-  const members = new Members(rail, group);
-  const rewrites = rewritesFor(rail, cells);
+  const members = new Members(rail, group, { everyLook: taken.looks });
+  const rewrites = rewritesFor(rail, { ...cells, from: leaves, landed: takes });
   if (!rewrites.ok) return rewrites;
   const refused = gather(rail, members, cells, rewrites, today);
   if (refused !== null) return refuse(refused);
@@ -139,6 +149,7 @@ function moveCells(
         const { kind: _, ...left } = emptied;
         put(rail, { ...left, id: nextId(rail), kind: 'unmerge', areas: joined });
       }
+      taken.put(group);
       members.put();
       for (const area of joined.map(moved)) {
         const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
@@ -148,6 +159,23 @@ function moveCells(
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );
+}
+
+/** The lines that moving ones go over, and those left behind, which keep their size and nothing else. */
+function linesMoved(
+  rail: RailState,
+  { from, dr, dc, source, target }: CellMove,
+  lines: WholeLines,
+): Parameters<typeof linesTaken>[1] {
+  const axis = lines === 'rows' ? 'row' : 'col';
+  const [first, last, by] = lines === 'rows' ? [from.top, from.bottom, dr] : [from.left, from.right, dc];
+  const moving = Array.from({ length: last - first + 1 }, (_, i) => first + i);
+  const isTaken = (at: number): boolean => source === target && at >= first + by && at <= last + by;
+  return moving.flatMap(from => {
+    const like = lineNow(rail, source, axis, from);
+    const left = isTaken(from) ? [] : [{ sheet: source, axis, at: from, like: { ...like, look: null } } as const];
+    return [{ sheet: target, axis, at: from + by, like }, ...left];
+  });
 }
 
 type ReadCell = {

@@ -147,16 +147,18 @@ test('a block is pasted over some of the formulas that Excel keeps as one, and t
   assert.equal(rail.parts().size, 0);
 });
 
-test('a copied row gives its height, and one without any is not put over one that has it', () => {
+test('copied rows and columns give their size, or that they have none', () => {
   const rail = madeRail({ One: { A1: 1, A5: 2 } });
   rail.rowsChange(0, 5, 5, { height: 30 });
-  const line = (at: number, from: number) => [{ axis: 'row', at, from, like: rail.lineNow(0, 'row', from) }] as const;
-  assert.equal(
-    why(rail.paste(0, 5, 1, [[VALUE(1)]], { lines: line(5, 1) })),
-    'Row 5 has a height of its own, and the one copied has none. Copying over it is not built yet.',
-  );
-  assert.ok(rail.paste(0, 1, 1, [[VALUE(2)]], { lines: line(1, 5) }).ok);
-  assert.equal(rail.lineNow(0, 'row', 1).size, 30);
+  rail.width(0, 3, 40);
+  const line = (axis: 'row' | 'col', at: number, from: number) => [{ axis, at, like: rail.lineNow(0, axis, from) }];
+  const size = (axis: 'row' | 'col', at: number) => rail.lineNow(0, axis, at).size;
+  const [height, width] = [size('row', 5), size('col', 3)];
+  assert.ok(rail.paste(0, 1, 1, [[VALUE(2)]], { lines: [...line('row', 1, 5), ...line('col', 1, 3)] }).ok);
+  assert.deepEqual([size('row', 1), size('col', 1)], [height, width]);
+  assert.ok(rail.paste(0, 1, 1, [[VALUE(2)]], { lines: [...line('row', 1, 7), ...line('col', 1, 7)] }).ok);
+  assert.equal(size('row', 1), null);
+  assert.notEqual(size('col', 1), width);
 });
 
 test('cells cut and pasted take every formula that reads them along', () => {
@@ -258,6 +260,27 @@ test('cells moved onto another sheet are read there', () => {
     ['D1', 'D2', 'A1'].map(ref => held(rail, ref, 1)),
     [2, '=One!B1', '=#REF!'],
   );
+});
+
+test('a formula is not moved to a sheet on which its names mean something else', () => {
+  const names = [
+    ['Rate" localSheetId="0', 'One!$A$1'],
+    ['Rate', 'Two!$A$1'],
+    ['Share', 'One!$A$1'],
+    ['Share" localSheetId="1', 'Two!$A$1'],
+  ].map(([name, text]) => `<definedName name="${name}">${text}</definedName>`);
+  const rail = madeRail(
+    { One: { A1: 2, B1: ['=Rate', 2], B2: ['=One!Rate', 2], B3: ['=Share', 2] }, Two: { A1: 9 } },
+    { names: `<definedNames>${names.join('')}</definedNames>` },
+  );
+  const moved = (ref: string): string | null => why(rail.moveAcross(0, parseRange(ref)!, 1, 5, 5));
+  assert.match(
+    moved('B1') ?? '',
+    /uses the name "Rate", which only its own sheet knows\. Write One!Rate in it first\./,
+  );
+  assert.match(moved('B3') ?? '', /uses the name "Share", which means something else on the other sheet\./);
+  assert.equal(moved('B2'), null);
+  assert.equal(held(rail, 'E5', 1), '=One!Rate');
 });
 
 test('what stands beside cells keeps them where they are', () => {

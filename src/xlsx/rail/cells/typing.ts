@@ -11,11 +11,12 @@ import type { RefNode } from '../../formula/types.ts';
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
+import { richOfCode } from '../../read/rich.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
-import { base, calcNow, cellOf, olderBlockAt, olderBlocks, todayOf } from '../frame.ts';
+import { base, calcNow, cellOf, olderBlockAt, olderBlocks, richOfFile, todayOf } from '../frame.ts';
 import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks/looks.ts';
@@ -162,6 +163,11 @@ export function typedEntry(
   const { value } = read;
   const rounded = value.kind === 'n' || value.kind === 'f' ? roundedProblem(rail) : null;
   if (rounded) return refuse(rounded);
+  if (value.kind === 'e' && richOfCode(value.v) !== null) {
+    const { why } = richOfFile(rail);
+    if (why !== null) return refuse(`${ref} would hold ${value.v}, and this workbook ${why}.`);
+    rail.typedErrors = true;
+  }
 
   if (!copied && (!asked || asked.rules)) {
     const blankAlready = (prev ? prev.value.kind : was.kind) === 'blank' && value.kind === 'blank';

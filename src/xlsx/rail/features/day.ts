@@ -4,8 +4,9 @@
  */
 import { cellOfKey } from '../../calc/cellkey.ts';
 import type { Today } from '../../numbers/types.ts';
+import { freshAnswers } from '../fileanswers.ts';
 import { todayOf } from '../frame.ts';
-import { freshAnswers, recalculation, storedAnswer } from '../recalc.ts';
+import { recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
 import { entryAt, keep, listedSince, nextId, put, putBack, readOnlyProblem, refuse, restore } from '../state.ts';
 import type { AnswerValue, CellKey, RailResult, RailState } from '../types.ts';

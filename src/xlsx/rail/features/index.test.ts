@@ -464,7 +464,7 @@ test('on a sifted sheet every hidden row counts as sifted', () => {
     withStyles(`<sheetData><row r="1"><c r="A1"><v>0</v></c></row>${cells}${total(value)}</sheetData>${after}`);
   const sift =
     '<autoFilter ref="A1:A4"><filterColumn colId="0"><filters><filter val="5"/><filter val="7"/></filters></filterColumn></autoFilter>';
-  const shown = (rail: Rail): unknown => rail.recalculated().map(({ ref, value }) => [ref, value.v]);
+  const shown = (rail: Rail): unknown => [...rail.recalculated()].map(({ ref, value }) => [ref, value.v]);
   const sifted = madeRail({ A: sheet(12, sift) });
   assert.equal(said(sifted.rowsChange(0, 4, 4, { hidden: true })), 'done');
   assert.deepEqual(shown(sifted), [['B9', 5]]);

@@ -10,10 +10,10 @@ import { tagWithAttr } from '../../write/splice.ts';
 import { inArea } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
 import { contentAt } from '../contents.ts';
+import { recalculated } from '../fileanswers.ts';
 import { baseOf, cellOf, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
-import { recalculated } from '../recalc.ts';
 import { hasNow, madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { inOrder, kept, original, standing } from '../state.ts';
 import type { CellValue, RailFeature, RailState, SheetKey, SummaryEntry } from '../types.ts';
@@ -76,7 +76,8 @@ function hasChanged(rail: RailState, { sheet, area, held, resized }: Source): bo
   for (const { part: on, row, col } of rail.ask.clearedNow(rail).values()) {
     if (on === part && differs(row, col)) return true;
   }
-  return recalculated(rail).some(one => one.part === part && differs(one.row, one.col));
+  for (const { part: on, row, col } of recalculated(rail)) if (on === part && differs(row, col)) return true;
+  return false;
 }
 
 /** The parts of the file's caches, and the entries of tables made here, whose lists hold something else now. */

@@ -5,6 +5,7 @@
 import { bothCorners } from '../../read/areas.ts';
 import { children, findTag, findTags, items, region } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
+import { readRels } from '../../read/workbook.ts';
 import { namesIn, withNames } from '../../tools/names.ts';
 import { autoFilterXml, colourDxf, keepsBack, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn, SortNote } from '../../tools/types.ts';
@@ -46,8 +47,11 @@ type SiftPlan = {
   readonly sheets: ReadonlySet<string>;
   /** Tables by their part, with the part of their sheet. */
   readonly tables: ReadonlyMap<string, string>;
-  /** The colours of the sifts made here, in the order their formats are written. */
-  readonly dxfs: readonly string[];
+  /**
+   * The colours of the sifts made here, in the order their formats are written. Before them stands null for each format that
+   * the file names and does not have: what names it must not come to look like them.
+   */
+  readonly dxfs: readonly (string | null)[];
   /** By entry and column: the number of that colour's format. */
   readonly colourIds: ReadonlyMap<string, number>;
 };
@@ -55,7 +59,7 @@ type SiftPlan = {
 export const siftPlan = kept<SiftPlan>(['rest', 'frame', 'sheets'], rail => {
   const sheets = new Set<string>();
   const tables = new Map<string, string>();
-  const dxfs: string[] = [];
+  const dxfs: (string | null)[] = [];
   const colourIds = new Map<string, number>();
   const place = (part: string, table: string | null): void => {
     if (table === null) sheets.add(part);
@@ -65,6 +69,7 @@ export const siftPlan = kept<SiftPlan>(['rest', 'frame', 'sheets'], rail => {
     place(part, target);
     for (const column of columns) {
       if (column.kind !== 'colour' || column.rgb === undefined) continue;
+      while (dxfCount(rail) + dxfs.length < dxfsNamed(rail)) dxfs.push(null);
       colourIds.set(`${id}:${column.colId}`, dxfCount(rail) + dxfs.length);
       dxfs.push(column.rgb);
     }
@@ -81,6 +86,27 @@ const dxfCount = kept([], rail => {
   const { text } = original(rail, rail.stylesPart);
   const list = region(text, 'dxfs');
   return list === null ? 0 : items(text, 'dxf', list.start, list.end).length;
+});
+
+/** No workbook of Excel's has so many. */
+const MOST_DXFS = 65_536;
+
+/** How many of them rules, tables and PivotTables count on. */
+const dxfsNamed = kept([], rail => {
+  const { pkg, sheets } = rail.book;
+  const parts = sheets.flatMap(({ part }) => (part === null || !pkg.has(part) ? [] : part));
+  const beside = parts.flatMap(part =>
+    [...readRels(pkg, part).values()].flatMap(({ type, target, external }) =>
+      !external && /\/(?:table|pivotTable)$/.test(type) && pkg.has(target) ? target : [],
+    ),
+  );
+  let most = 0;
+  for (const part of [...parts, ...beside]) {
+    for (const [, id] of original(rail, part).text.matchAll(/[dD]xfId\s*=\s*["'](\d+)["']/g)) {
+      if (Number(id) >= most && Number(id) < MOST_DXFS) most = Number(id) + 1;
+    }
+  }
+  return most;
 });
 
 const columnsWritten = (entry: SiftEntry, { colourIds }: SiftPlan): readonly SiftColumn[] =>

@@ -9,7 +9,7 @@ import type { FormatEntry, LineChange, LinePiece } from '../types.ts';
 export type Side = 'left' | 'right' | 'top' | 'bottom';
 export const SIDES: readonly Side[] = ['left', 'right', 'top', 'bottom'];
 
-export type LineAlong = Side | 'all' | 'outline' | 'inside' | 'none';
+type LineAlong = Side | 'all' | 'outline' | 'inside' | 'none';
 export type LinesChange = { readonly which: LineAlong; readonly line: BorderLine | null };
 
 /** "outline:thin:auto" read. A style left empty draws no line. */

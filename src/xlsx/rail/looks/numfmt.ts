@@ -2,6 +2,7 @@
 import { builtinCode, EN_US } from '../../numbers/numfmt.ts';
 import { formatCodeOf } from '../../read/styles.ts';
 import { partOfSheet } from '../identity.ts';
+import { kept } from '../state.ts';
 import type { NumberFormat, RailState, SheetKey, StyleNeed } from '../types.ts';
 import { formatAt } from './looks.ts';
 import { needAt } from './styled.ts';
@@ -37,12 +38,19 @@ export function customIdFor(rail: RailState, code: string): number {
   const made = byCode(rail.codesMade);
   const known = file.ids.get(code) ?? made.ids.get(code);
   if (known !== undefined) return known;
-  const id = Math.max(file.most, made.most) + 1;
+  let id = Math.max(file.most, made.most) + 1;
+  while (idsNamed(rail).has(id)) id++;
   rail.codesMade.set(id, code);
   made.ids.set(code, id);
   indexes.set(rail.codesMade, { ids: made.ids, most: id, size: rail.codesMade.size });
   return id;
 }
+
+/** Cells whose format names a code that the file does not spell out must not be given one. */
+const idsNamed = kept<ReadonlySet<number>>(
+  [],
+  ({ reader: { styles } }) => new Set([...styles.xfs, ...styles.styleXfs].map(({ numFmtId }) => numFmtId)),
+);
 
 type Codes = { readonly ids: Map<string, number>; readonly most: number; readonly size: number };
 

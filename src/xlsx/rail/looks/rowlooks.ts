@@ -11,7 +11,7 @@ import type { Area, CellRecord } from '../../read/types.ts';
 import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
 import { originalValue } from '../cells/typing.ts';
-import { answersNow } from '../contents.ts';
+import { answersNow } from '../fileanswers.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';

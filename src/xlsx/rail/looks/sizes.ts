@@ -21,6 +21,7 @@ import type {
   Refusal,
   RowsEntry,
   SheetKey,
+  StyleNeed,
   WidthEntry,
 } from '../types.ts';
 import { columnPixels } from './colfit.ts';
@@ -196,21 +197,22 @@ function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number):
 export type LineSize = {
   /** A row's height or a column's width of its own; null where it has none. */
   readonly size: number | null;
-  /** The whole line has a look of its own. */
-  readonly own: boolean;
+  /** The look that the whole line has of its own; null for none. */
+  readonly look: StyleNeed | null;
 };
 
 export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: number): LineSize {
   const part = sheetInfo(rail, sheet)?.part ?? null;
-  if (part === null) return { size: null, own: false };
+  if (part === null) return { size: null, look: null };
   const state = rail.ask.styled(rail);
   if (axis === 'row') {
     const { custom, height } = rowNow(rail, part, n);
-    return { size: custom ? height : null, own: rowNeed(rail, state, part, n) !== null };
+    return { size: custom ? height : null, look: rowNeed(rail, state, part, n) };
   }
   const { custom, width } = colNow(rail, part, n);
   const made = (state.cols.get(part) ?? []).some(({ first, last }) => first <= n && n <= last);
-  return { size: custom ? width : null, own: made || colNeed(rail, state, part, n).base !== 0 };
+  const look = colNeed(rail, state, part, n);
+  return { size: custom ? width : null, look: made || look.base !== 0 ? look : null };
 }
 
 export const sizesMembers = (rail: RailState) => ({

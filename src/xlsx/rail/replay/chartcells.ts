@@ -10,7 +10,7 @@ import { writtenName } from '../../write/sheetnames.ts';
 import { numberText } from '../../write/splice.ts';
 import { cellRef } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
-import { answersNow } from '../contents.ts';
+import { answersNow } from '../fileanswers.ts';
 import { cellOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';

@@ -12,7 +12,6 @@ import { cellTableOf } from '../../write/elements.ts';
 import { misplacedCells } from '../../write/place.ts';
 import { ChangeRefused } from '../../write/refused.ts';
 import { AFTER_DATA, topLevelFrom } from '../../write/sheetxml.ts';
-import { MAX_FORMATS } from '../../write/styles.ts';
 import { frame, openedScan } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { kept, keptFor, original } from '../state.ts';
@@ -103,9 +102,7 @@ const sheetDamage: (rail: RailState, part: string) => SheetDamage = keptFor([], 
   const { text } = original(rail, part);
   const scan = openedScan(rail, part);
   if (repeatsElement(text, scan.data)) return { whole: true, rows: [] };
-  // A stylesheet made here has every format that a cell names.
-  const made = rail.stylesPart !== null && !rail.book.pkg.has(rail.stylesPart);
-  return damageOf(text, scan, made ? MAX_FORMATS : rail.reader.styles.xfs.length);
+  return damageOf(text, scan);
 });
 
 const BEFORE_DATA = ['sheetPr', 'dimension', 'sheetViews', 'sheetFormatPr'];

@@ -10,17 +10,18 @@
 import type { FilledCells } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
+import { NumbersPut } from '../../write/numberrows.ts';
 import { letRowsGo } from '../../write/place.ts';
 import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
 import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
 import { areaRef } from '../areas.ts';
+import { AnswersAhead, recalculated } from '../fileanswers.ts';
 import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
 import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
-import { numbersAnswered } from '../recalc.ts';
 import { kept, partsWith } from '../state.ts';
 import type {
   ClearedCell,
@@ -118,7 +119,7 @@ export type KeptGround = WrittenRows & {
   readonly restyled: ReadonlyMap<number, RestyledRow>;
   readonly filled: FilledAhead;
   /** The numbers that the file's formulas came to when it was written. */
-  readonly answered: ReadonlyMap<PlaceKey, number>;
+  readonly answered: AnswersAhead;
   /** What it was last held to. */
   seen: Seen;
 };
@@ -245,13 +246,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   }
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
-  const answers = numbersAnswered(rail, part);
   const text = base(rail, part);
   const same =
     known?.base === text &&
     saidOver(known.attrs, said) !== null &&
     stillAhead(replay, part, known.filled, here.filled, MANY_CELLS) &&
-    [...known.answered.keys()].every(key => answers.has(key));
+    known.answered.stand(recalculated(rail));
   if (same && stillGround(rail, replay, part, known, here)) return known;
 
   const numbers = new Map<StyleNeed, number>();
@@ -262,9 +262,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const clears = new WrittenCells(rail.ask.emptied(rail), plainlyEmptied);
   const typed = new WrittenCells(here.values, plainlyTyped);
   const edits: ReplayEdit[] = [];
+  const placed = new NumbersPut();
   const filled = aheadOf(replay, part, here.filled);
   const fills = fillers(filled.blocks);
-  /** Rows in which something else stands than what answers fill. */
+  /** Nothing is formatted or filled: of tens of thousands of numbers no more is asked than where they stand. */
+  const onlyNumbers = here.formattedCount + filled.blocks.length === 0;
+  /** Else the rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
   const put = (cell: CellPlace, edit: ReplayEdit | null): void => {
     busy.add(cell.row);
@@ -281,9 +284,15 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   };
   const isAsFiled = lookAsFiled(rail, part);
   for (const entry of notTypedOver(here.typed, here.below)) {
-    if (entry.value.kind !== 'blank' && entry.value.kind !== 'f' && isAsFiled(entry)) {
+    const { value } = entry;
+    if (value.kind !== 'blank' && value.kind !== 'f' && isAsFiled(entry)) {
       typed.addRuled(1);
-      put(entry, plainlyTyped(entry));
+      const isPlaced =
+        onlyNumbers &&
+        value.kind === 'n' &&
+        !('spelt' in value) &&
+        placed.typed(entry.row, entry.col, entry.originalS ?? 0, value.v);
+      if (!isPlaced) put(entry, plainlyTyped(entry));
     } else {
       const cell = here.typed.lower.made(entry);
       note(cell);
@@ -299,13 +308,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   }
   // Nothing was typed into their cells, but these may look otherwise, or be filled.
   const { cells: looks } = formatsNow(rail);
-  const alone = ([key]: readonly [PlaceKey, number]): boolean =>
-    !looks.has(key) && fills({ row: rowOf(key), col: colOf(key) }) === null;
-  const answered = here.formattedCount + filled.blocks.length === 0 ? answers : new Map([...answers].filter(alone));
-  for (const [key, v] of answered) {
-    const row = rowOf(key);
-    edits.push({ row, col: colOf(key), s: null, value: { kind: 'n', v }, formula: true });
-    busy.add(row);
+  const alone = (key: PlaceKey): boolean =>
+    onlyNumbers || (!looks.has(key) && fills({ row: rowOf(key), col: colOf(key) }) === null);
+  const answered = new AnswersAhead(recalculated(rail), part, alone);
+  for (const [key, v] of answered.written) {
+    placed.answer(rowOf(key), colOf(key), v);
+    if (!onlyNumbers) busy.add(rowOf(key));
   }
   for (const { alike } of differentRows(here.formatted)) alike.forEach(note);
   const restyled = new Map<number, RestyledRow>();
@@ -325,14 +333,24 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
   for (const edit of ahead.edits) edits.push(edit);
   const read = rowsMemo(rail, part);
-  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs, known);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, read, ahead.runs, restyled, attrs, known, placed);
   letRowsGo(read);
   if (!ground) return null;
-  const asked = valuesOn(otherValues(here.values), part);
-  const rest = [...standingOf(here.typed, asked)].filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
+  const rest: StyledCell[] = [];
+  for (const entry of notTypedOver(here.typed, valuesOn(otherValues(here.values), part))) {
+    if (entry.value.kind === 'f' || entry.hadFormula) rest.push(here.typed.lower.made(entry));
+  }
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written: { formats, clears, typed }, restyled, filled, answered, seen };
+  const made = {
+    ...ground,
+    base: text,
+    written: { formats, clears, typed },
+    restyled,
+    filled,
+    answered,
+    seen,
+  };
   grounds.set(part, made);
   return made;
 }

@@ -14,6 +14,7 @@ import { calcChainWithoutCells } from '../../write/structure.ts';
 import { replayStyles } from '../../write/styles.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
+import { formatsCounted } from '../looks/missingformats.ts';
 import { formatsNow, needsOfFormats, typedCells, typedNeeds } from '../looks/styled.ts';
 import { inOrder, kept, keptFor, original } from '../state.ts';
 import type { AnswerValue, CellKey, RailFeature, RailKind, RailState, Replay } from '../types.ts';
@@ -126,6 +127,7 @@ function writeStyles(rail: RailState, replay: Replay): void {
   const { text, indexOf } = replayStyles(textNow(rail, replay, stylesPart), needs, codeFor, {
     tick: Number.isFinite(tick) ? tick : 0,
     withTick: rail.ask.withTick,
+    counted: () => formatsCounted(rail),
   });
   const formats = new Map(needs.map(need => [need, indexOf(need)]));
   replay.indexOf = need => formats.get(need) ?? indexOf(need);

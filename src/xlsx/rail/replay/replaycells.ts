@@ -9,6 +9,7 @@ import { cellXfsOf } from '../../write/stylelists.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../../write/types.ts';
 import { areaRef, cellRef, cellsIn, eachCellOf, inArea, sameArea, wholeKind } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
+import { type AnswersAhead, answersNow, notAhead, recalculated } from '../fileanswers.ts';
 import { eachFilled, fillers } from '../filledcells.ts';
 import { textsTaken } from '../formularuns.ts';
 import { arraysOfFile, calcNow, cellOf, holds } from '../frame.ts';
@@ -19,9 +20,8 @@ import { formatsNow, typedCells } from '../looks/styled.ts';
 import {
   filledBlocks,
   formulaTyped,
-  isNumber,
-  recalculated,
   recalculation,
+  saysMore,
   spillsNow,
   storedAnswer,
   typedAnswers,
@@ -116,7 +116,7 @@ class CellEdits {
     this.#replay = replay;
     this.#joined = joined;
     const worked = recalculation(rail);
-    this.#filled = filledBlocks(worked.ok ? worked.results : [], sheet => sheetInfo(rail, sheet)?.part);
+    this.#filled = filledBlocks(worked.ok ? saysMore(worked.results) : [], sheet => sheetInfo(rail, sheet)?.part);
     this.#answers = stands(rail, 'whatif') || formulaTyped(rail) ? typedAnswers(rail) : null;
   }
 
@@ -203,7 +203,7 @@ class CellEdits {
     const worked = recalculation(this.#rail);
     if (!worked.ok) return;
     const each = (wanted: (result: CalcResult) => unknown, visit: (result: CalcResult, part: string) => void): void => {
-      for (const result of worked.results) {
+      for (const result of saysMore(worked.results)) {
         const part = wanted(result) ? (sheetInfo(this.#rail, result.sheet)?.part ?? null) : null;
         if (part !== null) visit(result, part);
       }
@@ -294,11 +294,13 @@ class CellEdits {
 
   /** The file's formulas that come to something else now. */
   answers(): void {
-    for (const { sheet, part, row, col, value, table } of recalculated(this.#rail)) {
-      const held = this.#replay.held?.get(cellKey(sheet, row, col));
-      const shown = held ? { ...held } : value;
-      const ahead = this.#replay.grounds.get(part)?.answered.get(placeKey(part, row, col));
-      if (ahead === undefined || !isNumber(shown, ahead)) this.#answer(part, row, col, shown, table === true);
+    const { held, grounds } = this.#replay;
+    const all = recalculated(this.#rail);
+    const aheadOn = (part: string): AnswersAhead | undefined => grounds.get(part)?.answered;
+    for (const { sheet, part, row, col, value, table } of held ? all : notAhead(all, aheadOn)) {
+      const shown = held?.get(cellKey(sheet, row, col));
+      if (held && aheadOn(part)?.has(placeKey(part, row, col), shown ?? value)) continue;
+      this.#answer(part, row, col, shown ? { ...shown } : value, table === true);
     }
   }
 
@@ -312,7 +314,7 @@ class CellEdits {
   held(): void {
     const { held } = this.#replay;
     if (!held) return;
-    const covered = new Set(recalculated(this.#rail).map(one => cellKey(one.sheet, one.row, one.col)));
+    const covered = answersNow(this.#rail);
     for (const [key, value] of held) {
       if (covered.has(key) || this.#answers?.has(key)) continue;
       const { sheet, row, col } = cellOfKey(key);

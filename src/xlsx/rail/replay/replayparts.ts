@@ -2,7 +2,7 @@
  * The parts of a replay as its steps make them. A step reads a part as an earlier one left it, else from the frame, and
  * a part that comes out as it was opened is no changed part.
  */
-import { declaring, textPart } from '../../read/parts.ts';
+import { declaring, declaringPart, textPart } from '../../read/parts.ts';
 import { namesTaken } from '../../read/workbook.ts';
 import { baseOf } from '../frame.ts';
 import { kept, original } from '../state.ts';
@@ -36,15 +36,16 @@ const opened = (rail: RailState, part: string): boolean => rail.book.pkg.has(par
 /** Gives a part its new text, with the mark it arrived with. One that reads as it was opened is left out. */
 export function putText(rail: RailState, replay: Replay, part: string, text: string): void {
   if (!opened(rail, part)) {
-    replay.out.set(part, textPart(declaring(text)));
+    replay.out.set(part, declaringPart(text));
     return;
   }
   const before = original(rail, part);
   const { encoding } = before;
-  // What the file itself says wrongly stays as it is.
-  const now = declaring(before.text, encoding) === before.text ? declaring(text, encoding) : text;
-  if (now !== before.text) replay.out.set(part, textPart(now, encoding));
-  else {
+  if (text !== before.text) {
+    // What the file itself says wrongly stays as it is.
+    const saysRight = declaring(before.text, encoding) === before.text;
+    replay.out.set(part, saysRight ? declaringPart(text, encoding) : textPart(text, encoding));
+  } else {
     replay.out.delete(part);
     replay.asOpened.add(part);
   }

@@ -4,12 +4,24 @@
  */
 import { metadataPart, PART, REL, TYPE } from '../../read/arrays.ts';
 import { splicedPart } from '../../read/parts.ts';
-import { canonical, KINDS, keyOf, metadataText, PARTS, PLACED, RELS, richTexts, TYPES } from '../../read/rich.ts';
+import {
+  canonical,
+  ERROR_TYPE,
+  KINDS,
+  keyOf,
+  metadataText,
+  PARTS,
+  PLACED,
+  RELS,
+  richOfCode,
+  richTexts,
+  TYPES,
+} from '../../read/rich.ts';
 import type { RichError, Splice } from '../../read/types.ts';
 import { holdsValueMarks, markSpans, valueMarks, withValueMarks } from '../../write/cell.ts';
 import { arraysOfFile, base, richOfFile } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
-import { arraysUsed, recalculation } from '../recalc.ts';
+import { arraysUsed, recalculation, saysMore } from '../recalc.ts';
 import { keptFor, original } from '../state.ts';
 import type { RailState, Replay } from '../types.ts';
 import { dropPart, namePart } from './packagelists.ts';
@@ -29,8 +41,9 @@ function writeRich(rail: RailState, replay: Replay, made: boolean, standing: boo
   const file = richOfFile(rail);
   const placed = new Map<string, RichError>();
   const worked = recalculation(rail);
-  const shown = [...(worked.ok ? worked.results : []), ...(replay.held?.values() ?? [])];
-  for (const { rich } of shown) if (rich) placed.set(keyOf(rich), rich);
+  const shown = [...(worked.ok ? saysMore(worked.results) : []), ...(replay.held?.values() ?? [])];
+  const typed = rail.typedErrors ? [...ERROR_TYPE.keys()].map(code => ({ rich: richOfCode(code) })) : [];
+  for (const { rich } of [...shown, ...typed]) if (rich) placed.set(keyOf(rich), rich);
   if (file.why !== null || (placed.size === 0 && file.count === 0)) return;
 
   // Every value in the order its cells stand, and the sheets that keep any.

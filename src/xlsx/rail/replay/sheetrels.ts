@@ -1,6 +1,14 @@
 /** A sheet's relationships on their way through a replay: some of them taken away, and new ones after the rest. */
 import { relsFor } from '../../read/workbook.ts';
-import { nextRelationship, unlessEmpty, withoutMembers, withRelationships } from '../../write/packagelists.ts';
+import {
+  highestLost,
+  nextRelationship,
+  unlessEmpty,
+  withoutMembers,
+  withRelationships,
+} from '../../write/packagelists.ts';
+import { base, scanOf } from '../frame.ts';
+import { keptFor } from '../state.ts';
 import type { RailState, Replay, SheetDraft } from '../types.ts';
 import { refuseCopying } from './damaged.ts';
 import { relativeTo } from './plan.ts';
@@ -16,6 +24,13 @@ export function relsNow(rail: RailState, replay: Replay, { part, rels }: SheetDr
 export const withoutRels = (text: string, ids: ReadonlySet<string>): string | null =>
   unlessEmpty(withRelationships(text, [], ids));
 
+/** The highest relationship that a sheet names around its cells and has not. */
+const lostBy: (rail: RailState, part: string) => number = keptFor(['frame', 'sheets'], (rail, part) => {
+  const text = base(rail, part);
+  const { start, end } = scanOf(rail, part).data;
+  return highestLost(text.slice(0, start) + text.slice(end), base(rail, relsFor(part)));
+});
+
 /**
  * Relates a sheet to new parts and answers the relationships' ids, in the order of the parts. The last part takes the first
  * free number, as Excel numbers them.
@@ -30,9 +45,10 @@ export function relate(
   const bookRels = relsFor(rail.book.workbookPart);
   if (before === null) refuseCopying(rail, bookRels);
   const from = before ?? textNow(rail, replay, bookRels);
-  const how = [before === null, made];
+  const lost = lostBy(rail, sheet.part);
+  const how = [before === null, made, lost];
   const { ids, rels } = madeOf(rail, `relation of ${sheet.part} to ${made[0]?.part}`, from, how, () =>
-    related(before ?? withoutMembers(from), sheet.part, made),
+    related(before ?? withoutMembers(from), sheet.part, made, lost),
   );
   sheet.rels = rels;
   return ids;
@@ -42,8 +58,9 @@ function related(
   text: string,
   sheetPart: string,
   made: readonly { readonly type: string; readonly part: string }[],
+  lost: number,
 ): { readonly ids: readonly string[]; readonly rels: string } {
-  const first = nextRelationship(text);
+  const first = nextRelationship(text, lost);
   const ids = made.map((_, at) => `rId${first + made.length - 1 - at}`);
   const relationships = made.map(({ type, part }, at) => ({ id: ids[at]!, type, target: relativeTo(sheetPart, part) }));
   return { ids, rels: withRelationships(text, relationships) };

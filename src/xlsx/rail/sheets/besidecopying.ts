@@ -7,7 +7,7 @@
  */
 import { readsAsCell } from '../../formula/references.ts';
 import { highest } from '../../read/lists.ts';
-import { attr, findTag, findTags, numberAttr } from '../../read/tags.ts';
+import { attr, findTag, findTags, numberAttr, rootTag } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
 import { contentTypesOf, namesTaken, readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
 import { DRAWING_TYPE } from '../../things/drawingwritten.ts';
@@ -193,10 +193,15 @@ const numbered = (name: string, number: number): string =>
 
 /** The tables of the workbook, and of every sheet that was ever copied here: one taken away may be brought back. */
 function tablesEver(rail: RailState) {
-  const parts = new Set([...rail.book.pkg.names(), ...rail.originals.keys()]);
-  return [...parts].flatMap(part =>
-    /^xl\/tables\/[^/]+\.xml$/i.test(part) ? (findTag(original(rail, part).text, 'table') ?? []) : [],
-  );
+  const { pkg } = rail.book;
+  const typeOf = contentTypesOf(pkg);
+  return [...new Set([...pkg.names(), ...rail.originals.keys()])].flatMap(part => {
+    // Mostly they lie in a folder of their own, and some programs declare none.
+    const may = typeOf(part) === TABLE_TYPE || /\/tables\/[^/]+\.xml$/i.test(part) || !pkg.has(part);
+    if (!may || !/\.xml$/i.test(part)) return [];
+    const root = rootTag(original(rail, part).text);
+    return root?.local === 'table' ? root : [];
+  });
 }
 
 /** The copy's identifier for each of its sheet's: the same wherever that stands. */
@@ -245,7 +250,9 @@ export function copyBeside(
     const kind = found.get(source) ?? 'sheet';
     if (source !== from) {
       const text = copiedText(rail, source, kind, renamed, twins, fresh);
-      make(source, part, text, /\.vml$/i.test(part) ? null : (TYPES[kind] ?? typeOf(source)));
+      // What is declared for all of a kind needs no more; some programs name each drawing of the older kind.
+      const isKnown = /\.vml$/i.test(part) && typeOf(part) !== null;
+      make(source, part, text, isKnown ? null : (TYPES[kind] ?? typeOf(source)));
     }
     const rels = relsFor(source);
     const related = pkg.has(rels) ? relsCopied(original(rail, rels).text, source, part, kind, copies) : null;

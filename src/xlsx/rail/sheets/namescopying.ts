@@ -105,11 +105,14 @@ export function copyNames(
   formulaOf: (text: string) => string,
 ): void {
   const scope = placeOfKey(copy.sheet, rail.book.sheets.length);
-  for (const { name, text, comment, hidden, key } of names) {
-    const id = nextId(rail);
+  // All are worked out before any is put in: each that stands has the others read anew.
+  const twins = names.map(({ name, text, comment, hidden, key }) => {
     const now = { name, scope, text: formulaOf(text), comment };
-    const twin = readsAsFile(rail, key) ? 'same' : 'changed';
-    const whole = { sheet: null, part: null, was: null, group: copy.id } as const;
-    put(rail, { ...whole, id, kind: 'name', ref: name, key: `nm:n:${id}`, now, hidden, twin });
+    return { now, hidden, twin: readsAsFile(rail, key) ? 'same' : 'changed' } as const;
+  });
+  const whole = { sheet: null, part: null, was: null, group: copy.id } as const;
+  for (const twin of twins) {
+    const id = nextId(rail);
+    put(rail, { ...whole, ...twin, id, kind: 'name', ref: twin.now.name, key: `nm:n:${id}` });
   }
 }

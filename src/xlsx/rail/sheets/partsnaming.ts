@@ -16,8 +16,12 @@ export const mentionsIn = (markup: string, name: string): boolean =>
 const NAMELESS =
   /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|pivotTables|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
 
+/** Other programs keep some of them elsewhere. */
+const NAMELESS_TYPE =
+  /[.-](?:sharedStrings|styles|calcChain|comments|theme|chartstyle|chartcolorstyle|(?:core|extended|custom)-properties)\+xml$/i;
+
 /** Names a sheet only in a shape that shows the text of a cell. */
-const DRAWING = /^xl\/drawings\/drawing\d+\.xml$/;
+const DRAWING = /^xl\/drawings\/[^/]+\.xml$/;
 
 /** Whether a part is a drawing with a shape that shows the text of a cell. */
 export function showsCell(pkg: PackageView, part: string): boolean {
@@ -59,7 +63,8 @@ export function partNaming(
     ) {
       return false;
     }
-    if ([CHART_TYPE, TABLE_TYPE].includes(typeOf(part) ?? '')) return false;
+    const type = typeOf(part) ?? '';
+    if ([CHART_TYPE, TABLE_TYPE].includes(type) || NAMELESS_TYPE.test(type)) return false;
     const { text } = original(rail, part);
     if (DRAWING.test(part)) return showsCell(pkg, part) && isNamed(text);
     if (!/\.vml$/i.test(part)) return isNamed(text);

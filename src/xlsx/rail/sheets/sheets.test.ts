@@ -54,6 +54,9 @@ test('a formula in the way of a sheet change is looked for where rows put in hav
   }
 });
 
+const SHEETS = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+const TYPED = `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${SHEETS}.sheet.main+xml"/><Override PartName="/xl/notes/one.xml" ContentType="${SHEETS}.comments+xml"/></Types>`;
+
 test('what a sheet change would break refuses it, in a sentence', () => {
   const run = { A: sheet(cell('A1', 'SUM(B:D!A1)')), B: sheet(), C: sheet(), D: sheet(), E: sheet() };
   const cases: readonly (readonly [
@@ -102,6 +105,13 @@ test('what a sheet change would break refuses it, in a sentence', () => {
       rail => rail.renameSheet(1, 'x'),
       /^A part of this workbook \(xl\/odd\.xml\) may name "Bob's"/,
       { 'xl/odd.xml': "<a>'Bob''s'!A1</a>" },
+    ],
+    [
+      { A: sheet(), "Bob's": sheet() },
+      rail => rail.renameSheet(1, 'x'),
+      null,
+      // The words of notes, wherever a program keeps them.
+      { 'xl/notes/one.xml': "<comments>Bob's</comments>", '[Content_Types].xml': TYPED },
     ],
     [
       { A: sheet(), B: sheet() },
@@ -390,7 +400,7 @@ test('rows taken out of a copy are seen by its formulas that read names, as they
   const cells = { A1: 1, A2: 2, A3: 3, A4: 4, B9: ['SUM(One!All)', 10], C9: ['SUM(Own)', 10] } as const;
   const lines = { axis: 'row', at: 2, count: 2, insert: false } as const;
   const answers = (rail: Rail, on: SheetKey) =>
-    rail.recalculated().flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
+    [...rail.recalculated()].flatMap(({ sheet: there, ref, value }) => (there === on ? [`${ref} ${value.v}`] : []));
   for (const first of [true, false]) {
     const rail = madeRail({ One: cells, Two: { A1: 7 } }, { names });
     if (first) assert.equal(why(rail.shiftLines(0, lines)), null);

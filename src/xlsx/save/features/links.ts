@@ -62,9 +62,13 @@ function linkProblems(check: BookCheck, part: string, name: string, was: string,
       isLinkType(attr(tag, 'Type')) ? (attr(tag, 'Id') ?? '') : [],
     );
   const usedIn = (text: string): readonly string[] => linksIn(text).flatMap(({ rid }) => rid ?? []);
-  // One that no link of the file used is left there.
-  const usedBefore = new Set(usedIn(was));
-  const stays = new Set([...related(before).filter(id => !usedBefore.has(id)), ...usedIn(now)]);
+  // One that no link of the file used is left there, and a link of the file whose own is missing goes on without.
+  const [usedBefore, relatedBefore] = [new Set(usedIn(was)), new Set(related(before))];
+  const lost = new Set([...usedBefore].filter(id => !relatedBefore.has(id)));
+  const stays = new Set([
+    ...[...relatedBefore].filter(id => !usedBefore.has(id)),
+    ...usedIn(now).filter(id => !lost.has(id)),
+  ]);
   const got = related(after);
   if (got.length !== stays.size || !got.every(id => stays.has(id))) {
     problems.push(`${name}: its links' relationships are not exactly those its links use`);

@@ -5,6 +5,7 @@
 import { noted, notesNow, notesSet } from '../../rail/features/notes.ts';
 import { threadsNow } from '../../rail/features/threads.ts';
 import { standing } from '../../rail/state.ts';
+import { byPlace } from '../../read/areas.ts';
 import { attr, findTag, findTags, prefixedAttr } from '../../read/tags.ts';
 import { contentTypesOf, readRels, relsFor } from '../../read/workbook.ts';
 import { VML_REL } from '../../tools/noteboxes.ts';
@@ -105,6 +106,12 @@ function otherRels(check: BookCheck, side: Side, part: string, sheet: string): s
 const placed = (shapes: ReturnType<typeof shapesIn>): readonly string[] =>
   shapes.flatMap(({ note }) => (note ? [cellRef(note.row, note.col)] : [])).sort();
 
+/** The cells of notes that had no box before anything changed. */
+function withoutBoxes(side: Side, { notes, drawing }: SheetNotes): ReadonlySet<string> {
+  const boxes = new Set(placed(shapesIn(drawing ? side.text(drawing) : '')));
+  return new Set(notesIn(notes ? side.text(notes) : '').flatMap(({ ref }) => (boxes.has(ref) ? [] : ref)));
+}
+
 /** What has to hold of a sheet whose notes or comments changed, whichever they are. `what` is "note" or "comment". */
 export function boxProblems(
   check: BookCheck,
@@ -117,9 +124,11 @@ export function boxProblems(
   const problems: string[] = [];
   const { notes, drawing, legacy } = notesOn(after, part, now);
   const { key } = check.now.find(one => one.part === part)!;
+  const boxless = withoutBoxes(before, notesOn(before, part, was));
   const cells = [...notesNow(check.rail, key), ...threadsNow(check.rail, key)].map(({ ref }) => ref);
   const boxes = placed(shapesIn(drawing ? after.text(drawing) : ''));
-  if (boxes.join() !== cells.sort().join()) problems.push(`its ${what}s' boxes are not one for each ${what}`);
+  const boxed = (refs: readonly string[]): string => refs.filter(ref => !boxless.has(ref)).join();
+  if (boxed(boxes) !== boxed(cells.sort())) problems.push(`its ${what}s' boxes are not one for each ${what}`);
   if (legacy && !drawing) problems.push('its <legacyDrawing> names no drawing');
   if (notes && !drawing) problems.push(`its ${what}s have no drawing for their boxes`);
   if (otherRels(check, before, part, was) !== otherRels(check, after, part, now)) {
@@ -139,7 +148,9 @@ function notesRead(side: Side, part: string, sheet: string): { readonly notes: r
   const text = notes ? side.text(notes) : '';
   const authors = authorsIn(text);
   const shown = new Set(placed(shapesIn(drawing ? side.text(drawing) : '').filter(shape => shape.shown)));
-  const read = notesIn(text).flatMap(({ ref, words, authorId }): Read[] => {
+  // Some programs list them as they were made.
+  const inOrder = notesIn(text).toSorted(byPlace);
+  const read = inOrder.flatMap(({ ref, words, authorId }): Read[] => {
     const author = authors[authorId] ?? '';
     // Those kept beside conversations are told of with these.
     return author.startsWith('tc={') ? [] : [[ref, words.replace(/\r\n?/g, '\n'), author, shown.has(ref)]];

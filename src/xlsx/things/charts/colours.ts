@@ -1,12 +1,12 @@
 /** The colours Excel gives series and points that have none of their own: the theme's six accents, round after round. */
 import { relit } from '../../read/colours.ts';
-import { THEME_ORDER } from '../../read/looks.ts';
+import { THEME_ORDER, USUAL_COLOURS } from '../../read/looks.ts';
 import type { ThemeFacts } from '../../read/types.ts';
 import { fillColour } from './looks.ts';
 import type { ChartSeries, SeriesNow } from './types.ts';
 
-const ACCENTS = ['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E'];
 const FIRST = THEME_ORDER.indexOf('accent1');
+const ACCENTS = USUAL_COLOURS.slice(FIRST, FIRST + 6);
 
 export function cycled(place: number, theme: ThemeFacts | null): string {
   const accent = place % ACCENTS.length;

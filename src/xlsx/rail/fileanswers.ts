@@ -1,0 +1,189 @@
+/**
+ * What the file's own formulas come to while changes stand. These can be tens of thousands, of which a typed value changes
+ * few: the others are gone through once for as long as what lies under the last changes stays.
+ */
+import { LayeredList, type MadeBelow, type MadeList } from '../calc/layeredlist.ts';
+import type { SheetCell } from '../calc/types.ts';
+import { partOfSheet } from './identity.ts';
+import { cellKey, placeKey } from './kinds.ts';
+import { MapView } from './mapview.ts';
+import { answerOf, results, typedAnswers } from './recalc.ts';
+import { kept } from './state.ts';
+import type { AnswerValue, CellKey, PlaceKey, RailState, RecalculatedFormula, SheetKey } from './types.ts';
+
+type Formulas = LayeredList<RecalculatedFormula>;
+
+const formulasBelow = kept(['frame', 'sheets'], (): MadeBelow<MadeList<RecalculatedFormula>> => new WeakMap());
+
+/** Every formula not typed here whose answer the standing changes work out. */
+export const recalculated = kept<Formulas>(['values', 'frame', 'sheets'], rail => {
+  if (rail.entries.size === 0) return new LayeredList<RecalculatedFormula>([]);
+  let on: SheetKey | null = null;
+  let part: string | null = null;
+  return results(rail).made(formulasBelow(rail), result => {
+    const { sheet, row, col, ref, was, table } = result;
+    if (sheet !== on) part = partOfSheet(rail, sheet);
+    on = sheet;
+    if (result.typed || result.filed || part === null) return null;
+    const one = { sheet, part, row, col, ref, value: answerOf(result), was };
+    return table ? { ...one, table } : one;
+  });
+});
+
+const keyOf = ({ sheet, row, col }: SheetCell): CellKey => cellKey(sheet, row, col);
+
+const cellsBelow: MadeBelow<ReadonlyMap<CellKey, number>> = new WeakMap();
+
+class AnswersByCell extends MapView<CellKey, AnswerValue> {
+  readonly #all: Formulas;
+  /** Where those below lie. */
+  readonly #below: ReadonlyMap<CellKey, number>;
+  readonly #over: ReadonlyMap<CellKey, RecalculatedFormula>;
+
+  constructor(all: Formulas) {
+    super();
+    const { below, over } = all;
+    const places =
+      cellsBelow.get(below) ?? new Map(below.flatMap((one, at) => (one === null ? [] : [[keyOf(one), at] as const])));
+    cellsBelow.set(below, places);
+    this.#all = all;
+    this.#below = places;
+    this.#over = new Map(over.map(one => [keyOf(one), one]));
+  }
+
+  get size(): number {
+    return this.#all.length;
+  }
+
+  get(key: CellKey): AnswerValue | undefined {
+    const over = this.#over.get(key);
+    if (over !== undefined) return over.value;
+    const { below, gone } = this.#all;
+    const at = this.#below.get(key);
+    return at === undefined || gone.has(at) ? undefined : below[at]!.value;
+  }
+
+  has(key: CellKey): boolean {
+    return this.get(key) !== undefined;
+  }
+
+  *entries(): MapIterator<[CellKey, AnswerValue]> {
+    for (const one of this.#all) yield [keyOf(one), one.value];
+  }
+}
+
+/** What these formulas show, by their cells. */
+export const answersNow = kept<ReadonlyMap<CellKey, AnswerValue>>(
+  ['values', 'frame', 'sheets'],
+  rail => new AnswersByCell(recalculated(rail)),
+);
+
+/** What every formula shows now that the standing changes touch. */
+export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue> =>
+  new Map([...answersNow(rail), ...typedAnswers(rail)]);
+
+// ---- Numbers written ahead --------------------------------------------------------------------------------------------------
+
+/** Whether an answer is a number and nothing else is kept with it. */
+const isNumber = ({ kind, v, rich, ca, block }: AnswerValue, number = v): boolean =>
+  kind === 'n' && v === number && !rich && ca === undefined && !block;
+
+/** Numbers that took the place of numbers can be written into a sheet ahead of everything else. */
+const mayBeAhead = ({ value, was, table }: RecalculatedFormula): boolean =>
+  typeof was === 'number' && !table && isNumber(value);
+
+const placeOf = ({ part, row, col }: RecalculatedFormula): PlaceKey => placeKey(part, row, col);
+
+type Below = Formulas['below'];
+
+/** What was found out of the formulas that lie below. */
+type Held = { readonly below: Below; readonly lacking: readonly PlaceKey[]; readonly others: readonly number[] };
+
+/** The numbers written ahead into a sheet, held to what their formulas come to now. */
+export class AnswersAhead {
+  readonly #part: string;
+  readonly #written = new Map<PlaceKey, number>();
+  #held: Held;
+
+  /** Takes those of a part's formulas that can be: `alone` says of a cell whether nothing else is to be said of it. */
+  constructor({ below, gone, over }: Formulas, part: string, alone: (key: PlaceKey) => boolean) {
+    this.#part = part;
+    const takes = (one: RecalculatedFormula): boolean => {
+      const key = placeOf(one);
+      const isAhead = mayBeAhead(one) && alone(key);
+      if (isAhead) this.#written.set(key, one.value.v as number);
+      return isAhead;
+    };
+    const others: number[] = [];
+    for (let at = 0; at < below.length; at++) {
+      const one = below[at]!;
+      if (one?.part === part && (gone.has(at) || !takes(one))) others.push(at);
+    }
+    const lacking = over.flatMap(one => (one.part === part && takes(one) ? [placeOf(one)] : []));
+    this.#held = { below, lacking, others };
+  }
+
+  /** The numbers by their cells. */
+  get written(): ReadonlyMap<PlaceKey, number> {
+    return this.#written;
+  }
+
+  has(key: PlaceKey, answer: AnswerValue): boolean {
+    const written = this.#written.get(key);
+    return written !== undefined && isNumber(answer, written);
+  }
+
+  /** Whether all of them still come to numbers: nothing is written over one that comes to what the file has. */
+  stand({ below, gone, over }: Formulas): boolean {
+    const { lacking } = this.#heldTo(below);
+    if (lacking.length + gone.size === 0) return true;
+    const now = new Set(over.filter(mayBeAhead).map(placeOf));
+    const stands = (key: PlaceKey): boolean => !this.#written.has(key) || now.has(key);
+    return lacking.every(stands) && [...gone].every(at => below[at] === null || stands(placeOf(below[at]!)));
+  }
+
+  /** The places below of the part's formulas that come to something else. */
+  others(below: Below): readonly number[] {
+    return this.#heldTo(below).others;
+  }
+
+  #heldTo(below: Below): Held {
+    if (this.#held.below === below) return this.#held;
+    const lacking = new Set(this.#written.keys());
+    const others: number[] = [];
+    for (const [at, one] of below.entries()) {
+      if (one?.part !== this.#part) continue;
+      if (mayBeAhead(one)) lacking.delete(placeOf(one));
+      if (!this.has(placeOf(one), one.value)) others.push(at);
+    }
+    this.#held = { below, lacking: [...lacking], others };
+    return this.#held;
+  }
+}
+
+const partsBelow: MadeBelow<ReadonlyMap<string, readonly number[]>> = new WeakMap();
+
+function placesByPart(below: Below): ReadonlyMap<string, readonly number[]> {
+  const known = partsBelow.get(below);
+  if (known !== undefined) return known;
+  const parts = new Map<string, number[]>();
+  for (const [at, one] of below.entries()) {
+    if (one === null) continue;
+    const places = parts.get(one.part);
+    if (places) places.push(at);
+    else parts.set(one.part, [at]);
+  }
+  partsBelow.set(below, parts);
+  return parts;
+}
+
+/** The formulas whose answers are not yet written as they are now. */
+export function* notAhead(
+  { below, gone, over }: Formulas,
+  aheadOn: (part: string) => AnswersAhead | undefined,
+): Generator<RecalculatedFormula> {
+  for (const [part, places] of placesByPart(below)) {
+    for (const at of aheadOn(part)?.others(below) ?? places) if (!gone.has(at)) yield below[at]!;
+  }
+  for (const one of over) if (!aheadOn(one.part)?.has(placeOf(one), one.value)) yield one;
+}
