@@ -287,7 +287,9 @@ function kept(rail: Rail, { key }: SheetInfo, { top, left }: Area, random: Rando
     return put.ok ? rail.scenarioShown(key, one.name, put.entry.id) : put;
   }
   const cells = [{ ref: `${colName(left)}${top}`, val: random.pick(['7', 'a & b', '0.1']) }];
-  const made = { name: `Case ${rail.state.seq}`, locked: true, hidden: false, user: 'Ada', comment: 'a\nb', cells };
+  // Excel keeps no two of one name.
+  const free = set.list.reduce((next, { name }) => Math.max(next, Number(/^Case (\d+)$/.exec(name)?.[1] ?? 0) + 1), 0);
+  const made = { name: `Case ${free}`, locked: true, hidden: false, user: 'Ada', comment: 'a\nb', cells };
   return rail.setScenarios(key, { ...set, list: [...set.list, made] }, 'Case saved');
 }
 const FIELDS: readonly SummaryField[] = [
