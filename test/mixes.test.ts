@@ -33,7 +33,9 @@ test('every kind of change comes up in the mixes', () => {
     assert.ok(book?.ok);
     const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
     for (const [ref, text] of Object.entries(CELLS)) typeInto(rail, ref, text);
-    for (let row = 5; row < 9; row++) rail.join(0, { top: row, left: 1, bottom: row, right: 3 });
+    // A table takes no joined rows in.
+    const first = book === withTable ? 12 : 5;
+    for (let row = first; row < first + 4; row++) rail.join(0, { top: row, left: 1, bottom: row, right: 3 });
     const random = randomFrom(seed);
     for (let step = 0; step < STEPS; step++) {
       mixStep(random).make(rail, random);

@@ -287,9 +287,10 @@ function kept(rail: Rail, { key }: SheetInfo, { top, left }: Area, random: Rando
     return put.ok ? rail.scenarioShown(key, one.name, put.entry.id) : put;
   }
   const cells = [{ ref: `${colName(left)}${top}`, val: random.pick(['7', 'a & b', '0.1']) }];
-  // Excel keeps no two of one name.
-  const free = set.list.reduce((next, { name }) => Math.max(next, Number(/^Case (\d+)$/.exec(name)?.[1] ?? 0) + 1), 0);
-  const made = { name: `Case ${free}`, locked: true, hidden: false, user: 'Ada', comment: 'a\nb', cells };
+  // The file may have one of that name, from a mix before it was saved.
+  let number = rail.state.seq;
+  while (set.list.some(({ name }) => name === `Case ${number}`)) number++;
+  const made = { name: `Case ${number}`, locked: true, hidden: false, user: 'Ada', comment: 'a\nb', cells };
   return rail.setScenarios(key, { ...set, list: [...set.list, made] }, 'Case saved');
 }
 const FIELDS: readonly SummaryField[] = [
@@ -535,9 +536,19 @@ const MIX_STEPS: readonly MixStep[] = [
       // Beside the cells as a rule: among them something nearly always stands in the way.
       const { row, col } = somewhere(rail, onto, random);
       const [top, left] = random.below(3) === 0 ? [row, col] : [row, col + 40];
-      return onto === sheet
-        ? rail.move(sheet.key, block, top, left)
-        : rail.moveAcross(sheet.key, block, onto.key, top, left);
+      const put = (from: Area, at: CellPlace, lines: 'rows' | 'cols' | null): RailResult =>
+        onto === sheet
+          ? rail.move(sheet.key, from, at.row, at.col, { lines })
+          : rail.moveAcross(sheet.key, from, onto.key, at.row, at.col, { lines });
+      switch (random.below(8)) {
+        // Whole lines, as far as any sheet here is used.
+        case 0:
+          return put({ ...block, left: 1, right: 400 }, { row: top + 40, col: 1 }, 'rows');
+        case 1:
+          return put({ ...block, top: 1, bottom: 4000, right: block.left }, { row: 1, col: left }, 'cols');
+        default:
+          return put(block, { row: top, col: left }, null);
+      }
     }),
   },
   {

@@ -112,6 +112,7 @@ class WhoWroteWhat {
     switch (entry.kind) {
       case 'value': {
         const cell = `${entry.sheet}:${entry.row}:${entry.col}`;
+        if (!this.#cells.has(cell)) return [];
         const { numFmtId, numFmtBy } = entry.need;
         return [`${cell} value`, ...(numFmtId === null || numFmtBy !== undefined ? [] : [`${cell} numFmt`])];
       }

@@ -58,6 +58,26 @@ test('a changed detail goes where Excel writes it, and nothing else changes', ()
   assert.equal(change(APP, app, ['manager', 'M']), app.replace('<LinksUp', '<Manager>M</Manager><LinksUp'));
 });
 
+test('a detail goes into a root that binds nothing, or holds nothing, as scripts write it', () => {
+  const bare = '<cp:coreProperties xmlns:cp="http://schemas.openxmlformats.org/package/2006/metadata/core-properties"';
+  const dc = ' xmlns:dc="http://purl.org/dc/elements/1.1/"';
+  const bound = `${bare}${dc} xmlns:dcterms="http://purl.org/dc/terms/">`;
+  const cases = [
+    [
+      `${bare}><dc:creator${dc}>me</dc:creator></cp:coreProperties>`,
+      `${bound}<dc:title>T</dc:title><dc:creator${dc}>me</dc:creator></cp:coreProperties>`,
+    ],
+    [`${bare} />`, `${bound}<dc:title>T</dc:title></cp:coreProperties>`],
+  ] as const;
+  for (const [text, now] of cases) {
+    assert.equal(partsProblem(text, null, ['title', 'author']), null);
+    assert.equal(change(CORE, text, ['title', 'T']), now);
+    assert.equal(change(CORE, text, ['title', '']), text);
+  }
+  const other = `${bare}><ns0:title xmlns:ns0="http://purl.org/dc/elements/1.1/">a</ns0:title></cp:coreProperties>`;
+  assert.notEqual(partsProblem(other, null, ['title']), null);
+});
+
 test('texts come back as they were typed', () => {
   assert.equal(encode('one\r\ntwo\t'), 'one_x000d_\r\ntwo\t');
   for (const text of ['one\r\ntwo', ' & &lt; "q" ', '\u0001']) assert.equal(decode(encode(text)), text);

@@ -148,6 +148,24 @@ function nameIn(root: TagRecord, element: string): string | null {
   return bound === undefined ? null : bound === 'xmlns' ? local : `${bound.slice(6)}:${local}`;
 }
 
+/**
+ * A part whose root takes any detail: it is open, and binds what the elements are called by. Scripts bind that on each element
+ * instead, and some programs write a root with nothing in it.
+ */
+export function rootOpened(text: string, part: DetailPart): string {
+  const root = findTag(text, ROOT[part]);
+  if (root === null) return text;
+  const bound = new Set([...root.attrs].flatMap(([name, value]) => (/^xmlns(?::|$)/.test(name) ? value : [])));
+  const missing = [...(part === CORE ? NAMESPACES : [])].filter(
+    ([prefix, uri]) => !bound.has(uri) && !root.attrs.has(`xmlns:${prefix}`),
+  );
+  if (missing.length === 0 && !root.empty) return text;
+  const start = text.slice(root.start, root.end).replace(/\s*\/?>$/, '');
+  const bindings = missing.map(([prefix, uri]) => ` xmlns:${prefix}="${uri}"`).join('');
+  const end = root.empty ? `</${root.name}>` : '';
+  return `${text.slice(0, root.start)}${start}${bindings}>${end}${text.slice(root.end)}`;
+}
+
 const rootOf = (text: string): TagRecord | null => findTag(text, ROOT[CORE]) ?? findTag(text, ROOT[APP]);
 
 /** The first element that Excel names so. One that is never closed counts as missing. */
@@ -218,11 +236,16 @@ export function partsProblem(
   appText: string | null,
   fields: readonly DetailKey[],
 ): string | null {
-  const cannot = (text: string | null, part: DetailPart): boolean => {
+  const cannot = (given: string | null, part: DetailPart): boolean => {
     const own = fields.filter(key => FIELDS[key].part === part);
-    if (text === null || own.length === 0) return false;
+    if (given === null || own.length === 0) return false;
+    const text = rootOpened(given, part);
     const root = findTag(text, ROOT[part]);
-    return !root || !foundAt(text, root)?.inner || own.some(key => nameIn(root, FIELDS[key].element) === null);
+    if (!root || !foundAt(text, root)?.inner) return true;
+    return own.some(key => {
+      const name = nameIn(root, FIELDS[key].element);
+      return name === null || findTags(text, localName(name)).some(tag => tag.name !== name);
+    });
   };
   if (cannot(coreText, CORE)) return DETAILS_KEPT;
   return cannot(appText, APP)
@@ -236,11 +259,12 @@ export const DETAILS_KEPT = "This workbook's details are written in a way this a
 
 /** A part's text with the changed details written in; the very text when nothing changes. */
 export function withDetails(text: string, part: DetailPart, changes: ReadonlyMap<DetailKey, string>): string {
-  let changed = text;
+  const before = rootOpened(text, part);
+  let changed = before;
   for (const [key, value] of changes) {
     if (FIELDS[key].part === part) changed = withDetail(changed, part, FIELDS[key].element, value);
   }
-  return changed;
+  return changed === before ? text : changed;
 }
 
 function withDetail(text: string, part: DetailPart, name: string, value: string): string {

@@ -51,7 +51,11 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
  * form: such a part is read in that form, and so it goes back to the file once it is changed.
  */
 const withPlainEnds = (text: string): string =>
-  text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
+  hasBlankEnds(text) ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
+
+/** Blanks are everywhere in a long part. There the ends of rows and shared texts tell how all are written. */
+const hasBlankEnds = (text: string): boolean =>
+  text.includes('\n>') || (text.length < LARGE ? [' >'] : ['w >', 'i >']).some(end => text.includes(end));
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 

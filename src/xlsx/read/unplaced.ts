@@ -6,25 +6,19 @@
 import { attr, readTag, rootTag } from './tags.ts';
 import { cellOf, cellRef, MAX_COL, MAX_ROW } from './view.ts';
 
-/** Nearly every row and cell says first where it stands, and is passed over at once. */
-const OTHERWISE = /<(?:row|c)(?! r=")[\s/>]/g;
-const UNPLACED = /<(?:row|c)(?=[\s/>])(?![^<>]*\sr\s*=)/g;
+const UNPLACED = /<(?:row|c)(?=[\s/>])(?![^<>]*\sr\s*=)/;
 
-/** Where one is found from a place on; -1 for none. */
-function next(found: RegExp, text: string, from: number): number {
-  found.lastIndex = from;
-  return found.exec(text)?.index ?? -1;
-}
+/** Whoever leaves places out does so in a sheet's first rows, or in those put after a workbook's of Excel's. */
+const LOOKED_AT = 4096;
 
 /** The sheet with its places; null for any other part, and where it is not certain which cell is meant. */
 export function withPlaces(text: string): string | null {
   const from = rootTag(text)?.name === 'worksheet' ? text.indexOf('<sheetData') : -1;
-  // Scripts put such rows after those of a workbook of Excel's, too.
-  const first = from < 0 ? -1 : next(OTHERWISE, text, from);
-  if (first < 0 || next(UNPLACED, text, first) < 0) return null;
-  const to = text.indexOf('</sheetData>', from);
+  const to = from < 0 ? -1 : text.lastIndexOf('</sheetData>');
+  const ends = [text.slice(from, from + LOOKED_AT), text.slice(Math.max(from, to - LOOKED_AT), to)];
+  if (to < 0 || !ends.some(end => UNPLACED.test(end))) return null;
   const data = text.slice(from, to);
-  if (to < 0 || data.includes('<!')) return null;
+  if (data.includes('<!')) return null;
   let [row, col] = [0, 0];
   let certain = true;
   const placed = data.replace(/<(row|c)(?=[\s/>])/g, (open, name, at: number) => {

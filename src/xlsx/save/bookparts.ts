@@ -5,7 +5,7 @@
 import { modeOf, WORDS, withMode, withoutMode } from '../calc/calcmode.ts';
 import { removedFormulas } from '../rail/recalc.ts';
 import { standing } from '../rail/state.ts';
-import { DETAIL_PARTS, detailPart, FIELDS, readDetails, withDetails } from '../read/details.ts';
+import { DETAIL_PARTS, detailPart, FIELDS, readDetails, rootOpened, withDetails } from '../read/details.ts';
 import { attr, findTags, localName } from '../read/tags.ts';
 import type { DetailKey } from '../read/types.ts';
 import { entryName, readRels, relsFor } from '../read/workbook.ts';
@@ -131,7 +131,7 @@ export const detailsReadBack: ReadBack = {
       if (locals.length === 0) continue;
       const place = detailPart(check.after.book.pkg, part);
       if (check.opened.has(place)) {
-        strips.set(place, text => locals.reduce((left, local) => without(left, local), text));
+        strips.set(place, text => locals.reduce((left, local) => without(left, local), rootOpened(text, part)));
       } else if (check.after.has(place)) {
         made.push(place);
         const [before, less] = [strips.get(PACKAGE_RELS), lessRelation(DETAIL_PARTS[part].relation)];

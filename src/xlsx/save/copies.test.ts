@@ -162,6 +162,19 @@ test('what its file declares as nothing, or by its name alone, is declared on a 
   }
 });
 
+test('a copy is made without the relationships that a program left behind, which lead nowhere', () => {
+  const book = openWorkbook(original);
+  assert.ok(book.ok);
+  const rels = 'xl/worksheets/_rels/sheet1.xml.rels';
+  const text = new TextDecoder().decode(book.pkg.read(rels));
+  const more = `<Relationship Id="rId9" Type="${RELS_NS}/drawing" Target="../drawings/drawing9.xml"/></Relationships>`;
+  const bytes = buildFile(original, new Map([[rels, textPart(text.replace('</Relationships>', more))]]));
+  const { rail, copy } = railOf(bytes);
+  assert.equal(said(copy()), 'done');
+  assert.doesNotMatch(rail.parts().get('xl/worksheets/_rels/sheet3.xml.rels')?.text() ?? 'none', /rId9|none/);
+  assert.deepEqual(verify(bytes, buildFile(bytes, rail.parts()), rail, rail.parts()).problems, []);
+});
+
 test('what could not be said of a copy refuses it, by name', () => {
   const withPart = (part: string, from: string | RegExp, to: string) => {
     const book = openWorkbook(original);
@@ -176,7 +189,7 @@ test('what could not be said of a copy refuses it, by name', () => {
   const related = (type: string): readonly [string, string, string] => [
     SHEET_RELS,
     '</Relationships>',
-    `<Relationship Id="x" Type="${RELS_NS}/${type}" Target="../styles.xml"/></Relationships>`,
+    `<Relationship Id="x" Type="${RELS_NS}/${type}" Target="../workbook.xml"/></Relationships>`,
   ];
   const cases: readonly (readonly [part: string, from: string | RegExp, to: string, says: RegExp])[] = [
     [BOOK, 'A!$D$1', 'A!$D$1*Total!$A$1', /^The name Growth reads more than cells of "A"/],

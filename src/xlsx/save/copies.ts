@@ -101,7 +101,11 @@ function relsProblem(check: BookCheck, { part, from }: CopiedPart, copies: Reado
     const shared = type.endsWith('/image') || external || target !== was?.target;
     if (!leads || !(shared || type.endsWith('/hyperlink'))) return `relates to what ${from} does not`;
   }
-  const left = [...old].filter(([id, { type }]) => !got.has(id) && !/\/(?:hyperlink|printerSettings)$/.test(type));
+  const left = [...old].filter(([id, { type, target, external }]) => {
+    // One that leads nowhere is no loss: were it named, the proof of the whole file would miss it.
+    const isLost = !external && !check.opened.has(target);
+    return !got.has(id) && !isLost && !/\/(?:hyperlink|printerSettings)$/.test(type);
+  });
   return left.length === 0 ? null : `lacks a relationship that ${from} has`;
 }
 

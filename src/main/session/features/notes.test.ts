@@ -261,3 +261,21 @@ test('a note goes beside others that were listed as they were made, one of them 
   rewritten(/vml$/, /id="_x0000_s1025"/, 'id="shape_0"');
   assert.match(takes('C9'), / data="2".*id="_x0000_t202".*id="shape_0".*id="_x0000_s20\d\d"/s);
 });
+
+test('the last note takes along what its file says of its box’s drawing by name', context => {
+  const first = opened(context);
+  assert.equal(said(first.note(0, cellNamed('B2'), { words: 'x', shown: false })), 'done');
+  assert.ok(first.save().saved);
+  const pkg = OpcPackage.open(new Uint8Array(readFileSync(first.path)));
+  const types = '[Content_Types].xml';
+  const named = partText(pkg, types).replace(
+    /<Default Extension="vml"( ContentType="[^"]*")\/>/,
+    '<Override PartName="/xl/drawings/vmlDrawing1.vml"$1/>',
+  );
+  assert.match(named, /vmlDrawing1/);
+  pkg.replace(types, new TextEncoder().encode(named));
+  const session = sessionOver(first.path, pkg.toBuffer(), { userName: 'Ada' });
+  assert.equal(said(session.unnote(0, cellNamed('B2'))), 'done');
+  assert.ok(session.save().saved);
+  assert.doesNotMatch(partText(session.prep.book.pkg, types), /vml/);
+});

@@ -8,8 +8,10 @@ import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { sheetThings } from '../../../../test/sheetthings.ts';
 import { DRAWN, pngBytes } from '../../../../test/things.ts';
+import { OpcPackage } from '../../../hearthkit/package.ts';
+import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
-import { textOf } from '../../../xlsx/read/parts.ts';
+import { declaring, encodePart, textOf } from '../../../xlsx/read/parts.ts';
 import { RELS_NS } from '../../../xlsx/read/workbook.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
@@ -414,4 +416,37 @@ test('of very many things the places come first, and the rest of those asked for
   assert.equal(now.held[5]?.from?.row, 15);
   const job = session.printJob(0);
   assert.ok(job.ok && job.view.held.every(({ brief }) => !brief));
+});
+
+test('the last thing goes also from a sheet that names its drawing among alternatives', context => {
+  const first = sessionOver(join(folderFor(context), 'One.xlsx'), newWorkbook());
+  assert.equal(said(first.shape(0, cellNamed('B6'), 'ellipse')), 'done');
+  assert.ok(first.save().saved);
+  const pkg = OpcPackage.open(new Uint8Array(readFileSync(first.path)));
+  const part = 'xl/worksheets/sheet1.xml';
+  const choice =
+    '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice Requires="xr">$&</mc:Choice></mc:AlternateContent>';
+  pkg.replace(part, encodePart(textOf(pkg.read(part)).replace(/<drawing [^>]*>/, choice)));
+  const session = sessionOver(first.path, pkg.toBuffer());
+  assert.equal(said(session.thingRemove(0, 2)), 'done');
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+});
+
+test('a picture that goes from one sheet stays on another, whatever its relationships are written in', context => {
+  const first = sessionOver(join(folderFor(context), 'Two.xlsx'), newWorkbook());
+  assert.equal(said(first.picture(0, cellNamed('B6'), PNG)), 'done');
+  assert.ok(first.addSheet(0).ok);
+  assert.equal(said(first.picture('n1', cellNamed('B6'), PNG)), 'done');
+  const made = first.save();
+  assert.ok(made.saved, made.says ?? '');
+  const pkg = OpcPackage.open(new Uint8Array(readFileSync(first.path)));
+  for (const name of pkg.names().filter(one => one.startsWith('xl/drawings/_rels/')))
+    pkg.replace(name, encodePart(declaring(textOf(pkg.read(name)), 'utf-16le'), 'utf-16le'));
+  const session = sessionOver(first.path, pkg.toBuffer());
+  const id = [1, 2, 3].find(one => session.thingInfo(0, one).ok)!;
+  assert.equal(said(session.thingRemove(0, id)), 'done');
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+  assert.equal(session.prep.book.pkg.names().filter(name => name.includes('/media/')).length, 1);
 });

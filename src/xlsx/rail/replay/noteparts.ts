@@ -367,11 +367,11 @@ export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraf
   const gone = notes === null ? [file.notes] : [];
   if (file.threads && (notes === null || threads === null)) gone.push(file.threads);
   if (gone.length === 0) return;
-  replay.types.gone.push(...gone.map(one => one.part));
   if (drawing === null) {
     sheet.around = withElement(sheet.around, 'legacyDrawing', null);
     gone.push(file.drawing);
   }
+  replay.types.gone.push(...gone.map(one => one.part));
   sheet.rels = withoutRels(relsNow(rail, replay, sheet) ?? '', new Set(gone.map(one => one.id)));
 }
 

@@ -2,6 +2,7 @@
  * Things written at a replay: each sheet's drawing with its relationships, the charts made here, the images that pictures
  * show; and what nothing names any more, taken out of the package.
  */
+import { partText } from '../../read/parts.ts';
 import { findTags } from '../../read/tags.ts';
 import type { Relationships } from '../../read/types.ts';
 import { readRels, relsFor, resolveTarget } from '../../read/workbook.ts';
@@ -27,7 +28,7 @@ import {
 import { IMAGE_TYPES } from '../../things/images.ts';
 import type { ThingPlace, ThingSpec } from '../../things/types.ts';
 import { NO_RELATIONSHIPS, unlessEmpty, withRelationships } from '../../write/packagelists.ts';
-import { withElement, withRelated } from '../../write/sheetxml.ts';
+import { elementText, withElement, withRelated } from '../../write/sheetxml.ts';
 import type { NewRelationship } from '../../write/types.ts';
 import { chartPartOf, imageOf, thingBackProblem, thingsOfFile, thingsSet } from '../features/things.ts';
 import { openedView } from '../frame.ts';
@@ -181,7 +182,8 @@ function writeSheet(rail: RailState, replay: Replay, sheet: SheetDraft): void {
   }
   const was = textNow(rail, replay, drawing);
   const text = withThings(was, { gone, moved, added: anchors });
-  if (thingsIn(text).length === 0) {
+  // A sheet that names its drawing among alternatives keeps it, with nothing on it.
+  if (thingsIn(text).length === 0 && elementText(sheet.around, 'drawing') !== null) {
     takeDrawing(rail, replay, sheet, drawing, draft);
     return;
   }
@@ -272,16 +274,14 @@ const targetsIn = (text: string, part: string): readonly string[] => {
 const targetsOfFile = kept<ReadonlyMap<string, readonly string[]>>([], rail => {
   const { pkg } = rail.book;
   const lists = pkg.names().filter(name => RELS.test(name));
-  return new Map(lists.map(name => [name, targetsIn(textOfPart(rail, name), name)]));
+  return new Map(lists.map(name => [name, targetsIn(partText(pkg, name), name)]));
 });
 
-const textOfPart = (rail: RailState, part: string): string => new TextDecoder().decode(rail.book.pkg.read(part));
-
-/** Every part that something in the package names as it is now written. */
+/** Every part that something in the package names as it is now written, in small letters: programs mix them. */
 function namedNow(rail: RailState, replay: Replay): ReadonlySet<string> {
   const named = new Set<string>();
   const add = (targets: readonly string[]): void => {
-    for (const target of targets) named.add(target);
+    for (const target of targets) named.add(target.toLowerCase());
   };
   for (const [part, targets] of targetsOfFile(rail)) {
     if (!replay.out.has(part) && !replay.gone.has(part)) add(targets);
@@ -295,7 +295,8 @@ function takeLeft(rail: RailState, replay: Replay): void {
   if (!left || left.images.size + left.charts.size === 0) return;
   const { pkg } = openedView(rail);
   let named = namedNow(rail, replay);
-  const isLeft = (part: string): boolean => pkg.has(part) && hasNow(rail, replay, part) && !named.has(part);
+  const isLeft = (part: string): boolean =>
+    pkg.has(part) && hasNow(rail, replay, part) && !named.has(part.toLowerCase());
   for (const part of left.images) if (isLeft(part)) removePart(rail, replay, part);
   for (const part of left.charts) {
     if (!isLeft(part)) continue;

@@ -183,7 +183,9 @@ function thingProblems(
     say('its pictures and shapes are not the ones set here');
     return problems;
   }
-  if (wanted.length === 0 && (got.named || got.part !== null)) {
+  // One named among alternatives stays.
+  const goes = withElement(texts[1], 'drawing', null) !== texts[1];
+  if (wanted.length === 0 && goes && (got.named || got.part !== null)) {
     say('its last picture or shape went, and its drawing is still there');
   }
 
