@@ -430,6 +430,7 @@ test('fills, the fill handle and blocks dragged', t => {
   session.autofill(0, blockNamed('F1'), blockNamed('E1:F1'));
   assert.equal(shown(session, 'E1'), '5');
   assert.match(why(session.autofill(0, blockNamed('A1'), blockNamed('A1:B2'))) ?? '', /^Drag the corner straight/);
+  assert.match(why(session.drag(0, blockNamed('A1:XFD2'), blockNamed('A9'))) ?? '', /^Moving whole rows is not built/);
   session.join(0, blockNamed('K2:L3'));
   session.autofill(0, blockNamed('K2:L3'), blockNamed('K2:L8'));
   const joined = session.prep.reader.sheet(0)?.merges.map(areaRef);

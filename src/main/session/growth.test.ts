@@ -11,6 +11,7 @@ import { folderFor, madeSession, sessionOver, shown } from '../../../test/sessio
 import { tableOn, tableSheet } from '../../../test/tables.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Session } from './index.ts';
+import { railOf } from './steps.ts';
 
 const ORDERS: MadeSheet = {
   ...{ A1: 'Item', A2: 'Nuts', A3: 'Bolts' },
@@ -120,18 +121,27 @@ test('what is no new row of a table leaves it as it is', t => {
   assert.equal(reaches(full)[0], 'A1:D3', 'a person took it back');
 });
 
-test('a table takes in neither joined cells nor a formula that fills several: Excel has them in none', t => {
+test('a table takes in no joined cells, no formula that fills several and no other list: Excel has them in none', t => {
   const joined = opened(t);
   assert.equal(why(joined.join(0, blockNamed('A4:B4'))), null);
   const spilled = opened(t);
+  const sifted = opened(t);
+  const buttons = {
+    target: null,
+    area: { top: 4, left: 2, bottom: 6, right: 3 },
+    columns: [],
+    hidden: new Set<number>(),
+  };
+  assert.equal(why(railOf(sifted).sift(0, buttons)), null);
   for (const [session, text, says] of [
+    [sifted, 'words', 'B4:C6 has filter buttons of its own, which no table may reach.'],
     [joined, 'words', 'A4:B4 is joined, and Excel does not join cells in a table.'],
     [spilled, '=SEQUENCE(2)', 'The formula in A4 fills several cells, which Excel does not do in a table.'],
   ] as const) {
     const typed = session.type(0, cellNamed('A4'), text);
     assert.ok(typed.ok);
     assert.equal(typed.noted, `The table "Orders" does not take in row 4: ${says}`);
-    assert.equal(session.changes().length, session === joined ? 2 : 1);
+    assert.equal(session.changes().length, session === spilled ? 1 : 2);
   }
 });
 

@@ -232,3 +232,10 @@ test('another sheet keeps its cells and follows what it reads', () => {
   const spelt = sheet('<row r="1"><c r="A1"><f>Data&#33;A9</f></c></row>');
   assert.match(sheetAfter(spelt, [rows(5, 1)], 'another'), /<f>Data!A10<\/f>/);
 });
+
+test('rules of two programs over the same cells, each in its own quotes, move each by itself', () => {
+  const rules = (cells: string, formula: string): string =>
+    `<conditionalFormatting sqref='${cells}'><cfRule type="expression"><formula>${formula}</formula></cfRule></conditionalFormatting>` +
+    `<dataValidations count="1"><dataValidation type="whole" sqref="${cells}"><formula1>1</formula1></dataValidation></dataValidations>`;
+  check([[rules('A1:A3', 'A1'), rows(1, 2), rules('A3:A5', 'A3')]], tail => sheet('', { tail }));
+});

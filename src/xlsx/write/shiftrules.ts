@@ -134,7 +134,8 @@ function attributeOf(text: string, tag: TagRecord, name: string): Held | null {
   const value = tag.attrs.get(name);
   if (value === undefined) return null;
   const from = text.indexOf(`${name}="`, tag.start) + name.length + 2;
-  if (text.startsWith(`${value}"`, from)) return { from, to: from + value.length, text: value, quoted: true };
+  if (from < tag.end && text.startsWith(`${value}"`, from))
+    return { from, to: from + value.length, text: value, quoted: true };
   const span = attrValueSpan(text, tag.start, tag.end, name);
   return span && { from: span[0], to: span[1], text: tag.attrs.get(name) ?? '', quoted: true };
 }

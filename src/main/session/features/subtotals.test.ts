@@ -1,10 +1,12 @@
 /** A list's totals as a person has them: put in, folded, typed under, replaced, taken away, and back through Undo and Redo. */
 
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
-import { madeSession, shown } from '../../../../test/session.ts';
+import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import type { SubtotalOptions } from '../../../bridge/types.ts';
 import type { Session } from '../index.ts';
 
@@ -103,4 +105,13 @@ test('what cannot be grouped is told by its row, before anything changes', t => 
   );
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'group' })), 'That is not a block of cells.');
   assert.equal(written(session), null);
+});
+
+test('a list whose totals were taken away is saved also when all its records are deleted', t => {
+  const made = madeSession(t, { List: LIST });
+  assert.ok(made.subtotals(0, blockNamed('A1:B5'), TOTALS).ok && made.save().saved);
+  const again = sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(made.path));
+  assert.equal(why(again.removeSubtotals(0, blockNamed('A1:B8'))), null);
+  assert.equal(why(again.shiftLines(0, 'row', 2, 4, false)), null);
+  assert.match(again.save().says ?? '', /^Saved /);
 });

@@ -93,9 +93,13 @@ function moveCells(
   if (top < 1 || left < 1 || landed.bottom > MAX_ROW || landed.right > MAX_COL) {
     return refuse('That would go past the edge of the sheet.');
   }
-  if (cellsIn(from) > MAX_PASTE_CELLS || wholeKind(from)) {
+  if (cellsIn(from) > MAX_PASTE_CELLS) {
     const [cells, most] = [cellsIn(from), MAX_PASTE_CELLS].map(counted);
     return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
+  }
+  // Whole columns have more cells than that.
+  if (wholeKind(from)) {
+    return refuse('Moving whole rows is not built yet. Copy them, paste them, then empty the first ones.');
   }
   const part = sheetInfo(rail, target)?.part as string;
   const sourcePart = sheetInfo(rail, source)?.part as string;

@@ -278,7 +278,8 @@ function colDepth(rail: RailState, part: string): number {
 /** A sheet that has groups says how deep they go. */
 function writeDepth(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
-  if (!partsWith(rail, 'outline').has(part)) return;
+  // Rows whose groups went with their totals may be deleted since.
+  if (!partsWith(rail, 'outline', 'subtotals').has(part)) return;
   const head = findTag(sheet.around, 'sheetFormatPr');
   const changes = new Map<string, string | null>();
   for (const [name, depth] of [

@@ -32,7 +32,7 @@ import type {
 } from '../types.ts';
 import { newestFirst } from '../words.ts';
 import { copyRules } from './rulecopies.ts';
-import { tablesOn } from './siftedrows.ts';
+import { siftNow, tablesOn } from './siftedrows.ts';
 import { siftOf } from './siftswritten.ts';
 
 // ---- The table as formulas read it --------------------------------------------------------------------------------------------
@@ -158,6 +158,10 @@ export function fillInserted(
 function neverInTable(rail: RailState, sheet: SheetKey, part: string, rows: Area): string | null {
   const joined = rail.ask.mergesNow(rail, part).find(one => meets(one, rows));
   if (joined) return `${areaRef(joined)} is joined, and Excel does not join cells in a table.`;
+  const sift = siftNow(rail, part, null);
+  if (sift && !sift.off && meets(sift.area, rows)) {
+    return `${areaRef(sift.area)} has filter buttons of its own, which no table may reach.`;
+  }
   const spill = spillsOn(rail, sheet, part).find(one => meets(one.area, rows));
   return spill
     ? `The formula in ${cellRef(spill.row, spill.col)} fills several cells, which Excel does not do in a table.`

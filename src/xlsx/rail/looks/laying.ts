@@ -314,15 +314,14 @@ export class Laying {
 
   /** The looks of blocks side by side, of which a paste may have thousands: their rows are gone through once. */
   beside(entries: readonly FormatEntry[]): void {
-    const [first, last] = [entries[0], entries.at(-1)];
-    if (!first || !last) return;
-    const { left } = first.area;
-    const steps = entries.flatMap(entry => {
-      const step = once(this.#stepOf(entry));
-      return Array.from({ length: entry.area.right - entry.area.left + 1 }, () => step);
-    });
-    const each = new RowSteps(col => steps[col - left]!);
-    this.#block(this.partOf(first.part, first.sheet), { ...first.area, right: last.area.right }, () => each);
+    const [first] = entries;
+    if (!first) return;
+    const steps = new Array<Step | undefined>(MAX_COL + 1);
+    for (const entry of entries) steps.fill(once(this.#stepOf(entry)), entry.area.left, entry.area.right + 1);
+    const each = new RowSteps(col => steps[col] ?? (() => null));
+    const left = Math.min(...entries.map(({ area }) => area.left));
+    const right = Math.max(...entries.map(({ area }) => area.right));
+    this.#block(this.partOf(first.part, first.sheet), { ...first.area, left, right }, () => each);
   }
 
   #stepOf(entry: FormatEntry): Step {
@@ -445,14 +444,21 @@ export function ownRuns<T>(
   );
 }
 
-/** Whether a block's look goes on right beside another's, over the same rows. */
-export const goesOn = (before: FormatEntry, entry: FormatEntry | ValueEntry): entry is FormatEntry =>
-  entry.kind === 'format' &&
-  before.attr === 'look' &&
-  entry.attr === 'look' &&
-  before.part === entry.part &&
-  before.area.top === entry.area.top &&
-  before.area.bottom === entry.area.bottom &&
-  before.area.right + 1 === entry.area.left &&
-  !wholeKind(before.area) &&
-  !wholeKind(entry.area);
+/** How many entries from one on give looks to blocks side by side, over the same rows. */
+export function looksBeside(entries: readonly (FormatEntry | ValueEntry)[], from: number): number {
+  const [first] = entries.slice(from, from + 1);
+  const had = new Set<number>();
+  let at = from;
+  for (; at < entries.length; at++) {
+    const entry = entries[at]!;
+    if (first?.kind !== 'format' || entry.kind !== 'format' || entry.attr !== 'look' || entry.part !== first.part)
+      break;
+    const { top, left, bottom, right } = entry.area;
+    if (top !== first.area.top || bottom !== first.area.bottom || wholeKind(entry.area)) break;
+    let isFree = true;
+    for (let col = left; col <= right && isFree; col++) isFree = !had.has(col);
+    if (!isFree) break;
+    for (let col = left; col <= right; col++) had.add(col);
+  }
+  return at - from;
+}

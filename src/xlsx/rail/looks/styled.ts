@@ -34,9 +34,9 @@ import {
   type CommonColumns,
   commonOf,
   fileLinesOf,
-  goesOn,
   type Laid,
   Laying,
+  looksBeside,
   ownRuns,
   type PartLooks,
 } from './laying.ts';
@@ -99,19 +99,13 @@ function formatted(rail: RailState): Formatted {
   if (same) return last;
 
   const laying = new Laying(rail);
-  for (let at = 0; at < entries.length; at++) {
+  for (let at = 0; at < entries.length; ) {
     const entry = entries[at]!;
-    if (entry.kind !== 'format') {
-      laying.copied(entry);
-      continue;
-    }
-    const beside = [entry];
-    for (let next = entries[at + 1]; next && goesOn(beside.at(-1)!, next); next = entries[at + 1]) {
-      beside.push(next);
-      at++;
-    }
-    if (beside.length > 1) laying.beside(beside);
-    else laying.format(entry);
+    const count = looksBeside(entries, at);
+    if (count > 1) laying.beside(entries.slice(at, at + count) as readonly FormatEntry[]);
+    else if (entry.kind === 'format') laying.format(entry);
+    else laying.copied(entry);
+    at += Math.max(1, count);
   }
   const known = new Map<StyleNeed, { readonly need: StyleNeed; readonly sets: boolean }>();
   const settle = (need: StyleNeed): { readonly need: StyleNeed; readonly sets: boolean } => {
