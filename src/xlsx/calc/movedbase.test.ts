@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
-import type { CellPlace } from '../read/types.ts';
 import type { Calculator, RowsOverlay, SheetCell, ValueInput } from './types.ts';
 
 /** Three rows of figures, the third of which stands a row further down once one was put in before it. */
@@ -20,7 +19,7 @@ const sheetWith = (third: number): MadeSheets => ({
   },
 });
 
-const down = { cell: ({ row, col }: CellPlace): CellPlace => ({ row: row < 3 ? row : row + 1, col }) };
+const down = { rows: { line: (row: number) => (row < 3 ? row : row + 1) }, cols: { line: (col: number) => col } };
 const hidden: RowsOverlay = { hidden: (_, row) => row === 1, sifts: () => [] };
 
 test('what values came to goes along with a row put in, and only what may be otherwise is worked out again', () => {

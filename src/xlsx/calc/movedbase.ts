@@ -39,19 +39,20 @@ export function movedBase(
   for (const { index } of state.sheets) {
     const own = moves(index);
     worked.laid.values.on(index)?.each(EVERY_CELL, (row, col, value) => {
-      const to = own.cell({ row, col });
-      if (to !== null) laid.values.set(index, to.row, to.col, value);
+      const [to, across] = [own.rows.line(row), own.cols.line(col)];
+      if (to !== 0 && across !== 0) laid.values.set(index, to, across, value);
     });
     worked.laid.gone.on(index)?.each(EVERY_CELL, (row, col) => {
-      const to = own.cell({ row, col });
-      if (to === null) return;
-      laid.gone.set(index, to.row, to.col, true);
+      const [to, across] = [own.rows.line(row), own.cols.line(col)];
+      if (to === 0 || across === 0) return;
+      laid.gone.set(index, to, across, true);
       typed++;
     });
   }
+  // No line has the number 0, and no formula stands there.
   const formulaAt = ({ sheet, row, col }: SheetCell): CalcFormula | undefined => {
-    const to = moves(sheet).cell({ row, col });
-    return to === null ? undefined : sheetOf(state, sheet)?.formulas.at(to.row, to.col);
+    const { rows, cols } = moves(sheet);
+    return sheetOf(state, sheet)?.formulas.at(rows.line(row), cols.line(col));
   };
   const again = new Set(forced.flatMap(cell => formulaAt(cell) ?? []));
   const results: CalcResult[] = [];

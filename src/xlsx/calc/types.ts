@@ -462,7 +462,10 @@ export type WorkedBase = {
 };
 
 /** Where each sheet's cells went since; null for one that is gone. */
-export type CellMoves = (sheet: SheetKey) => { cell(place: CellPlace): CellPlace | null };
+export type CellMoves = (sheet: SheetKey) => { readonly rows: LineMoves; readonly cols: LineMoves };
+
+/** Where a row or column went; 0 for one that is gone. */
+type LineMoves = { line(line: number): number };
 
 /** What a base came to before rows and columns moved. */
 export type BaseBefore = {

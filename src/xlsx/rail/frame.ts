@@ -181,13 +181,13 @@ export const openedView = kept<BookView>(['sheets'], rail => viewOf(rail, AS_OPE
 /** Whether a row, column or name change wrote the part, or took it away. */
 export const inFrame = (rail: RailState, part: string): boolean => frame(rail).texts.has(part);
 
-/** Whether a cell has the format that the file gave it: the frame gives one to those of rows and columns put in. */
-export function hasFileFormat(rail: RailState, part: string, row: number, col: number): boolean {
-  if (!inFrame(rail, part)) return true;
+/** Tells of a part's cells whether they have the format that the file gave them: those of rows and columns put in do not. */
+export function fileFormatsOn(rail: RailState, part: string): (row: number, col: number) => boolean {
+  if (!inFrame(rail, part)) return () => true;
   const moves = frame(rail).moves?.of(part);
-  return (
-    moves !== undefined && rail.ask.summaryOn(rail, part) === null && !moves.rows.isMade(row) && !moves.cols.isMade(col)
-  );
+  if (moves === undefined || rail.ask.summaryOn(rail, part) !== null) return () => false;
+  const { rows, cols } = moves;
+  return (row, col) => !rows.isMade(row) && !cols.isMade(col);
 }
 
 /** A part's text in the frame, '' for one that a change took away. */

@@ -9,7 +9,7 @@ import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { type FileRow, rowsOfFile } from '../cellindex.ts';
-import { cellOf, hasFileFormat, scanOf } from '../frame.ts';
+import { cellOf, fileFormatsOn, scanOf } from '../frame.ts';
 import { needOfFormat } from '../laidsheets.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
 import type { FormatEntry, LinePiece, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
@@ -225,7 +225,7 @@ export class Laying {
   /** The same where something was typed, which says what the file has there: its row is not read for it. */
   under(looks: PartLooks, { part, row, col, exists, originalS }: ValueEntry): Laid {
     // Rows and columns may have given the cell another format than it was typed into with.
-    if (!exists || originalS === null || !hasFileFormat(this.#rail, part, row, col)) return this.at(looks, row, col);
+    if (!exists || originalS === null || !fileFormatsOn(this.#rail, part)(row, col)) return this.at(looks, row, col);
     return laidOn(looks.cells.get(row), col) ?? this.ofFile(originalS);
   }
 
@@ -316,11 +316,13 @@ export class Laying {
   beside(entries: readonly FormatEntry[]): void {
     const [first] = entries;
     if (!first) return;
-    const steps = new Array<Step | undefined>(MAX_COL + 1);
-    for (const entry of entries) steps.fill(once(this.#stepOf(entry)), entry.area.left, entry.area.right + 1);
-    const each = new RowSteps(col => steps[col] ?? (() => null));
     const left = Math.min(...entries.map(({ area }) => area.left));
     const right = Math.max(...entries.map(({ area }) => area.right));
+    const steps = new Array<Step | undefined>(right - left + 1);
+    for (const entry of entries) {
+      steps.fill(once(this.#stepOf(entry)), entry.area.left - left, entry.area.right - left + 1);
+    }
+    const each = new RowSteps(col => steps[col - left] ?? (() => null));
     this.#block(this.partOf(first.part, first.sheet), { ...first.area, left, right }, () => each);
   }
 

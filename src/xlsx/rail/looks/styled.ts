@@ -9,7 +9,7 @@
 import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_COL } from '../areas.ts';
-import { cellOf, frame, hasFileFormat, scanOf } from '../frame.ts';
+import { cellOf, fileFormatsOn, frame, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { needOfFormat } from '../laidsheets.ts';
 import { givesLook } from '../lines/placedcells.ts';
@@ -217,8 +217,8 @@ const looksGiven = (formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry
 /** Tells of the values typed on a part whether their cells look as the file has them. */
 export function lookAsFiled(rail: RailState, part: string): (entry: ValueEntry) => boolean {
   if (formattedNow(rail).laying.parts.has(part)) return () => false;
-  return entry =>
-    entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(rail, part, entry.row, entry.col);
+  const hasFileFormat = fileFormatsOn(rail, part);
+  return entry => entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(entry.row, entry.col);
 }
 
 const needsMade = new WeakMap<FormatsMade, ReadonlySet<StyleNeed>>();
