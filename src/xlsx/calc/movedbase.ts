@@ -1,9 +1,3 @@
-/**
- * A workbook in which nothing but rows and columns moved since it was last worked out: what its typed values came to went
- * along with the cells. Only what can come to something else is worked out again, with all that reads it: formulas that have
- * to be whatever was typed, then or now, and those whose answers were more than values.
- */
-import { EVERY_CELL } from '../read/areas.ts';
 import { sheetOf } from './scan.ts';
 import { laidWith } from './state.ts';
 import type { BaseBefore, CalcFormula, CalcResult, CalcState, RowsOverlay, SheetCell, WorkedBase } from './types.ts';
@@ -38,11 +32,11 @@ export function movedBase(
   let typed = 0;
   for (const { index } of state.sheets) {
     const own = moves(index);
-    worked.laid.values.on(index)?.each(EVERY_CELL, (row, col, value) => {
+    worked.laid.values.on(index)?.eachByColumn((row, col, value) => {
       const [to, across] = [own.rows.line(row), own.cols.line(col)];
       if (to !== 0 && across !== 0) laid.values.set(index, to, across, value);
     });
-    worked.laid.gone.on(index)?.each(EVERY_CELL, (row, col) => {
+    worked.laid.gone.on(index)?.eachByColumn((row, col) => {
       const [to, across] = [own.rows.line(row), own.cols.line(col)];
       if (to === 0 || across === 0) return;
       laid.gone.set(index, to, across, true);
