@@ -62,6 +62,9 @@ async function worked(): Promise<Day> {
   }
 }
 
+/** The first row put in after much was typed takes longer than the next: what is waited for in all is what counts. */
+const onAverage = (times: readonly number[]): number => times.reduce((sum, one) => sum + one, 0) / times.length;
+
 /** The last rounds' times beside the first ones'. */
 const atTheEnd = (what: string, timesOf: (day: Day) => readonly number[], each: number): Measure => ({
   what,
@@ -70,7 +73,7 @@ const atTheEnd = (what: string, timesOf: (day: Day) => readonly number[], each: 
   measure: async () => {
     day ??= worked();
     const times = timesOf(await day);
-    return { took: middle(times.slice(-ENDS * each)), unavoidable: middle(times.slice(0, ENDS * each)) };
+    return { took: onAverage(times.slice(-ENDS * each)), unavoidable: onAverage(times.slice(0, ENDS * each)) };
   },
 });
 
