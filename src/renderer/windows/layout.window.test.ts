@@ -210,6 +210,12 @@ test('every sentence in the foot can be read whole, beside the longest totals', 
     [1024, 700],
   ] as const) {
     await program.window.setSize(width, height);
-    assert.deepEqual(await hands.run(cut), [], `at ${width} by ${height}`);
+    let left = await hands.run<string[]>(cut);
+    // The page hears of its new size a moment later.
+    for (let again = 0; left.length > 0 && again < 20; again++) {
+      await new Promise(resolve => setTimeout(resolve, 100));
+      left = await hands.run<string[]>(cut);
+    }
+    assert.deepEqual(left, [], `at ${width} by ${height}`);
   }
 });
