@@ -222,13 +222,19 @@ test('a journal of an earlier version is made again as it was made, and from the
   assert.deepEqual([shown(session, 'C1'), session.changes()], ['', []]);
 });
 
-test('work that cannot be shown goes on waiting', async t => {
-  const dir = folderFor(t);
+/** A typed value that a stopped run left, by the id under which it waits. */
+function workLeft(dir: string): string {
   const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
   keepJournal(session, { ...place(dir), dpr: 1.5 });
   session.type(0, cellNamed('A1'), '3');
   settle(dir, { stopped: true });
   const [{ id = '' } = {}] = waiting(dir);
+  return id;
+}
+
+test('work that cannot be shown goes on waiting', async t => {
+  const dir = folderFor(t);
+  const id = workLeft(dir);
   const showSession = () => {
     throw new Error('no view');
   };
@@ -243,11 +249,7 @@ test('work that cannot be shown goes on waiting', async t => {
 
 test('a stop while work is being put back leaves it once', async t => {
   const dir = folderFor(t);
-  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
-  keepJournal(session, { ...place(dir), dpr: 1.5 });
-  session.type(0, cellNamed('A1'), '3');
-  settle(dir, { stopped: true });
-  const [{ id = '' } = {}] = waiting(dir);
+  const id = workLeft(dir);
   // As the view is made, the work is written down anew, and what waited is there still.
   const showSession = (shown: Session) => {
     settle(dir, { stopped: true });

@@ -1,3 +1,8 @@
+/**
+ * A workbook in which nothing but rows and columns moved since it was last worked out: what its typed values came to went
+ * along with the cells. Only what can come to something else is worked out again, with all that reads it: formulas that have
+ * to be whatever was typed, then or now, and those whose answers were more than values.
+ */
 import { sheetOf } from './scan.ts';
 import { laidWith } from './state.ts';
 import type { BaseBefore, CalcFormula, CalcResult, CalcState, RowsOverlay, SheetCell, WorkedBase } from './types.ts';
