@@ -73,6 +73,8 @@ export function handsOn(driver: WindowDriver) {
       for (const key of keys) await driver.press({ key });
     },
     key: (key: string, held: { ctrl?: boolean; shift?: boolean; alt?: boolean } = {}) => driver.press({ key, ...held }),
+    /** Reads why something was refused: what is typed before that goes nowhere. */
+    readRefusal: () => run('new Promise(resolve => setTimeout(resolve, 1100))'),
     /** Types a text on the keys. */
     write: async (text: string): Promise<void> => {
       for (const key of text) await driver.press({ key });

@@ -122,9 +122,12 @@ export function drawnBetween(draw: () => Promise<void>): () => void {
 
 const forgotten = (): number => Number(document.documentElement.getAttribute('data-forgotten'));
 
-/** Lets go of what waits, and answers how many presses that were: nobody could know that the one before is refused. */
-export function forgetPresses(): number {
-  if (isLate) return 0;
+/**
+ * Lets go of what waits, and answers how many presses that were: nobody could know that the one before is refused. Null where
+ * nobody waited for that any more: then it is about nothing pressed since.
+ */
+export function forgetPresses(): number | null {
+  if (isLate) return null;
   document.documentElement.removeAttribute('data-forgotten');
   document.dispatchEvent(new Event('pressesforgotten'));
   return forgotten();

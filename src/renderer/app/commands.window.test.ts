@@ -45,7 +45,7 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
     `document.getElementById('edit-note-text').textContent.endsWith('2 presses after it were left out.')`,
   );
   assert.equal(await hands.run(`document.getElementById('tab-rename').value`), 'a/b');
-  await hands.run('new Promise(resolve => setTimeout(resolve, 1100))');
+  await hands.readRefusal();
   await write('Costs');
   await keys('Enter');
   await tabsAre(first!, 'Costs');
@@ -634,6 +634,7 @@ test('a form stays while its cells are looked up on another sheet, and works on 
   await keys('Enter');
   await says('A yearly rate');
   await until(`document.activeElement.id === 'money-loan-rate'`);
+  await hands.readRefusal();
   await write('5');
   await boxHas('5');
   await tab('Prices');

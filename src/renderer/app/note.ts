@@ -105,29 +105,43 @@ export function noteLater(): void {
 const wereLeftOut = (presses: number): string =>
   presses === 0 ? '' : ` ${plural(presses, 'press', 'presses')} after it ${presses === 1 ? 'was' : 'were'} left out.`;
 
-/** Lets go of what was pressed after something that is refused: nobody could know of that yet. Says how much it was. */
-export const leftOut = (): string => wereLeftOut(forgetPresses());
-
-/** The same where the person was asked, and did not want the change. */
+/** Lets go of what was pressed before the person was asked and did not want the change. Says how much it was. */
 export function leftUndone(): string {
-  const presses = forgetPresses();
+  const presses = forgetPresses() ?? 0;
   return presses === 0 ? '' : `Nothing was changed.${wereLeftOut(presses)}`;
 }
 
-/** What was refused last, and how much pressed after it. */
-let refused = { why: '', presses: 0 };
+type Refusal = {
+  readonly why: string;
+  readonly says: (words: string, presses: number) => void;
+  /** When it was said first. */
+  readonly at: number;
+  /** How much pressed after it is left out. */
+  presses: number;
+};
 
-const sayRefused = ({ why, presses }: typeof refused): void =>
-  note(why + wereLeftOut(presses), { tone: 'refused', grave: presses > 0 });
+let refusal: Refusal | null = null;
 
-/** Says why something that was pressed is not done. */
-export function refuse(why: string): void {
-  refused = { why, presses: forgetPresses() };
+/** What was refused last; null where it was about nothing pressed since. */
+export const refusedLast = (): Refusal | null => refusal;
+
+const sayRefused = ({ why, presses, says }: Refusal): void => says(why + wereLeftOut(presses), presses);
+
+const sayHere: Refusal['says'] = (words, presses) => note(words, { tone: 'refused', grave: presses > 0 });
+
+/**
+ * Says why something that was pressed is not done. What was pressed after it is let go: nobody could know of that yet. `says`
+ * shows the sentence, and again each time that more is left out.
+ */
+export function refuse(why: string, says = sayHere): void {
+  const presses = forgetPresses();
+  const refused = { why, says, at: performance.now(), presses: presses ?? 0 };
+  refusal = presses === null ? null : refused;
   sayRefused(refused);
 }
 
 /** One more press is left out, by somebody who has not seen yet what was refused. */
-export function leaveOut(): void {
+export function leaveOut(refused: Refusal): void {
   refused.presses++;
   sayRefused(refused);
 }

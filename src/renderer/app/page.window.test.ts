@@ -309,6 +309,7 @@ test('the boxes of the tools send what was typed', async t => {
   await page.key('Enter');
   await page.until(`document.getElementById('edit-note-text').textContent.startsWith('9,975 can mean two figures')`);
   assert.equal(figures(), undefined);
+  await page.readRefusal();
   await page.run(`document.activeElement.select()`);
   await page.window.driver.type('5,5');
   await page.key('Enter');

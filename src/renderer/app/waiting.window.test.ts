@@ -320,6 +320,26 @@ test('a refusal keeps its text, lets go of what was pressed after it, and says h
   assert.deepEqual(await page.run('[__calvora.typing.text, __calvora.sheet, __calvora.changes.length]'), ['11', 0, 0]);
 });
 
+test('what is typed on after presses were let go goes to no other cell than it was meant for', async t => {
+  const { page, asked, answered } = await openLate(t, 'paste', own => ({
+    ...own,
+    paste: () => ({ ok: false, why: 'No room.' }) as never,
+  }));
+  await page.pressCell(2, 2);
+  await page.key('v', { ctrl: true });
+  await asked();
+  await page.key('ArrowDown');
+  answered();
+  const says = (words: string) => page.until(`document.getElementById('edit-note-text').textContent === '${words}'`);
+  await says('No room. 1 press after it was left out.');
+  await page.keys('5', 'Enter');
+  await says('No room. 3 presses after it were left out.');
+  await page.readRefusal();
+  await page.keys('6', 'Enter');
+  await page.until(`${change}.length > 0`);
+  assert.deepEqual(await page.run(change), ['0 B2 6']);
+});
+
 test('a key for the chosen cell is about what the press before made of it', async t => {
   let sifts: readonly SheetSift[] = [];
   const { page, asked, answered, holdBack } = await openLate(t, 'siftsOn', own => ({

@@ -23,6 +23,7 @@ test('the chosen figures are kept under a name, and come back when the case is s
   assert.deepEqual([await value('cases-cells'), await value('cases-figures')], ['B1:B2', '7; 1100']);
   await keys('Enter');
   await until(`document.getElementById('cases-said').textContent === 'Give the case a name.'`);
+  await hands.readRefusal();
   await write('Low');
   await keys('Enter');
   await until(`document.getElementById('cases-said').textContent === 'Low kept.'`);

@@ -59,6 +59,7 @@ test('with nothing typed it goes after what the cell holds; in the bar and in a 
   await keys('Enter');
   assert.match((await shown('chars-said')) ?? '', /not a character this app puts in/);
   assert.equal(await run(`document.getElementById('chars-code').value`), 'D800');
+  await hands.readRefusal();
   await write('u+1F600');
   await keys('Enter');
   await write('"');

@@ -26,6 +26,7 @@ test('a link is put on with the keyboard, followed, and refused where it cannot 
   await keys('Enter');
   await until(`document.getElementById('linker-said').textContent.startsWith('An address starts https://')`);
   assert.equal(await value('linker-address'), 'ftp://x.example/', 'what was typed stays');
+  await hands.readRefusal();
   await run(`document.getElementById('linker-address').value = ''; document.getElementById('linker-place').focus()`);
   await write(' Sheet1!B5 ');
   await keys('Enter');

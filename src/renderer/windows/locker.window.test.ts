@@ -52,6 +52,7 @@ test('a wrong password empties its box and leaves the caret there', async () => 
   await write('two');
   await keys('Enter');
   await says('locker-said', 'The two passwords are not the same.');
+  await hands.readRefusal();
   await write('one');
   await keys('Enter');
   await isOpen(false);
@@ -65,6 +66,7 @@ test('a wrong password empties its box and leaves the caret there', async () => 
     [await focused(), await run(`document.getElementById('locker-password').value`)],
     ['locker-password', ''],
   );
+  await hands.readRefusal();
   await write('one');
   await keys('Enter');
   await isOpen(false);

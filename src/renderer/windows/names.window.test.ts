@@ -33,6 +33,7 @@ test('a name is made for the chosen cells, works in the next formula, and Ctrl+Z
   await keys('Enter');
   await said('There is a name Rate for the whole workbook already');
   assert.equal(await value('names-name'), 'rate', 'what was typed stays');
+  await hands.readRefusal();
   await run(`document.getElementById('names-name').select()`);
   await write('Costs');
   await keys('Enter');

@@ -18,7 +18,7 @@ import type { ElementId, WindowId } from '../../bridge/names.ts';
 import { type Answered, applied } from '../app/command.ts';
 import { $, el } from '../app/elements.ts';
 import { tell } from '../app/followers.ts';
-import { leftOut, leftUndone, note, refuse as refuseAbove } from '../app/note.ts';
+import { leftUndone, note, refuse as refuseAbove } from '../app/note.ts';
 import { focusGrid } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { ChangeMade, Feature } from '../app/types.ts';
@@ -186,11 +186,11 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
 
   function refuse(why: string, box?: ElementId): void {
     const isSaid = opening !== null && made.said !== undefined;
-    const words = why + leftOut();
-    if (!isSaid || made.noted) note(words, { tone: 'refused' });
-    if (!isSaid) return;
-    show(words, 'refused', box ? $(box) : null);
-    if (!box) return;
+    refuseAbove(why, words => {
+      if (!isSaid || made.noted) note(words, { tone: 'refused' });
+      if (isSaid) show(words, 'refused', box ? $(box) : null);
+    });
+    if (!isSaid || !box) return;
     focusOn($(box));
     lines.get(made.said!)!.scrollIntoView({ block: 'nearest' });
   }

@@ -96,6 +96,7 @@ test('a refusal stands where the eye is, and nothing typed is lost', async () =>
   await page.key('Enter');
   assert.equal(await page.text('#sample-said'), 'Give a word.');
   assert.equal(await page.run(`${above}.id`), 'sample-text');
+  await page.readRefusal();
   refusal = 'This cell takes whole numbers.';
   await page.write('ab');
   // In a box of several lines Enter is a new line, and with Ctrl it keeps.

@@ -81,8 +81,8 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
       "⛔ a cell's own reference is refused as a name, in the window",
       now.names.said,
     );
+    await press('#names-name');
     await set('names-name', 'Rate');
-    await js(`void document.getElementById('names-name').focus()`);
     await key('Enter');
     now = await reads(({ changes, names }) => changes.length === 1 && names.rows.length === 1);
     say(

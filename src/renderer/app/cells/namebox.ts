@@ -16,7 +16,6 @@ import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
 import { sheetPrefix } from '../typing/formula.ts';
-import { textRefused } from '../typing/typedon.ts';
 
 const nameBox = (): HTMLInputElement => $<HTMLInputElement>('cellbar-ref');
 const isTypedInto = (): boolean => document.activeElement === nameBox();
@@ -70,7 +69,6 @@ async function goThere(): Promise<void> {
   } else if (place.known || !(await nameThem(book, wanted))) {
     refuse(place.why);
     nameBox().select();
-    textRefused();
   }
 }
 

@@ -11,7 +11,6 @@ import { focusGrid } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ActionData, ChangeMade, Feature } from '../types.ts';
 import { canPoint, pointToSheet } from '../typing/pointing.ts';
-import { textRefused } from '../typing/typedon.ts';
 import { tabOf } from './sheetcommands.ts';
 import { showSheet } from './sheets.ts';
 import { closeTabMenu, openTabMenu } from './tabmenu.ts';
@@ -202,10 +201,7 @@ async function giveName(toGrid: boolean): Promise<void> {
     refuse(answer?.why ?? 'The sheet could not be given that name.');
     const box = $<HTMLInputElement>('tab-rename');
     box.readOnly = false;
-    if (document.activeElement === box) {
-      box.select();
-      textRefused();
-    }
+    if (document.activeElement === box) box.select();
     return;
   }
   state.renaming = null;

@@ -1,43 +1,48 @@
 /**
- * What is typed on after a text was refused was meant for the cells further along: it goes nowhere, and above all not into the
- * refused text, which stays as it was typed for whoever looks up and mends it.
+ * What is typed on after a refusal was meant for what comes after it: it goes nowhere, and above all not into the box that has
+ * the keyboard. What stands there stays as it was typed for whoever looks up and mends it.
  */
-import { leaveOut } from '../note.ts';
+import { leaveOut, refusedLast } from '../note.ts';
 import type { Feature } from '../types.ts';
 
 /** Keys that follow one another faster than this, in milliseconds, are typed in one go: nobody has looked up between. */
 const IN_ONE_GO = 400;
-/** Before this, in milliseconds, nobody has read why a text was refused. */
+/** Before this, in milliseconds, nobody has read why something was refused. */
 const READS = 1000;
 
-let lastKey = Number.NEGATIVE_INFINITY;
-let refusedAt = Number.NEGATIVE_INFINITY;
-/** The box with the refused text, while its person may be typing on. */
-let refused: Element | null = null;
+/** Alone they ask for nothing. */
+const HELD = /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/;
+/** Who looks up begins to mend a text with one of these. */
+const MENDS = /^(?:Backspace|Delete|Home|End|F\d+)$/;
 
-/** The box that has the keyboard holds a text that was refused just now. */
-export function textRefused(): void {
-  refused = document.activeElement;
-  refusedAt = performance.now();
-}
+let lastKey = Number.NEGATIVE_INFINITY;
+/** The refusal that its person has seen. */
+let seen: ReturnType<typeof refusedLast> = null;
 
 function dropTypedOn(event: KeyboardEvent): void {
-  const { key, ctrlKey, altKey, metaKey } = event;
+  const { key } = event;
   const now = performance.now();
-  const inOneGo = now - lastKey < IN_ONE_GO || now - refusedAt < READS;
+  const refusal = refusedLast();
+  const { presses = 0, at = lastKey } = refusal ?? {};
+  // Of those that had to wait until then nothing was heard here.
+  const inOneGo = now - (presses > 0 ? Math.max(lastKey, at) : lastKey) < IN_ONE_GO;
   lastKey = now;
-  if (refused === null) return;
-  const goesOn = inOneGo && refused === document.activeElement && /^(?:.|Enter|Tab|Shift|Arrow\w+)$/u.test(key);
-  if (!goesOn) refused = null;
-  if (!goesOn || ctrlKey || altKey || metaKey) return;
+  if (refusal === null || refusal === seen || HELD.test(key)) return;
+  // To the cells all comes in its order, unless some of it is left out already.
+  const isAstray = presses > 0 || document.activeElement?.matches('input, select, textarea') === true;
+  const isUnseen = MENDS.test(key) ? presses > 0 && inOneGo : inOneGo || now - at < READS;
+  if (!isAstray || !isUnseen || key === 'Escape') {
+    seen = refusal;
+    return;
+  }
   event.preventDefault();
   event.stopImmediatePropagation();
-  if (key !== 'Shift') leaveOut();
+  leaveOut(refusal);
 }
 
 export const typedOnFeature: Feature = {
   pressed: () => {
-    refused = null;
+    seen = refusedLast();
   },
   starts: () => document.addEventListener('keydown', dropTypedOn, true),
 };

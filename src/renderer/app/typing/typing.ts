@@ -23,7 +23,6 @@ import { cycleRef } from './formula.ts';
 import { JUMPS } from './jumps.ts';
 import { hidePickArrow } from './picklist.ts';
 import { canPoint, moveToBar, pointByKey, pointedAt, pointToEdge } from './pointing.ts';
-import { textRefused } from './typedon.ts';
 import {
   clearTyping,
   formulaChanged,
@@ -310,7 +309,6 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
     // The arrow keys go through the text that is to be mended.
     editing.kind = 'edit';
     showMode();
-    textRefused();
     return false;
   }
   const here = keyboardIsHere();

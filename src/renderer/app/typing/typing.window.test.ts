@@ -159,7 +159,7 @@ test('a refused formula has the caret at its fault, and the arrow keys go throug
   // Nobody has read the sentence yet: this one was meant to put the text in.
   await keys('ArrowRight');
   assert.equal(await caret(), 7);
-  await run('new Promise(resolve => setTimeout(resolve, 1100))');
+  await hands.readRefusal();
   await write('"');
   await keys('ArrowRight', 'ArrowRight', 'ArrowRight');
   await write('"');
