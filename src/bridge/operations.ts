@@ -140,6 +140,7 @@ import type {
   Watched,
   WatchedCell,
   WhatIfInputs,
+  WrittenIn,
 } from './types.ts';
 
 /** What a rule for an argument of this type must answer; records are flattened, so any rule that says so will do. */
@@ -264,10 +265,10 @@ export const OPERATIONS = {
   /** Without an argument the window changes over. */
   fullScreen: asks<[on?: boolean | null], boolean>('full-screen', onOffOrToggle),
   /**
-   * The page types into a cell, or no longer does: one that has to be loaded anew says what was lost. With the text so far,
-   * now and then, which comes back after a crash; null leaves what was told before.
+   * The page types into a cell, or in a window about it, or no longer does: one that has to be loaded anew says what was lost.
+   * With the text so far, now and then, which comes back after a crash; null leaves what was told before.
    */
-  typingIn: finds<[...OnCell, on: boolean, text?: string | null], Done>(
+  typingIn: finds<[...OnCell, on: boolean, text?: string | null, into?: WrittenIn | null], Done>(
     'typing-in',
     { ok: true },
     book,
@@ -275,6 +276,7 @@ export const OPERATIONS = {
     cell,
     yesNo,
     nullOr(textKept0),
+    flat,
   ),
   checkCell: asks<OnCell, { ok: true; text: string } | Refusal>('check-cell', book, sheet, cell),
   watch: asks<[id: BookId, list: readonly Watched[]], { ok: true; cells: readonly WatchedCell[] } | Refusal>(

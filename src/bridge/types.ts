@@ -220,10 +220,20 @@ export type BookView = {
   readonly says?: string;
   /** For a page that had to be loaded anew, and for work put back: the cell chosen on the sheet in front. */
   readonly back?: { readonly row: number; readonly col: number };
-  /** What was being typed into that cell as the program or the page stopped. */
+  /** What was being typed into that cell as the program or the page stopped, or in a window about it. */
   readonly typed?: string;
+  readonly typedIn?: WrittenIn;
   /** The file was made here, just now. */
   readonly createdHere?: boolean;
+};
+
+/** A window in which words are written that are not kept yet; '' for what it has none of. */
+export type WrittenIn = {
+  readonly window: 'note' | 'comment' | 'words';
+  /** The message or the thing whose words are being changed. */
+  readonly of: string;
+  /** The reply that was begun before that. */
+  readonly reply: string;
 };
 
 /** An opening that did not happen. */

@@ -15,7 +15,7 @@ import { isAbsolute, join } from 'node:path';
 import type { WorkKept } from '../bridge/types.ts';
 import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
 import { type Fingerprint, fingerprintOf, flushFolder, writeAll } from './disk.ts';
-import { madeBy } from './session/calls.ts';
+import { madeBy, putsIn } from './session/calls.ts';
 
 /** The folder of journals inside the data folder, and the file that is there while a run goes on. */
 export const FOLDER = 'unsaved';
@@ -468,7 +468,7 @@ export function stepsUnsaved(lines: readonly JournalLine[]): number {
   for (const line of lines) {
     if (isSaved(line)) steps = line.leaves ? steps : 0;
     else if (isStep(line)) steps++;
-    if (isSaved(line) || line.call === 'type') isTyping = false;
+    if (isSaved(line) || putsIn(line.call)) isTyping = false;
     else if (line.call === 'halfTyped') isTyping = line.args[2] !== '';
   }
   return steps + Number(isTyping);

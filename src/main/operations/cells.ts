@@ -1,13 +1,14 @@
 /** Typing, looks, sizes, joined cells, rows and columns, the list of changes, and how things are worked out. */
-import type { FormatPair } from '../../bridge/types.ts';
+import type { FormatPair, WrittenIn } from '../../bridge/types.ts';
 import { NO_FUNCTION } from '../../xlsx/calc/typed.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { MAX_TEXT } from '../../xlsx/numbers/typing.ts';
+import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
 import { codeInOwnSigns, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
-import { formatIn, MOST_TYPED, NOT_A_FORMAT, numberIn, recordIn, refusal, textIn } from './checks.ts';
+import { formatIn, MOST_TYPED, NOT_A_FORMAT, numberIn, recordIn, refusal, textIn, textsIn } from './checks.ts';
 import { datesSaid } from './datewords.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
@@ -37,6 +38,13 @@ function withEnglishNames(result: Result, language: string): Result {
   return { ...result, why: `${result.why} Functions have their English names here, such as SUM and IF.` };
 }
 
+/** The window that words are written in; null for a cell. */
+function windowIn(sent: unknown): WrittenIn | null {
+  const texts = textsIn(sent, 'window', 'of', 'reply');
+  const window = (['note', 'comment', 'words'] as const).find(name => name === texts?.window);
+  return texts && window ? { ...texts, window } : null;
+}
+
 export function cellHandlers(shell: Shell) {
   /** Why a format's code cannot be meant as it stands, or null. */
   const codeRefused = (pairs: readonly FormatPair[]): Result | null => {
@@ -47,12 +55,14 @@ export function cellHandlers(shell: Shell) {
 
   return {
     functionHelp: () => FUNCTION_HELP,
-    typingIn: (book, sheet, cell, isOn, sent) => {
-      const before = book.typingIn?.text ?? '';
+    typingIn: (book, sheet, cell, isOn, sent, window) => {
+      const { text: before = '', into: wasInto = null } = book.typingIn ?? {};
       const text = isOn !== true ? '' : sent === null ? before : textIn(sent).slice(0, MOST_TYPED);
+      const into = windowIn(window);
       // Most typing is over before there is anything to write down.
-      if (text !== before) book.halfTyped(sheet, cell, text);
-      book.typingIn = isOn === true ? { sheet, ...cell, text } : null;
+      const isNew = text !== before || (text !== '' && !sameValue(into, wasInto));
+      if (isNew) book.halfTyped(sheet, cell, text, into ?? undefined);
+      book.typingIn = isOn === true ? { sheet, ...cell, text, into } : null;
       return { ok: true };
     },
     checkCell: (book, sheet, cell) => {

@@ -4,7 +4,7 @@
  */
 
 import type { BookId, BookView } from '../../bridge/types.ts';
-import { placeRef } from '../../xlsx/read/view.ts';
+import { halfTypedWhere } from '../session/typing.ts';
 import { viewOf } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -21,8 +21,10 @@ export function viewAgain(shell: Pick<Shell, 'books' | 'locale' | 'codeFor'>, id
   const { row, col } = place;
   const again = { ...view, activeTab, back: { row, col } };
   if (typingIn === null) return again;
-  const ref = placeRef(typingIn);
-  return typed === ''
-    ? { ...again, says: `The window had to be built anew, and what was being typed in ${ref} was lost.` }
-    : { ...again, says: `The window had to be built anew. Look whether all is there that you typed in ${ref}.`, typed };
+  const where = halfTypedWhere(typingIn);
+  if (typed === '') {
+    return { ...again, says: `The window had to be built anew, and what was being typed in ${where} was lost.` };
+  }
+  const says = `The window had to be built anew. Look whether all is there that you typed in ${where}.`;
+  return { ...again, says, typed, ...(typingIn.into && { typedIn: typingIn.into }) };
 }

@@ -490,7 +490,7 @@ test('the first view says all the page needs and no path', t => {
 test('a page loaded anew goes on in the cell that was typed into, and says what may be lost', t => {
   const session = madeSession(t, { One: {}, Two: {} });
   const again = () => viewAgain({ books: new Map([[1, session]]), locale: EN_US, codeFor: () => null }, 1);
-  session.typingIn = { sheet: 1, ...cellNamed('C17'), text: '' };
+  session.typingIn = { sheet: 1, ...cellNamed('C17'), text: '', into: null };
   const { says, typed, activeTab, back } = again();
   assert.match(says ?? '', /what was being typed in C17 was lost\.$/);
   assert.deepEqual([typed, activeTab, back], [undefined, 1, { row: 17, col: 3 }]);

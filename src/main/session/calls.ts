@@ -183,6 +183,18 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   halfTyped: { makes: 'nothing', at: ['sheet', 'cell'] },
 };
 
+/** What puts in what was being typed: from then on that is no longer under way. */
+const PUTS_IN: ReadonlySet<unknown> = new Set<CallName>([
+  'type',
+  'note',
+  'comment',
+  'commentEdit',
+  'wordBox',
+  'thingWords',
+]);
+
+export const putsIn = (name: unknown): boolean => PUTS_IN.has(name);
+
 export const CALL_NAMES = Object.keys(CALLS) as readonly CallName[];
 
 export const isChange = (name: CallName): name is ChangeName => CALLS[name].makes === 'change';

@@ -13,7 +13,7 @@ import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
 import type { Fingerprint } from '../disk.ts';
 import { isStep } from '../journal.ts';
-import { argsOf, type CallName, lineOf, supplied } from './calls.ts';
+import { argsOf, type CallName, lineOf, putsIn, supplied } from './calls.ts';
 import { dayIn } from './clock.ts';
 import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
@@ -62,6 +62,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   } finally {
     session.calling = null;
   }
+  if (answer.ok && putsIn(name)) session.typingIn = null;
   if (!answer.ok || journal === null || session.replaying) return answer;
   if (line === null) journal.stop();
   else journal.write(withMade(session, line, since));

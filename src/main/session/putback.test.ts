@@ -433,6 +433,29 @@ test('what was being typed comes back to its cell, until it is put in or let go'
   assert.deepEqual(waiting(dir), []);
 });
 
+test('words being written in a window come back to it at their cell, until they are kept', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 1 }, Two: {} }), { userName: 'Ada' });
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  const B2 = cellNamed('B2');
+  assert.ok(session.comment(1, B2, 'first').ok);
+  const thread = session.threadAt(1, B2);
+  const into = { window: 'comment', of: (thread.ok && thread.thread?.messages[0]?.id) || '', reply: 'And' } as const;
+  session.halfTyped(1, B2, 'first of', into);
+  // The sheet's tab moves: the words stay with it.
+  session.moveSheet(1, 0);
+  const { answer, session: again } = await putBackFrom(dir);
+  assert.ok(answer.opened && again);
+  assert.deepEqual([answer.typed, answer.activeTab, answer.back], ['first of', 0, { row: 2, col: 2 }]);
+  assert.deepEqual(answer.typedIn, into);
+  assert.match(answer.says ?? '', / What was being typed in the comment on B2 is there again\.$/);
+  const C3 = cellNamed('C3');
+  again.halfTyped(1, C3, 'Ask', { window: 'words', of: '', reply: '' });
+  assert.ok(again.wordBox(1, C3, 'Ask her').ok);
+  const { answer: next } = await putBackFrom(dir);
+  assert.deepEqual(next.opened && [next.typed, next.typedIn], [undefined, undefined]);
+});
+
 test('a new id or time is the same when the change is made again', t => {
   const session = sessionOver(join(folderFor(t), 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
   let next = 0;

@@ -8,7 +8,6 @@ import type { BookView, JournalId, OpenAnswer } from '../../bridge/types.ts';
 import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import type { SystemSettings } from '../../xlsx/numbers/types.ts';
 import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
-import { placeRef } from '../../xlsx/read/view.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
@@ -19,6 +18,7 @@ import { openSession, type Session } from './index.ts';
 import { restJournal } from './saving.ts';
 import { textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
+import { halfTypedWhere } from './typing.ts';
 
 type Place = Pick<Parameters<typeof openJournal>[1], 'onKept'> & {
   /** The program's data folder; null when it cannot be had. */
@@ -107,8 +107,8 @@ function beingTyped(session: Session): Partial<BookView> {
   const { typingIn } = session;
   const activeTab = typingIn === null ? -1 : positionOf(session, typingIn.sheet);
   if (typingIn === null || activeTab < 0) return {};
-  const { row, col, text } = typingIn;
-  return { activeTab, back: { row, col }, typed: text };
+  const { row, col, text, into } = typingIn;
+  return { activeTab, back: { row, col }, typed: text, ...(into && { typedIn: into }) };
 }
 
 /** Milliseconds. */
@@ -191,7 +191,7 @@ function saysOf(session: Session, stopped: boolean, left: number): string {
   const { label } = session;
   const last = left === 1 ? 'The last change' : `The last ${left} changes`;
   const waits = `${last} could not be made again, and all of this work is still waiting on the start screen.`;
-  const typed = session.typingIn && `What was being typed in ${placeRef(session.typingIn)} is there again.`;
+  const typed = session.typingIn && `What was being typed in ${halfTypedWhere(session.typingIn)} is there again.`;
   if (!session.dirty()) {
     return left > 0 ? waits : (typed ?? `Nothing in ${label} was left unsaved when the app stopped.`);
   }

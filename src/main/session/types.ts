@@ -6,7 +6,7 @@
  * `session.path` stand side by side. A sheet is named by its `SheetKey`, cells by their places (`addresses` reads what the
  * page calls them).
  */
-import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
+import type { Copying, Refusal, SaveAnswer, TextKindKey, WrittenIn } from '../../bridge/types.ts';
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
 import type { LeftCell } from '../../xlsx/calc/types.ts';
 import type { MacroRecording } from '../../xlsx/macro/types.ts';
@@ -162,9 +162,9 @@ export type SessionState = {
   offer: Offer | null;
   /** The tab last shown, which the save of a text file writes. */
   shownSheet: SheetKey | null;
-  /** The cell chosen last, and the one being typed into, as the page says; its text as far as that was written down. */
+  /** The cell chosen last, and the one being typed into or written about, as the page says; the text as far as that was told. */
   chosen: ShownCell | null;
-  typingIn: (ShownCell & { readonly text: string }) | null;
+  typingIn: HalfTyped | null;
 
   /** Calls a change of the session through everything that stands round it: the journal, by hand. */
   call: (name: CallName, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
@@ -186,6 +186,12 @@ export type Answered = {
 };
 
 type ShownCell = CellPlace & { readonly sheet: SheetKey };
+
+export type HalfTyped = ShownCell & {
+  readonly text: string;
+  /** The window it is written in, where that is not the cell itself. */
+  readonly into: WrittenIn | null;
+};
 
 /** The changes standing at one moment. */
 export type Standing = {

@@ -1,4 +1,5 @@
 /** Typing into a cell, and whether a cell can be typed into at all. */
+import type { WrittenIn } from '../../bridge/types.ts';
 import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { meantInPercent } from '../../xlsx/numbers/typing.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
@@ -6,6 +7,7 @@ import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
+import { placeRef } from '../../xlsx/read/view.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { fitsRow } from '../sheets/index.ts';
 import { blockIn, foundAt, positionOf } from './addresses.ts';
@@ -14,7 +16,7 @@ import { heightOf, widthOf } from './copies.ts';
 import { withTable } from './growth.ts';
 import { noneShows, onlyShown, piecesOf } from './shownrows.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
-import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
+import type { HalfTyped, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
 type TypingOptions = {
@@ -107,15 +109,19 @@ function check(
   return notYet(session) ?? railOf(session).check(key, cell.row, cell.col, { opening: opening === true });
 }
 
+/** Where something is being typed. */
+export function halfTypedWhere({ into, ...cell }: HalfTyped): string {
+  const ref = placeRef(cell);
+  if (into?.window === 'words') return into.of === '' ? `the word box at ${ref}` : 'the words of a thing on the sheet';
+  return into === null ? ref : `the ${into.window} on ${ref}`;
+}
+
 export const typingMembers = (session: SessionState) => ({
-  type: (key: SheetKey, cell: CellPlace, text: string, options?: TypingOptions) => {
-    const answer = type(session, key, cell, text, options);
-    if (answer.ok) session.typingIn = null;
-    return answer;
-  },
-  /** What is being typed into a cell so far; empty once that is over. */
-  halfTyped: (key: SheetKey, cell: CellPlace, text: string): { readonly ok: true } => {
-    session.typingIn = text === '' ? null : { sheet: key, ...cell, text };
+  type: (key: SheetKey, cell: CellPlace, text: string, options?: TypingOptions) =>
+    type(session, key, cell, text, options),
+  /** What is being typed into a cell so far, or written about it in a window; empty once that is over. */
+  halfTyped: (key: SheetKey, cell: CellPlace, text: string, into: WrittenIn | null = null): { readonly ok: true } => {
+    session.typingIn = text === '' ? null : { sheet: key, ...cell, text, into };
     return { ok: true };
   },
   check: (key: SheetKey, cell: CellPlace, options?: { readonly opening?: boolean }) =>

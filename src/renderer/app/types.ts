@@ -23,6 +23,7 @@ import type {
   SheetSift,
   SiftMenuView,
   UpdateState,
+  WrittenIn,
 } from '../../bridge/types.ts';
 import type { Box, GridOptions, GridSelection, Typefaces } from '../grid/types.ts';
 import type { Line } from './movedlines.ts';
@@ -196,6 +197,8 @@ export type Followers = {
   readonly bookShown?: (book: ShownBook) => void;
   /** A Save as gave the workbook another name, and perhaps other rights. */
   readonly bookRelabelled?: (book: ShownBook) => void;
+  /** Words that were being written in a window when the program or the page stopped. Waited for. */
+  readonly writtenOn?: (words: string, into: WrittenIn) => unknown;
   /** The sheet at a tab position is about to be shown, perhaps the one shown already: menus close. Waited for. */
   readonly sheetLeft?: (next: number) => unknown;
   /** Which sheet is shown, or the sheets' names, order or colours, changed. */

@@ -44,7 +44,16 @@ export const noter = pageWindow<Held>({
     $<HTMLButtonElement>('noter-remove').disabled = note === null;
     $('noter-keep').textContent = note ? 'Keep the change' : 'Put the note on';
   },
+  written: held => ({
+    book: held.chosen.book,
+    sheet: held.chosen.sheet,
+    cell: held.cell,
+    text: isWritten() ? written() : '',
+    into: { window: 'note', of: '', reply: '' },
+  }),
 });
+
+const written = (): string => $<HTMLTextAreaElement>('noter-words').value;
 
 async function open(): Promise<void> {
   const found = await readCells(chosen => qor.noteAt(chosen.book, chosen.sheet, firstCell(chosen)));
@@ -60,7 +69,7 @@ async function keep(): Promise<boolean> {
   if (held === null) return true;
   const { book, sheet } = held.chosen;
   const wanted = {
-    words: $<HTMLTextAreaElement>('noter-words').value,
+    words: written(),
     shown: $<HTMLInputElement>('noter-shown').checked,
   };
   const made = await noter.change(() => qor.note(book, sheet, held.cell, wanted));
@@ -70,8 +79,7 @@ async function keep(): Promise<boolean> {
 
 function isWritten(): boolean {
   const held = noter.held();
-  const words = $<HTMLTextAreaElement>('noter-words').value;
-  return held !== null && words.trim() !== '' && words !== (held.note?.words ?? '');
+  return held !== null && written().trim() !== '' && written() !== (held.note?.words ?? '');
 }
 
 async function remove(): Promise<void> {
@@ -83,6 +91,13 @@ async function remove(): Promise<void> {
 
 export const notesFeature: Feature = {
   windows: [noter],
-  follows: { beforeLeaving: async () => !isWritten() || (await keep()) },
+  follows: {
+    beforeLeaving: async () => !isWritten() || (await keep()),
+    writtenOn: async (words, { window }) => {
+      if (window !== 'note') return;
+      await open();
+      if (noter.held() !== null) noter.writeOn('noter-words', words);
+    },
+  },
   actions: { 'note-open': open, 'note-keep': keep, 'note-remove': remove },
 };

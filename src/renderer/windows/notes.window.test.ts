@@ -179,4 +179,45 @@ test('words written and not kept yet are part of the work that is asked about', 
     'Half a comment',
   ]);
   await key('Escape');
+
+  program.window.send('qor:menu-action', { action: 'wordbox-open' });
+  await until(`document.getElementById('worder-words')?.getClientRects().length`);
+  await write('Half a box');
+  program.window.send('qor:menu-action', { action: 'close-workbook' });
+  await asks();
+  await until('__calvora.changes.length === 3');
+});
+
+test('words being written in a window are there again in it, at their cell, when the page broke down', async () => {
+  await open('Written.xlsx', BOOK);
+  await press('#sheet-tabs [data-index="1"]');
+  await until('__calvora.sheet === 1 && __calvora.sheetView');
+  for (const [action, box, row] of [
+    ['note-open', 'noter-words', 3],
+    ['comment-open', 'threader-words', 5],
+    ['wordbox-open', 'worder-words', 7],
+  ] as const) {
+    await pressCell(row, 2);
+    program.window.send('qor:menu-action', { action });
+    await until(`document.activeElement.id === '${box}'`);
+    await write('Half');
+    // Told by then.
+    await run('new Promise(resolve => setTimeout(resolve, 1500))');
+    const back = new Promise<void>(resolve => program.window.on('reloaded', resolve));
+    await program.window.driver.breakPage();
+    await back;
+    await until(`document.activeElement.id === '${box}' && document.activeElement.value !== ''`);
+    assert.deepEqual(await run(`[document.activeElement.value, __calvora.sheet, __calvora.range.name]`), [
+      'Half',
+      1,
+      `B${row}`,
+    ]);
+    // The rest of a text that was begun before goes nowhere.
+    await hands.readRefusal();
+    await write(' of it');
+    assert.equal(await value(box), 'Half of it');
+    await key('Enter', { ctrl: true });
+    await until(`__calvora.changes.length === ${(row - 1) / 2}`);
+    await key('Escape');
+  }
 });

@@ -176,7 +176,21 @@ const worder = pageWindow<Held>({
     $<HTMLTextAreaElement>('worder-words').value = thing?.words ?? '';
     $('worder-keep').textContent = thing === null ? 'Put the box on' : 'Keep the change';
   },
+  written: ({ chosen, cell, thing }) => ({
+    book: chosen.book,
+    sheet: chosen.sheet,
+    cell: cell ?? gridOf().selected().ref,
+    text: isWritten() ? written() : '',
+    into: { window: 'words', of: thing === null ? '' : String(thing.id), reply: '' },
+  }),
 });
+
+const written = (): string => $<HTMLTextAreaElement>('worder-words').value;
+
+function isWritten(): boolean {
+  const held = worder.held();
+  return held !== null && written().trim() !== '' && written() !== (held.thing?.words ?? '');
+}
 
 function whatOf({ kind, name, words: has }: ThingInfo['thing']): string {
   if (kind !== 'chart') return `The words of ${name}.`;
@@ -214,7 +228,7 @@ async function writeIn(id: number, text: string): Promise<void> {
     await openWords(id);
     const box = $<HTMLTextAreaElement>('worder-words');
     if (worder.held()?.thing?.id !== id || box.readOnly) return;
-    box.value += begun;
+    worder.writeOn('worder-words', box.value + begun);
     box.setSelectionRange(box.value.length, box.value.length);
   } finally {
     begun = '';
@@ -226,16 +240,18 @@ async function openBox(): Promise<void> {
   if (chosen) worder.open({ chosen, cell: firstCell(chosen), thing: null });
 }
 
-async function keep(): Promise<void> {
+/** Puts the words in; false when the window has to stay as it was. */
+async function keep(): Promise<boolean> {
   const held = worder.held();
-  if (held === null) return;
+  if (held === null) return true;
   const { book, sheet } = held.chosen;
-  const text = $<HTMLTextAreaElement>('worder-words').value;
+  const text = written();
   const ask = (): Promise<ChangeAnswer | Refusal> =>
     held.thing === null ? qor.wordBox(book, sheet, held.cell, text) : qor.thingWords(book, sheet, held.thing.id, text);
-  if (!(await worder.change(ask))) return;
+  if (!(await worder.change(ask))) return false;
   worder.close();
   if (held.thing !== null) void showThing(chosenId());
+  return true;
 }
 
 // ---- What puts things on ------------------------------------------------------------------------------------------------
@@ -287,6 +303,12 @@ export const thingsFeature: Feature = {
     'worder-close': worder.close,
   },
   follows: {
+    beforeLeaving: async () => !isWritten() || (await keep()),
+    writtenOn: async (words, { window, of }) => {
+      if (window !== 'words') return;
+      await (of === '' ? openBox() : openWords(Number(of)));
+      if (worder.held() !== null) worder.writeOn('worder-words', words);
+    },
     // It is chosen once the sheet is drawn with it.
     answered: ({ thing }) => {
       if (thing) state.chooseAfter = thing.id;

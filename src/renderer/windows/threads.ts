@@ -86,6 +86,13 @@ const threader = pageWindow<Held>({
     $('threader-resolve').hidden = thread === null;
     $('threader-resolve').textContent = thread?.done ? 'Open it again' : 'Resolve';
   },
+  written: held => {
+    const { chosen, cell, reply } = held;
+    const edited = editedIn(held);
+    const isChanged = edited !== null && written().trim() !== '' && written() !== edited.words;
+    const into = { window: 'comment', of: isChanged ? edited.id : '', reply: isChanged ? reply : '' } as const;
+    return { book: chosen.book, sheet: chosen.sheet, cell, text: isChanged ? written() : replyIn(held), into };
+  },
   closed: () => $('threader-list').replaceChildren(),
 });
 
@@ -98,11 +105,11 @@ function show(held: Held): void {
   else list.scrollTop = list.scrollHeight;
 }
 
-async function open(): Promise<void> {
+async function open(begun: Pick<Held, 'editing' | 'reply'> = { editing: null, reply: '' }): Promise<void> {
   const found = await readCells(chosen => qor.threadAt(chosen.book, chosen.sheet, firstCell(chosen)));
   if (!found) return;
   const { chosen, thread, author, why } = found;
-  show({ chosen, cell: firstCell(chosen), thread, author, why, editing: null, reply: '' });
+  show({ chosen, cell: firstCell(chosen), thread, author, why, ...begun });
 }
 
 type Asked = (book: Chosen['book'], sheet: number, cell: string, held: Held) => ReturnType<typeof qor.comment>;
@@ -159,9 +166,16 @@ async function resolve(): Promise<void> {
 
 export const threadsFeature: Feature = {
   windows: [threader],
-  follows: { beforeLeaving: postAll },
+  follows: {
+    beforeLeaving: postAll,
+    writtenOn: async (words, { window, of, reply }) => {
+      if (window !== 'comment') return;
+      await open({ editing: of || null, reply });
+      if (threader.held() !== null) threader.writeOn('threader-words', words);
+    },
+  },
   actions: {
-    'comment-open': open,
+    'comment-open': () => open(),
     'comment-post': async () => {
       await post();
     },

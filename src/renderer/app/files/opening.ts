@@ -3,7 +3,7 @@ import type { BookView, OpenAnswer } from '../../../bridge/types.ts';
 import { qor } from '../bridge.ts';
 import { renderChanges, showCalc, showTitle } from '../changes.ts';
 import { $, say } from '../elements.ts';
-import { tell } from '../followers.ts';
+import { tell, tellInTurn } from '../followers.ts';
 import { note, noteAbove } from '../note.ts';
 import { drawHiddenNote, showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
@@ -32,7 +32,9 @@ export async function opened(result: Opened): Promise<void> {
   showRefusal();
   await showBook(result as ShownBook);
   if (result.says) note(result.says);
-  if (result.typed) await editRequested({ kind: 'type', text: result.typed });
+  const { typed, typedIn } = result;
+  if (typed && typedIn) await tellInTurn('writtenOn', () => true, typed, typedIn);
+  else if (typed) await editRequested({ kind: 'type', text: typed });
 }
 
 const PROBE = 'mmmwwwiiilll0123ABCgq';

@@ -20,6 +20,7 @@ import { state } from '../state.ts';
 import type { ChangeMade, Feature, PointedBlock, ShownBook, Typing } from '../types.ts';
 import { listenToList, listKey, showFunctionHelp } from './fnlist.ts';
 import { cycleRef } from './formula.ts';
+import { type HalfTyped, keepTelling } from './halftyped.ts';
 import { JUMPS } from './jumps.ts';
 import { hidePickArrow } from './picklist.ts';
 import { canPoint, moveToBar, pointByKey, pointedAt, pointToEdge } from './pointing.ts';
@@ -44,20 +45,6 @@ type Opening = {
   /** The text is what the cell holds. */
   readonly own?: boolean;
 };
-
-/** Milliseconds: of what takes longer to type, a crash takes no more than was typed in this time. */
-const TOLD_EVERY = 1000;
-
-/** Tells what is typed so far, for as long as it goes on. */
-function keepTelling(editing: Typing, told: string): void {
-  setTimeout(() => {
-    const { book } = state;
-    if (state.editing !== editing || book === null) return;
-    const text = typingBox().value;
-    if (text !== told && !editing.committing) void aside.typingIn(book.bookId, editing.sheet, editing.ref, true, text);
-    keepTelling(editing, text);
-  }, TOLD_EVERY);
-}
 
 // --- Opening -------------------------------------------------------------------------------------------------------
 
@@ -93,7 +80,12 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
   };
   state.editing = editing;
   void aside.typingIn(book.bookId, sheet, ref, true, null);
-  keepTelling(editing, opening.own ? text : '');
+  const typedSoFar = (text: string): HalfTyped => ({ book: book.bookId, sheet: editing.sheet, cell: ref, text });
+  const goesOn = (): boolean => state.editing === editing && state.book === book;
+  keepTelling(typedSoFar(opening.own ? text : ''), told => {
+    if (!goesOn()) return null;
+    return editing.committing ? told : typedSoFar(typingBox().value);
+  });
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;
   inBar().hidden = !editing.inBar;
