@@ -208,6 +208,8 @@ test('the window closes when the person says so, whatever the page does to its g
   const closed = new Promise<void>(resolve => window.on('closed', () => resolve()));
   await window.driver.pressClose();
   await window.driver.dialog();
+  // Sooner nobody has seen the question.
+  await pause(350);
   await window.driver.press({ key: 'Enter' });
   await closed;
   assert.equal(asked, 2);

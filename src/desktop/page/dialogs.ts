@@ -29,6 +29,11 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
 
   /** The newest is on top. */
   const shown: Shown[] = [];
+
+  /** Keys that follow one another faster, in milliseconds, are typed in one go: nobody has looked up between. */
+  const IN_ONE_GO = 300;
+  /** When a question came up over somebody who may be typing, or the last key came that was not for it; null once it is seen. */
+  let typedOn: number | null = null;
   const find = (id: number) => shown.find(one => one.id === id);
 
   const open = (one: Shown, label: string) => {
@@ -37,6 +42,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     one.dialog.addEventListener('cancel', event => event.preventDefault());
     root.append(one.dialog);
     shown.push(one);
+    typedOn = null;
     one.dialog.showModal();
   };
 
@@ -87,6 +93,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       else pressButtons(event, buttons, box.defaultButton);
     };
     open({ id, dialog, press }, box.message);
+    typedOn = performance.now();
     buttons[box.defaultButton]?.focus();
   };
 
@@ -112,6 +119,8 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     };
     const dialog = showWords({ ...box, kind: 'question' }, [...fields, problem], buttons);
     open({ id, dialog, press }, box.message);
+    // Who opens a workbook may know that it asks; that a password is refused nobody does.
+    if (box.problem !== null) typedOn = performance.now();
     inputs[0]?.focus();
   };
 
@@ -332,6 +341,11 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       // Settles at once that the page may be used again.
       host.getBoundingClientRect();
     },
-    press: event => shown.at(-1)?.press(event),
+    press: event => {
+      const isTypedOn = typedOn !== null && event.key !== 'Escape' && performance.now() - typedOn < IN_ONE_GO;
+      typedOn = isTypedOn ? performance.now() : null;
+      if (isTypedOn) event.preventDefault();
+      else shown.at(-1)?.press(event);
+    },
   };
 }
