@@ -243,6 +243,19 @@ test('what is typed after Enter in a form or a window is for the cells', async t
   }
 });
 
+test('what is typed after Page Down is for the cell a page further on', async t => {
+  const { page, asked, answered } = await openLate(t, 'type');
+  await page.pressCell(2, 2);
+  await page.keys('5', 'PageDown');
+  await asked();
+  await page.keys('6', 'Enter');
+  answered();
+  await page.until(`${change}.length === 2`);
+  const [first, later] = (await page.run<string[]>(change)).sort((a, b) => a.length - b.length);
+  assert.equal(first, '0 B2 5');
+  assert.match(later!, /^0 B[1-9]\d 6$/);
+});
+
 test('what is typed after a new name for the sheet is for its cells, one after another', async t => {
   for (const late of ['sheetRename', 'sheet']) {
     const { page, asked, answered, holdBack } = await openLate(t, late);

@@ -363,6 +363,12 @@ function arrowKey([dr, dc]: readonly [number, number], extend: boolean): void {
   else void commitEdit(dr, dc);
 }
 
+/** Else what is typed a page further on would be written behind this text. */
+async function turnPage(key: string): Promise<void> {
+  if ((await commitEdit()) && gridFocused())
+    $('grid').dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+}
+
 /** Does what a key means while a cell is typed into; false for one that is the box's own. */
 function typingKey({ key, ctrlKey: ctrl, altKey: alt, shiftKey: shift }: KeyboardEvent): boolean {
   const editing = state.editing!;
@@ -390,6 +396,8 @@ function typingKey({ key, ctrlKey: ctrl, altKey: alt, shiftKey: shift }: Keyboar
     arrowKey(ARROWS.get(key)!, shift);
   } else if (ARROWS.has(key) && editing.kind === 'type' && ctrl && !alt && canPoint()) {
     void pointToEdge(key.slice('Arrow'.length).toLowerCase() as Direction, shift);
+  } else if (/^Page(Up|Down)$/.test(key) && editing.kind === 'type' && !ctrl && !alt && !canPoint()) {
+    void turnPage(key);
   } else {
     return false;
   }
