@@ -169,12 +169,13 @@ async function furnish(
   };
 
   /** Leaves the box being typed into, and waits for what the page sends then. "silent": the page answers no more. */
-  const leaveBox = async (): Promise<'left' | 'refused' | 'silent'> => {
+  const leaveBox = async (closes = false): Promise<'left' | 'refused' | 'silent'> => {
     if (!(await takenIn())) return 'silent';
     const { answers, end } = guest.overhear();
     let refused = false;
     let silent = true;
     const settled = async () => {
+      if (closes) await guest.command('closing', true);
       await guest.command('leaveBox');
       silent = false;
       for (let seen = -1; seen < answers.length; ) {
@@ -205,7 +206,7 @@ async function furnish(
     closing ??= (async () => {
       if (destroyed) return true;
       if (questions.isAsking()) return false;
-      const left = await leaveBox();
+      const left = await leaveBox(true);
       if (left === 'refused') {
         refusals = [...refusals.filter(time => time > Date.now() - 60_000), Date.now()];
         if (refusals.length < REFUSALS) return false;
@@ -216,6 +217,7 @@ async function furnish(
       await destroy();
       return true;
     })().finally(() => {
+      if (!destroyed) guest.command('closing', false).catch(() => {});
       closing = null;
     });
     return closing;

@@ -391,6 +391,23 @@ test('what was pressed before the window is closed goes in first', async () => {
   await pause(200);
   await busy(false);
   assert.equal(await asked.promise, '250');
+
+  // What is pressed from then on is for nothing that is left open.
+  const [stays, stay] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  window.setCloseQuestion(async () => {
+    stays.resolve();
+    await stay.promise;
+    return false;
+  });
+  await run(`box.onblur = () => setTimeout(() => box.focus()); box.focus(); 0`);
+  const closing = window.close();
+  await stays.promise;
+  window.driver.heldBack();
+  await window.driver.press({ key: '9' });
+  stay.resolve();
+  assert.equal(await closing, false);
+  await pause(100);
+  assert.equal(await run('box.value'), '250');
   await run(`box.value = ''; box.onblur = null; 0`);
 });
 

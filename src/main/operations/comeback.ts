@@ -17,14 +17,16 @@ export function viewAgain(shell: Pick<Shell, 'books' | 'locale' | 'codeFor'>, id
   if (typed === '') session.typingIn = null;
   const place = typingIn ?? chosen;
   const activeTab = prep.book.sheets.findIndex(({ key }) => key === place?.sheet);
-  if (place === null || activeTab < 0) return view;
+  // What was pressed and had to wait went with the page, and nobody knows of it here.
+  const says = 'The window had to be built anew. Look whether all is there that you typed last.';
+  if (place === null || activeTab < 0) return { ...view, says };
   const { row, col } = place;
-  const again = { ...view, activeTab, back: { row, col } };
+  const again = { ...view, activeTab, back: { row, col }, says };
   if (typingIn === null) return again;
   const where = halfTypedWhere(typingIn);
   if (typed === '') {
     return { ...again, says: `The window had to be built anew, and what was being typed in ${where} was lost.` };
   }
-  const says = `The window had to be built anew. Look whether all is there that you typed in ${where}.`;
-  return { ...again, says, typed, ...(typingIn.into && { typedIn: typingIn.into }) };
+  const looks = `The window had to be built anew. Look whether all is there that you typed in ${where}.`;
+  return { ...again, says: looks, typed, ...(typingIn.into && { typedIn: typingIn.into }) };
 }

@@ -256,6 +256,23 @@ test('what is typed after Page Down is for the cell a page further on', async t 
   assert.match(later!, /^0 B[1-9]\d 6$/);
 });
 
+test('what is typed after Close goes over no value when the workbook stays', async t => {
+  const { page, asked, answered } = await openLate(t, 'type', own => ({
+    ...own,
+    closeWorkbook: () => ({ closed: false }),
+  }));
+  await page.pressCell(2, 2);
+  await page.write('7');
+  await page.key('w', { ctrl: true });
+  await asked();
+  await page.keys('8', 'Enter');
+  answered();
+  await page.until(
+    `document.getElementById('edit-note-text').textContent === 'Nothing was changed. 2 presses after it were left out.'`,
+  );
+  assert.deepEqual(await page.run(change), ['0 B2 7']);
+});
+
 test('what is typed after a new name for the sheet is for its cells, one after another', async t => {
   for (const late of ['sheetRename', 'sheet']) {
     const { page, asked, answered, holdBack } = await openLate(t, late);
