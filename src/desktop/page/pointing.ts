@@ -32,8 +32,11 @@ export function makePointing({ host }: Pick<Surface<never>, 'host'>): Pointing {
 
   const under = (x: number, y: number) => document.elementsFromPoint(x, y).find(element => element !== host) ?? null;
 
-  /** What tells it from others that do the same: its words, and what it does that to. */
-  const nameOf = (element: Element) => JSON.stringify([element.textContent, { ...(element as HTMLElement).dataset }]);
+  /** What tells it from others that do the same: the key that it keeps, or else its words, and what it does that to. */
+  const nameOf = (element: Element) => {
+    const { dataset } = element as HTMLElement;
+    return dataset['key'] ?? JSON.stringify([element.textContent, { ...dataset }]);
+  };
   const controlOf = (on: Element | null) => {
     const element = on?.closest(`button, input, select, textarea, a, [role], [${ACTION}]`) ?? on;
     if (!element) return null;

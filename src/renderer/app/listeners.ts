@@ -51,9 +51,10 @@ function letGo({ target, clientX, clientY }: MouseEvent): void {
 
 function click(control: HTMLElement): void {
   const { dataset, isConnected } = control;
-  const same = JSON.stringify(dataset);
+  const nameOf = (one: HTMLElement): string => one.dataset['key'] ?? JSON.stringify(one.dataset);
+  const same = nameOf(control);
   const all = document.querySelectorAll<HTMLElement>(`button[data-action="${dataset['action']}"]`);
-  const now = isConnected ? control : [...all].find(one => JSON.stringify(one.dataset) === same);
+  const now = isConnected ? control : [...all].find(one => nameOf(one) === same);
   now?.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }));
 }
 

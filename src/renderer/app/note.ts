@@ -105,12 +105,8 @@ export function noteLater(): void {
 const wereLeftOut = (presses: number): string =>
   presses === 0 ? '' : ` ${plural(presses, 'press', 'presses')} after it ${presses === 1 ? 'was' : 'were'} left out.`;
 
-/**
- * Lets go of what was pressed before the person was asked and did not want the change. Says how much it was, with what was let
- * go `before`.
- */
-export function leftUndone(before = 0): string {
-  const presses = before + (forgetPresses() ?? 0);
+/** Lets go of what was pressed before the person was asked and did not want the change. Says how much it was. */
+export function leftUndone(presses = forgetPresses() ?? 0): string {
   return presses === 0 ? '' : `Nothing was changed.${wereLeftOut(presses)}`;
 }
 

@@ -177,6 +177,18 @@ test('a sheet asked for while a value is on its way has all that is pressed from
   assert.deepEqual(await page.run(`${change}.sort()`), ['0 B2 5', '1 C3 6']);
 });
 
+test('a sheet pressed while another is put in before it is the one that comes', async t => {
+  const { page, asked, answered } = await openLate(t, 'sheetAdd');
+  await page.pressCell(2, 2);
+  await page.press('#sheet-add');
+  await asked();
+  await page.press('#sheet-tabs [data-index="1"]');
+  await page.keys('5', 'Enter');
+  answered();
+  await page.until(`${change}.some(one => one.endsWith(' 5'))`);
+  assert.equal(await page.run('__calvora.sheetView.name'), 'Notes');
+});
+
 test('what is typed while changes are taken back stays one value', async t => {
   const { page, asked, answered } = await openLate(t, 'undo');
   for (const value of ['1', '2']) {
@@ -257,10 +269,16 @@ test('what is typed after Page Down is for the cell a page further on', async t 
 });
 
 test('what is typed after Close goes over no value when the workbook stays', async t => {
+  let isAsked = async () => {};
   const { page, asked, answered } = await openLate(t, 'type', own => ({
     ...own,
-    closeWorkbook: () => ({ closed: false }),
+    closeWorkbook: async () => {
+      await isAsked();
+      return { closed: false };
+    },
   }));
+  // A question above the page takes the keyboard from it.
+  isAsked = async () => void (await page.run(`window.dispatchEvent(new Event('blur'))`));
   await page.pressCell(2, 2);
   await page.write('7');
   await page.key('w', { ctrl: true });

@@ -104,7 +104,13 @@ function drawTabs(): void {
     if (how !== 'visible') return [];
     if (id === renaming?.id) return [renameBox()];
     const on = index === shown;
-    const tab = button(name, 'sheet', { index }, `cv-tab${on ? ' cv-tab-on' : ''}${colour ? ' cv-tab-painted' : ''}`);
+    // Known by its sheet, to a press that waits while tabs are named, moved and put in.
+    const tab = button(
+      name,
+      'sheet',
+      { index, key: id },
+      `cv-tab${on ? ' cv-tab-on' : ''}${colour ? ' cv-tab-painted' : ''}`,
+    );
     tab.ariaPressed = String(on);
     if (colour) {
       tab.style.setProperty('--tab', colour);
