@@ -473,6 +473,26 @@ test('whole columns are filled right as far as the sheet is used', t => {
   }
 });
 
+test('empty cells pasted over whole rows leave room for columns to be put in, and joined ones at the end do not', t => {
+  const session = madeSession(t, { One: { A1: 7, C1: 'x', C3: 'old' } });
+  assert.equal(why(copied(session, 'A9:B9', 'A3:XFD4')), null);
+  assert.equal(shown(session, 'C3'), '');
+  assert.equal(why(session.shiftLines(0, 'col', 2, 1, true)), null);
+  while (session.changes().length > 0) assert.ok(session.undo(session.changes()[0]!.id).ok);
+  assert.deepEqual([shown(session, 'C3'), session.rail!.parts().size], ['old', 0]);
+
+  assert.ok(session.join(0, blockNamed('A9:B9')).ok);
+  assert.equal(why(copied(session, 'A9:B9', 'A3:XFD4')), null);
+  const joined = () => session.prep.reader.sheet(0)!.merges.length;
+  assert.equal(joined(), 1 + 2 * 8192);
+  assert.equal(session.save().saved, true);
+  for (const open of [session, sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(session.path))]) {
+    assert.match(why(open.shiftLines(0, 'col', 2, 1, true)) ?? '', /pushed off the end/);
+  }
+  assert.ok(session.undo(session.changes()[0]!.id).ok);
+  assert.equal(joined(), 1);
+});
+
 test('two cells of two looks are pasted over whole rows at once', t => {
   const session = madeSession(t, { One: { A1: 1, B1: 2 } });
   assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);

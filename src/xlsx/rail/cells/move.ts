@@ -13,6 +13,7 @@ import { putNamesMoved } from '../features/names.ts';
 import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
+import { putJoins } from '../looks/joins.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
@@ -154,10 +155,7 @@ function moveCells(
       }
       taken.put(group);
       members.put();
-      for (const area of joined.map(moved)) {
-        const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
-        put(rail, { ...entry, id: nextId(rail) });
-      }
+      putJoins(rail, { sheet: target, part, group }, joined.map(moved));
       putNamesMoved(rail, rewrites.names, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
