@@ -430,7 +430,6 @@ test('fills, the fill handle and blocks dragged', t => {
   session.autofill(0, blockNamed('F1'), blockNamed('E1:F1'));
   assert.equal(shown(session, 'E1'), '5');
   assert.match(why(session.autofill(0, blockNamed('A1'), blockNamed('A1:B2'))) ?? '', /^Drag the corner straight/);
-  assert.match(why(session.drag(0, blockNamed('A1:XFD2'), blockNamed('A9'))) ?? '', /^Moving whole rows is not built/);
   session.join(0, blockNamed('K2:L3'));
   session.autofill(0, blockNamed('K2:L3'), blockNamed('K2:L8'));
   const joined = session.prep.reader.sheet(0)?.merges.map(areaRef);
@@ -443,6 +442,47 @@ test('fills, the fill handle and blocks dragged', t => {
   assert.deepEqual([formula(session, 'I1'), shown(session, 'A1')], ['=H1*2', '1']);
   assert.partialDeepStrictEqual(session.drag(0, blockNamed('A1'), blockNamed('J9')), { ok: true, pasted: 'J9' });
   assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
+});
+
+test('whole rows and columns dragged by their border go as those cut and pasted do', t => {
+  const cells = { A1: 1, B1: 'one', A2: 2, B2: ['A2*2', 4], D4: ['B2+A1', 5], XFD2: 'end' } as const;
+  const [rows, cols] = [
+    ['A2:XFD2', 'A7:XFD7'],
+    ['B1:B1048576', 'G1:G1048576'],
+  ] as const;
+  for (const [axis, [from, to]] of [
+    ['row', rows],
+    ['col', cols],
+  ] as const) {
+    const ways: readonly ((session: Session) => { readonly ok: boolean })[] = [
+      session => session.drag(0, blockNamed(from), blockNamed(to)),
+      session => {
+        const cut = session.copy(0, blockNamed(from), { cut: true });
+        return cut.ok ? session.paste(0, blockNamed(to), { text: cut.text }) : cut;
+      },
+    ];
+    const came = ways.map(move => {
+      const session = madeSession(t, { One: cells });
+      assert.ok(session.format(0, blockNamed(from), 'fill', 'FFF2CC').ok);
+      assert.ok((axis === 'row' ? session.rows(0, blockNamed(from), { height: 40 }) : session.width(0, 2, 2, 30)).ok);
+      assert.equal(why(move(session)), null);
+      const held = texts(session, 'A2 B2 A7 B7 XFD7 G1 G2 D4');
+      const told = session.changes()[0]?.what;
+      const { reader } = session.prep;
+      const sizes = [reader.sheet(0)?.rows.map(({ r, height }) => [r, height]), reader.sheet(0)?.cols];
+      const formulas = ['B7', 'G2', 'D4'].map(ref => formula(session, ref));
+      assert.equal(session.save().saved, true);
+      assert.ok(session.undo(session.changes()[0]!.id).ok);
+      assert.deepEqual(texts(session, 'A2 B2 D4'), ['2', '4', '5']);
+      return { held, told, sizes, formulas };
+    });
+    assert.deepEqual(came[0], came[1]);
+    assert.deepEqual(came[0]!.formulas, axis === 'row' ? ['=A7*2', '', '=B7+A1'] : ['', '=A2*2', '=G2+A1']);
+  }
+  const session = madeSession(t, { One: cells });
+  assert.match(why(session.drag(0, blockNamed(rows[0]), blockNamed('B7'))) ?? '', /^Whole rows go in at column A/);
+  assert.ok(session.drag(0, blockNamed(cols[0]), blockNamed(cols[1]), { copy: true }).ok);
+  assert.deepEqual([formula(session, 'B2'), formula(session, 'G2')], ['=A2*2', '=F2*2']);
 });
 
 test('whole rows filled down leave room for columns to be put in', t => {

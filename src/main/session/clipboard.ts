@@ -125,19 +125,23 @@ function paste(
   const own =
     copied !== null && positionOf(session, copied.key) >= 0 && withLineFeeds(copied.text) === withLineFeeds(text);
   if (!own) return pasteText(session, key, area, way, text);
-  return copied.cut ? pasteCut(session, copied, key, area, way) : pasteCopy(session, copied, key, area, way);
+  if (!copied.cut) return pasteCopy(session, copied, key, area, way, { keepCopy: true });
+  if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
+  return pasteCut(session, copied, key, area);
 }
 
-function pasteCut(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
-  if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
+/** A block of cells, and whether it stands for whole rows or columns. */
+type Taken = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'>;
+
+export function pasteCut(session: SessionState, copied: Taken, key: SheetKey, chosen: Area): PasteAnswer {
   const lines = wholeLinesProblem(copied.whole, chosen);
   return lines ? refused(lines) : moveBlock(session, copied, key, chosen.top, chosen.left);
 }
 
 /** Moves a block so that its first cell lands on another. */
-export function moveBlock(
+function moveBlock(
   session: SessionState,
-  { key: from, area: block, whole = null }: Pick<Copied, 'key' | 'area'> & Partial<Pick<Copied, 'whole'>>,
+  { key: from, area: block, whole }: Taken,
   key: SheetKey,
   top: number,
   left: number,
@@ -161,7 +165,14 @@ export function moveBlock(
   return withTable(session, key, answer.area, done(session, pasted));
 }
 
-function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
+export function pasteCopy(
+  session: SessionState,
+  copied: Taken,
+  key: SheetKey,
+  chosen: Area,
+  way: PasteWay,
+  { keepCopy }: { readonly keepCopy: boolean },
+): PasteAnswer {
   const { whole } = copied;
   const lines = wholeLinesProblem(whole, chosen);
   if (lines) return refused(lines);
@@ -213,7 +224,7 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
   const said = isRow ? null : hiddenSaid(inSight, made.area);
-  const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy: true });
+  const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
 
@@ -237,17 +248,9 @@ function besidesProblem(
   target: { readonly key: SheetKey; readonly area: Area },
   way: PasteWay,
 ): string | null {
-  if (way === 'all') return carriedProblem(session, source, target, 'Copying cells');
+  if (way === 'all') return threadsInTheWay(session, source, target, 'Copying cells', ': paste the values only');
   return way === 'transposed' ? besidesInTheWay(session, source, target, 'Pasting cells swapped round') : null;
 }
-
-/** Comments that would have to go along with cells copied whole. */
-export const carriedProblem = (
-  session: SessionState,
-  source: { readonly key: SheetKey; readonly area: Area },
-  target: { readonly key: SheetKey; readonly area: Area },
-  words: string,
-): string | null => threadsInTheWay(session, source, target, words, ': paste the values only');
 
 /**
  * The text last copied, and what another workbook of this program is to read in its place, if anything: a number shown with

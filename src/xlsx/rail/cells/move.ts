@@ -99,7 +99,7 @@ function moveCells(
     return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
   }
   // Whole columns have more cells than that.
-  if (wholeKind(from)) {
+  if (wholeKind(from) && lines === null) {
     return refuse('Moving whole rows is not built yet. Copy them, paste them, then empty the first ones.');
   }
   const part = sheetInfo(rail, target)?.part as string;
