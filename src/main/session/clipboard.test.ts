@@ -444,6 +444,43 @@ test('fills, the fill handle and blocks dragged', t => {
   assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
 });
 
+test('a formula that names its own sheet goes on reading it from another, and names a copy of the sheet on that', t => {
+  const cells = {
+    A1: 1,
+    B1: ['One!A1*2', 2],
+    B2: ['One!$A$1+A1', 2],
+    B3: ['Rate*2', 2],
+    B4: ['SUM(One!A1:A2)', 1],
+  } as const;
+  const scoped = (name: string, place: number, text: string): string =>
+    `<definedName name="${name}" localSheetId="${place}">${text}</definedName>`;
+  const opened = (more = ''): Session => {
+    const names = `<definedNames>${scoped('Rate', 0, 'One!$A$1')}${more}</definedNames>`;
+    return madeSession(t, { One: cells, Two: { A1: 10 } }, { names });
+  };
+  const held = (session: Session, col: string, sheet: SheetKey) =>
+    [1, 2, 3, 4].map(row => formula(session, `${col}${row}`, sheet));
+
+  const session = opened();
+  assert.equal(why(copied(session, 'B1:B4', 'C1', 'all', 1)), null);
+  assert.deepEqual(held(session, 'C', 1), ['=One!B1*2', '=One!$A$1+B1', '=One!Rate*2', '=SUM(One!B1:B2)']);
+  assert.ok(session.copySheet(0).ok);
+  const own = ["='One (2)'!A1*2", "='One (2)'!$A$1+A1", '=Rate*2', "=SUM('One (2)'!A1:A2)"];
+  assert.deepEqual(held(session, 'B', 'n1'), own);
+  const cut = session.copy(0, blockNamed('B1:B4'), { cut: true });
+  assert.ok(cut.ok);
+  assert.equal(why(session.paste(1, blockNamed('E1'), { text: cut.text })), null);
+  assert.deepEqual(held(session, 'E', 1), ['=One!A1*2', '=One!$A$1+One!A1', '=One!Rate*2', '=SUM(One!A1:A2)']);
+  assert.deepEqual(texts(session, 'E1 E2 E3 E4', 2), ['2', '2', '2', '1']);
+  assert.equal(session.save().saved, true);
+
+  // The other sheet's own name counts there, and the foot says so.
+  const both = opened(scoped('Rate', 1, 'Two!$A$1'));
+  const pasted = copied(both, 'B3', 'C3', 'all', 1);
+  assert.equal(pasted.ok && pasted.said, 'The pasted formulas read the name "Rate" that this sheet has of its own.');
+  assert.deepEqual([formula(both, 'C3', 1), shown(both, 'C3', 1)], ['=Rate*2', '20']);
+});
+
 test('whole rows and columns dragged by their border go as those cut and pasted do', t => {
   const cells = { A1: 1, B1: 'one', A2: 2, B2: ['A2*2', 4], D4: ['B2+A1', 5], XFD2: 'end' } as const;
   const [rows, cols] = [

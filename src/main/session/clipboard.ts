@@ -8,6 +8,7 @@ import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
@@ -223,9 +224,25 @@ export function pasteCopy(
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
-  const said = isRow ? null : hiddenSaid(inSight, made.area);
+  const said = otherNameSaid(rail, copied.key, key, made.cells) ?? (isRow ? null : hiddenSaid(inSight, made.area));
   const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
+}
+
+/** Said where formulas were pasted whose sheet has a name so called of its own, which they read now. */
+function otherNameSaid(
+  rail: Rail,
+  from: SheetKey,
+  to: SheetKey,
+  cells: readonly (readonly PasteItem[])[],
+): string | null {
+  if (from === to) return null;
+  const there = rail.namesThere(from, to);
+  for (const { value } of cells.flat()) {
+    const name = value?.kind === 'f' ? there.other(value.text) : undefined;
+    if (name !== undefined) return `The pasted formulas read the name "${name}" that this sheet has of its own.`;
+  }
+  return null;
 }
 
 /** Pieces of a block, each where it went in under the one before. */

@@ -263,6 +263,7 @@ function itemsOf(
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
   const goesAlong = way === 'values' || way === 'formats' || answers ? null : rail.spilledWithin(key, from);
+  const there = rail.namesThere(key, targetKey);
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
       const held = way === 'formats' ? null : goesAlong?.({ row, col }) ? NOTHING : rail.contentAt(key, row, col);
@@ -270,7 +271,7 @@ function itemsOf(
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
       const content = held?.why === undefined ? held?.value : held.shown;
       const own = content?.kind === 'f' ? content : null;
-      const formula = own?.text ?? null;
+      const formula = own && there.written(own.text);
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
       const plain = way === 'values' || (answers && formula !== null);
