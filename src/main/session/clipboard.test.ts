@@ -318,7 +318,7 @@ test('whole rows go in whole, with their heights', t => {
   assert.match(why(copied(session, 'A3:XFD4', 'B10', 'all', 1)) ?? '', /^Whole rows go in at column A/);
   assert.partialDeepStrictEqual(copied(session, 'A3:XFD4', 'A10', 'all', 1), {
     ok: true,
-    pasted: 'A10:K11',
+    pasted: 'A10:XFD11',
     relayout: true,
   });
   assert.deepEqual(texts(session, 'A10 F11 H10', 1), ['1', '2', '']);
@@ -333,7 +333,7 @@ test("a column's answers go in over the column they were worked out from", t => 
     One: { A1: 'ann', A2: 'ben', B1: ['=UPPER(A1)', 'ANN'], B2: ['=UPPER(A2)', 'BEN'] },
   });
   const whole = (how: string) => copied(session, 'B1:B1048576', 'A1:A1048576', how);
-  assert.partialDeepStrictEqual(whole('values'), { ok: true, pasted: 'A1:A2' });
+  assert.partialDeepStrictEqual(whole('values'), { ok: true, pasted: 'A1:A1048576' });
   assert.deepEqual(texts(session, 'A1 A2 A3'), ['ANN', 'BEN', '']);
   assert.match(why(whole('transposed')) ?? '', /^Whole columns are pasted whole\./);
 });
@@ -592,6 +592,24 @@ test('looks are copied and cleared, values stay', t => {
   assert.deepEqual([bold('C1'), bold('D2'), shown(session, 'C1')], [false, true, '3']);
   session.undoAll();
   assert.equal(session.dirty(), false);
+});
+
+test('whole columns take looks, and nothing, from one cell, and are chosen and marked whole', t => {
+  const session = madeSession(t, { One: { A1: 1, D2: 4, F3: 'x' } });
+  assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);
+  const bold = (ref: string) => session.rail?.showsAll(0, blockNamed(ref), 'bold', true);
+  assert.ok(session.copyLook(0, blockNamed('A1'), 0, blockNamed('D1:D1048576')).ok);
+  assert.deepEqual([bold('D2'), bold('D99999'), bold('E2'), shown(session, 'D2')], [true, true, false, '4']);
+  assert.equal(why(copied(session, 'D1:D1048576', 'F1', 'formats')), null);
+  assert.deepEqual([bold('F3'), bold('F99999'), shown(session, 'F3')], [true, true, 'x']);
+  assert.partialDeepStrictEqual(copied(session, 'B9', 'D1:D1048576'), { ok: true, pasted: 'D1:D1048576' });
+  assert.deepEqual([bold('D2'), bold('D99999'), shown(session, 'D2')], [false, false, '']);
+  assert.partialDeepStrictEqual(copied(session, 'F1:F1048576', 'H1'), { ok: true, pasted: 'H1:H1048576' });
+  assert.deepEqual(session.copying()?.area, blockNamed('F1:F1048576'));
+  assert.match(why(copied(session, 'A1', 'D1:D1048576')) ?? '', /^That is 1,048,576 cells/);
+  assert.equal(session.save().saved, true);
+  assert.ok(session.undoAll().ok);
+  assert.deepEqual([shown(session, 'D2'), bold('D99999'), bold('F3')], ['4', false, false]);
 });
 
 test('by hand, a formula copied shows what its source shows', t => {

@@ -22,6 +22,7 @@ import { notYet } from './answered.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import {
+  asChosen,
   asUsed,
   besidesInTheWay,
   copiedCells,
@@ -29,6 +30,7 @@ import {
   isCovered,
   joinedInside,
   linesWord,
+  rulesAlong,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
@@ -39,7 +41,7 @@ import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
-import { done, railOf, readOnlyNo, refused } from './steps.ts';
+import { copying, done, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -89,7 +91,7 @@ function copy(
     formulas,
   };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
-  return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
+  return { ok: true, text, html: htmlOf(rows), copying: copying(session) as Copying };
 }
 
 function joinsProblem({ prep }: SessionState, index: number, area: Area): string | null {
@@ -162,7 +164,8 @@ function moveBlock(
   const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
   const placed = joined || along || whole !== null ? { relayout: true } : {};
   const said = from === key ? null : leftBehind(session, from, area);
-  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed };
+  const over = asChosen(answer.area, whole);
+  const pasted = { pasted: areaText(over), recalculated: answer.recalculated, said, ...placed };
   return withTable(session, key, answer.area, done(session, pasted));
 }
 
@@ -177,8 +180,8 @@ export function pasteCopy(
   const { whole } = copied;
   const lines = wholeLinesProblem(whole, chosen);
   if (lines) return refused(lines);
-  // A whole line's look reaches past its used cells, and swapped round it has no end.
-  if (whole !== null && (way === 'formats' || way === 'transposed')) {
+  // Swapped round they have no end.
+  if (whole !== null && way === 'transposed') {
     return refused(`Whole ${linesWord(whole)} are pasted whole. To paste a part of them, copy their cells instead.`);
   }
   const rail = railOf(session);
@@ -217,15 +220,13 @@ export function pasteCopy(
   const { area, recalculated } = answer;
   for (const { put } of carried) put(answer.entry.id);
   if (way === 'all' || way === 'formats' || way === 'transposed') {
-    const copies = pieces
-      ? piecesPutIn(pieces, made.area)
-      : shown.map(within => ({ from: block, to: made.area, within }));
+    const copies = pieces ? piecesPutIn(pieces, made.area) : rulesAlong(copied, made, shown);
     const how = { swapped: way === 'transposed', looks: way === 'formats' };
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
   const said = otherNameSaid(rail, copied.key, key, made.cells) ?? (isRow ? null : hiddenSaid(inSight, made.area));
-  const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy });
+  const ending = done(session, { pasted: areaText(made.over), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
 

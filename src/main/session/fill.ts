@@ -23,6 +23,7 @@ import {
   joinedInside,
   linesWord,
   notesInTheWay,
+  rulesAlong,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
@@ -329,13 +330,14 @@ function copyLook(
   if (!made.ok) return refused(made.why);
   const pieces = piecesOf(session, key, made.area);
   if (pieces.length === 0) return noneShows(made.area);
+  const { merges, lines: sizes } = made;
   const looks = onlyShown(made.cells, made.area, pieces);
-  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges: made.merges });
+  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges, lines: sizes });
   if (!answer.ok) return refused(answer.why);
-  const copies = pieces.map(within => ({ from: used, to: made.area, within }));
+  const copies = rulesAlong({ area: used, whole }, made, pieces);
   rail.copyRules(key, { from: sourceKey, copies, looks: true }, answer.entry.id);
-  const placed = made.merges.length > 0 ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), ...placed });
+  const placed = merges.length + sizes.length > 0 ? { relayout: true } : {};
+  return done(session, { pasted: areaText(made.over), ...placed });
 }
 
 function clearLooks(session: SessionState, key: SheetKey, chosen: Area): SessionAnswer {
