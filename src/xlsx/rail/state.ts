@@ -5,6 +5,8 @@
  * and an answer kept by `kept` or `keptFor` holds for as long as the counts it names stay the same; nobody drops one by
  * hand.
  */
+
+import { firstNot } from '../read/ordered.ts';
 import { declaring, decodePart, textPart } from '../read/parts.ts';
 import { decodedSheets, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
@@ -381,7 +383,9 @@ export function listedAs<T>(
   const others = othersListed(rail, () => true).sort((a, b) => b.id - a.id);
   const all: T[] = [];
   let next = 0;
-  for (const [plain, place] of plainListed(rail)) {
+  const { plain, shows } = plainNow(rail);
+  for (const place of plain.listed) {
+    if (!shows(place)) continue;
     const id = plain.idAt(place);
     while (next < others.length && others[next]!.id > id) all.push(of(others[next++]!));
     all.push(ofPlain(plain, place));
@@ -390,11 +394,11 @@ export function listedAs<T>(
   return all;
 }
 
-/** Those among the plain values, the newest first. */
-function* plainListed(rail: RailState): Generator<readonly [plain: PlainValues, place: number]> {
+/** The plain values, and whether one at a place shows: others may have been typed over it since. */
+function plainNow(rail: RailState): { readonly plain: PlainValues; readonly shows: (place: number) => boolean } {
   const { ground, over } = allOf(rail).cells.layers();
   const plain = plainValues(ground);
-  for (const place of plain.listed) if (over.size === 0 || !over.has(plain.keyAt(place))) yield [plain, place];
+  return { plain, shows: place => over.size === 0 || !over.has(plain.keyAt(place)) };
 }
 
 /** All others on the list. What has stood for long is gone through only where some of it may be wanted. */
@@ -413,33 +417,32 @@ const newestOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) =
 
 /** The change made last of those that stand. */
 export function newestListed(rail: RailState): RailEntry | null {
-  const others = othersListed(rail, () => true).reduce<RailEntry | null>(
+  const { plain, shows } = plainNow(rail);
+  const others = othersListed(rail, () => true);
+  const first = plain.listed.find(shows);
+  return [...others, ...(first === undefined ? [] : [plain.at(first)])].reduce<RailEntry | null>(
     (newest, entry) => (newest && newest.id > entry.id ? newest : entry),
     null,
   );
-  const [first] = plainListed(rail);
-  const plain = first?.[0].at(first[1]);
-  return plain && plain.id > (others?.id ?? 0) ? plain : others;
 }
 
 /** Those with an id above one, in the order of making. */
 export function listedSince(rail: RailState, since: number): readonly RailEntry[] {
+  const { plain, shows } = plainNow(rail);
   const found = othersListed(rail, ground => newestOfGround(ground) > since).filter(({ id }) => id > since);
-  for (const [plain, place] of plainListed(rail)) {
+  for (const place of plain.listed) {
     if (plain.idAt(place) <= since) break;
-    found.push(plain.at(place));
+    if (shows(place)) found.push(plain.at(place));
   }
   return found.sort((a, b) => a.id - b.id);
 }
 
 /** The change on the list with an id; null for a member of one, and for what others lie over. */
 export function listedWith(rail: RailState, id: number): RailEntry | null {
-  const other = othersListed(rail, ground => newestOfGround(ground) >= id).find(entry => entry.id === id);
-  if (other) return other;
-  for (const [plain, place] of plainListed(rail)) {
-    if (plain.idAt(place) <= id) return plain.idAt(place) === id ? plain.at(place) : null;
-  }
-  return null;
+  const { plain, shows } = plainNow(rail);
+  const place = plain.listed[firstNot(plain.listed.length, at => plain.idAt(plain.listed[at]!) > id)];
+  if (place !== undefined && plain.idAt(place) === id && shows(place)) return plain.at(place);
+  return othersListed(rail, ground => newestOfGround(ground) >= id).find(entry => entry.id === id) ?? null;
 }
 
 function mapOf(rail: RailState, kind: RailKind): Layered<EntryKey, RailEntry> {
