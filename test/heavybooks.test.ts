@@ -151,6 +151,7 @@ test('lists far longer than a call takes arguments move with a row, and are save
 
 test('joined cells pasted over whole rows are worked on without a wait', t => {
   const session = sessionOver(join(folderFor(t), 'Joined.xlsx'), bytesOf({ Sheet: sheet('') }));
+  session.type(0, cellNamed('F1'), '7');
   session.join(0, blockNamed('F1:G1'));
   const copied = session.copy(0, blockNamed('F1:G1'));
   assert.ok(copied.ok);
@@ -159,6 +160,8 @@ test('joined cells pasted over whole rows are worked on without a wait', t => {
     'typed into': () => session.type(0, cellNamed('A2'), '7'),
     'given a row': () => session.shiftLines(0, 'row', 33, 1, true),
     saved: () => session.save(),
+    separated: () => session.separate(0, blockNamed('A31:XFD37')),
+    'joined again': () => session.undo(session.changes()[0]!.id),
   };
   for (const [step, make] of Object.entries(steps)) {
     const start = process.cpuUsage();

@@ -75,7 +75,7 @@ function moveCells(
   target: SheetKey,
   top: number,
   left: number,
-  { today = null, lines = null }: MoveOptions,
+  { today = null, lines: given = null }: MoveOptions,
 ): Pasted | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
@@ -99,9 +99,7 @@ function moveCells(
     return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
   }
   // Whole columns have more cells than that.
-  if (wholeKind(from) && lines === null) {
-    return refuse('Moving whole rows is not built yet. Copy them, paste them, then empty the first ones.');
-  }
+  const lines = given ?? (wholeKind(from) === 'rows' ? 'rows' : null);
   const part = sheetInfo(rail, target)?.part as string;
   const sourcePart = sheetInfo(rail, source)?.part as string;
   const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
