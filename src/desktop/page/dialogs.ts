@@ -119,8 +119,6 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     };
     const dialog = showWords({ ...box, kind: 'question' }, [...fields, problem], buttons);
     open({ id, dialog, press }, box.message);
-    // Who opens a workbook may know that it asks; that a password is refused nobody does.
-    if (box.problem !== null) typedOn = performance.now();
     inputs[0]?.focus();
   };
 
