@@ -172,18 +172,23 @@ export function dateParts(serial: number, date1904: boolean): Today {
 /** The cells the file has in a block, by "row:col", as their own formats draw them. */
 export function blockCells(prep: PreparedView, index: number, area: Area): Map<string, BlockCell> {
   const found = new Map<string, BlockCell>();
-  for (const [{ row, col }, cell] of drawnIn(prep, index, area)) found.set(`${row}:${col}`, cell);
+  eachDrawn(prep, index, area, ({ row, col }, cell) => found.set(`${row}:${col}`, cell));
   return found;
 }
 
 /** The same for a column of very many rows, by row. */
 export function drawnColumn(prep: PreparedView, index: number, column: Area): Map<number, BlockCell> {
   const found = new Map<number, BlockCell>();
-  for (const [{ row }, cell] of drawnIn(prep, index, column)) found.set(row, cell);
+  eachDrawn(prep, index, column, ({ row }, cell) => found.set(row, cell));
   return found;
 }
 
-function* drawnIn(prep: PreparedView, index: number, area: Area): Generator<readonly [CellRecord, BlockCell]> {
+function eachDrawn(
+  prep: PreparedView,
+  index: number,
+  area: Area,
+  visit: (cell: CellRecord, drawn: BlockCell) => void,
+): void {
   const cells = cellsAt(prep, index);
   if (cells === null) return;
   const looks = new Map<number, Pick<BlockCell, 'fill' | 'font' | 'look'> & { readonly isDay: boolean }>();
@@ -200,15 +205,14 @@ function* drawnIn(prep: PreparedView, index: number, area: Area): Generator<read
   for (const cell of cells.block(area)) {
     const { fill, font, look, isDay } = lookIn(cell);
     const value = heldValue(prep, cells, cell);
-    const drawn = {
+    visit(cell, {
       value,
       shown: prep.reader.display(cells.sheet, cell)?.text ?? '',
       date: value.kind === 'n' && isDay ? dateParts(value.v, prep.book.date1904) : null,
       fill,
       font,
       look,
-    };
-    yield [cell, drawn];
+    });
   }
 }
 
