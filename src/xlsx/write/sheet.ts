@@ -238,11 +238,10 @@ function rowSplices(
   const heads = headsOf(text, scan, attrs);
   const others = [...styles.keys()].concat(heads.others);
   if (heads.rows.length > 0 || heads.alike.length > 0) {
-    const edited = new Set(edits.map(edit => edit.row));
-    for (const [at, number] of heads.rows.entries()) {
-      if (!edited.has(number) && !styles.has(number)) splices.push(heads.splices[at]!);
-    }
-    const parted = new Set([...edited, ...styles.keys()].map(row => rowsAlikeWith(heads.alike, row)));
+    const edited = new Set(styles.keys());
+    for (const { row } of edits) edited.add(row);
+    for (let at = 0; at < heads.rows.length; at++) if (!edited.has(heads.rows[at]!)) splices.push(heads.splices[at]!);
+    const parted = new Set(heads.alike.length === 0 ? [] : [...edited].map(row => rowsAlikeWith(heads.alike, row)));
     for (const alike of heads.alike) {
       if (!parted.has(alike)) newRows.push(alike);
       else for (const { r } of alike.rows) others.push(r);
