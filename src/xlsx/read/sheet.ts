@@ -604,21 +604,32 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 export const cellsOf = (text: string, row: RowEntry): CellRecord[] => cellsFrom(text, row, row.start);
 
 /** A row's cells of one column. In a long list of many columns the others are passed over. */
-export const cellsOfColumn = (text: string, row: RowEntry, col: number): readonly CellRecord[] =>
-  cellsFound(text, row, [col]) ?? cellsOf(text, row).filter(cell => cell.col === col);
+export function cellsOfColumn(text: string, row: RowEntry, col: number): readonly CellRecord[] {
+  const at = placeFound(insideOf(text, row), row, col);
+  return at < 0
+    ? cellsOf(text, row).filter(cell => cell.col === col)
+    : cellsFrom(text, row, row.start + at, col - 1, 1);
+}
 
 /** A row's cells of a few columns, found by their addresses; null where one is not there, or not as Excel writes nearly all. */
 export function cellsFound(text: string, row: RowEntry, cols: readonly number[]): readonly CellRecord[] | null {
-  if (row.empty) return null;
-  const inside = (row.own ?? text).slice(row.start, row.end);
+  const inside = insideOf(text, row);
   const found: CellRecord[] = [];
   for (const col of cols) {
-    const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
-    // What stands in a comment is no cell.
-    if (at < 0 || inside.slice(0, at).includes('<!')) return null;
+    const at = placeFound(inside, row, col);
+    if (at < 0) return null;
     found.push(...cellsFrom(text, row, row.start + at, col - 1, 1));
   }
   return found;
+}
+
+const insideOf = (text: string, row: RowEntry): string =>
+  row.empty ? '' : (row.own ?? text).slice(row.start, row.end);
+
+/** Where in a row a cell begins, by its address; -1 where it is not found so. What stands in a comment is no cell. */
+function placeFound(inside: string, { r }: RowEntry, col: number): number {
+  const at = inside.indexOf(`<c r="${cellRef(r, col)}"`);
+  return at > 0 && inside.slice(0, at).includes('<!') ? -1 : at;
 }
 
 /** So many cells at most, from an offset on. The cell before it stands in column `before`, for one without an address. */
