@@ -60,6 +60,10 @@ test('rows of which only the start tags change are read once for as long as thes
     [150],
   );
   assert.equal(applySplices(text, now), applySplices(text, hidden(all.filter(row => row !== 150))));
+  const empty = sheetOf('');
+  const { end } = scanSheet(empty).data;
+  const put = rows.map((insert): Splice => ({ at: end, end, insert }));
+  assert.equal(wholeRows(scanSheet(empty), empty, put).length, 4, 'so are rows put into a sheet without any');
 });
 
 describe('a sheet', () => {

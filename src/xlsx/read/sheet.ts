@@ -552,8 +552,8 @@ export function wholeRows(
       spans.push(only);
       continue;
     }
-    // Each span begins at a place of its own, whatever changes in the rows before it.
-    const begins = stretch.first % ROWS_TOGETHER === 0;
+    // Among a sheet's own rows each span begins at a place of its own, whatever changes in those before it.
+    const begins = stretch.next > stretch.first && stretch.first % ROWS_TOGETHER === 0;
     if (begins || group.length === ROWS_TOGETHER || group.at(-1)?.to !== stretch.from) finish();
     group.push(stretch);
   }
