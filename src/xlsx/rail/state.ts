@@ -265,7 +265,7 @@ export function inOrder<K extends RailKind>(rail: RailState, ...kinds: readonly 
   if (kinds.length === 1 && only) return [...(rail.byKind.get(only)?.values() ?? [])] as EntryOf<K>[];
   if (!kinds.some(kind => stands(rail, kind))) return [];
   const wanted = new Set<RailKind>(kinds);
-  // The values stand after all else: there may be a hundred thousand.
+  // There may be a million values.
   const among = wanted.has('value') ? rail.entries : allOf(rail).rest;
   return [...among.values()].filter((entry): entry is EntryOf<K> => wanted.has(entry.kind));
 }
