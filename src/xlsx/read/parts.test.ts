@@ -113,6 +113,11 @@ test('rows and cells that leave out where they stand are read and written with t
   const many = Array.from({ length: 200 }, (_, at) => `<row r="${at + 1}"><c r="A${at + 1}"/></row>`).join('');
   assert.equal(read(sheet(`${many}<row><c/></row>`)).text, sheet(`${many}<row r="201"><c r="A201"/></row>`));
 
+  // In the middle, or beside a comment.
+  const amid = (row: string) => sheet(many + row + many.replace(/\d+/g, number => String(1000 + Number(number))));
+  assert.equal(read(amid('<row><c r="A201"/><c/></row>')).text, amid('<row r="201"><c r="A201"/><c r="B201"/></row>'));
+  assert.equal(read(sheet('<!-- rows --><row><c/></row>')).text, sheet('<!-- rows --><row r="1"><c r="A1"/></row>'));
+
   for (const unsure of [
     sheet('<row><c r="A3"/></row>'),
     sheet('<row r="2"/><row r="1"/><row/>'),
