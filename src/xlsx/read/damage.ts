@@ -193,8 +193,7 @@ function isDamaged(text: string, row: RowEntry): boolean {
     const astray = explicit
       ? ref.slice(ref.search(/\d/)) !== String(row.r) || !own.slice(0, own.indexOf('>')).includes(ref)
       : /^<c\s(?:[^>]*\s)?r=/.test(own);
-    return (
-      late || astray || !Number.isInteger(s) || (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 || own.split('<v').length > 2
-    );
+    const inside = own.match(/<[fv](?=[\s>/])/g)?.join('') ?? '';
+    return late || astray || !Number.isInteger(s) || !/^(?:<f)?(?:<v)?$/.test(inside);
   });
 }

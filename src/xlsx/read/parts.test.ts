@@ -141,6 +141,11 @@ test('formulas are read without the equals sign that scripts begin them with', (
       '<sheetData></sheetData><formula1>=Lists!$A$1</formula1>',
       '<sheetData></sheetData><formula1>Lists!$A$1</formula1>',
     ],
+    [
+      'worksheet',
+      '<sheetData><f t="array">1</f><f t="shared" si="0" ref="A1:A2">=A1</f></sheetData>',
+      '<sheetData><f t="array">1</f><f t="shared" si="0" ref="A1:A2">A1</f></sheetData>',
+    ],
     ['workbook', '<definedName name="a">=1</definedName>', '<definedName name="a">1</definedName>'],
     ['sst', '<si><f>=1</f></si>', '<si><f>=1</f></si>'],
     [
