@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { KINDS } from '../scripts/corpus/changes.ts';
 import type { Place } from '../scripts/corpus/places.ts';
+import type { Session } from '../src/main/session/index.ts';
 import { relsXml } from './package.ts';
 import { cellNamed } from './places.ts';
 import { bytesOf, folderFor, type MadeSession, sessionOver } from './session.ts';
@@ -167,6 +168,23 @@ test('a formula in a damaged row that comes to something else refuses the change
   assert.ok(session.setCalcMode(true).ok);
   assert.equal(session.type(0, cellNamed('B2'), '7').ok, false);
   assert.ok(session.save().saved);
+});
+
+test('damaged rows stand in the way of no change elsewhere, whatever is done to the sheets', t => {
+  const late = row(4, cell('B4', 1, 'Notes!A1') + cell('A4', 1));
+  const astray = row(5, cell('A5', 1) + cell('B9', 1, 'Notes!A1'));
+  const changes: readonly ((session: Session) => { readonly ok: boolean })[] = [
+    session => session.renameSheet(0, 'Spent'),
+    session => session.type(0, cellNamed('A2'), 'Coffee'),
+    session => session.type(1, cellNamed('C1'), 'Tea'),
+    session => session.shiftLines(1, 'col', 2, 1, true),
+  ];
+  const session = sessionOver(join(folderFor(t), 'Costs.xlsx'), costs(sheet(HEADINGS + SOUND + late + astray)));
+  for (const make of changes) {
+    assert.ok(make(session).ok);
+    const saved = session.save();
+    assert.ok(saved.saved, saved.says ?? '');
+  }
 });
 
 test('rows go into a sheet that another one reads, or are refused, however that shares its formulas', t => {

@@ -8,7 +8,7 @@ import { rootTag } from './tags.ts';
 
 const HAVE_FORMULAS: ReadonlySet<string> = new Set(['worksheet', 'workbook', 'table']);
 
-const SIGNED = /(<(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>\s*)=/g;
+const SIGNED = /(<(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>\s*)=+/g;
 
 /** Whether one of a sheet's formulas begins with the sign. The engine finds a text by its first letter, and "<" is everywhere. */
 function hasSigned(text: string): boolean {
