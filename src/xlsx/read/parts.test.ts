@@ -129,6 +129,14 @@ test('rows and cells that leave out where they stand are read and written with t
   }
 });
 
+test('end tags with blanks in them are read as usual ones, in a long part too', () => {
+  const many = '<row r="1"></row>'.repeat(100_000);
+  for (const rows of ['', many]) {
+    const written = `<worksheet><sheetData>${rows}</sheetData ></worksheet\t>`;
+    assert.equal(decodePart(Buffer.from(written)).text, written.replace(' >', '>').replace('\t', ''));
+  }
+});
+
 test('formulas are read without the equals sign that scripts begin them with', () => {
   const cases: readonly (readonly [root: string, written: string, plain: string])[] = [
     [

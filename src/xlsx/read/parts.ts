@@ -68,9 +68,15 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
 const withPlainEnds = (text: string): string =>
   hasBlankEnds(text) ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
 
-/** Blanks are everywhere in a long part. There the ends of rows and shared texts tell how all are written. */
+/** Blanks are everywhere in a long part. There the ends of rows, of shared texts and of the part tell how all are written. */
 const hasBlankEnds = (text: string): boolean =>
-  text.includes('\n>') || (text.length < LARGE ? [' >'] : ['w >', 'i >']).some(end => text.includes(end));
+  text.includes('\n>') ||
+  (text.length < LARGE
+    ? text.includes(' >')
+    : text.includes('w >') || text.includes('i >') || text.includes(' >', text.length - PART_END));
+
+/** So many letters are looked at where a long part ends. */
+const PART_END = 4096;
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 
