@@ -153,7 +153,7 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
     [data('<row r="1048576"/>'), rows(9, 1), /^There are cells at the end of "Figures" that would be pushed/],
     [data('<row r="2"><c r="XFD2"/></row>'), cols(9, 1), /^There are cells at the end/],
     [
-      data('<row r="2"><!-- --><c><v>1</v></c></row>'),
+      data('<row r="2"><!-- <c> --><c><v>1</v></c></row>'),
       cols(9, 1),
       /^Row 2 of "Figures" was written without cell addresses/,
     ],
