@@ -174,6 +174,8 @@ export type TextMemo = {
   refs: readonly RefNode[] | null | undefined;
   /** What it reads from any cell of its sheet; null where more than the row counts (readers). */
   reads: readonly (AreaRead | RowRead)[] | null | undefined;
+  /** It takes of a block what stands beside its own cell (answerkind). */
+  takesBeside: boolean | undefined;
 };
 
 /** What a defined name reads. The flags say how its formula's own areas are to be widened by it. */
@@ -405,6 +407,8 @@ export type Calculator = {
   answerKind(sheet: SheetKey, tree: FormulaNode): AnswerKind;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
   readsOf(formula: CalcFormula): readonly AreaRead[];
+  /** Whether a formula of the file takes of a block or a table what stands in its own row or column. */
+  takesBeside(formula: CalcFormula): boolean;
   /** Finds the readers of every cell in short steps, before somebody waits for them. */
   readAhead(): Generator<void, void, void>;
   functionsOf(formula: CalcFormula): ReadonlySet<string>;
