@@ -265,7 +265,9 @@ export function inOrder<K extends RailKind>(rail: RailState, ...kinds: readonly 
   if (kinds.length === 1 && only) return [...(rail.byKind.get(only)?.values() ?? [])] as EntryOf<K>[];
   if (!kinds.some(kind => stands(rail, kind))) return [];
   const wanted = new Set<RailKind>(kinds);
-  return [...rail.entries.values()].filter((entry): entry is EntryOf<K> => wanted.has(entry.kind));
+  // There may be a million values.
+  const among = wanted.has('value') ? rail.entries : allOf(rail).rest;
+  return [...among.values()].filter((entry): entry is EntryOf<K> => wanted.has(entry.kind));
 }
 
 /** Whether any entry of one of the kinds stands. */
