@@ -5,6 +5,7 @@ import type { MadeSheet } from '../../../../test/book.ts';
 import { bookBytes, relsXml } from '../../../../test/package.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
 import { why } from '../../../../test/refusals.ts';
+import { tableOn, tableSheet } from '../../../../test/tables.ts';
 import { pin, single } from '../../read/panes.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
@@ -523,4 +524,26 @@ test('a border stays with its cells where rows and columns come and go, as one t
       assert.deepEqual(drawn(one), before);
     }
   }
+});
+
+test('what takes its own row of another sheet’s cells or table follows whichever of the two moves', () => {
+  const table =
+    '<table id="1" name="T" displayName="T" ref="A1:A6"><tableColumns count="1"><tableColumn id="1" name="Sum"/></tableColumns></table>';
+  const list = tableSheet({ A1: 'Sum', A2: 20, A3: 30, A4: 40, A5: 50, A6: 60 });
+  const beside: MadeSheet = {
+    A3: ['One!A:A', 30],
+    B3: ['One!$A$2:$A$6*2', 60],
+    C3: ['T[[#This Row],[Sum]]', 30],
+    D3: ['C3+1', 31],
+    E3: ['SUM(One!A2:A6)', 200],
+  };
+  const after = (sheet: number, at: number, insert: boolean, row: number): readonly unknown[] => {
+    const rail = madeRail({ One: list, Two: beside }, tableOn(table));
+    assert.equal(said(rail.shiftLines(sheet, { axis: 'row', at, count: 1, insert })), 'done');
+    return [1, 2, 3, 4, 5].map(col => rail.contentAt(1, row, col).shown?.v);
+  };
+  assert.deepEqual(after(1, 1, true, 4), [40, 80, 40, 41, 200]);
+  assert.deepEqual(after(1, 1, false, 2), [20, 40, 20, 21, 200]);
+  assert.deepEqual(after(0, 1, true, 3), [20, 40, 20, 21, 200]);
+  assert.deepEqual(after(0, 5, true, 3), [30, 60, 30, 31, 200]);
 });
