@@ -295,6 +295,19 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
   assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
 });
 
+test('pins go back on a sheet whose file says outright that it holds no columns', () => {
+  const one = madeRail({
+    A: '<worksheet><sheetViews><sheetView workbookViewId="0"><pane xSplit="0" ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetData/></worksheet>',
+  });
+  const chosen = { active: { row: 3, col: 2 }, sqref: 'B3' };
+  const pinned = one.viewChange(
+    0,
+    'panes',
+    pin({ ...chosen, how: 'here', top: 1, left: 1, visible: { rows: 9, cols: 9 } }),
+  );
+  assert.equal(one.undoProblem(idOf(pinned)), null);
+});
+
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TABLE = 'xl/tables/table1.xml';
 
