@@ -7,7 +7,7 @@ import { rowAt } from '../write/place.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
 import { scanOf, standardFont } from './frame.ts';
 import { keptFor, standing } from './state.ts';
-import type { ColumnsNow, RailState, RowState } from './types.ts';
+import type { ColumnsNow, EntryOf, RailState, RowState } from './types.ts';
 
 // ---- Rows -----------------------------------------------------------------------------------------------------------------
 
@@ -31,43 +31,55 @@ const sameState = (a: RowState, b: RowState): boolean =>
     a.level === b.level &&
     a.collapsed === b.collapsed);
 
-/** The rows that an entry touches. Entries made at different times lie over one another, each saying only its own. */
-export const rowsNow: (rail: RailState, part: string) => ReadonlyMap<number, RowState> = keptFor(
-  ['rest', 'frame', 'sheets'],
-  (rail, part) => {
-    const rows = new Map<number, RowState>();
-    const scan = scanOf(rail, part);
-    // Of very many rows changed alike, most were alike before, and share a record after.
-    let last: { readonly was: RowState; readonly to: Partial<RowState>; readonly now: RowState } | null = null;
-    const set = (row: number, to: Partial<RowState>): void => {
-      const was = rows.get(row) ?? fileRow(scan, row);
-      if (last?.to !== to || !sameState(last.was, was)) last = { was, to, now: { ...was, ...to } };
-      rows.set(row, last.now);
-    };
-    for (const entry of standing(rail, 'rows', 'sift', 'outline')) {
-      if (entry.part !== part) continue;
-      if (entry.kind === 'sift') {
-        const [shown, gone] = [{ hidden: false }, { hidden: true }];
-        for (const [row, hidden] of entry.rowsHidden) {
-          if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, hidden ? gone : shown);
-        }
-      } else if (entry.kind === 'outline') {
-        if (entry.axis === 'col') continue;
-        for (const { first, last, says } of entry.runs) for (let row = first; row <= last; row++) set(row, says);
-      } else {
-        const { height, fit, hidden } = entry;
-        const to: Partial<RowState> =
-          height !== undefined
-            ? { height, custom: true, fit: false }
-            : fit
-              ? { custom: false, fit: true }
-              : { hidden: hidden === true };
-        for (let row = entry.top; row <= entry.bottom; row++) set(row, to);
+type RowsEntries = readonly EntryOf<'rows' | 'sift' | 'outline'>[];
+type Rows = ReadonlyMap<number, RowState>;
+
+/** The last answer over a sheet. There may be a million rows, and most changes are about something else. */
+const lastRows = new WeakMap<ScannedSheet, { readonly by: RowsEntries; readonly rows: Rows }>();
+
+/** The rows that an entry touches: the very same map while those entries stand and the sheet's text is the same. */
+export const rowsNow: (rail: RailState, part: string) => Rows = keptFor(['rest', 'frame', 'sheets'], (rail, part) => {
+  const scan = scanOf(rail, part);
+  const by = standing(rail, 'rows', 'sift', 'outline').filter(entry => entry.part === part);
+  const last = lastRows.get(scan);
+  if (last && last.by.length === by.length && by.every((entry, at) => entry === last.by[at])) return last.rows;
+  const rows = touchedRows(scan, by);
+  lastRows.set(scan, { by, rows });
+  return rows;
+});
+
+/** Entries made at different times lie over one another, each saying only its own. */
+function touchedRows(scan: ScannedSheet, entries: RowsEntries): Rows {
+  const rows = new Map<number, RowState>();
+  // Of very many rows changed alike, most were alike before, and share a record after.
+  let last: { readonly was: RowState; readonly to: Partial<RowState>; readonly now: RowState } | null = null;
+  const set = (row: number, to: Partial<RowState>): void => {
+    const was = rows.get(row) ?? fileRow(scan, row);
+    if (last?.to !== to || !sameState(last.was, was)) last = { was, to, now: { ...was, ...to } };
+    rows.set(row, last.now);
+  };
+  for (const entry of entries) {
+    if (entry.kind === 'sift') {
+      const [shown, gone] = [{ hidden: false }, { hidden: true }];
+      for (const [row, hidden] of entry.rowsHidden) {
+        if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, hidden ? gone : shown);
       }
+    } else if (entry.kind === 'outline') {
+      if (entry.axis === 'col') continue;
+      for (const { first, last, says } of entry.runs) for (let row = first; row <= last; row++) set(row, says);
+    } else {
+      const { height, fit, hidden } = entry;
+      const to: Partial<RowState> =
+        height !== undefined
+          ? { height, custom: true, fit: false }
+          : fit
+            ? { custom: false, fit: true }
+            : { hidden: hidden === true };
+      for (let row = entry.top; row <= entry.bottom; row++) set(row, to);
     }
-    return rows;
-  },
-);
+  }
+  return rows;
+}
 
 export const rowNow = (rail: RailState, part: string, row: number): RowState =>
   rail.ask.rowsNow(rail, part).get(row) ?? fileRow(scanOf(rail, part), row);
