@@ -148,3 +148,25 @@ test('lists far longer than a call takes arguments move with a row, and are save
   const saved = session.save();
   assert.ok(saved.saved, saved.says ?? '');
 });
+
+test('joined cells pasted over whole rows are worked on without a wait', t => {
+  const session = sessionOver(join(folderFor(t), 'Joined.xlsx'), bytesOf({ Sheet: sheet('') }));
+  session.type(0, cellNamed('F1'), '7');
+  session.join(0, blockNamed('F1:G1'));
+  const copied = session.copy(0, blockNamed('F1:G1'));
+  assert.ok(copied.ok);
+  const steps: Readonly<Record<string, () => { readonly ok?: boolean; readonly saved?: boolean }>> = {
+    pasted: () => session.paste(0, blockNamed('A31:XFD36'), { text: copied.text }),
+    'typed into': () => session.type(0, cellNamed('A2'), '7'),
+    'given a row': () => session.shiftLines(0, 'row', 33, 1, true),
+    saved: () => session.save(),
+    separated: () => session.separate(0, blockNamed('A31:XFD37')),
+    'joined again': () => session.undo(session.changes()[0]!.id),
+  };
+  for (const [step, make] of Object.entries(steps)) {
+    const start = process.cpuUsage();
+    const answer = make();
+    assert.ok(process.cpuUsage(start).user < MOST, step);
+    assert.ok(answer.ok ?? answer.saved, step);
+  }
+});

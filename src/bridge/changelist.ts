@@ -1,14 +1,17 @@
 /**
  * The list of changes as it crosses: after a day's work it is long, and each answer carries it. The main process sends what is
- * new of it, and the page's end puts that to the list it had from the answer before. A page loaded since has none, and asks
- * for the whole.
+ * new of it, and the page's end puts that to the list it had from the answer before. Where rows or columns were put in or taken
+ * out, both ends move the typed values themselves. A page loaded since has none, and asks for the whole.
  */
-import type { ChangeRecord } from './types.ts';
+import { cellRef } from './cellref.ts';
+import type { ChangeRecord, LinesMoved } from './types.ts';
 
 type News = {
   /** Which list this makes, and of which; 0 for none: then `put` is the whole. */
   readonly list: number;
   readonly after: number;
+  /** The lines that moved what stays, in their turn. */
+  readonly moved: readonly LinesMoved[];
   readonly gone: readonly number[];
   readonly put: readonly ChangeRecord[];
 };
@@ -31,18 +34,49 @@ function isSame(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every(key => isSame(a[key], b[key]));
 }
 
+/** The lines of a change that came since, or that was taken back: there is one such change at most. */
+function movedSince(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): readonly LinesMoved[] {
+  const newIn = (list: readonly ChangeRecord[], others: readonly ChangeRecord[]): readonly LinesMoved[] => {
+    const known = new Set(others.flatMap(({ id, moved }) => (moved ? id : [])));
+    return list.find(({ id, moved }) => moved && !known.has(id))?.moved ?? [];
+  };
+  const came = newIn(now, before);
+  if (came.length > 0) return came;
+  return newIn(before, now)
+    .map(lines => ({ ...lines, insert: !lines.insert }))
+    .reverse();
+}
+
+function lineAfter(line: number, { at, count, insert }: LinesMoved): number {
+  if (insert) return line < at ? line : line + count;
+  return line < at + count ? line : line - count;
+}
+
+/** A typed value where its cell is once lines moved; the very same where they did not move it. */
+function movedBy(change: ChangeRecord, moved: readonly LinesMoved[]): ChangeRecord {
+  if (change.now === undefined) return change;
+  let { row, col } = change;
+  for (const lines of moved) {
+    if (lines.sheet !== change.sheet) continue;
+    if (lines.axis === 'row') row = lineAfter(row, lines);
+    else col = lineAfter(col, lines);
+  }
+  return row === change.row && col === change.col ? change : { ...change, row, col, ref: cellRef(row, col) };
+}
+
 /** What is new in one list since another. Both have the newest first, and mostly the very same records. */
-function between(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): Pick<News, 'gone' | 'put'> {
+function between(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): Pick<News, 'moved' | 'gone' | 'put'> {
+  const moved = movedSince(before, now);
   const gone: number[] = [];
   const put: ChangeRecord[] = [];
   let at = 0;
   for (const change of now) {
     for (; at < before.length && before[at]!.id > change.id; at++) gone.push(before[at]!.id);
-    const was = before[at]?.id === change.id ? before[at++] : null;
+    const was = before[at]?.id === change.id ? movedBy(before[at++]!, moved) : null;
     if (!isSame(was, change)) put.push(change);
   }
   for (; at < before.length; at++) gone.push(before[at]!.id);
-  return { gone, put };
+  return { moved, gone, put };
 }
 
 /** The main process's end. */
@@ -74,7 +108,8 @@ export function listsHeard(): (answer: unknown, askWhole: () => Promise<unknown>
       return { ...answer, changes: hasList(whole) ? whole.changes : [] };
     }
     const other = new Set([...news.gone, ...news.put.map(({ id }) => id)]);
-    const stays = news.after === 0 ? [] : last.filter(({ id }) => !other.has(id));
+    const left = news.after === 0 ? [] : last.filter(({ id }) => !other.has(id));
+    const stays = news.moved.length === 0 ? left : left.map(one => movedBy(one, news.moved));
     // The newest first, as it was made.
     last = news.put.length === 0 ? stays : [...news.put, ...stays].sort((a, b) => b.id - a.id);
     list = news.list;

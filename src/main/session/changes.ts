@@ -7,7 +7,7 @@ import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef, cellRef, inArea } from '../../xlsx/rail/areas.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { factsOf, whatWent } from '../../xlsx/rail/kinds.ts';
-import { listed, othersOnlyIn, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
+import { listedAs, othersOnlyIn, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry, ValueEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -61,7 +61,7 @@ function changes(session: SessionState): readonly ChangeRecord[] {
   const isAlike = last?.by.every((one, at) => one === by[at]) === true;
   const list = isAlike
     ? listSince(session, last, entries)
-    : rowsOf(session, rail, listed(rail.state), last && shownStill(last, entries));
+    : listedNow(session, rail, last ? shownStill(last, entries) : () => null);
   told.set(session, { by, entries, list });
   return list;
 }
@@ -70,7 +70,7 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   const came = standingOnlyIn(entries, last.entries).filter(({ group }) => group === undefined);
   const went = new Set(standingOnlyIn(last.entries, entries).map(({ id }) => id));
   const stay = went.size === 0 ? last.list : last.list.filter(({ id }) => !went.has(id));
-  const fresh = rowsOf(session, railOf(session), came).toSorted((a, b) => b.id - a.id);
+  const fresh = came.map(recordsOf(session, railOf(session))).toSorted((a, b) => b.id - a.id);
   const list = [...fresh, ...stay];
   // What came is newer than all others, or it was taken back and stands again.
   return fresh.length === 0 || stay.length === 0 || fresh.at(-1)!.id > stay[0]!.id
@@ -82,7 +82,8 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
  * What was told of a typed value whose cell goes on showing the same, wherever it stands now; null for any other. They are
  * asked about in the order of the list.
  */
-type ToldOf = (entry: ValueEntry) => ChangeRecord | null;
+type ToldOf = (entry: Place) => ChangeRecord | null;
+type Place = Pick<ValueEntry, 'id' | 'sheet' | 'row' | 'col'>;
 
 /** From so many other looks on all values are read again. */
 const MANY_LOOKS = 20;
@@ -106,42 +107,51 @@ function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf
   return entry => {
     while (at < list.length && list[at]!.id > entry.id) at++;
     const record = list[at];
-    if (record?.id !== entry.id || entry.value.kind === 'f' || record.now === undefined || record.sheet === -1)
-      return null;
+    if (record?.id !== entry.id || record.now === undefined || record.sheet === -1) return null;
     return looks.some(({ sheet, area }) => sheet === entry.sheet && inArea(entry, area)) ? null : record;
   };
 }
 
-function rowsOf(
-  session: SessionState,
-  rail: Rail,
-  entries: readonly RailEntry[],
-  told: ToldOf = () => null,
-): readonly ChangeRecord[] {
-  const { savedIds, prep } = session;
-  const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
+function listedNow(session: SessionState, rail: Rail, told: ToldOf): readonly ChangeRecord[] {
+  const tabs = tabsOf(session);
+  const make = recordsOf(session, rail);
+  /** What was told of a value, where it stands now. */
+  const again = (place: Place): ChangeRecord | null => {
+    const tab = tabs.get(place.sheet);
+    const known = tab && told(place);
+    return known ? placedNow(known, place, tab, session.savedIds.has(place.id)) : null;
+  };
+  return listedAs(
+    rail.state,
+    entry => (entry.kind === 'value' && entry.value.kind !== 'f' ? again(entry) : null) ?? make(entry),
+    (plain, at) => again(plain.placeAt(at)) ?? make(plain.at(at)),
+  );
+}
+
+const tabsOf = ({ prep }: SessionState): Tabs =>
+  new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
+
+function recordsOf(session: SessionState, rail: Rail): (entry: RailEntry) => ChangeRecord {
+  const tabs = tabsOf(session);
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
-  return entries.map(entry => {
+  return entry => {
     const { id, kind } = entry;
-    const saved = savedIds.has(id);
-    if (entry.kind === 'value') {
-      const [tab, known] = [tabs.get(entry.sheet), told(entry)];
-      if (tab && known) return placedNow(known, entry, tab, saved);
-    }
     const moved = moves.get(id)?.flatMap(shift => {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
-    const record = { id, kind, ...rowOf(session, tabs, entry), saved };
+    const record = { id, kind, ...rowOf(session, tabs, entry), saved: session.savedIds.has(id) };
     return moved ? { ...record, moved } : record;
-  });
+  };
 }
 
 /** The very same record where the cell is where it was. */
-function placedNow(record: ChangeRecord, { ref, row, col }: ValueEntry, tab: Tab, saved: boolean): ChangeRecord {
+function placedNow(record: ChangeRecord, { row, col }: Place, tab: Tab, saved: boolean): ChangeRecord {
   const { index: sheet, name: sheetName } = tab;
-  const stays = record.row === row && record.col === col && record.sheet === sheet && record.sheetName === sheetName;
-  return stays && record.saved === saved ? record : { ...record, sheet, sheetName, ref, row, col, saved };
+  const stays = record.row === row && record.col === col;
+  if (stays && record.sheet === sheet && record.sheetName === sheetName && record.saved === saved) return record;
+  const { ref } = record;
+  return { ...record, sheet, sheetName, ref: stays ? ref : cellRef(row, col), row, col, saved };
 }
 
 const book = (what: string, sheetName = 'The workbook'): Row => ({

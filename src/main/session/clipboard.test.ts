@@ -318,7 +318,7 @@ test('whole rows go in whole, with their heights', t => {
   assert.match(why(copied(session, 'A3:XFD4', 'B10', 'all', 1)) ?? '', /^Whole rows go in at column A/);
   assert.partialDeepStrictEqual(copied(session, 'A3:XFD4', 'A10', 'all', 1), {
     ok: true,
-    pasted: 'A10:K11',
+    pasted: 'A10:XFD11',
     relayout: true,
   });
   assert.deepEqual(texts(session, 'A10 F11 H10', 1), ['1', '2', '']);
@@ -333,7 +333,7 @@ test("a column's answers go in over the column they were worked out from", t => 
     One: { A1: 'ann', A2: 'ben', B1: ['=UPPER(A1)', 'ANN'], B2: ['=UPPER(A2)', 'BEN'] },
   });
   const whole = (how: string) => copied(session, 'B1:B1048576', 'A1:A1048576', how);
-  assert.partialDeepStrictEqual(whole('values'), { ok: true, pasted: 'A1:A2' });
+  assert.partialDeepStrictEqual(whole('values'), { ok: true, pasted: 'A1:A1048576' });
   assert.deepEqual(texts(session, 'A1 A2 A3'), ['ANN', 'BEN', '']);
   assert.match(why(whole('transposed')) ?? '', /^Whole columns are pasted whole\./);
 });
@@ -430,7 +430,6 @@ test('fills, the fill handle and blocks dragged', t => {
   session.autofill(0, blockNamed('F1'), blockNamed('E1:F1'));
   assert.equal(shown(session, 'E1'), '5');
   assert.match(why(session.autofill(0, blockNamed('A1'), blockNamed('A1:B2'))) ?? '', /^Drag the corner straight/);
-  assert.match(why(session.drag(0, blockNamed('A1:XFD2'), blockNamed('A9'))) ?? '', /^Moving whole rows is not built/);
   session.join(0, blockNamed('K2:L3'));
   session.autofill(0, blockNamed('K2:L3'), blockNamed('K2:L8'));
   const joined = session.prep.reader.sheet(0)?.merges.map(areaRef);
@@ -443,6 +442,84 @@ test('fills, the fill handle and blocks dragged', t => {
   assert.deepEqual([formula(session, 'I1'), shown(session, 'A1')], ['=H1*2', '1']);
   assert.partialDeepStrictEqual(session.drag(0, blockNamed('A1'), blockNamed('J9')), { ok: true, pasted: 'J9' });
   assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
+});
+
+test('a formula that names its own sheet goes on reading it from another, and names a copy of the sheet on that', t => {
+  const cells = {
+    A1: 1,
+    B1: ['One!A1*2', 2],
+    B2: ['One!$A$1+A1', 2],
+    B3: ['Rate*2', 2],
+    B4: ['SUM(One!A1:A2)', 1],
+  } as const;
+  const scoped = (name: string, place: number, text: string): string =>
+    `<definedName name="${name}" localSheetId="${place}">${text}</definedName>`;
+  const opened = (more = ''): Session => {
+    const names = `<definedNames>${scoped('Rate', 0, 'One!$A$1')}${more}</definedNames>`;
+    return madeSession(t, { One: cells, Two: { A1: 10 } }, { names });
+  };
+  const held = (session: Session, col: string, sheet: SheetKey) =>
+    [1, 2, 3, 4].map(row => formula(session, `${col}${row}`, sheet));
+
+  const session = opened();
+  assert.equal(why(copied(session, 'B1:B4', 'C1', 'all', 1)), null);
+  assert.deepEqual(held(session, 'C', 1), ['=One!B1*2', '=One!$A$1+B1', '=One!Rate*2', '=SUM(One!B1:B2)']);
+  assert.ok(session.copySheet(0).ok);
+  const own = ["='One (2)'!A1*2", "='One (2)'!$A$1+A1", '=Rate*2', "=SUM('One (2)'!A1:A2)"];
+  assert.deepEqual(held(session, 'B', 'n1'), own);
+  const cut = session.copy(0, blockNamed('B1:B4'), { cut: true });
+  assert.ok(cut.ok);
+  assert.equal(why(session.paste(1, blockNamed('E1'), { text: cut.text })), null);
+  assert.deepEqual(held(session, 'E', 1), ['=One!A1*2', '=One!$A$1+One!A1', '=One!Rate*2', '=SUM(One!A1:A2)']);
+  assert.deepEqual(texts(session, 'E1 E2 E3 E4', 2), ['2', '2', '2', '1']);
+  assert.equal(session.save().saved, true);
+
+  // The other sheet's own name counts there, and the foot says so.
+  const both = opened(scoped('Rate', 1, 'Two!$A$1'));
+  const pasted = copied(both, 'B3', 'C3', 'all', 1);
+  assert.equal(pasted.ok && pasted.said, 'The pasted formulas read the name "Rate" that this sheet has of its own.');
+  assert.deepEqual([formula(both, 'C3', 1), shown(both, 'C3', 1)], ['=Rate*2', '20']);
+});
+
+test('whole rows and columns dragged by their border go as those cut and pasted do', t => {
+  const cells = { A1: 1, B1: 'one', A2: 2, B2: ['A2*2', 4], D4: ['B2+A1', 5], XFD2: 'end' } as const;
+  const [rows, cols] = [
+    ['A2:XFD2', 'A7:XFD7'],
+    ['B1:B1048576', 'G1:G1048576'],
+  ] as const;
+  for (const [axis, [from, to]] of [
+    ['row', rows],
+    ['col', cols],
+  ] as const) {
+    const ways: readonly ((session: Session) => { readonly ok: boolean })[] = [
+      session => session.drag(0, blockNamed(from), blockNamed(to)),
+      session => {
+        const cut = session.copy(0, blockNamed(from), { cut: true });
+        return cut.ok ? session.paste(0, blockNamed(to), { text: cut.text }) : cut;
+      },
+    ];
+    const came = ways.map(move => {
+      const session = madeSession(t, { One: cells });
+      assert.ok(session.format(0, blockNamed(from), 'fill', 'FFF2CC').ok);
+      assert.ok((axis === 'row' ? session.rows(0, blockNamed(from), { height: 40 }) : session.width(0, 2, 2, 30)).ok);
+      assert.equal(why(move(session)), null);
+      const held = texts(session, 'A2 B2 A7 B7 XFD7 G1 G2 D4');
+      const told = session.changes()[0]?.what;
+      const { reader } = session.prep;
+      const sizes = [reader.sheet(0)?.rows.map(({ r, height }) => [r, height]), reader.sheet(0)?.cols];
+      const formulas = ['B7', 'G2', 'D4'].map(ref => formula(session, ref));
+      assert.equal(session.save().saved, true);
+      assert.ok(session.undo(session.changes()[0]!.id).ok);
+      assert.deepEqual(texts(session, 'A2 B2 D4'), ['2', '4', '5']);
+      return { held, told, sizes, formulas };
+    });
+    assert.deepEqual(came[0], came[1]);
+    assert.deepEqual(came[0]!.formulas, axis === 'row' ? ['=A7*2', '', '=B7+A1'] : ['', '=A2*2', '=G2+A1']);
+  }
+  const session = madeSession(t, { One: cells });
+  assert.match(why(session.drag(0, blockNamed(rows[0]), blockNamed('B7'))) ?? '', /^Whole rows go in at column A/);
+  assert.ok(session.drag(0, blockNamed(cols[0]), blockNamed(cols[1]), { copy: true }).ok);
+  assert.deepEqual([formula(session, 'B2'), formula(session, 'G2')], ['=A2*2', '=F2*2']);
 });
 
 test('whole rows filled down leave room for columns to be put in', t => {
@@ -473,6 +550,26 @@ test('whole columns are filled right as far as the sheet is used', t => {
   }
 });
 
+test('empty cells pasted over whole rows leave room for columns to be put in, and joined ones at the end do not', t => {
+  const session = madeSession(t, { One: { A1: 7, C1: 'x', C3: 'old' } });
+  assert.equal(why(copied(session, 'A9:B9', 'A3:XFD4')), null);
+  assert.equal(shown(session, 'C3'), '');
+  assert.equal(why(session.shiftLines(0, 'col', 2, 1, true)), null);
+  while (session.changes().length > 0) assert.ok(session.undo(session.changes()[0]!.id).ok);
+  assert.deepEqual([shown(session, 'C3'), session.rail!.parts().size], ['old', 0]);
+
+  assert.ok(session.join(0, blockNamed('A9:B9')).ok);
+  assert.equal(why(copied(session, 'A9:B9', 'A3:XFD4')), null);
+  const joined = () => session.prep.reader.sheet(0)!.merges.length;
+  assert.equal(joined(), 1 + 2 * 8192);
+  assert.equal(session.save().saved, true);
+  for (const open of [session, sessionOver(join(folderFor(t), 'again.xlsx'), readFileSync(session.path))]) {
+    assert.match(why(open.shiftLines(0, 'col', 2, 1, true)) ?? '', /pushed off the end/);
+  }
+  assert.ok(session.undo(session.changes()[0]!.id).ok);
+  assert.equal(joined(), 1);
+});
+
 test('two cells of two looks are pasted over whole rows at once', t => {
   const session = madeSession(t, { One: { A1: 1, B1: 2 } });
   assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);
@@ -495,6 +592,24 @@ test('looks are copied and cleared, values stay', t => {
   assert.deepEqual([bold('C1'), bold('D2'), shown(session, 'C1')], [false, true, '3']);
   session.undoAll();
   assert.equal(session.dirty(), false);
+});
+
+test('whole columns take looks, and nothing, from one cell, and are chosen and marked whole', t => {
+  const session = madeSession(t, { One: { A1: 1, D2: 4, F3: 'x' } });
+  assert.ok(session.format(0, blockNamed('A1'), 'bold', true).ok);
+  const bold = (ref: string) => session.rail?.showsAll(0, blockNamed(ref), 'bold', true);
+  assert.ok(session.copyLook(0, blockNamed('A1'), 0, blockNamed('D1:D1048576')).ok);
+  assert.deepEqual([bold('D2'), bold('D99999'), bold('E2'), shown(session, 'D2')], [true, true, false, '4']);
+  assert.equal(why(copied(session, 'D1:D1048576', 'F1', 'formats')), null);
+  assert.deepEqual([bold('F3'), bold('F99999'), shown(session, 'F3')], [true, true, 'x']);
+  assert.partialDeepStrictEqual(copied(session, 'B9', 'D1:D1048576'), { ok: true, pasted: 'D1:D1048576' });
+  assert.deepEqual([bold('D2'), bold('D99999'), shown(session, 'D2')], [false, false, '']);
+  assert.partialDeepStrictEqual(copied(session, 'F1:F1048576', 'H1'), { ok: true, pasted: 'H1:H1048576' });
+  assert.deepEqual(session.copying()?.area, blockNamed('F1:F1048576'));
+  assert.match(why(copied(session, 'A1', 'D1:D1048576')) ?? '', /^That is 1,048,576 cells/);
+  assert.equal(session.save().saved, true);
+  assert.ok(session.undoAll().ok);
+  assert.deepEqual([shown(session, 'D2'), bold('D99999'), bold('F3')], ['4', false, false]);
 });
 
 test('by hand, a formula copied shows what its source shows', t => {

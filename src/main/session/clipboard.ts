@@ -8,6 +8,7 @@ import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
@@ -21,6 +22,7 @@ import { notYet } from './answered.ts';
 import { handMove } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import {
+  asChosen,
   asUsed,
   besidesInTheWay,
   copiedCells,
@@ -28,6 +30,7 @@ import {
   isCovered,
   joinedInside,
   linesWord,
+  rulesAlong,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
@@ -38,7 +41,7 @@ import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
-import { done, railOf, readOnlyNo, refused } from './steps.ts';
+import { copying, done, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -88,7 +91,7 @@ function copy(
     formulas,
   };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
-  return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
+  return { ok: true, text, html: htmlOf(rows), copying: copying(session) as Copying };
 }
 
 function joinsProblem({ prep }: SessionState, index: number, area: Area): string | null {
@@ -125,19 +128,23 @@ function paste(
   const own =
     copied !== null && positionOf(session, copied.key) >= 0 && withLineFeeds(copied.text) === withLineFeeds(text);
   if (!own) return pasteText(session, key, area, way, text);
-  return copied.cut ? pasteCut(session, copied, key, area, way) : pasteCopy(session, copied, key, area, way);
+  if (!copied.cut) return pasteCopy(session, copied, key, area, way, { keepCopy: true });
+  if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
+  return pasteCut(session, copied, key, area);
 }
 
-function pasteCut(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
-  if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
+/** A block of cells, and whether it stands for whole rows or columns. */
+type Taken = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'>;
+
+export function pasteCut(session: SessionState, copied: Taken, key: SheetKey, chosen: Area): PasteAnswer {
   const lines = wholeLinesProblem(copied.whole, chosen);
   return lines ? refused(lines) : moveBlock(session, copied, key, chosen.top, chosen.left);
 }
 
 /** Moves a block so that its first cell lands on another. */
-export function moveBlock(
+function moveBlock(
   session: SessionState,
-  { key: from, area: block, whole = null }: Pick<Copied, 'key' | 'area'> & Partial<Pick<Copied, 'whole'>>,
+  { key: from, area: block, whole }: Taken,
   key: SheetKey,
   top: number,
   left: number,
@@ -157,16 +164,24 @@ export function moveBlock(
   const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
   const placed = joined || along || whole !== null ? { relayout: true } : {};
   const said = from === key ? null : leftBehind(session, from, area);
-  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed };
+  const over = asChosen(answer.area, whole);
+  const pasted = { pasted: areaText(over), recalculated: answer.recalculated, said, ...placed };
   return withTable(session, key, answer.area, done(session, pasted));
 }
 
-function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
+export function pasteCopy(
+  session: SessionState,
+  copied: Taken,
+  key: SheetKey,
+  chosen: Area,
+  way: PasteWay,
+  { keepCopy }: { readonly keepCopy: boolean },
+): PasteAnswer {
   const { whole } = copied;
   const lines = wholeLinesProblem(whole, chosen);
   if (lines) return refused(lines);
-  // A whole line's look reaches past its used cells, and swapped round it has no end.
-  if (whole !== null && (way === 'formats' || way === 'transposed')) {
+  // Swapped round they have no end.
+  if (whole !== null && way === 'transposed') {
     return refused(`Whole ${linesWord(whole)} are pasted whole. To paste a part of them, copy their cells instead.`);
   }
   const rail = railOf(session);
@@ -205,16 +220,30 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const { area, recalculated } = answer;
   for (const { put } of carried) put(answer.entry.id);
   if (way === 'all' || way === 'formats' || way === 'transposed') {
-    const copies = pieces
-      ? piecesPutIn(pieces, made.area)
-      : shown.map(within => ({ from: block, to: made.area, within }));
+    const copies = pieces ? piecesPutIn(pieces, made.area) : rulesAlong(copied, made, shown);
     const how = { swapped: way === 'transposed', looks: way === 'formats' };
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
-  const said = isRow ? null : hiddenSaid(inSight, made.area);
-  const ending = done(session, { pasted: areaText(area), recalculated, said, ...placed }, { keepCopy: true });
+  const said = otherNameSaid(rail, copied.key, key, made.cells) ?? (isRow ? null : hiddenSaid(inSight, made.area));
+  const ending = done(session, { pasted: areaText(made.over), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
+}
+
+/** Said where formulas were pasted whose sheet has a name so called of its own, which they read now. */
+function otherNameSaid(
+  rail: Rail,
+  from: SheetKey,
+  to: SheetKey,
+  cells: readonly (readonly PasteItem[])[],
+): string | null {
+  if (from === to) return null;
+  const there = rail.namesThere(from, to);
+  for (const { value } of cells.flat()) {
+    const name = value?.kind === 'f' ? there.other(value.text) : undefined;
+    if (name !== undefined) return `The pasted formulas read the name "${name}" that this sheet has of its own.`;
+  }
+  return null;
 }
 
 /** Pieces of a block, each where it went in under the one before. */
@@ -237,17 +266,9 @@ function besidesProblem(
   target: { readonly key: SheetKey; readonly area: Area },
   way: PasteWay,
 ): string | null {
-  if (way === 'all') return carriedProblem(session, source, target, 'Copying cells');
+  if (way === 'all') return threadsInTheWay(session, source, target, 'Copying cells', ': paste the values only');
   return way === 'transposed' ? besidesInTheWay(session, source, target, 'Pasting cells swapped round') : null;
 }
-
-/** Comments that would have to go along with cells copied whole. */
-export const carriedProblem = (
-  session: SessionState,
-  source: { readonly key: SheetKey; readonly area: Area },
-  target: { readonly key: SheetKey; readonly area: Area },
-  words: string,
-): string | null => threadsInTheWay(session, source, target, words, ': paste the values only');
 
 /**
  * The text last copied, and what another workbook of this program is to read in its place, if anything: a number shown with

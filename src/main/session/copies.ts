@@ -7,6 +7,7 @@ import type { PasteWay } from '../../bridge/types.ts';
 import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { areaRef, covers, meets, sameArea, wholeKind } from '../../xlsx/rail/areas.ts';
 import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
+import { linesOver } from '../../xlsx/rail/cells/wholelines.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { EntryValue, LineChange } from '../../xlsx/rail/types.ts';
@@ -16,6 +17,7 @@ import { addAll } from '../../xlsx/read/lists.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { areasNamed } from '../../xlsx/tools/links.ts';
+import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { moveArea, translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts';
 import { lastCellOf } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
@@ -35,8 +37,9 @@ type CopiedCells = {
   /** The areas joined with them, and the sizes of whole lines. */
   readonly merges: readonly Area[];
   readonly lines: readonly CopiedLine[];
-  /** Where they go in. */
+  /** Where they go in, and that with the unused rest of whole lines. */
   readonly area: Area;
+  readonly over: Area;
 };
 
 export const heightOf = ({ top, bottom }: Area): number => bottom - top + 1;
@@ -91,6 +94,18 @@ export function asUsed(
     : { ...area, top: 1, bottom: Math.max(1, ...ends.map(({ row }) => row)) };
 }
 
+/** A block as a person chose it: whole rows and columns go on past what is used of them. */
+export const asChosen = (area: Area, whole: 'rows' | 'cols' | null): Area =>
+  whole === null ? area : linesOver(area, whole);
+
+/** How rules go along with cells put in where some pieces show: they may hold for more of whole lines than is used. */
+export const rulesAlong = (
+  { area: from, whole }: Pick<Copied, 'area' | 'whole'>,
+  { area, over }: Pick<CopiedCells, 'area' | 'over'>,
+  shown: readonly Area[],
+): readonly CellsCopied[] =>
+  shown.map(piece => ({ from: asChosen(from, whole), to: over, within: covers(piece, area) ? over : piece }));
+
 /** Whole lines go in only where lines begin. */
 export function wholeLinesProblem(whole: 'rows' | 'cols' | null, { top, left }: Area): string | null {
   if (whole === 'rows' && left !== 1) return 'Whole rows go in at column A. Choose a row, or a cell in column A.';
@@ -107,13 +122,15 @@ export function copiedCells(
   session: SessionState,
   rail: Rail,
   source: Source,
-  target: Area,
+  chosen: Area,
   way: PasteWay,
   targetKey: SheetKey,
 ): CopiedCells | Refused {
   const { key, whole, pieces, answers = false } = source;
-  if (pieces) return copiedPieces(session, rail, key, pieces, target, way, targetKey);
+  if (pieces) return copiedPieces(session, rail, key, pieces, chosen, way, targetKey);
   const from = whole === null ? source.area : asUsed(session, source.area, whole, key, targetKey);
+  const isSpread = whole === null && isOverColumns(rail, { key, from }, chosen, way);
+  const target = isSpread ? asUsed(session, chosen, 'cols', targetKey) : chosen;
   const [height, width] = way === 'transposed' ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
   const down = heightOf(target) % height === 0 ? heightOf(target) / height : 0;
   const across = widthOf(target) % width === 0 ? widthOf(target) / width : 0;
@@ -129,6 +146,7 @@ export function copiedCells(
   const early = rail.pasteProblem(targetKey, target.top, target.left, rows, cols);
   if (early) return refused(early);
   const area = sized(target.top, target.left, rows, cols);
+  const over = asChosen(area, isSpread ? 'cols' : whole);
 
   const joined = joinedInside(rail, key, from);
   if (way === 'transposed' && joined[0]) {
@@ -136,7 +154,11 @@ export function copiedCells(
       `${areaRef(joined[0])} is a merged area. Pasting part of merged cells is not built yet: paste all of them.`,
     );
   }
-  const lines = whole !== null && way === 'all' ? linesOf(rail, key, from, area, whole) : [];
+  const looks = way === 'formats' || isSpread;
+  const lines =
+    (whole === null && !isSpread) || !(looks || way === 'all')
+      ? []
+      : linesOf(rail, { key, from, isSpread }, { key: targetKey, area }, whole === 'rows' ? 'row' : 'col', looks);
   const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
   if (!Array.isArray(cells)) return cells as Refused;
   if (way === 'values' || way === 'formulas') {
@@ -146,6 +168,7 @@ export function copiedCells(
       merges: [],
       lines,
       area,
+      over,
     };
   }
   const merges: Area[] = [];
@@ -156,9 +179,9 @@ export function copiedCells(
       }
     }
   }
-  if (way !== 'formats' || merges.length === 0) return { ok: true, cells, merges, lines, area };
+  if (way !== 'formats' || merges.length === 0) return { ok: true, cells, merges, lines, area, over };
   const made = newlyJoined(rail, targetKey, merges);
-  return typeof made === 'string' ? refused(made) : { ok: true, cells, merges: made, lines, area };
+  return typeof made === 'string' ? refused(made) : { ok: true, cells, merges: made, lines, area, over };
 }
 
 /** Joined cells hold what their first one does. The others empty the cells they go to, where those are not joined themselves. */
@@ -227,7 +250,8 @@ function copiedPieces(
     addAll(cells, made.cells);
     addAll(merges, made.merges);
   }
-  return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
+  const area = sized(top, left, height, width);
+  return { ok: true, cells, merges, lines: [], area, over: area };
 }
 
 const joinedOn = (rail: Rail, key: SheetKey): readonly Area[] => {
@@ -263,6 +287,7 @@ function itemsOf(
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
   const goesAlong = way === 'values' || way === 'formats' || answers ? null : rail.spilledWithin(key, from);
+  const there = rail.namesThere(key, targetKey);
   for (let row = from.top; row <= from.bottom; row++) {
     for (let col = from.left; col <= from.right; col++) {
       const held = way === 'formats' ? null : goesAlong?.({ row, col }) ? NOTHING : rail.contentAt(key, row, col);
@@ -270,7 +295,7 @@ function itemsOf(
       const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
       const content = held?.why === undefined ? held?.value : held.shown;
       const own = content?.kind === 'f' ? content : null;
-      const formula = own?.text ?? null;
+      const formula = own && there.written(own.text);
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
       const plain = way === 'values' || (answers && formula !== null);
@@ -312,17 +337,41 @@ function swappedText(text: string, from: CellPlace, to: CellPlace): string | nul
 const notSwapped = (row: number, col: number): string =>
   `${cellRef(row, col)} holds a formula whose references cannot be swapped round yet (one fixed only one way, or a whole column or row). Paste it the usual way.`;
 
-/** Each whole line's size for each line it goes over. */
-function linesOf(rail: Rail, key: SheetKey, from: Area, area: Area, whole: 'rows' | 'cols'): readonly CopiedLine[] {
-  const axis = whole === 'rows' ? 'row' : 'col';
-  const [first, last] = whole === 'rows' ? [from.top, from.bottom] : [from.left, from.right];
-  const [start, end] = whole === 'rows' ? [area.top, area.bottom] : [area.left, area.right];
-  const lines: CopiedLine[] = [];
-  for (let line = first; line <= last; line++) {
-    const like = rail.lineNow(key, axis, line);
-    for (let at = start + line - first; at <= end; at += last - first + 1) lines.push({ axis, at, like });
-  }
-  return lines;
+/** What each whole line that is gone over is to be like. With looks alone it keeps its size. */
+function linesOf(
+  rail: Rail,
+  { key, from, isSpread }: { readonly key: SheetKey; readonly from: Area; readonly isSpread: boolean },
+  target: { readonly key: SheetKey; readonly area: Area },
+  axis: 'row' | 'col',
+  looks: boolean,
+): readonly CopiedLine[] {
+  const [first, last] = axis === 'row' ? [from.top, from.bottom] : [from.left, from.right];
+  const [start, end] = axis === 'row' ? [target.area.top, target.area.bottom] : [target.area.left, target.area.right];
+  const likes = Array.from({ length: last - first + 1 }, (_, at) =>
+    isSpread ? { size: null, look: rail.lookOf(key, from.top, first + at) } : rail.lineNow(key, axis, first + at),
+  );
+  return Array.from({ length: end - start + 1 }, (_, i) => {
+    const [at, like] = [start + i, likes[i % likes.length]!];
+    return { axis, at, like: looks ? { ...rail.lineNow(target.key, axis, at), look: like.look } : like };
+  });
+}
+
+/**
+ * Whether whole columns are given the looks of one row of cells, or emptied with them: that is done as far as their sheet is
+ * used, and to the columns themselves. Figures would have to go into a million cells.
+ */
+function isOverColumns(
+  rail: Rail,
+  { key, from: { top, bottom, left, right } }: { readonly key: SheetKey; readonly from: Area },
+  chosen: Area,
+  way: PasteWay,
+): boolean {
+  if (wholeOf(chosen) !== 'cols' || top !== bottom || widthOf(chosen) % (right - left + 1) !== 0) return false;
+  if (joinedOn(rail, key).some(one => meets(one, { top, bottom, left, right }))) return false;
+  if (way !== 'all') return way === 'formats';
+  return Array.from({ length: right - left + 1 }, (_, at) => rail.contentAt(key, top, left + at)).every(
+    ({ why, shown }) => why === undefined && shown.kind === 'blank',
+  );
 }
 
 // ---- What stands on cells besides ---------------------------------------------------------------------------------------------------

@@ -67,10 +67,18 @@ const pasted = (cut: boolean): Step =>
     return session.paste(keyAt(session, tab)!, to, { how, text: copy.text });
   });
 
+const dragged: Step = (session, random) => {
+  const [{ tab, area }, { area: to }] = [chosen(session, random), chosen(session, random)];
+  const key = keyAt(session, tab)!;
+  const how = random.below(3);
+  return how === 0 ? session.copyLook(key, area, key, to) : session.drag(key, area, to, { copy: how === 1 });
+};
+
 const STEP_KINDS: readonly Step[] = [
   on((s, key, { top, left }, random) => s.type(key, { row: top, col: left }, random.pick(TYPED))),
   pasted(false),
   pasted(true),
+  dragged,
   on((s, key, area, random) => s.fill(key, area, random.pick(['down', 'right']))),
   on((s, key, area, random) => s.autofill(key, area, { ...area, bottom: area.bottom + 1 + random.below(4) })),
   on((s, key, { top, left }, random) =>
@@ -104,12 +112,8 @@ const textsIn = (session: Session): string =>
     .replaceAll(/,?\[\d+,\[\]\]/g, '')
     .replaceAll(',]', ']');
 
-/**
- * What Undo could bring back stands in the way of a change, and so do empty cells pasted as far as the sheet goes: once the
- * file is opened again, neither does.
- */
-const isOnlyNow = (says: string): boolean =>
-  /open it again|not built yet|Undo could bring it back|pushed off the end/.test(says);
+/** What Undo could bring back stands in the way of a change: once the file is opened again, it does not. */
+const isOnlyNow = (says: string): boolean => /open it again|not built yet|Undo could bring it back/.test(says);
 
 test('a crowded workbook holds together whatever is done to it, and takes the same once it was saved', t => {
   const folder = folderFor(t);

@@ -1,6 +1,6 @@
 /** Which file the session stands for: where it lies, whether it can be written there, and what of the work it holds. */
 import { basename } from 'node:path';
-import { listed } from '../../xlsx/rail/state.ts';
+import { listedIds } from '../../xlsx/rail/state.ts';
 import { type Fingerprint, writability } from '../disk.ts';
 import { standingNow } from './standing.ts';
 import type { SessionState, TextKindKey } from './types.ts';
@@ -51,5 +51,5 @@ export function noteSaved(session: SessionState): void {
   session.savedAs = standingNow(session);
   // One sheet of several was kept: no change counts as saved.
   if (leavesSheets(session)) return;
-  session.savedIds = new Set(session.rail ? listed(session.rail.state).map(({ id }) => id) : []);
+  session.savedIds = new Set(session.rail ? listedIds(session.rail.state) : []);
 }

@@ -9,12 +9,12 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../xlsx/rail/types.ts';
-import { areaText } from '../../xlsx/read/areas.ts';
+import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { shownAnswer } from './byhand.ts';
-import { carriedProblem, moveBlock, type PasteAnswer } from './clipboard.ts';
+import { type PasteAnswer, pasteCopy, pasteCut } from './clipboard.ts';
 import {
   asUsed,
   copiedCells,
@@ -23,14 +23,14 @@ import {
   joinedInside,
   linesWord,
   notesInTheWay,
+  rulesAlong,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
   widthOf,
 } from './copies.ts';
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
-import { notesCopied } from './notecopies.ts';
-import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
+import { noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { done, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -303,28 +303,10 @@ function drag(
   { top, left }: Area,
   { copy = false }: { readonly copy?: boolean } = {},
 ): PasteAnswer {
-  if (!copy) return moveBlock(session, { key, area }, key, top, left);
-  const rail = railOf(session);
-  const target = { top, left, bottom: top + heightOf(area) - 1, right: left + widthOf(area) - 1 };
-  const pieces = piecesOf(session, key, target);
-  if (pieces.length === 0) return noneShows(target);
-  const made = copiedCells(session, rail, { key, area, whole: null }, target, 'all', key);
-  if (!made.ok) return refused(made.why);
-  const besides = carriedProblem(session, { key, area }, { key, area: target }, 'Copying cells');
-  if (besides) return refused(besides);
-  const links = linksCopied(session, { key, area }, { key, area: target });
-  if (!links.ok) return refused(links.why);
-  const notes = notesCopied(session, { key, pieces: [area] }, { key, area: target });
-  if (!notes.ok) return refused(notes.why);
-  const { cells, merges } = made;
-  const answer = rail.paste(key, top, left, cells, { how: 'all', merges, today: session.today });
-  if (!answer.ok) return refused(answer.why);
-  links.put(answer.entry.id);
-  notes.put(answer.entry.id);
-  rail.copyRules(key, { from: key, copies: [{ from: area, to: target }] }, answer.entry.id);
-  const placed = merges.length > 0 || links.any || notes.any ? { relayout: true } : {};
-  const said = hiddenSaid(pieces, target);
-  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, said, ...placed });
+  const whole = wholeOf(area);
+  if (whole === 'sheet') return refused('The whole sheet cannot be dragged. Choose the cells on it instead.');
+  const [block, to] = [{ key, area, whole }, oneCell(top, left)];
+  return copy ? pasteCopy(session, block, key, to, 'all', { keepCopy: false }) : pasteCut(session, block, key, to);
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------------------
@@ -348,13 +330,14 @@ function copyLook(
   if (!made.ok) return refused(made.why);
   const pieces = piecesOf(session, key, made.area);
   if (pieces.length === 0) return noneShows(made.area);
+  const { merges, lines: sizes } = made;
   const looks = onlyShown(made.cells, made.area, pieces);
-  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges: made.merges });
+  const answer = rail.paste(key, area.top, area.left, looks, { how: 'formats', merges, lines: sizes });
   if (!answer.ok) return refused(answer.why);
-  const copies = pieces.map(within => ({ from: used, to: made.area, within }));
+  const copies = rulesAlong({ area: used, whole }, made, pieces);
   rail.copyRules(key, { from: sourceKey, copies, looks: true }, answer.entry.id);
-  const placed = made.merges.length > 0 ? { relayout: true } : {};
-  return done(session, { pasted: areaText(answer.area), ...placed });
+  const placed = merges.length + sizes.length > 0 ? { relayout: true } : {};
+  return done(session, { pasted: areaText(made.over), ...placed });
 }
 
 function clearLooks(session: SessionState, key: SheetKey, chosen: Area): SessionAnswer {

@@ -7,7 +7,7 @@
  */
 
 import { isAbsolute } from 'node:path';
-import { listed } from '../../xlsx/rail/state.ts';
+import { listedIds } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
@@ -188,7 +188,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   if (madeAgain && isUnclear(session)) return null;
   const given = args.map(argument => renamed(argument, ids));
   const since = newestId(session);
-  const before = madeAgain ? listedIds(session) : null;
+  const before = madeAgain ? listedNow(session) : null;
   const key = call === 'deleteSheet' && made.length === 0 ? (given[0] as SheetKey) : null;
   const taken = key === null ? null : beforeUndo(session, { sheet: key, kind: 'sheet-add' });
   const callAgain = (name: CallName, ...values: readonly unknown[]): CallLine | null => {
@@ -204,7 +204,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
         : [callAgain(call, ...given)];
   if (!lines?.every(one => one !== null)) return null;
   if (before !== null) {
-    const back = [...listedIds(session)].filter(id => !before.has(id)).sort((a, b) => a - b);
+    const back = [...listedNow(session)].filter(id => !before.has(id)).sort((a, b) => a - b);
     for (const id of made.toReversed()) ids.set(id, back.pop() ?? -1);
     return lines;
   }
@@ -221,8 +221,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   return lines;
 }
 
-const listedIds = ({ rail }: SessionState): ReadonlySet<number> =>
-  new Set(rail === null ? [] : listed(rail.state).map(({ id }) => id));
+const listedNow = ({ rail }: SessionState): ReadonlySet<number> => new Set(rail === null ? [] : listedIds(rail.state));
 
 const widens = (entry: RailEntry): boolean =>
   entry.kind === 'width' || (entry.kind === 'together' && entry.words === null);

@@ -81,6 +81,46 @@ const WHOLE = {
   showDropDown: false,
 };
 
+test('a rule over a whole column is one on its copy too, past what is used of it', t => {
+  const rules =
+    '<conditionalFormatting sqref="B1:B1048576"><cfRule type="expression" dxfId="0" priority="1"><formula>B1&gt;9</formula></cfRule></conditionalFormatting>' +
+    '<dataValidations count="1"><dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="B1:B1048576"><formula1>"9,10"</formula1></dataValidation></dataValidations>';
+  const made = madeSession(
+    t,
+    { List: sheetXml({ B2: 9 }, rules), Other: { A1: 1 } },
+    { parts: { 'xl/styles.xml': STYLES } },
+  );
+  const copy = made.copy(0, blockNamed('B1:B1048576'));
+  assert.ok(copy.ok && made.paste(0, blockNamed('D1'), { text: copy.text }).ok);
+  assert.ok(made.paste(1, blockNamed('C1'), { text: copy.text }).ok);
+  for (const session of both(t, made)) {
+    assert.deepEqual(cellsOf(session, 0), ['B1:B1048576 D1:D1048576', 'B1:B1048576 D1:D1048576']);
+    assert.deepEqual(cellsOf(session, 1), ['C1:C1048576', 'C1:C1048576']);
+  }
+});
+
+test('rules that read names of their own sheet read them on another one too', t => {
+  const rules =
+    '<conditionalFormatting sqref="B2"><cfRule type="expression" dxfId="0" priority="1"><formula>B2&gt;Most</formula></cfRule></conditionalFormatting>' +
+    '<dataValidations count="1"><dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="A2"><formula1>Items</formula1></dataValidation></dataValidations>';
+  const own = (name: string, text: string): string =>
+    `<definedName name="${name}" localSheetId="0">${text}</definedName>`;
+  const made = madeSession(
+    t,
+    { List: sheetXml({ A2: 'Tea', B2: 11, D1: 10, E1: 'Tea', E2: 'Jam' }, rules), Other: { A1: 1 } },
+    {
+      parts: { 'xl/styles.xml': STYLES },
+      names: `<definedNames>${own('Items', 'List!$E$1:$E$2')}${own('Most', 'List!$D$1')}</definedNames>`,
+    },
+  );
+  const copy = made.copy(0, blockNamed('A2:B2'));
+  assert.ok(copy.ok && made.paste(1, blockNamed('A5'), { text: copy.text }).ok);
+  for (const session of both(t, made)) {
+    assert.equal(isRed(session, 1, 5, 2), true);
+    assert.deepEqual([saidTo(session, 'A5', 'Jam', 1), saidTo(session, 'A5', 'Gin', 1) === 'taken'], ['taken', false]);
+  }
+});
+
 test('cells that are copied over lose their own rules, and those on another sheet get the rule once', t => {
   type Step = (session: Session) => { readonly ok: boolean };
   const pasted =

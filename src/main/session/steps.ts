@@ -1,6 +1,7 @@
 /**
  * The steps every member of a session takes: to the rail, and the common ending of a change that stood.
  */
+import { linesOver } from '../../xlsx/rail/cells/wholelines.ts';
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
 import { positionOf } from './addresses.ts';
 import { mustBeListed } from './calls.ts';
@@ -44,7 +45,9 @@ export const openedRail = ({ book, answered, options, today, prep }: SessionStat
 export function copying(session: SessionState): Copying | null {
   const { copied } = session;
   const sheet = copied === null ? -1 : positionOf(session, copied.key);
-  return copied === null || sheet < 0 ? null : { sheet, area: copied.area, cut: copied.cut };
+  if (copied === null || sheet < 0) return null;
+  const { area, whole, cut } = copied;
+  return { sheet, area: whole === null ? area : linesOver(area, whole), cut };
 }
 
 export type Ending = {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { colName } from '../../bridge/cellref.ts';
 import type { SheetTab, TemplateCatalogue } from '../../bridge/types.ts';
-import { colName } from '../grid/geometry.ts';
 import { galleryItems } from '../windows/gallery.ts';
 import { recalculatedWords, stateWords } from './changes.ts';
 import { madeAt, when } from './files/start.ts';

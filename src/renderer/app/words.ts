@@ -1,6 +1,7 @@
 /** How the page writes sheets, columns and blocks. */
+
+import { cellRef, colName } from '../../bridge/cellref.ts';
 import type { Area } from '../../bridge/types.ts';
-import { cellRef, colName } from '../grid/geometry.ts';
 
 /**
  * A sheet's name before "!" as the list of changes writes it. A formula being typed has a stricter writing of its own,

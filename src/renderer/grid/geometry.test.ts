@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { gridState, viewOf } from '../../../test/gridstate.ts';
-import { colName, MAX_ROW, mergeIndex } from './geometry.ts';
+import { colName } from '../../bridge/cellref.ts';
+import { MAX_ROW, mergeIndex } from './geometry.ts';
 import type { SheetThing } from './types.ts';
 
 test('columns have the letters Excel gives them', () => {

@@ -2,6 +2,7 @@
  * Where every line of the sheet stands: from the layout to prefix sums, and from those to places on screen and back. The
  * sums cover only what is drawn: the used cells and a screenful past them.
  */
+import { colName } from '../../bridge/cellref.ts';
 import { anchorBox, USUAL_SIZE } from './cellgeometry.ts';
 import type { Area, Box, GridState, GridView, LayoutFacts, SheetThing, Split } from './types.ts';
 
@@ -38,17 +39,6 @@ export type Screen = {
 };
 
 type Room = { readonly ox: number; readonly oy: number; readonly headW: number; readonly headH: number };
-
-/** Column 1 is "A", 27 "AA". */
-export function colName(n: number): string {
-  let name = '';
-  for (let left = Math.floor(n); left > 0; left = Math.floor((left - 1) / 26)) {
-    name = String.fromCharCode(65 + ((left - 1) % 26)) + name;
-  }
-  return name;
-}
-
-export const cellRef = (row: number, col: number): string => `${colName(col)}${row}`;
 
 const letters: string[] = [];
 export const refAt = (row: number, col: number): string => (letters[col] ??= colName(col)) + row;

@@ -244,6 +244,11 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   const { driver } = page.window;
   await driver.click(...((await at(1, 4, 0.5, -0.5)) as [number, number]));
   assert.equal(await page.run('grid.range().name'), 'D:D');
+  await drag(await at(5, 4, 1, 0.5), await at(8, 7));
+  const whole = { top: 1, bottom: 1_048_576 };
+  assert.deepEqual(((await told('onMove')) as unknown[][]).at(-1), [
+    { from: { ...whole, left: 4, right: 4 }, to: { ...whole, left: 7, right: 7 }, copy: false },
+  ]);
   const [cx, cy] = await at(6, 6);
   await driver.mouse({ kind: 'down', x: cx, y: cy, button: 'right' });
   await driver.mouse({ kind: 'up', x: cx, y: cy, button: 'right' });

@@ -1,6 +1,8 @@
 /** Column letters, row numbers, and the outline's bundles in the margins beside them. */
+
+import { colName } from '../../bridge/cellref.ts';
 import { type Elements, el, fill, px } from './elements.ts';
-import { colName, type Geometry, HEADER_W, headSize, MAX_COL, MAX_ROW, OUT_LEVEL } from './geometry.ts';
+import { type Geometry, HEADER_W, headSize, MAX_COL, MAX_ROW, OUT_LEVEL } from './geometry.ts';
 import type { Area, GridOptions, GridState } from './types.ts';
 
 /** What one part of the window shows, and the place of the sheet at its corner. */

@@ -2,13 +2,15 @@
  * The grid: one sheet drawn as Excel draws it, of which only what is on screen exists. `create` puts the modules together
  * and answers the object the page drives it by; nothing draws but the pass that a change asks for.
  */
+
+import { colName } from '../../bridge/cellref.ts';
 import type { Cell, Look } from '../../bridge/types.ts';
 import { makeBoxes } from './boxes.ts';
 import { BLOCK, makeCellBlocks } from './cellblocks.ts';
 import { emptyPane, makeCells, paneView } from './cells.ts';
 import { makeDraw } from './draw.ts';
 import { makeElements, makeLayout, makeScreen } from './elements.ts';
-import { colName, lineAtZoom, makeGeometry, OUT_LEVEL, refAt, usualRow } from './geometry.ts';
+import { lineAtZoom, makeGeometry, OUT_LEVEL, refAt, usualRow } from './geometry.ts';
 import { listenToMargins, makeHeads } from './heads.ts';
 import { makeHits } from './hits.ts';
 import { keepPoint } from './keptpoint.ts';

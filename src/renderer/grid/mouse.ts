@@ -178,7 +178,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     }
     if (
       options.onMove &&
-      state.whole === null &&
+      state.whole !== 'all' &&
       spot.on === 'cell' &&
       hits.onBlockEdge(event.clientX, event.clientY)
     ) {
@@ -221,7 +221,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
 
   function hover(event: MouseEvent): void {
     if (state.view === null || state.dragging !== false) return;
-    const movable = options.onMove !== undefined && state.whole === null;
+    const movable = options.onMove !== undefined && state.whole !== 'all';
     host.classList.toggle('g-over-edge', movable && hits.onBlockEdge(event.clientX, event.clientY));
     const spot = hits.spotAt(event.clientX, event.clientY);
     const isOnCells = spot?.on === 'cell' && !onScrollbar(event) && thingUnder(event) === null;

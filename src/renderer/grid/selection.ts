@@ -2,8 +2,10 @@
  * What is chosen: an active cell, and a block round it that takes in every merged area it touches. The block is never
  * stored, only its corners and whether it is whole; where the keyboard's jumps land is the main process's answer.
  */
+
+import { colName } from '../../bridge/cellref.ts';
 import type { Direction } from '../../bridge/types.ts';
-import { colName, type Geometry, MAX_COL, MAX_ROW, refAt, type Screen } from './geometry.ts';
+import { type Geometry, MAX_COL, MAX_ROW, refAt, type Screen } from './geometry.ts';
 import type { Area, GridOptions, GridSelection, GridState, Place, SelectHow, WholeHow } from './types.ts';
 
 const clampRow = (row: number): number => Math.max(1, Math.min(MAX_ROW, row));

@@ -1,10 +1,11 @@
 /** The form that splits text: where it is cut, what each column of pieces is made, and how the first cells come out. */
+
+import { cellRef } from '../../bridge/cellref.ts';
 import type { ElementId } from '../../bridge/names.ts';
 import type { BlockInfo, BookView, SplitColumn, SplitOptions } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
-import { cellRef } from '../grid/geometry.ts';
 import { choice, tick, typed } from './controls.ts';
 import { field } from './parts.ts';
 

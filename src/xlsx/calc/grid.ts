@@ -10,7 +10,7 @@ import { EVERY_CELL } from '../read/areas.ts';
 import { firstFrom } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import type { StoredValue } from './types.ts';
+import type { GridMoves, StoredValue } from './types.ts';
 
 const BITS = 6;
 const HEIGHT = 1 << BITS;
@@ -174,16 +174,33 @@ export class CellGrid<T> {
     return all;
   }
 
-  /** Visits every cell, column by column: where the order is nothing to the visitor, in a third of the time. */
-  eachByColumn(visit: (row: number, col: number, value: T) => void): void {
-    this.#late?.needRows(0, MAX_ROW);
-    for (const col of this.#used) {
-      for (const [place, band] of this.#columns[col]!.entries()) {
-        if (band === undefined) continue;
-        for (let i = 0; i < HEIGHT; i++) {
-          const value = band[i];
-          if (value !== undefined) visit((place << BITS) + i, col, value);
-        }
+  /** Takes in the cells of another grid, each where its row and column went. Nothing is here yet. Answers the columns. */
+  putMoved(from: CellGrid<T>, { rows, cols }: GridMoves): readonly number[] {
+    from.#late?.needRows(0, MAX_ROW);
+    const runs = rows.breaks.map(first => ({ first, to: rows.line(first) }));
+    for (const col of from.#used) {
+      const across = cols.line(col);
+      if (across !== 0) this.#putColumn(this.#columnAt(across), from.#columns[col]!, runs);
+    }
+    return this.#used;
+  }
+
+  #putColumn(column: Column<T>, from: Column<T>, runs: readonly { first: number; to: number }[]): void {
+    let run = 0;
+    for (let place = 0; place < from.length; place++) {
+      const band = from[place];
+      if (band === undefined) continue;
+      for (let i = 0; i < HEIGHT; i++) {
+        const value = band[i];
+        if (value === undefined) continue;
+        const row = (place << BITS) + i;
+        while (run + 1 < runs.length && runs[run + 1]!.first <= row) run++;
+        const { first, to } = runs[run]!;
+        if (to === 0) continue;
+        const now = row - first + to;
+        column[now >> BITS] ??= new Array<T | undefined>(HEIGHT);
+        column[now >> BITS]![now & MASK] = value;
+        this.#size++;
       }
     }
   }
@@ -308,6 +325,12 @@ export class SheetGrids<T> {
     this.#before?.push(back);
   }
 
+  /** Takes in what others hold on a sheet, as its cells moved. Nothing is on it yet. Answers the columns. */
+  putMoved(sheet: SheetKey, from: SheetGrids<T>, moves: GridMoves): readonly number[] {
+    const grid = from.on(sheet);
+    return grid === undefined ? [] : this.#gridOf(sheet).putMoved(grid, moves);
+  }
+
   #gridOf(sheet: SheetKey): CellGrid<T> {
     const known = this.on(sheet);
     if (known !== undefined) return known;
@@ -367,6 +390,12 @@ export class LaidValues extends SheetGrids<StoredValue> {
   override lay(sheet: SheetKey, area: Area, values: readonly StoredValue[]): void {
     super.lay(sheet, area, values);
     for (let col = area.left; col <= area.right; col++) this.#stampOn(sheet, col);
+  }
+
+  override putMoved(sheet: SheetKey, from: LaidValues, moves: GridMoves): readonly number[] {
+    const cols = super.putMoved(sheet, from, moves);
+    for (const col of cols) this.#stampOn(sheet, col);
+    return cols;
   }
 
   override take(sheet: SheetKey, row: number, col: number): void {

@@ -19,7 +19,10 @@ const sheetWith = (third: number): MadeSheets => ({
   },
 });
 
-const down = { rows: { line: (row: number) => (row < 3 ? row : row + 1) }, cols: { line: (col: number) => col } };
+const down = {
+  rows: { line: (row: number) => (row < 3 ? row : row + 1), breaks: [1, 3] },
+  cols: { line: (col: number) => col, breaks: [1] },
+};
 const hidden: RowsOverlay = { hidden: (_, row) => row === 1, sifts: () => [] };
 
 test('what values came to goes along with a row put in, and only what may be otherwise is worked out again', () => {

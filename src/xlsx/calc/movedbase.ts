@@ -36,17 +36,9 @@ export function movedBase(
   const { laid } = nothingKnown(rows);
   let typed = 0;
   for (const { index } of state.sheets) {
-    const own = moves(index);
-    worked.laid.values.on(index)?.eachByColumn((row, col, value) => {
-      const [to, across] = [own.rows.line(row), own.cols.line(col)];
-      if (to !== 0 && across !== 0) laid.values.set(index, to, across, value);
-    });
-    worked.laid.gone.on(index)?.eachByColumn((row, col) => {
-      const [to, across] = [own.rows.line(row), own.cols.line(col)];
-      if (to === 0 || across === 0) return;
-      laid.gone.set(index, to, across, true);
-      typed++;
-    });
+    laid.values.putMoved(index, worked.laid.values, moves(index));
+    laid.gone.putMoved(index, worked.laid.gone, moves(index));
+    typed += laid.gone.on(index)?.size ?? 0;
   }
   // No line has the number 0, and no formula stands there.
   const formulaAt = ({ sheet, row, col }: SheetCell): CalcFormula | undefined => {

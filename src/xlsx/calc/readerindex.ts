@@ -50,6 +50,9 @@ export class ReaderIndex {
       learnAreas(areas.length);
       for (const area of areas) this.#file(area, at);
     }
+    for (const { strips, wide } of this.#sheets.values()) {
+      for (const list of [wide, ...strips.flat()]) list?.settle();
+    }
   }
 
   /** The index of as many formulas, some of which read other cells. */
@@ -197,6 +200,11 @@ class AreaList {
 
   add(area: Area, who: number): void {
     if (this.#areas.add(area, who) !== null) this.#order = null;
+  }
+
+  /** All are added: what only adding needs goes. */
+  settle(): void {
+    this.#areas.settle();
   }
 
   /** The formulas, each once and in order, one of whose areas meets the block. */

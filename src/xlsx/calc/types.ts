@@ -229,7 +229,11 @@ export type CalcRefusal = {
 export type TypedInput = ValueInput | FormulaInput | WhatIfInput;
 export type ValueInput = SheetCell & { readonly value: PlainValue };
 /** Many values, which may be made only as they are gone through. */
-export type ValueInputs = Iterable<ValueInput> & { readonly length: number };
+export type ValueInputs = Iterable<ValueInput> & {
+  readonly length: number;
+  /** Goes through them without a record for each, until the visitor answers false. */
+  each?(visit: (sheet: SheetKey, row: number, col: number, value: PlainValue) => boolean): void;
+};
 export type FormulaInput = SheetCell & {
   /** As a file stores it, without the leading "=". */
   readonly formula: string;
@@ -462,10 +466,15 @@ export type WorkedBase = {
 };
 
 /** Where each sheet's cells went since; null for one that is gone. */
-export type CellMoves = (sheet: SheetKey) => { readonly rows: LineMoves; readonly cols: LineMoves };
+export type CellMoves = (sheet: SheetKey) => GridMoves;
+export type GridMoves = { readonly rows: LineMoves; readonly cols: LineMoves };
 
 /** Where a row or column went; 0 for one that is gone. */
-type LineMoves = { line(line: number): number };
+type LineMoves = {
+  line(line: number): number;
+  /** The lines at which others go another way than those before them, rising, the first line of all included. */
+  readonly breaks: readonly number[];
+};
 
 /** What a base came to before rows and columns moved. */
 export type BaseBefore = {

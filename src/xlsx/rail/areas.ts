@@ -39,9 +39,9 @@ export const inArea = ({ row, col }: CellPlace, area: Area): boolean => holds(ar
 
 export const cellsIn = ({ top, left, bottom, right }: Area): number => (bottom - top + 1) * (right - left + 1);
 
-/** Visits every cell, row by row. Whole columns, rows and sheets are never walked so. */
+/** Visits every cell, row by row. Whole columns and sheets are never walked so, and whole rows only where they are few. */
 export function eachCellOf(area: Area, visit: (row: number, col: number) => void): void {
-  if (wholeKind(area)) throw new Error('rail: a whole column, row or sheet is not walked cell by cell');
+  if (wholeKind(area) && cellsIn(area) >= MAX_ROW) throw new Error('rail: a million cells are not walked one by one');
   for (let row = area.top; row <= area.bottom; row++) {
     for (let col = area.left; col <= area.right; col++) visit(row, col);
   }

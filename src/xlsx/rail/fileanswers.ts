@@ -3,7 +3,7 @@
  * few: the others are gone through once for as long as what lies under the last changes stays.
  */
 import { LayeredList, type MadeBelow, type MadeList } from '../calc/layeredlist.ts';
-import type { SheetCell } from '../calc/types.ts';
+import type { CalcResult, SheetCell } from '../calc/types.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { MapView } from './mapview.ts';
@@ -11,22 +11,66 @@ import { answerOf, results, typedAnswers } from './recalc.ts';
 import { kept } from './state.ts';
 import type { AnswerValue, CellKey, PlaceKey, RailState, RecalculatedFormula, SheetKey } from './types.ts';
 
-type Formulas = LayeredList<RecalculatedFormula>;
+type Formulas = LayeredList<Recalculated>;
 
-const formulasBelow = kept(['frame', 'sheets'], (): MadeBelow<MadeList<RecalculatedFormula>> => new WeakMap());
+/** A result with the part that it is written into. What it says is made when asked: there are tens of thousands. */
+class Recalculated implements RecalculatedFormula {
+  readonly part: string;
+  readonly #result: CalcResult;
+
+  constructor(part: string, result: CalcResult) {
+    this.part = part;
+    this.#result = result;
+  }
+
+  get sheet(): SheetKey {
+    return this.#result.sheet;
+  }
+
+  get row(): number {
+    return this.#result.row;
+  }
+
+  get col(): number {
+    return this.#result.col;
+  }
+
+  get ref(): string {
+    return this.#result.ref;
+  }
+
+  get value(): AnswerValue {
+    return answerOf(this.#result);
+  }
+
+  get was(): CalcResult['was'] {
+    return this.#result.was;
+  }
+
+  get table(): true | undefined {
+    return this.#result.table;
+  }
+
+  /** The number that takes the place of one, where it does nothing else: such can be written ahead of all else. */
+  get ahead(): number | null {
+    const { value, was, table, rich, ca, block } = this.#result;
+    const isAlone = typeof was === 'number' && !table && !rich && ca === undefined && !block;
+    return isAlone && typeof value === 'number' ? value : null;
+  }
+}
+
+const formulasBelow = kept(['frame', 'sheets'], (): MadeBelow<MadeList<Recalculated>> => new WeakMap());
 
 /** Every formula not typed here whose answer the standing changes work out. */
 export const recalculated = kept<Formulas>(['values', 'frame', 'sheets'], rail => {
-  if (rail.entries.size === 0) return new LayeredList<RecalculatedFormula>([]);
+  if (rail.entries.size === 0) return new LayeredList<Recalculated>([]);
   let on: SheetKey | null = null;
   let part: string | null = null;
   return results(rail).made(formulasBelow(rail), result => {
-    const { sheet, row, col, ref, was, table } = result;
+    const { sheet, typed, filed } = result;
     if (sheet !== on) part = partOfSheet(rail, sheet);
     on = sheet;
-    if (result.typed || result.filed || part === null) return null;
-    const one = { sheet, part, row, col, ref, value: answerOf(result), was };
-    return table ? { ...one, table } : one;
+    return typed || filed || part === null ? null : new Recalculated(part, result);
   });
 });
 
@@ -38,7 +82,7 @@ class AnswersByCell extends MapView<CellKey, AnswerValue> {
   readonly #all: Formulas;
   /** Where those below lie. */
   readonly #below: ReadonlyMap<CellKey, number>;
-  readonly #over: ReadonlyMap<CellKey, RecalculatedFormula>;
+  readonly #over: ReadonlyMap<CellKey, Recalculated>;
 
   constructor(all: Formulas) {
     super();
@@ -85,12 +129,8 @@ export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue>
 // ---- Numbers written ahead --------------------------------------------------------------------------------------------------
 
 /** Whether an answer is a number and nothing else is kept with it. */
-const isNumber = ({ kind, v, rich, ca, block }: AnswerValue, number = v): boolean =>
+const isNumber = ({ kind, v, rich, ca, block }: AnswerValue, number: number): boolean =>
   kind === 'n' && v === number && !rich && ca === undefined && !block;
-
-/** Numbers that took the place of numbers can be written into a sheet ahead of everything else. */
-const mayBeAhead = ({ value, was, table }: RecalculatedFormula): boolean =>
-  typeof was === 'number' && !table && isNumber(value);
 
 const placeOf = ({ part, row, col }: RecalculatedFormula): PlaceKey => placeKey(part, row, col);
 
@@ -108,11 +148,11 @@ export class AnswersAhead {
   /** Takes those of a part's formulas that can be: `alone` says of a cell whether nothing else is to be said of it. */
   constructor({ below, gone, over }: Formulas, part: string, alone: (key: PlaceKey) => boolean) {
     this.#part = part;
-    const takes = (one: RecalculatedFormula): boolean => {
-      const key = placeOf(one);
-      const isAhead = mayBeAhead(one) && alone(key);
-      if (isAhead) this.#written.set(key, one.value.v as number);
-      return isAhead;
+    const takes = (one: Recalculated): boolean => {
+      const { ahead } = one;
+      if (ahead === null || !alone(placeOf(one))) return false;
+      this.#written.set(placeOf(one), ahead);
+      return true;
     };
     const others: number[] = [];
     for (let at = 0; at < below.length; at++) {
@@ -137,7 +177,7 @@ export class AnswersAhead {
   stand({ below, gone, over }: Formulas): boolean {
     const { lacking } = this.#heldTo(below);
     if (lacking.length + gone.size === 0) return true;
-    const now = new Set(over.filter(mayBeAhead).map(placeOf));
+    const now = new Set(over.filter(({ ahead }) => ahead !== null).map(placeOf));
     const stands = (key: PlaceKey): boolean => !this.#written.has(key) || now.has(key);
     return lacking.every(stands) && [...gone].every(at => below[at] === null || stands(placeOf(below[at]!)));
   }
@@ -153,7 +193,7 @@ export class AnswersAhead {
     const others: number[] = [];
     for (const [at, one] of below.entries()) {
       if (one?.part !== this.#part) continue;
-      if (mayBeAhead(one)) lacking.delete(placeOf(one));
+      if (one.ahead !== null) lacking.delete(placeOf(one));
       if (!this.has(placeOf(one), one.value)) others.push(at);
     }
     this.#held = { below, lacking: [...lacking], others };

@@ -2,9 +2,9 @@
  * What a change taken back before newer ones would bring back wrongly. Cells cut, or joined, since then were cut and joined
  * without it: a formula would read the places that its cells have left, a value would lie under joined cells unseen.
  */
-import { areasOver } from '../formula/areaindex.ts';
+import { areaAt, areasOver } from '../formula/areaindex.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { areaRef, cellRef, eachCellOf, inArea, sameArea } from './areas.ts';
+import { areaRef, cellRef, eachCellOf, sameArea } from './areas.ts';
 import { type CellMove, type RewrittenCell, rewritesFor } from './cells/moved.ts';
 import { contentAt } from './contents.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
@@ -59,36 +59,49 @@ function coveredCell(rail: RailState, change: readonly RailEntry[], since: numbe
   return coveredIn(rail, newer, heldUnder) ?? coveredIn(rail, separated, typedUnder);
 }
 
+type Joining = MergeEntry | UnmergeEntry;
+
+/** The first cell that one of some joined areas covers, and that area. */
+type Covered = { readonly ref: string; readonly area: Area } | undefined;
+
 function coveredIn(
   rail: RailState,
-  entries: readonly (MergeEntry | UnmergeEntry)[],
-  under: (rail: RailState, entry: MergeEntry | UnmergeEntry, area: Area) => string | null,
+  entries: readonly Joining[],
+  under: (rail: RailState, entry: Joining, areas: readonly Area[]) => Covered,
 ): string | null {
   for (const entry of entries) {
     if (!sheetInfo(rail, entry.sheet)) continue;
-    for (const area of rail.ask.mergesNow(rail, entry.part)) {
-      const covered = areasOver(entry.areas, area).some(one => sameArea(one, area)) ? under(rail, entry, area) : null;
-      if (covered === null) continue;
-      return `${covered} would hold something that nobody sees under the joined cells ${areaRef(area)}. So this change cannot be taken back here.`;
-    }
+    const areas = rail.ask
+      .mergesNow(rail, entry.part)
+      .filter(area => areasOver(entry.areas, area).some(one => sameArea(one, area)));
+    const covered = areas.length === 0 ? undefined : under(rail, entry, areas);
+    if (covered === undefined) continue;
+    return `${covered.ref} would hold something that nobody sees under the joined cells ${areaRef(covered.area)}. So this change cannot be taken back here.`;
   }
   return null;
 }
 
 const isFirst = ({ row, col }: CellPlace, { top, left }: Area): boolean => row === top && col === left;
 
-function heldUnder(rail: RailState, { sheet }: MergeEntry | UnmergeEntry, area: Area): string | null {
-  let covered: string | null = null;
-  eachCellOf(area, (row, col) => {
-    if (covered !== null || isFirst({ row, col }, area)) return;
-    const held = contentAt(rail, sheet, row, col);
-    if (held.why !== undefined || held.value.kind !== 'blank') covered = cellRef(row, col);
-  });
-  return covered;
+function heldUnder(rail: RailState, { sheet }: Joining, areas: readonly Area[]): Covered {
+  for (const area of areas) {
+    let ref: string | null = null;
+    eachCellOf(area, (row, col) => {
+      if (ref !== null || isFirst({ row, col }, area)) return;
+      const held = contentAt(rail, sheet, row, col);
+      if (held.why !== undefined || held.value.kind !== 'blank') ref = cellRef(row, col);
+    });
+    if (ref !== null) return { ref, area };
+  }
+  return undefined;
 }
 
 /** What the file itself keeps under its joined cells has always been there. */
-const typedUnder = (rail: RailState, { part }: MergeEntry | UnmergeEntry, area: Area): string | null =>
-  inOrder(rail, 'value').find(
-    entry => entry.part === part && entry.value.kind !== 'blank' && inArea(entry, area) && !isFirst(entry, area),
-  )?.ref ?? null;
+function typedUnder(rail: RailState, { part }: Joining, areas: readonly Area[]): Covered {
+  for (const entry of inOrder(rail, 'value')) {
+    if (entry.part !== part || entry.value.kind === 'blank') continue;
+    const area = areaAt(areas, entry.row, entry.col);
+    if (area && !isFirst(entry, area)) return { ref: entry.ref, area };
+  }
+  return undefined;
+}

@@ -19,7 +19,7 @@ import type {
 } from '../calc/types.ts';
 import { together, whileTime } from '../formula/budget.ts';
 import type { PlainValue } from '../formula/types.ts';
-import { isError } from '../formula/values.ts';
+import { BLANK, isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { cellRef, inArea } from './areas.ts';
@@ -136,22 +136,28 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
 const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) => {
   const [plain, others] = [plainValues(ground), otherValues(ground)];
   const formulas = richBelow(ground).flatMap(([, entry]) => (entry.value.kind === 'f' ? entry : []));
-  const values = madeLate(ground.size - formulas.length, function* () {
+  const values = madeLate(ground.size - formulas.length, visit => {
     for (let at = 0; at < plain.length; at++) {
       const key = plain.keyAt(at);
-      yield { sheet: plain.alikeAt(at).sheet, row: rowOf(key), col: colOf(key), value: toCalc(plain.valueAt(at)) };
+      const value = plain.numberAt(at) ?? toCalc(plain.valueAt(at));
+      if (!visit(plain.alikeAt(at).sheet, rowOf(key), colOf(key), value)) return;
     }
     for (const { sheet, row, col, value } of others.values()) {
-      if (value.kind !== 'f') yield { sheet, row, col, value: toCalc(value) };
+      if (value.kind !== 'f' && !visit(sheet, row, col, toCalc(value))) return;
     }
   });
   return { values, formulas };
 });
 
 /** Values that are made as they are gone through: nothing is kept of a hundred thousand but what stands anyway. */
-const madeLate = (length: number, each: () => Iterator<ValueInput>): ValueInputs => ({
+const madeLate = (length: number, each: NonNullable<ValueInputs['each']>): ValueInputs => ({
   length,
-  [Symbol.iterator]: each,
+  each,
+  [Symbol.iterator]: () => {
+    const all: ValueInput[] = [];
+    each((sheet, row, col, value) => all.push({ sheet, row, col, value }) > 0);
+    return all.values();
+  },
 });
 
 type EmptiedGround = {
@@ -169,9 +175,9 @@ function withEmptied(rail: RailState, ground: ReadonlyMap<EntryKey, ValueEntry>,
   const holder = lastEmptiedGround(rail);
   if (holder.last?.emptied !== emptied || holder.last.values !== values) {
     const left = new Without<EntryKey, ClearedCell>(emptied, ground);
-    const all = madeLate(left.size + values.length, function* () {
-      for (const cell of left.values()) yield emptyInput(cell);
-      yield* values;
+    const all = madeLate(left.size + values.length, visit => {
+      for (const { sheet, row, col } of left.values()) if (!visit(sheet, row, col, BLANK)) return;
+      values.each?.(visit);
     });
     holder.last = { emptied, values, all };
   }

@@ -31,25 +31,35 @@ const sameState = (a: RowState, b: RowState): boolean =>
     a.level === b.level &&
     a.collapsed === b.collapsed);
 
-type RowsEntries = readonly EntryOf<'rows' | 'sift' | 'outline'>[];
-type Rows = ReadonlyMap<number, RowState>;
+type RowEntries = readonly EntryOf<'rows' | 'sift' | 'outline'>[];
 
-/** The last answer over a sheet. There may be a million rows, and most changes are about something else. */
-const lastRows = new WeakMap<ScannedSheet, { readonly by: RowsEntries; readonly rows: Rows }>();
+/** By the scan they lie over. Held to the entries, so it is right whatever is tried. */
+const rowsMade = new WeakMap<
+  ScannedSheet,
+  { readonly entries: RowEntries; readonly rows: ReadonlyMap<number, RowState> }
+>();
 
-/** The rows that an entry touches: the very same map while those entries stand and the sheet's text is the same. */
-export const rowsNow: (rail: RailState, part: string) => Rows = keptFor(['rest', 'frame', 'sheets'], (rail, part) => {
-  const scan = scanOf(rail, part);
-  const by = standing(rail, 'rows', 'sift', 'outline').filter(entry => entry.part === part);
-  const last = lastRows.get(scan);
-  if (last && last.by.length === by.length && by.every((entry, at) => entry === last.by[at])) return last.rows;
-  const rows = touchedRows(scan, by);
-  lastRows.set(scan, { by, rows });
-  return rows;
-});
+/**
+ * The rows that an entry touches. A sift may hide a hundred thousand, and most changes touch none of them: it is the very
+ * same map until one does, and what is made from it is kept by it.
+ */
+export const rowsNow: (rail: RailState, part: string) => ReadonlyMap<number, RowState> = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const entries = standing(rail, 'rows', 'sift', 'outline').filter(entry => entry.part === part);
+    const scan = scanOf(rail, part);
+    const known = rowsMade.get(scan);
+    if (known?.entries.length === entries.length && known.entries.every((one, at) => one === entries[at])) {
+      return known.rows;
+    }
+    const rows = rowsTouched(scan, entries);
+    rowsMade.set(scan, { entries, rows });
+    return rows;
+  },
+);
 
 /** Entries made at different times lie over one another, each saying only its own. */
-function touchedRows(scan: ScannedSheet, entries: RowsEntries): Rows {
+function rowsTouched(scan: ScannedSheet, entries: RowEntries): ReadonlyMap<number, RowState> {
   const rows = new Map<number, RowState>();
   // Of very many rows changed alike, most were alike before, and share a record after.
   let last: { readonly was: RowState; readonly to: Partial<RowState>; readonly now: RowState } | null = null;

@@ -5,6 +5,8 @@
  * and an answer kept by `kept` or `keptFor` holds for as long as the counts it names stay the same; nobody drops one by
  * hand.
  */
+
+import { firstNot } from '../read/ordered.ts';
 import { declaring, decodePart, textPart } from '../read/parts.ts';
 import { decodedSheets, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
@@ -263,7 +265,9 @@ export function inOrder<K extends RailKind>(rail: RailState, ...kinds: readonly 
   if (kinds.length === 1 && only) return [...(rail.byKind.get(only)?.values() ?? [])] as EntryOf<K>[];
   if (!kinds.some(kind => stands(rail, kind))) return [];
   const wanted = new Set<RailKind>(kinds);
-  return [...rail.entries.values()].filter((entry): entry is EntryOf<K> => wanted.has(entry.kind));
+  // There may be a million values.
+  const among = wanted.has('value') ? rail.entries : allOf(rail).rest;
+  return [...among.values()].filter((entry): entry is EntryOf<K> => wanted.has(entry.kind));
 }
 
 /** Whether any entry of one of the kinds stands. */
@@ -351,7 +355,6 @@ export function partsWith(rail: RailState, ...kinds: readonly RailKind[]): Reado
 
 function listedOf(entries: ReadonlyMap<EntryKey, RailEntry>): (readonly [EntryKey, RailEntry])[] {
   const found: (readonly [EntryKey, RailEntry])[] = [];
-  // A plain value is always a member of a change.
   for (const [key, entry] of otherValues(entries)) if (entry.group === undefined) found.push([key, entry]);
   return found;
 }
@@ -359,40 +362,89 @@ function listedOf(entries: ReadonlyMap<EntryKey, RailEntry>): (readonly [EntryKe
 const listedOfGround = keptByGround(listedOf);
 
 /** The changes that stand, the newest first: the entries that are no member of another. */
-export function listed(rail: RailState): readonly RailEntry[] {
+export const listed = (rail: RailState): readonly RailEntry[] =>
+  listedAs(
+    rail,
+    entry => entry,
+    (plain, place) => plain.at(place),
+  );
+
+export const listedIds = (rail: RailState): readonly number[] =>
+  listedAs(
+    rail,
+    ({ id }) => id,
+    (plain, place) => plain.idAt(place),
+  );
+
+/** The same as what is made of each: of tens of thousands of plain values none has to become an entry. */
+export function listedAs<T>(
+  rail: RailState,
+  of: (entry: RailEntry) => T,
+  ofPlain: (plain: PlainValues, place: number) => T,
+): T[] {
+  const others = othersListed(rail, () => true).sort((a, b) => b.id - a.id);
+  const all: T[] = [];
+  let next = 0;
+  const { plain, shows } = plainNow(rail);
+  for (const place of plain.listed) {
+    if (!shows(place)) continue;
+    const id = plain.idAt(place);
+    while (next < others.length && others[next]!.id > id) all.push(of(others[next++]!));
+    all.push(ofPlain(plain, place));
+  }
+  while (next < others.length) all.push(of(others[next++]!));
+  return all;
+}
+
+/** The plain values, and whether one at a place shows: others may have been typed over it since. */
+function plainNow(rail: RailState): { readonly plain: PlainValues; readonly shows: (place: number) => boolean } {
+  const { ground, over } = allOf(rail).cells.layers();
+  const plain = plainValues(ground);
+  return { plain, shows: place => over.size === 0 || !over.has(plain.keyAt(place)) };
+}
+
+/** All others on the list. What has stood for long is gone through only where some of it may be wanted. */
+function othersListed(rail: RailState, mayBeIn: (ground: ReadonlyMap<EntryKey, RailEntry>) => boolean): RailEntry[] {
   const { cells, rest } = allOf(rail);
-  const found = [rest, cells].flatMap(map => {
+  return [rest, cells].flatMap(map => {
     const { ground, over } = map.layers();
-    return [...listedOfGround(ground).filter(([key]) => !over.has(key)), ...listedOf(over)];
+    const below = mayBeIn(ground) ? listedOfGround(ground).filter(([key]) => !over.has(key)) : [];
+    return [...below, ...listedOf(over)].map(([, entry]) => entry);
   });
-  return found.map(([, entry]) => entry).sort((a, b) => b.id - a.id);
 }
 
 const newestOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) =>
   listedOfGround(ground).reduce((newest, [, { id }]) => Math.max(newest, id), 0),
 );
 
-/** Those with an id above one, in the order of making. What has stood for long is not gone through. */
+/** The change made last of those that stand. */
+export function newestListed(rail: RailState): RailEntry | null {
+  const { plain, shows } = plainNow(rail);
+  const others = othersListed(rail, () => true);
+  const first = plain.listed.find(shows);
+  return [...others, ...(first === undefined ? [] : [plain.at(first)])].reduce<RailEntry | null>(
+    (newest, entry) => (newest && newest.id > entry.id ? newest : entry),
+    null,
+  );
+}
+
+/** Those with an id above one, in the order of making. */
 export function listedSince(rail: RailState, since: number): readonly RailEntry[] {
-  const { cells, rest } = allOf(rail);
-  const found = [rest, cells].flatMap(map => {
-    const { ground, over } = map.layers();
-    const below = newestOfGround(ground) > since ? listedOfGround(ground).filter(([key]) => !over.has(key)) : [];
-    return [...below, ...listedOf(over)];
-  });
-  return found.flatMap(([, entry]) => (entry.id > since ? entry : [])).sort((a, b) => a.id - b.id);
+  const { plain, shows } = plainNow(rail);
+  const found = othersListed(rail, ground => newestOfGround(ground) > since).filter(({ id }) => id > since);
+  for (const place of plain.listed) {
+    if (plain.idAt(place) <= since) break;
+    if (shows(place)) found.push(plain.at(place));
+  }
+  return found.sort((a, b) => a.id - b.id);
 }
 
 /** The change on the list with an id; null for a member of one, and for what others lie over. */
 export function listedWith(rail: RailState, id: number): RailEntry | null {
-  const { cells, rest } = allOf(rail);
-  for (const map of [rest, cells]) {
-    const { ground, over } = map.layers();
-    for (const entry of over.values()) if (entry.id === id && entry.group === undefined) return entry;
-    const below = listedOfGround(ground).find(([key, entry]) => entry.id === id && !over.has(key));
-    if (below) return below[1];
-  }
-  return null;
+  const { plain, shows } = plainNow(rail);
+  const place = plain.listed[firstNot(plain.listed.length, at => plain.idAt(plain.listed[at]!) > id)];
+  if (place !== undefined && plain.idAt(place) === id && shows(place)) return plain.at(place);
+  return othersListed(rail, ground => newestOfGround(ground) >= id).find(entry => entry.id === id) ?? null;
 }
 
 function mapOf(rail: RailState, kind: RailKind): Layered<EntryKey, RailEntry> {

@@ -143,7 +143,7 @@ export type RecalculatedFormula = {
   readonly value: AnswerValue;
   readonly was: CalcResult['was'];
   /** A cell of a what-if table. */
-  readonly table?: true;
+  readonly table?: true | undefined;
 };
 
 export type Recalculation =

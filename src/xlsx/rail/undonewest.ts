@@ -4,7 +4,7 @@
  * newer one still hides: cells moved into a loop of formulas, say, whose rows were deleted then. Those go with the newer one.
  */
 import { broughtBackWrongly } from './outofturn.ts';
-import { listed, listedWith, trial } from './state.ts';
+import { listedWith, newestListed, trial } from './state.ts';
 import type { RailEntry, RailState } from './types.ts';
 import { leftProblem, takeBack, waitsProblem, withMembers } from './undo.ts';
 
@@ -16,7 +16,7 @@ const MOST = 256;
  * they stood; null, with nothing changed, for a change that is not the newest.
  */
 export function undoNewest(rail: RailState, id: number): readonly RailEntry[] | null {
-  if (listed(rail)[0]?.id !== id) return null;
+  if (newestListed(rail)?.id !== id) return null;
   const enough = trial(rail, () => untilRight(rail));
   if (enough === null) return null;
   const along: number[] = [];
@@ -44,7 +44,7 @@ export function undoNewest(rail: RailState, id: number): readonly RailEntry[] | 
 /** Takes changes back from the newest on until what is left works out; null where that is none of so many. */
 function untilRight(rail: RailState): readonly number[] | null {
   const ids: number[] = [];
-  for (let next = listed(rail)[0]; next && ids.length < MOST; next = listed(rail)[0]) {
+  for (let next = newestListed(rail); next && ids.length < MOST; next = newestListed(rail)) {
     if (without(rail, [next.id]) === null) return null;
     ids.push(next.id);
     // Looked at after one, two, four, eight of them.

@@ -26,10 +26,13 @@ function valuesFrom(seed: number, count: number): readonly ValueEntry[] {
     const [row, col, sheet] = [1 + random.below(90), 1 + random.below(20), random.below(2)];
     const value = random.pick(VALUES);
     const dated = random.below(9) === 0 ? 14 : null;
+    // Some are typed by themselves, and the file shows something in their cells.
+    const alone = random.below(4) === 0;
     return {
+      ...(alone ? {} : { group: 1 + random.below(3), under: null }),
       ...{ kind: 'value', id: seed * 10_000 + at, sheet, part: PARTS[sheet]!, row, col, ref: cellRef(row, col) },
-      ...{ value, was: random.pick(VALUES), wasShown: '', hadFormula: false, under: null },
-      ...{ group: 1 + random.below(3), exists: random.below(2) === 0, originalS: random.below(3) },
+      ...{ value, was: random.pick(VALUES), wasShown: alone ? '1,0' : '', hadFormula: false },
+      ...{ exists: random.below(2) === 0, originalS: random.below(3) },
       need: { base: random.below(3), numFmtId: dated, quotePrefix: null },
     };
   });

@@ -50,8 +50,13 @@ export const NO_VALUES = new PlainValues();
 export const plainValues = (entries: ReadonlyMap<EntryKey, unknown>): PlainValues =>
   entries instanceof ValueGround ? entries.plain : NO_VALUES;
 
-/** The values on one part, as they are gone through. */
-export type ValuesOn = Iterable<ValueEntry> & { readonly count: number };
+/** The values on one part, as they are gone through: the plain ones at some places, then the others. */
+export type ValuesOn = Iterable<ValueEntry> & {
+  readonly count: number;
+  readonly plain: PlainValues;
+  readonly places: readonly [from: number, to: number];
+  readonly others: readonly ValueEntry[];
+};
 
 const othersByPart = new WeakMap<Values, ReadonlyMap<string, readonly ValueEntry[]>>();
 
@@ -63,6 +68,9 @@ export function valuesOn(values: Values, part: string): ValuesOn {
   const [from, to] = plain.on(part);
   return {
     count: to - from + here.length,
+    plain,
+    places: [from, to],
+    others: here,
     *[Symbol.iterator]() {
       for (let place = from; place < to; place++) yield plain.at(place);
       yield* here;

@@ -5,6 +5,7 @@
  * A row whose text is the same on both sides, and on which nothing stands, is equal without being read. That is nearly
  * every row of a large sheet.
  */
+import { areaAt } from '../formula/areaindex.ts';
 import type { AnswerValue, CellValue, FormulaText, StyledCell } from '../rail/types.ts';
 import { keyOf } from '../read/rich.ts';
 import { readTag } from '../read/tags.ts';
@@ -166,10 +167,10 @@ function rowsNamed(wants: SheetWants): {
   for (const map of [wants.spilled.others, wants.whatIf])
     for (const ref of map.keys()) named.add(Number(/\d+$/.exec(ref)?.[0]));
   const runs = wants.rowLooks.map(({ first, last }) => ({ top: first, bottom: last }));
-  const blocks = [...wants.joined, ...wants.separated, ...runs];
+  const blocks = [...wants.joined, ...wants.separated, ...runs].map(({ top, bottom }) => oneColumn(top, bottom));
   const filled = wants.spilled.large.map(({ area }) => area);
   return {
-    stands: row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom),
+    stands: row => named.has(row) || areaAt(blocks, row, 1) !== undefined,
     typed,
     looked,
     numbers: row => numbers.get(row),
@@ -187,8 +188,10 @@ function countedByRow(cells: ReadonlyMap<string, { readonly row: number }>): Rea
   return counts;
 }
 
+const oneColumn = (top: number, bottom: number): Area => ({ top, bottom, left: 1, right: 1 });
+
 const inside = ({ row, col }: { readonly row: number; readonly col: number }, areas: readonly Area[]): boolean =>
-  areas.some(({ top, left, bottom, right }) => top <= row && row <= bottom && left <= col && col <= right);
+  areaAt(areas, row, col) !== undefined;
 
 /** The cell is there and holds nothing. */
 const isEmpty = (cell: CellReading): boolean =>

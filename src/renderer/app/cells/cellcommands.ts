@@ -2,8 +2,9 @@
  * Commands on the chosen cells: copied, pasted, moved, filled, emptied, joined, made larger. The clipboard is the main
  * process's; the page never touches it.
  */
+
+import { colName } from '../../../bridge/cellref.ts';
 import type { Area, BookId, Copying, PasteWay, RowsChange } from '../../../bridge/types.ts';
-import { colName } from '../../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
 import { applied, cellsChosen, change, changeCells, formattable } from '../command.ts';

@@ -3,8 +3,9 @@
  * gives the chosen cells a name that is new, Escape gives the keys back to the cells, and whatever leaves the box shows again
  * what is chosen.
  */
+
+import { colName } from '../../../bridge/cellref.ts';
 import type { NamedPlace } from '../../../bridge/types.ts';
-import { colName } from '../../grid/geometry.ts';
 import { applyChange } from '../apply.ts';
 import { qor } from '../bridge.ts';
 import { shownNow } from '../current.ts';

@@ -2,8 +2,9 @@
  * Sift buttons (Excel's filter buttons) on the headings of a sifted block, and the menu each opens: the block sorted by
  * that column, and what of the column stays in sight.
  */
+
+import { cellRef } from '../../../bridge/cellref.ts';
 import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
-import { cellRef } from '../../grid/geometry.ts';
 import { tabRound } from '../../windows/keyboard.ts';
 import { type RowList, rowList } from '../../windows/list.ts';
 import { buttonRow } from '../../windows/parts.ts';

@@ -1,6 +1,7 @@
 /** Tick boxes: put on the chosen cells, and pressed. A press types TRUE or FALSE into its cell, as a person would. */
+
+import { cellRef } from '../../../bridge/cellref.ts';
 import type { BookId } from '../../../bridge/types.ts';
-import { cellRef } from '../../grid/geometry.ts';
 import { qor, waitedFor } from '../bridge.ts';
 import { applied, changeCells } from '../command.ts';
 import { shownNow } from '../current.ts';

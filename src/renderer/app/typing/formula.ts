@@ -2,8 +2,9 @@
  * A formula while it is typed: its text and a place in it, and no workbook behind it. Text between double quotes is never a
  * reference, and a name before "(" is a function, never a cell: LOG10( is not the cell LOG10.
  */
+
+import { cellRef, colName } from '../../../bridge/cellref.ts';
 import type { Area } from '../../../bridge/types.ts';
-import { cellRef, colName } from '../../grid/geometry.ts';
 import { MAX_COL, MAX_ROW } from '../state.ts';
 import type { PointedBlock } from '../types.ts';
 

@@ -3,6 +3,7 @@ import type { RailState } from '../types.ts';
 import { besideMembers } from './beside.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';
+import { namesThereMembers } from './namesthere.ts';
 import { pasteMembers } from './paste.ts';
 import { piecesMembers } from './shownpieces.ts';
 import { typingMembers } from './typing.ts';
@@ -14,4 +15,5 @@ export const cellsMembers = (rail: RailState) => ({
   ...moveMembers(rail),
   ...piecesMembers(rail),
   ...besideMembers(rail),
+  ...namesThereMembers(rail),
 });

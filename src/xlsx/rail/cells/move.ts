@@ -13,6 +13,7 @@ import { putNamesMoved } from '../features/names.ts';
 import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
+import { putJoins } from '../looks/joins.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
@@ -74,7 +75,7 @@ function moveCells(
   target: SheetKey,
   top: number,
   left: number,
-  { today = null, lines = null }: MoveOptions,
+  { today = null, lines: given = null }: MoveOptions,
 ): Pasted | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
@@ -98,9 +99,7 @@ function moveCells(
     return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
   }
   // Whole columns have more cells than that.
-  if (wholeKind(from)) {
-    return refuse('Moving whole rows is not built yet. Copy them, paste them, then empty the first ones.');
-  }
+  const lines = given ?? (wholeKind(from) === 'rows' ? 'rows' : null);
   const part = sheetInfo(rail, target)?.part as string;
   const sourcePart = sheetInfo(rail, source)?.part as string;
   const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
@@ -154,10 +153,7 @@ function moveCells(
       }
       taken.put(group);
       members.put();
-      for (const area of joined.map(moved)) {
-        const entry = { kind: 'merge', sheet: target, part, group, area, areas: [area], ref: areaRef(area) } as const;
-        put(rail, { ...entry, id: nextId(rail) });
-      }
+      putJoins(rail, { sheet: target, part, group }, joined.map(moved));
       putNamesMoved(rail, rewrites.names, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },

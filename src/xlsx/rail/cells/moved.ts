@@ -15,10 +15,10 @@ import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
 import { cellKey } from '../kinds.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { readBeside } from '../namereaders.ts';
-import { scopeOf } from '../sheetsindex.ts';
 import { inOrder, stands } from '../state.ts';
 import type { CellKey, FormulaText, NameNow, RailState, Refusal, SheetKey } from '../types.ts';
 import { sheetRef } from '../words.ts';
+import { namesThere } from './namesthere.ts';
 
 /** Cells cut on one sheet and pasted on the same or another. */
 export type CellMove = BlockMove & { readonly source: SheetKey; readonly target: SheetKey; readonly landed: Area };
@@ -116,32 +116,6 @@ function ruleProblem(rail: RailState, rewritten: Rewriter): string | null {
 const unread = (where: string): string =>
   `The formula in ${where} could not be read, so these cells are left where they are.`;
 
-/**
- * What stands between a moving formula and the names it uses, by the names in lower case: one that counts on one of the two
- * sheets alone means something else, or nothing, on the other.
- */
-function namesApart(rail: RailState, { source, target }: CellMove): ReadonlyMap<string, string> {
-  if (source === target) return new Map();
-  const on = (key: SheetKey) => rail.ask.namesNow(rail).filter(({ scope }) => scopeOf(rail, scope) === key);
-  const own = sheetRef(calcSheetName(rail, source));
-  return new Map([
-    ...on(target).map(
-      ({ name }) =>
-        [
-          name.toLowerCase(),
-          `uses the name "${name}", which means something else on the other sheet. Rename one of the two first.`,
-        ] as const,
-    ),
-    ...on(source).map(
-      ({ name }) =>
-        [
-          name.toLowerCase(),
-          `uses the name "${name}", which only its own sheet knows. Write ${own}!${name} in it first.`,
-        ] as const,
-    ),
-  ]);
-}
-
 /** Everything that a move rewrites, or the first thing that keeps the cells where they are. */
 export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal {
   const rewritten = rewriterOf(rail, move);
@@ -150,28 +124,27 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   const names = namesMoved(rail, rewritten);
   if (typeof names === 'string') return { ok: false, why: names };
 
-  const ownNames = namesApart(rail, move);
+  const there = namesThere(rail, move.source, move.target);
   const moving = new Map<CellKey, string>();
   const staying = new Map<CellKey, RewrittenCell>();
-  const nameApart = (text: string): string | undefined =>
-    parseFormula(text)
-      .names.flatMap(({ name, sheet }) => (sheet === null ? (ownNames.get(name.toLowerCase()) ?? []) : []))
-      .at(0);
   /** Notes what becomes of one cell's formula; a sentence where it cannot be followed. */
   const note = (sheet: SheetKey, { row, col }: CellPlace, value: FormulaText, typed: boolean): string | null => {
     const goes = sheet === move.source && inArea({ row, col }, move.from);
     const now = rewritten(value.text, sheet, goes);
     const where = (): string => `${sheetRef(calcSheetName(rail, sheet))}!${cellRef(row, col)}`;
     if (now.bad) return unread(where());
-    const apart = goes && ownNames.size > 0 ? nameApart(value.text) : undefined;
-    if (apart) return `The formula in ${where()} ${apart}`;
+    const other = goes ? there.other(value.text) : undefined;
+    if (other !== undefined) {
+      return `The formula in ${where()} uses the name "${other}", which means something else on the other sheet. Rename one of the two first.`;
+    }
     if (now.split) {
       return `The formula ${typed ? 'typed ' : ''}in ${where()} reads a block these cells cut through. Moving them to another sheet is not built for that yet.`;
     }
-    if (!now.changed) return null;
+    const text = goes ? there.written(now.text) : now.text;
+    if (text === value.text) return null;
     const key = cellKey(sheet, row, col);
-    if (goes) moving.set(key, now.text);
-    else staying.set(key, { sheet, row, col, value: { ...value, text: now.text } });
+    if (goes) moving.set(key, text);
+    else staying.set(key, { sheet, row, col, value: { ...value, text } });
     return null;
   };
 

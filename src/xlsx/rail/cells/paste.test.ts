@@ -262,7 +262,7 @@ test('cells moved onto another sheet are read there', () => {
   );
 });
 
-test('a formula is not moved to a sheet on which its names mean something else', () => {
+test('a formula moved to another sheet keeps the names of its own, and stays where one means something else', () => {
   const names = [
     ['Rate" localSheetId="0', 'One!$A$1'],
     ['Rate', 'Two!$A$1'],
@@ -274,10 +274,8 @@ test('a formula is not moved to a sheet on which its names mean something else',
     { names: `<definedNames>${names.join('')}</definedNames>` },
   );
   const moved = (ref: string): string | null => why(rail.moveAcross(0, parseRange(ref)!, 1, 5, 5));
-  assert.match(
-    moved('B1') ?? '',
-    /uses the name "Rate", which only its own sheet knows\. Write One!Rate in it first\./,
-  );
+  assert.equal(moved('B1'), null);
+  assert.equal(held(rail, 'E5', 1), '=One!Rate');
   assert.match(moved('B3') ?? '', /uses the name "Share", which means something else on the other sheet\./);
   assert.equal(moved('B2'), null);
   assert.equal(held(rail, 'E5', 1), '=One!Rate');

@@ -12,6 +12,7 @@ import type { EntryRule } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { itemOver, withFormulas } from '../../write/shiftrules.ts';
 import { prefixOf } from '../../write/splice.ts';
+import { namesThere } from '../cells/namesthere.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { inOrder, put, stillStanding } from '../state.ts';
@@ -53,6 +54,11 @@ const COLOURS: Sort<string> = {
   isAlike: (one, other) =>
     isLater(one) === isLater(other) && sansPriority(one) === sansPriority(itemOver(other, areasOfItem(one))),
 };
+
+const elsewhereAs = <Rule>(sort: Sort<Rule>, made: (rule: Rule) => Rule): Sort<Rule> => ({
+  ...sort,
+  elsewhere: (rule, there) => sort.elsewhere(made(rule), there),
+});
 
 type RulesCopied = {
   readonly from: SheetKey;
@@ -131,8 +137,15 @@ export function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied,
   const prefix = prefixOf(findTag(base(rail, part), 'sheetData')?.name ?? '');
   const isKnown = (item: string): boolean => prefixOf(readTag(item, 0)?.name ?? '') === prefix;
   const [rules, colours] = [rulesNow(rail, part), coloursNow(rail, part)];
-  const rulesAfter = copied.looks ? rules : withCopied(rules, ENTRIES, source(rulesNow), copied);
-  const coloursAfter = withCopied(colours, COLOURS, source(coloursNow)?.filter(isKnown) ?? null, copied);
+  const { written } = namesThere(rail, copied.from, sheet);
+  const entryRules = elsewhereAs(ENTRIES, ({ formula1, formula2, ...rule }) => ({
+    ...rule,
+    formula1: formula1 && written(formula1),
+    formula2: formula2 && written(formula2),
+  }));
+  const colourRules = elsewhereAs(COLOURS, item => withFormulas(item, written));
+  const rulesAfter = copied.looks ? rules : withCopied(rules, entryRules, source(rulesNow), copied);
+  const coloursAfter = withCopied(colours, colourRules, source(coloursNow)?.filter(isKnown) ?? null, copied);
   if (rulesAfter === rules && coloursAfter === colours) return;
   const area = copied.copies.map(writtenBy).reduce(blockAround);
   putRules(rail, sheet, area, {

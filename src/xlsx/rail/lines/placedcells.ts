@@ -279,7 +279,11 @@ const joined = <E extends Joined>(): Placed<E> => ({
   copied: onCopy,
 });
 
-export const merge = joined<EntryOf<'merge'>>();
+export const merge: Placed<EntryOf<'merge'>> = {
+  ...joined(),
+  // Many joined at once may lie on whole rows, and none of them is one.
+  refuses: ({ areas }, lines) => (areas.some(one => pushes(one, lines)) ? cellsPushed(quoted(lines)) : null),
+};
 export const unmerge = joined<EntryOf<'unmerge'>>();
 
 /** The leader of a change. What it wrote is its members'. */

@@ -31,15 +31,31 @@ import { heightsProblem } from './rowfit.ts';
 export const mergesNow: (rail: RailState, part: string) => readonly Area[] = keptFor(
   ['rest', 'frame'],
   (rail, part) => {
-    let areas = scanOf(rail, part).merges;
-    for (const entry of standing(rail, 'merge', 'unmerge')) {
-      if (entry.part !== part) continue;
-      areas = areas.filter(area => !meets(area, entry.area));
-      if (entry.kind === 'merge') areas = [...areas, ...entry.areas];
-    }
-    return areas;
+    const { merges } = scanOf(rail, part);
+    const changes = standing(rail, 'merge', 'unmerge').filter(entry => entry.part === part);
+    if (changes.length === 0) return merges;
+    // A block may hold more than is joined in it, where that was pasted; what is separated is so all over its block.
+    const changed = changes.flatMap(({ kind, area, areas }, at) =>
+      (kind === 'merge' ? areas : [area]).map(one => ({ ...one, at })),
+    );
+    const stands = (area: Area, since: number): boolean => !areasOver(changed, area).some(({ at }) => at > since);
+    const made = changes.flatMap(({ kind, areas }, at) =>
+      kind === 'merge' ? areas.filter(area => stands(area, at)) : [],
+    );
+    return [...merges.filter(area => stands(area, -1)), ...made];
   },
 );
+
+/** Joins areas as a part of the change that an id leads: of many pasted at once there may be ten thousands. */
+export function putJoins(
+  rail: RailState,
+  { sheet, part, group }: Pick<MergeEntry, 'sheet' | 'part'> & { readonly group: number },
+  areas: readonly Area[],
+): void {
+  if (areas.length === 0) return;
+  const area = areas.reduce(blockAround);
+  put(rail, { id: nextId(rail), kind: 'merge', sheet, part, group, area, areas, ref: areaRef(area) });
+}
 
 /**
  * A block grown over the joined areas it meets, again and again, as Excel's selection grows. Whole rows and columns do not: a

@@ -215,10 +215,13 @@ const looksGiven = (formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry
     .map(entry => typedNow(formats, entry));
 
 /** Tells of the values typed on a part whether their cells look as the file has them. */
-export function lookAsFiled(rail: RailState, part: string): (entry: ValueEntry) => boolean {
+export function lookAsFiled(
+  rail: RailState,
+  part: string,
+): (entry: Pick<ValueEntry, 'exists' | 'originalS' | 'need'>, row: number, col: number) => boolean {
   if (formattedNow(rail).laying.parts.has(part)) return () => false;
   const hasFileFormat = fileFormatsOn(rail, part);
-  return entry => entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(entry.row, entry.col);
+  return (entry, row, col) => entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(row, col);
 }
 
 const needsMade = new WeakMap<FormatsMade, ReadonlySet<StyleNeed>>();

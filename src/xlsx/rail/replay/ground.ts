@@ -283,22 +283,35 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     put(cell, edit);
   };
   const isAsFiled = lookAsFiled(rail, part);
-  for (const entry of notTypedOver(here.typed, here.below)) {
-    const { value } = entry;
-    if (value.kind !== 'blank' && value.kind !== 'f' && isAsFiled(entry)) {
+  const putTyped = (entry: ValueEntry): void => {
+    const { value, row, col } = entry;
+    if (value.kind !== 'blank' && value.kind !== 'f' && isAsFiled(entry, row, col)) {
       typed.addRuled(1);
       const isPlaced =
         onlyNumbers &&
         value.kind === 'n' &&
         !('spelt' in value) &&
-        placed.typed(entry.row, entry.col, entry.originalS ?? 0, value.v);
+        placed.typed(row, col, entry.originalS ?? 0, value.v);
       if (!isPlaced) put(entry, plainlyTyped(entry));
     } else {
       const cell = here.typed.lower.made(entry);
       note(cell);
       write(typed, cell, typedEdit(rail, replay, here, cell), entry);
     }
+  };
+  const { plain, places, others } = here.below;
+  const { upper } = here.typed;
+  for (let [place, to] = places; place < to; place++) {
+    const key = plain.keyAt(place);
+    if (upper.size > 0 && upper.has(key)) continue;
+    const v = onlyNumbers ? plain.numberAt(place) : null;
+    const row = rowOf(key);
+    const col = colOf(key);
+    const alike = plain.alikeAt(place);
+    if (v !== null && isAsFiled(alike, row, col) && placed.typed(row, col, alike.originalS ?? 0, v)) typed.addRuled(1);
+    else putTyped(plain.at(place));
   }
+  for (const entry of notTypedOver(here.typed, others)) putTyped(entry);
   for (const cell of here.since) {
     note(cell);
     write(typed, cell, typedEdit(rail, replay, here, cell));

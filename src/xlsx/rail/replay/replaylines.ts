@@ -94,22 +94,16 @@ function fittedAttributes(
   return all;
 }
 
-/** By the rows they are for, which stay the same map while nothing else is done to rows. */
-const sizesMade = new WeakMap<ReadonlyMap<number, RowState>, RowsMade>();
+/** By the rows, which belong to one scan. */
+const sizesMade = new WeakMap<ReadonlyMap<number, RowState>, ReadonlyMap<number, RowAttributes>>();
 
-/** Those of the rows that the entries size, hide or group. */
+/** Those of the rows that the entries size, hide or group: the very same map while one types, however many they are. */
 function sizedRows(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
   const rows = rail.ask.rowsNow(rail, part);
-  const scan = scanOf(rail, part);
   const known = sizesMade.get(rows);
-  if (known?.scan === scan) return known.sized;
-  const sized = sizesOf(rows, scan);
-  sizesMade.set(rows, { sized, scan });
-  return sized;
-}
-
-function sizesOf(rows: ReadonlyMap<number, RowState>, scan: ScannedSheet): ReadonlyMap<number, RowAttributes> {
+  if (known) return known;
   const all = new Map<number, RowAttributes>();
+  const scan = scanOf(rail, part);
   // Rows that stand alike and stood alike in the file are written alike.
   let attrs: Attrs = new Map();
   let [lastState, lastWas]: [RowState | null, RowEntry | null] = [null, null];
@@ -122,6 +116,7 @@ function sizesOf(rows: ReadonlyMap<number, RowState>, scan: ScannedSheet): Reado
     }
     if (attrs.size > 0) all.set(row, attrs);
   }
+  sizesMade.set(rows, all);
   return all;
 }
 

@@ -1,0 +1,10 @@
+/** Column 1 is "A", 27 "AA". */
+export function colName(n: number): string {
+  let name = '';
+  for (let left = Math.floor(n); left > 0; left = Math.floor((left - 1) / 26)) {
+    name = String.fromCharCode(65 + ((left - 1) % 26)) + name;
+  }
+  return name;
+}
+
+export const cellRef = (row: number, col: number): string => `${colName(col)}${row}`;
