@@ -101,8 +101,11 @@ export function rowsWritten(
 
 type RowsSaying = ReadonlyMap<number, RowAttributes>;
 
-/** By what rows are to say of themselves now, which stays the same while one types. */
-const saidSince = new WeakMap<RowsSaying, { readonly was: RowsSaying; readonly over: RowsSaying | null }>();
+/**
+ * By what rows are to say of themselves now, which stays the same while one types, and by what they said: neither keeps the
+ * other, or each change would keep all before it.
+ */
+const saidSince = new WeakMap<RowsSaying, WeakMap<RowsSaying, { readonly over: RowsSaying | null }>>();
 
 /** Of more rows that say something else all are written anew. */
 const MOST_OVER = 2_000;
@@ -113,11 +116,10 @@ const MOST_OVER = 2_000;
  */
 export function saidOver(was: RowsSaying, now: RowsSaying): RowsSaying | null {
   if (was === now) return NONE;
-  const known = saidSince.get(now);
-  if (known?.was === was) return known.over;
-  const over = differentRows(was, now);
-  saidSince.set(now, { was, over });
-  return over;
+  const known = saidSince.get(now) ?? new WeakMap();
+  const said = known.get(was) ?? { over: differentRows(was, now) };
+  saidSince.set(now, known.set(was, said));
+  return said.over;
 }
 
 function differentRows(was: RowsSaying, now: RowsSaying): RowsSaying | null {

@@ -296,6 +296,42 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
   assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
 });
 
+test('only rows that hold something keep others from being put in before them', () => {
+  const last = (inner: string) =>
+    `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="1048576"${inner}</row></sheetData></worksheet>`;
+  for (const [text, goes] of [
+    [last(' ht="12.8">'), true],
+    [last(' s="0" customFormat="1">'), false],
+    [last('><c r="A1048576"/>'), false],
+  ] as const) {
+    assert.equal(why(madeRail({ A: text }).shiftLines(0, rows(1, 1))) === null, goes, text);
+  }
+  const one = rail();
+  assert.ok(one.rowsChange(0, 5, 1_048_576, { hidden: true }).ok);
+  const hidden = sheetTexts(one);
+  const shift = one.shiftLines(0, rows(2, 1));
+  assert.equal(why(shift), null);
+  assert.deepEqual(
+    [4, 5, 6, 1_048_576].map(row => one.rowHiddenNow('xl/worksheets/sheet1.xml', row)),
+    [false, false, true, true],
+  );
+  one.undo(idOf(shift));
+  assert.deepEqual(sheetTexts(one), hidden);
+});
+
+test('pins go back on a sheet whose file says outright that it holds no columns', () => {
+  const one = madeRail({
+    A: '<worksheet><sheetViews><sheetView workbookViewId="0"><pane xSplit="0" ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetData/></worksheet>',
+  });
+  const chosen = { active: { row: 3, col: 2 }, sqref: 'B3' };
+  const pinned = one.viewChange(
+    0,
+    'panes',
+    pin({ ...chosen, how: 'here', top: 1, left: 1, visible: { rows: 9, cols: 9 } }),
+  );
+  assert.equal(one.undoProblem(idOf(pinned)), null);
+});
+
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TABLE = 'xl/tables/table1.xml';
 
