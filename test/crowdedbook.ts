@@ -45,6 +45,8 @@ const LIST = sheetXml(
 
 const SUMS: MadeSheet = {
   ...{ A1: ['SUM(List!B:B)', 28], A2: ['Data!B2+List!B2', 5], A3: ['SUM(Data:List!B2)', 5], A4: ['SUM(Block)', 14] },
+  // From before formulas spilled: of the whole column, the cell in its own row.
+  B4: ['List!B:B', 4],
   ...{ A5: ['VLOOKUP("East",List!A2:B6,2,FALSE)', 1], A6: ['SUM(Data!A9:B10)', 8], A7: ['Data!G5*Local', 6], C4: 2 },
 };
 

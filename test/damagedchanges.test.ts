@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { KINDS } from '../scripts/corpus/changes.ts';
 import type { Place } from '../scripts/corpus/places.ts';
+import type { Session } from '../src/main/session/index.ts';
+import { METADATA } from '../src/xlsx/read/arrays.ts';
 import { relsXml } from './package.ts';
-import { cellNamed } from './places.ts';
+import { blockNamed, cellNamed } from './places.ts';
 import { bytesOf, folderFor, type MadeSession, sessionOver } from './session.ts';
 
 const cell = (ref: string, value: number | string, formula = ''): string =>
@@ -167,6 +169,35 @@ test('a formula in a damaged row that comes to something else refuses the change
   assert.ok(session.setCalcMode(true).ok);
   assert.equal(session.type(0, cellNamed('B2'), '7').ok, false);
   assert.ok(session.save().saved);
+});
+
+test('a formula that fills cells of a damaged row is neither emptied nor typed over', t => {
+  const fills = row(1, '<c r="A1" cm="1"><f t="array" ref="A1:A3">SEQUENCE(3)</f><v>1</v></c>');
+  const rows = fills + row(2, cell('B2', 7) + cell('A2', 2)) + row(3, cell('A3', 3));
+  const made: MadeSession = { parts: { 'xl/metadata.xml': METADATA }, relates: [['sheetMetadata', 'metadata.xml']] };
+  const session = sessionOver(join(folderFor(t), 'Costs.xlsx'), costs(sheet(rows), made));
+  for (const answer of [session.clear(0, blockNamed('A1')), session.type(0, cellNamed('A1'), '5')])
+    assert.match(answer.ok ? '' : answer.why, /^Row 2 of "Costs" was written with a cell twice/);
+  assert.ok(session.type(0, cellNamed('C1'), '5').ok);
+  const saved = session.save();
+  assert.ok(saved.saved, saved.says ?? '');
+});
+
+test('damaged rows stand in the way of no change elsewhere, whatever is done to the sheets', t => {
+  const late = row(4, cell('B4', 1, 'Notes!A1') + cell('A4', 1));
+  const astray = row(5, cell('A5', 1) + cell('B9', 1, 'Notes!A1'));
+  const changes: readonly ((session: Session) => { readonly ok: boolean })[] = [
+    session => session.renameSheet(0, 'Spent'),
+    session => session.type(0, cellNamed('A2'), 'Coffee'),
+    session => session.type(1, cellNamed('C1'), 'Tea'),
+    session => session.shiftLines(1, 'col', 2, 1, true),
+  ];
+  const session = sessionOver(join(folderFor(t), 'Costs.xlsx'), costs(sheet(HEADINGS + SOUND + late + astray)));
+  for (const make of changes) {
+    assert.ok(make(session).ok);
+    const saved = session.save();
+    assert.ok(saved.saved, saved.says ?? '');
+  }
 });
 
 test('rows go into a sheet that another one reads, or are refused, however that shares its formulas', t => {

@@ -94,7 +94,7 @@ export const LONG_LISTS: Readonly<Record<string, readonly [n: number, make: (n: 
   // ---- Cells
   rows: [1250, n => [sheet('', list(n))]],
   'cells in one row': [
-    500,
+    2000,
     n => [
       sheet('', `<row r="1">${times(n, c => figure(`${colName(c)}1`, c))}</row>${few(20).replace(/^.*?<\/row>/, '')}`),
     ],

@@ -139,14 +139,14 @@ function ledFromRoot(texts: Texts): void {
 /** What only helps whoever reads is left out. */
 const withoutHelp = (text: string): string => text.replace(/<dimension [^<>]*\/>/, '').replace(/ spans="[^"]*"/g, '');
 
-/** Rows and cells say where they stand only where it is not right after the one before. */
+/** Most rows and cells say where they stand only where it is not right after the one before. */
 function withoutPlaces(text: string): string {
   let [row, col] = [0, 0];
   return text.replace(/<(?:row r="(\d+)"|c r="([A-Z]+)\d+")/g, (tag, number, letters) => {
     const follows = letters === undefined ? Number(number) === row + 1 : colNumber(letters) === col + 1;
     if (letters === undefined) [row, col] = [Number(number), 0];
     else col = colNumber(letters);
-    return follows ? tag.slice(0, tag.indexOf(' ')) : tag;
+    return follows && (row + col) % 4 !== 0 ? tag.slice(0, tag.indexOf(' ')) : tag;
   });
 }
 

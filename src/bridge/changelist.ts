@@ -34,15 +34,23 @@ function isSame(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every(key => isSame(a[key], b[key]));
 }
 
+/** The changes of rows and columns in a list that was sent: the next one is held against them. */
+const linesKnown = new WeakMap<readonly ChangeRecord[], readonly ChangeRecord[]>();
+
+function linesIn(list: readonly ChangeRecord[]): readonly ChangeRecord[] {
+  const known = linesKnown.get(list) ?? list.filter(change => change.moved !== undefined);
+  linesKnown.set(list, known);
+  return known;
+}
+
 /** The lines of a change that came since, or that was taken back: there is one such change at most. */
 function movedSince(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): readonly LinesMoved[] {
-  const newIn = (list: readonly ChangeRecord[], others: readonly ChangeRecord[]): readonly LinesMoved[] => {
-    const known = new Set(others.flatMap(({ id, moved }) => (moved ? id : [])));
-    return list.find(({ id, moved }) => moved && !known.has(id))?.moved ?? [];
-  };
-  const came = newIn(now, before);
-  if (came.length > 0) return came;
-  return newIn(before, now)
+  const [then, there] = [linesIn(before), linesIn(now)];
+  const newIn = (some: readonly ChangeRecord[], others: readonly ChangeRecord[]): readonly LinesMoved[] =>
+    some.find((change, at) => change.id !== others[at]?.id)?.moved ?? [];
+  if (there.length > then.length) return newIn(there, then);
+  if (there.length === then.length) return [];
+  return newIn(then, there)
     .map(lines => ({ ...lines, insert: !lines.insert }))
     .reverse();
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
 import { macroSession } from '../../../test/macrobook.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { madeSession, shown } from '../../../test/session.ts';
@@ -49,6 +50,15 @@ test('by hand, what is held goes back with rows that were put in at many places'
   assert.deepEqual([shown(session, 'B3'), shown(session, 'B8')], ['20', '3']);
   assert.partialDeepStrictEqual(session.undo(made.entry!.id), { ok: true });
   assert.deepEqual([shown(session, 'B2'), shown(session, 'B6')], ['20', '3']);
+});
+
+test('by hand, a change that is refused as it is written leaves the screen as it was', t => {
+  const damaged = sheetXml(book.One).replace('</worksheet>', '<colBreaks><brk id="1"></colBreaks></worksheet>');
+  const session = madeSession(t, { One: damaged, Two: book.Two }, { calc: '<calcPr calcMode="manual"/>' });
+  const answer = session.type(0, cellNamed('C1'), '=A1*4');
+  assert.match(answer.ok ? '' : answer.why, /^"One" is damaged in the file/);
+  assert.equal(shown(session, 'C1'), '21');
+  assert.ok(session.type(1, cellNamed('B1'), '1').ok);
 });
 
 test('by hand, Redo brings back what every sheet showed', t => {

@@ -310,7 +310,7 @@ export function withHand<Answer extends Made | Refusal>(
   const undoAlters = undone.some(alters);
   if (name === 'undo' && session.rail) noteUndo(note, hand, session.rail, Number(given[0]));
   if (name === 'undoAll') note.restore = hand.history[0]?.held ?? NOTHING;
-  const { held, history } = hand;
+  const { held, fresh, history } = hand;
   session.handNote = note;
   try {
     const answer = change();
@@ -323,6 +323,10 @@ export function withHand<Answer extends Made | Refusal>(
       else if (undoAlters || made.some(alters)) hand.pending = true;
     }
     return said(answer);
+  } catch (fault) {
+    // The change is taken out again, and with it what the screen was to show of it.
+    Object.assign(hand, { held, fresh });
+    throw fault;
   } finally {
     session.handNote = null;
   }

@@ -1,7 +1,7 @@
 /**
  * A small workbook full of cells that read each other, changed at random as a person does it: with copies, cuts, fills and
- * sorts, over joined cells and whole rows. What comes of it is what a save holds, the newest change always goes back, and the
- * saved file opened again takes what the workbook takes.
+ * sorts, over joined cells and whole rows. What comes of it is what a save holds, and what all formulas come to when they are
+ * worked out from nothing; the newest change always goes back, and the saved file opened again takes what the workbook takes.
  *
  * CALVORA_SEED mixes another way, CALVORA_MIXES so often.
  */
@@ -12,9 +12,13 @@ import { crowdedBook } from '../../../test/crowdedbook.ts';
 import { type Random, randomFrom } from '../../../test/mixes.ts';
 import { why } from '../../../test/refusals.ts';
 import { folderFor, sessionOver } from '../../../test/session.ts';
-import { MAX_COL, MAX_ROW, meets } from '../../xlsx/rail/areas.ts';
+import { sameAnswer, show } from '../../xlsx/calc/stored.ts';
+import { cellRef, MAX_COL, MAX_ROW, meets } from '../../xlsx/rail/areas.ts';
+import { calculator } from '../../xlsx/rail/frame.ts';
+import { openRail } from '../../xlsx/rail/index.ts';
 import { blockAround } from '../../xlsx/read/areas.ts';
 import type { Area } from '../../xlsx/read/types.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
 import { sheetRows, sheetView } from '../sheets/index.ts';
@@ -30,7 +34,7 @@ type Answer = { readonly ok: boolean; readonly why?: string | null };
 type Chosen = { readonly tab: number; readonly area: Area };
 type Step = (session: Session, random: Random) => Answer;
 
-const TYPED = ['42', '=SUM(B2:B5)', '=B2*2', 'words', '', '1/2/2024', '15%', 'TRUE'] as const;
+const TYPED = ['42', '=SUM(B2:B5)', '=B2*2', '=SUM(G:G)+ROWS(G$1:G3)', 'words', '', '1/2/2024', '15%', 'TRUE'] as const;
 const LOOKS = [
   ['bold', true],
   ['fill', 'FFF2CC'],
@@ -93,6 +97,12 @@ const STEP_KINDS: readonly Step[] = [
     const [attribute, to] = random.pick(LOOKS);
     return s.format(key, area, attribute, to);
   }),
+  // Something reads a cell of the table before it is there.
+  on((s, key, { top, left }) => {
+    const table = { top, left, bottom: top + 2, right: left + 1 };
+    const reader = s.type(key, { row: top, col: left + 3 }, `=${cellRef(table.bottom, table.right)}`);
+    return reader.ok ? s.whatIfTable(key, table, { rowInput: '', colInput: 'L1' }) : reader;
+  }),
   on((s, key, _, random) => (random.below(2) === 0 ? s.copySheet(key) : s.moveSheet(key, random.below(3)))),
 ];
 
@@ -115,6 +125,20 @@ const textsIn = (session: Session): string =>
 /** What Undo could bring back stands in the way of a change: once the file is opened again, it does not. */
 const isOnlyNow = (says: string): boolean => /open it again|not built yet|Undo could bring it back/.test(says);
 
+/** The answers of a file that are others once every formula is worked out from the typed cells alone. */
+function outdatedIn(bytes: Uint8Array): readonly string[] {
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const steps = calculator(openRail(book, { today: { y: 2026, m: 3, d: 14 } }).state).workAll();
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value.answers.flatMap(({ sheet, row, col, value, was }) =>
+    sameAnswer(value, was)
+      ? []
+      : `${book.sheets[Number(sheet)]?.name}!${cellRef(row, col)} ${show(was)}, anew ${show(value)}`,
+  );
+}
+
 test('a crowded workbook holds together whatever is done to it, and takes the same once it was saved', t => {
   const folder = folderFor(t);
   const bytes = crowdedBook();
@@ -130,6 +154,7 @@ test('a crowded workbook holds together whatever is done to it, and takes the sa
     const parts = session.rail?.parts() ?? new Map();
     const saved = buildFile(session.original, parts);
     if (session.rail) assert.deepEqual(verify(session.original, saved, session.rail, parts).problems, [], `${seed}`);
+    assert.deepEqual(outdatedIn(saved), [], `${seed}, worked out from nothing`);
     const again = sessionOver(join(folder, 'Again.xlsx'), saved);
     assert.equal(textsIn(again), textsIn(session), `${seed}, opened again`);
     for (let at = 0; at < 3; at++) {

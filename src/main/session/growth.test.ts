@@ -10,6 +10,8 @@ import { why } from '../../../test/refusals.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { tableOn, tableSheet } from '../../../test/tables.ts';
 import { partText } from '../../xlsx/read/parts.ts';
+import { MAX_ROW } from '../../xlsx/read/view.ts';
+import { regionOf, withRowsUnder } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 import { railOf } from './steps.ts';
 
@@ -188,6 +190,25 @@ test('sift buttons reach down over what was written right under their list, and 
     assert.equal(why(session.siftClear(0, cellNamed('A1'))), null);
     assert.deepEqual([hidden(session), session.siftsOn(0)[0]!.area.bottom], [[], 4]);
     assert.partialDeepStrictEqual(session.save(), { saved: true });
+  }
+});
+
+test('a list goes on over joined cells that hold something, up to the first row with nothing in its columns', t => {
+  const cases: readonly (readonly [under: MadeSheet, joined: readonly string[], bottom: number])[] = [
+    [{}, [], 2],
+    [{ B3: 1, A4: 2, A6: 3 }, [], 4],
+    [{ C3: 'beside' }, [], 2],
+    [{ A3: 1, A7: 2, A9: 3 }, ['A3:A6'], 7],
+    [{ B3: 1 }, ['B3:C5'], 5],
+    [{ A5: 1 }, ['A3:B4'], 2],
+  ];
+  for (const [under, joined, bottom] of cases) {
+    const session = madeSession(t, { List: { A1: 'Land', B1: 'Sum', A2: 'Spain', ...under } });
+    for (const area of joined) assert.equal(why(session.join(0, blockNamed(area))), null);
+    const list = { top: 1, left: 1, bottom: 2, right: 2 };
+    assert.equal(withRowsUnder(session.prep, 0, list).bottom, bottom, JSON.stringify(under));
+    const found = regionOf(session.prep, 0, list, { ...list, bottom: MAX_ROW });
+    assert.equal(found.bottom, bottom, 'as Ctrl+A finds it');
   }
 });
 

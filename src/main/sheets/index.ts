@@ -29,6 +29,7 @@ export {
   tabColourOf,
   textsIn,
   totalsOf,
+  withRowsUnder,
 } from './queries.ts';
 export { MAX_ROWS, sheetRows } from './rows.ts';
 export { colourOfDxf, type PlacedSift, type SheetTable, siftsOf, tableAt, tablesOn } from './sifts.ts';

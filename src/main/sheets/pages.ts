@@ -2,7 +2,7 @@
 import { rowPx } from '../../xlsx/read/geometry.ts';
 import { lastWhere } from '../../xlsx/read/ordered.ts';
 import { lineStarts, type Starts } from '../../xlsx/read/starts.ts';
-import type { Area, LayoutFacts, ReaderSheet, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
+import type { Area, LayoutFacts, ReaderSheet, RowEntry, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import {
   heightsOf,
@@ -59,14 +59,20 @@ function heightsOn(
   const stands =
     had?.format.defaultRowHeight === format.defaultRowHeight &&
     had.format.zeroHeight === format.zeroHeight &&
-    had.rows.length === rows.length &&
-    had.rows.every((row, at) => {
-      const now = rows[at]!;
-      return row === now || (row.r === now.r && row.hidden === now.hidden && row.height === now.height);
-    });
+    sameHeights(had.rows, rows);
   const made = stands ? had.made : heightsOf(sheet);
   lastHeights.set(cells, { rows, format, made });
   return made;
+}
+
+function sameHeights(before: readonly RowEntry[], now: readonly RowEntry[]): boolean {
+  if (before.length !== now.length) return false;
+  // A hundred thousand rows at each key press: a call for each would take longer than the rest.
+  for (let at = 0; at < now.length; at++) {
+    const [was, row] = [before[at]!, now[at]!];
+    if (was !== row && (was.r !== row.r || was.hidden !== row.hidden || was.height !== row.height)) return false;
+  }
+  return true;
 }
 
 /** The cells that lie under things. `lines` is asked only where it has to be. */

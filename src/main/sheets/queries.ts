@@ -5,6 +5,7 @@
 
 import type { FindHit, Totals } from '../../bridge/types.ts';
 import { plainValue } from '../../xlsx/calc/stored.ts';
+import { areasOver } from '../../xlsx/formula/areaindex.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { Today } from '../../xlsx/numbers/types.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
@@ -42,6 +43,47 @@ export const regionAround = (prep: PreparedView, index: number, row: number, col
 export function regionOf(prep: PreparedView, index: number, from: Area, within?: Area): Area {
   const cells = cellsAt(prep, index);
   return cells === null ? from : region(cells.jumps, from, within);
+}
+
+/**
+ * A block with the rows right under it that hold something in its columns. However long that list is, mostly one cell of each
+ * row is looked at.
+ */
+export function withRowsUnder(prep: PreparedView, index: number, area: Area): Area {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return area;
+  const { left, right } = area;
+  let { bottom } = area;
+  /** A merged area whose first cell is filled counts as filled all over. */
+  const takeJoined = (): boolean => {
+    const row = { ...area, top: bottom + 1, bottom: bottom + 1 };
+    const found = areasOver(cells.sheet.merges, row).find(one => {
+      const first = cells.at(one.top, one.left);
+      return first !== null && isFilled(first);
+    });
+    if (found) bottom = found.bottom;
+    return found !== undefined;
+  };
+  for (const entry of cells.entries(bottom + 1, MAX_ROW)) {
+    while (entry.r > bottom) {
+      if (entry.r === bottom + 1 && holdsIn(cells, entry, left, right)) bottom++;
+      else if (!takeJoined()) return { ...area, bottom };
+    }
+  }
+  while (takeJoined());
+  return { ...area, bottom };
+}
+
+function holdsIn({ sheet }: SheetCells, row: RowEntry, left: number, right: number): boolean {
+  let holds = false;
+  const see = (col: number, filled: boolean): boolean => (holds = filled && col >= left && col <= right);
+  eachCellOf(
+    sheet.text,
+    row,
+    cell => see(cell.col, isPlainFilled(cell)),
+    cell => see(cell.col, isFilled(cell)),
+  );
+  return holds;
 }
 
 /** The highest filled cell of a block; null for none. */
@@ -130,18 +172,23 @@ export function dateParts(serial: number, date1904: boolean): Today {
 /** The cells the file has in a block, by "row:col", as their own formats draw them. */
 export function blockCells(prep: PreparedView, index: number, area: Area): Map<string, BlockCell> {
   const found = new Map<string, BlockCell>();
-  for (const [{ row, col }, cell] of drawnIn(prep, index, area)) found.set(`${row}:${col}`, cell);
+  eachDrawn(prep, index, area, ({ row, col }, cell) => found.set(`${row}:${col}`, cell));
   return found;
 }
 
 /** The same for a column of very many rows, by row. */
 export function drawnColumn(prep: PreparedView, index: number, column: Area): Map<number, BlockCell> {
   const found = new Map<number, BlockCell>();
-  for (const [{ row }, cell] of drawnIn(prep, index, column)) found.set(row, cell);
+  eachDrawn(prep, index, column, ({ row }, cell) => found.set(row, cell));
   return found;
 }
 
-function* drawnIn(prep: PreparedView, index: number, area: Area): Generator<readonly [CellRecord, BlockCell]> {
+function eachDrawn(
+  prep: PreparedView,
+  index: number,
+  area: Area,
+  visit: (cell: CellRecord, drawn: BlockCell) => void,
+): void {
   const cells = cellsAt(prep, index);
   if (cells === null) return;
   const looks = new Map<number, Pick<BlockCell, 'fill' | 'font' | 'look'> & { readonly isDay: boolean }>();
@@ -158,15 +205,14 @@ function* drawnIn(prep: PreparedView, index: number, area: Area): Generator<read
   for (const cell of cells.block(area)) {
     const { fill, font, look, isDay } = lookIn(cell);
     const value = heldValue(prep, cells, cell);
-    const drawn = {
+    visit(cell, {
       value,
       shown: prep.reader.display(cells.sheet, cell)?.text ?? '',
       date: value.kind === 'n' && isDay ? dateParts(value.v, prep.book.date1904) : null,
       fill,
       font,
       look,
-    };
-    yield [cell, drawn];
+    });
   }
 }
 

@@ -82,15 +82,11 @@ function rowsReach(prep: PreparedView, cells: SheetCells, starts: Starts): RowsR
   };
   const last = new Uint16Array(rows.length);
   if (had) last.set(had.last.subarray(0, rows.length));
-  let [lastRow, lastCol] = [0, 0];
-  for (let at = 0; at < rows.length; at++) {
-    const row = rows[at]!;
-    if (had?.rows[at] !== row) last[at] = rowReach(cells, row, seen);
-    if (last[at] === 0) continue;
-    lastRow = at;
-    if (last[at]! > lastCol) lastCol = last[at]!;
-  }
-  if (lastCol > 0) lastRow = rows[lastRow]!.r;
+  const was = had?.rows ?? [];
+  for (let at = 0; at < rows.length; at++) if (was[at] !== rows[at]) last[at] = rowReach(cells, rows[at]!, seen);
+  let lastCol = 0;
+  for (let at = 0; at < last.length; at++) if (last[at]! > lastCol) lastCol = last[at]!;
+  const lastRow = lastCol === 0 ? 0 : rows[last.findLastIndex(col => col > 0)]!.r;
   const made = { rows, from, last, lastRow, lastCol };
   known.set(cells, made);
   return made;

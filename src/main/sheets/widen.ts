@@ -98,8 +98,9 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
       ({ col, s, type, formula, from, to }, source) => {
         if (!within(col) || type !== 'n' || from < 0 || (formula && isGeneral(s))) return;
         const shape = isGeneral(s) ? shapeOf(source.slice(from, to)) : null;
-        if (shape === null) draw(cells.at(entry.r, col));
-        else see(entry.r, col, s * SHAPES + shape);
+        if (shape !== null) see(entry.r, col, s * SHAPES + shape);
+        // Once enough were drawn, no further row is read for it.
+        else if (drawn <= MOST_DRAWN) draw(cells.at(entry.r, col));
       },
       cell => within(cell.col) && draw(cell),
     );

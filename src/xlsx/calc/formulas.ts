@@ -17,6 +17,7 @@ export const newTextMemo = (): TextMemo => ({
   unworkable: undefined,
   refs: undefined,
   reads: undefined,
+  takesBeside: undefined,
 });
 
 export function newMemo(said: TextMemo = newTextMemo()): FormulaMemo {

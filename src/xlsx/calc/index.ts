@@ -10,7 +10,7 @@ import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
 import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
-import { answerKind } from './answerkind.ts';
+import { answerKind, takesBeside } from './answerkind.ts';
 import { roundsAsShown } from './calcmode.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
@@ -83,6 +83,7 @@ function calculatorOf(state: CalcState): Calculator {
     answerKind: (sheet, tree) => answerKind(state, sheet, tree),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
     readsOf: formula => readsOf(state, formula),
+    takesBeside: formula => takesBeside(state, formula),
     readAhead: () => readAhead(state),
     functionsOf,
     trialOf: (cell, at, proven) => trialOf(state, cell, at, proven),

@@ -161,6 +161,8 @@ export class Pass {
         walk.remark();
         tables.set(formula.memo, answers);
         this.#table(formula, answers);
+        // The last run may have come before the table was there.
+        if (changed) for (const reader of walk.readersOf(place)) stale.add(reader);
         this.#made(formula);
         continue;
       }

@@ -11,7 +11,7 @@ import { isOneCell } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 import { CellGrid } from './grid.ts';
-import type { CalcFormula } from './types.ts';
+import type { AreaRead, CalcFormula } from './types.ts';
 
 /** An area of more columns than this is kept in its sheet's list of wide areas. */
 const WIDE = 64;
@@ -29,7 +29,7 @@ type SheetLists = {
   readonly wide: AreaList;
 };
 
-type ReadsOf = (formula: CalcFormula) => readonly SheetArea[];
+type ReadsOf = (formula: CalcFormula) => readonly AreaRead[];
 /** An index, and the places of the formulas that it is not asked for. */
 type Others = { readonly index: ReaderIndex; readonly changed: ReadonlySet<number> };
 
@@ -48,7 +48,10 @@ export class ReaderIndex {
     for (const at of others?.changed ?? formulas.keys()) {
       const areas = readsOf(formulas[at]!);
       learnAreas(areas.length);
-      for (const area of areas) this.#file(area, at);
+      for (const area of areas) if (!area.placeOnly) this.#file(area, at);
+    }
+    for (const { strips, wide } of this.#sheets.values()) {
+      for (const list of [wide, ...strips.flat()]) list?.settle();
     }
   }
 
@@ -197,6 +200,11 @@ class AreaList {
 
   add(area: Area, who: number): void {
     if (this.#areas.add(area, who) !== null) this.#order = null;
+  }
+
+  /** All are added: what only adding needs goes. */
+  settle(): void {
+    this.#areas.settle();
   }
 
   /** The formulas, each once and in order, one of whose areas meets the block. */

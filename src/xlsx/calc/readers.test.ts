@@ -95,6 +95,20 @@ test('names that lead to each other or to themselves read all that any of them n
   assert.deepEqual([readersOf('C3'), readersOf('D1'), readersOf('D3')], [['K3'], ['K3'], ['K3']]);
 });
 
+test('who asks only where cells stand, or how many they are, is no reader of theirs', () => {
+  const sizes = 'ROW(A1)+ROWS(A$1:A3)+COLUMNS(Sales)+ROW(Sales[#This Row])';
+  const calc = madeCalc(
+    {
+      Main: { C1: [sizes, 7], C2: ['ROWS(A$1:A3)*A2', 0], C3: ['SUM(ROW(INDEX(A1:A3,1)))', 1], G3: ['ROWS(Sales)', 3] },
+    },
+    { tables: { Main: { name: 'Sales', ref: 'F1:G4', columns: ['Item', 'Amount'] } } },
+  );
+  const readers = (ref: string) => calc.readersOf(0, cell(ref).row, cell(ref).col).map(formula => formula.ref);
+  assert.deepEqual([readers('A1'), readers('A2'), readers('G3')], [['C3'], ['C2', 'C3'], []]);
+  // Rows that are put in ask what a formula names.
+  assert.match(written(calc.readsOf(calc.formulaAt(0, 1, 3)!)), /^0!A1 0!A1:A3 /);
+});
+
 test('names by the thousand that each stand for the next are followed as far as it matters', () => {
   const names = Object.fromEntries(
     Array.from({ length: 5000 }, (_, at) => [`Step_${at}`, at === 0 ? 'Main!$A$1' : `Step_${at - 1}`]),

@@ -39,6 +39,10 @@ test('a typed formula that Excel would not take, or this app cannot answer, says
     ['SUM(A1:A3*2)', '12'],
     ['SEQUENCE(600000,2)', 'a formula uses a list of more than a million values'],
     ['SUM(SEQUENCE(200000)^0)', '200000'],
+    // Typed in C1: where a cell stands hangs on nothing that it holds.
+    ['ROWS(C$1:C1)+COLUMN(C1)', '4'],
+    ['SUM(ROW(1:3))', '6'],
+    ['ROW(C1)+C1', 'S!C1 is part of a loop of formulas that depend on each other'],
   ];
   for (const [text, answer] of cases) assert.equal(typed(text), answer, text);
   assert.equal(

@@ -173,26 +173,34 @@ export type TextMemo = {
   /** The references of a tree that reads nothing else, so that a shared copy only moves them; null for any other. */
   refs: readonly RefNode[] | null | undefined;
   /** What it reads from any cell of its sheet; null where more than the row counts (readers). */
-  reads: readonly (SheetArea | RowRead)[] | null | undefined;
+  reads: readonly (AreaRead | RowRead)[] | null | undefined;
+  /** It takes of a block what stands beside its own cell (answerkind). */
+  takesBeside: boolean | undefined;
 };
 
 /** What a defined name reads. The flags say how its formula's own areas are to be widened by it. */
 export type NameReads = {
-  readonly found: readonly (SheetArea | RowRead)[];
+  readonly found: readonly (AreaRead | RowRead)[];
   readonly ranged: boolean;
   readonly bound: boolean;
   readonly picks: boolean;
 };
 
 /** A reference into a table that names other cells from every row. */
-export type RowRead = { readonly table: TableRecord<SheetKey>; readonly spec: string };
+export type RowRead = AskedOf & { readonly table: TableRecord<SheetKey>; readonly spec: string };
+
+/** Cells that a formula names. */
+export type AreaRead = AskedOf & SheetArea;
+
+/** `placeOnly`: the formula asks where the cells stand or how many they are, and never what they hold. */
+type AskedOf = { readonly placeOnly?: true };
 
 /** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
 export type FormulaMemo = {
   /** Shared by the formulas of a sheet that have the same text. */
   readonly said: TextMemo;
   /** The areas it may read (readers). */
-  reads: readonly SheetArea[] | null;
+  reads: readonly AreaRead[] | null;
   /** The stored-value check's answer: undefined before it was asked, null when it passed (check). */
   problem: string | null | undefined;
   /** Of a formula typed in: what its text alone decides (typed). */
@@ -402,7 +410,9 @@ export type Calculator = {
   callsProblem(sheet: SheetKey, tree: FormulaNode): string | null;
   answerKind(sheet: SheetKey, tree: FormulaNode): AnswerKind;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
-  readsOf(formula: CalcFormula): readonly SheetArea[];
+  readsOf(formula: CalcFormula): readonly AreaRead[];
+  /** Whether a formula of the file takes of a block or a table what stands in its own row or column. */
+  takesBeside(formula: CalcFormula): boolean;
   /** Finds the readers of every cell in short steps, before somebody waits for them. */
   readAhead(): Generator<void, void, void>;
   functionsOf(formula: CalcFormula): ReadonlySet<string>;

@@ -37,6 +37,11 @@ export class AreaIndex {
     }
   }
 
+  /** All are added: what only adding needs goes. */
+  settle(): void {
+    this.#areas.settle();
+  }
+
   /** The blocks that share a cell with the area, in the order they came. */
   over(area: Area): number[] {
     const found: number[] = [];
@@ -108,6 +113,7 @@ export function areasOver<Block extends Area>(blocks: readonly Block[], area: Ar
     const places = [...blocks.keys()].sort((a, b) => blocks[a]!.top - blocks[b]!.top);
     const index = new AreaIndex();
     for (const place of places) index.add(blocks[place]!);
+    index.settle();
     placed.set(blocks, (known = { index, places }));
   }
   const { index, places } = known;

@@ -597,6 +597,8 @@ export function* readingSteps(
     }
   }
 
+  for (const { readAreas } of sheets.values()) readAreas.settle();
+
   const wholeOf = (reads: SheetReads | undefined): WholeRead | null => everything[0] ?? reads?.whole[0] ?? null;
 
   return {

@@ -451,8 +451,8 @@ export type FunctionFacts = {
   readonly totals?: true;
   /** It leaves out rows that are hidden, and other calls of its kind. */
   readonly subtotals?: true;
-  /** It answers where cells stand, or what their formulas say, and not what they hold. */
-  readonly tells?: 'place' | 'formula';
+  /** It answers where cells stand, how many they are, or what their formulas say, and not what they hold. */
+  readonly tells?: 'place' | 'size' | 'formula';
   /** The number format that Excel gives a General cell for it. */
   readonly brings?: 'money' | 'date' | 'time';
   /** Why rows and columns are not put in or deleted beside it, in words after its name. */

@@ -277,11 +277,6 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     'There are cells at the end of "A" that would be pushed off the end of "A". Excel refuses this too.',
   ],
   [
-    on('rows', { top: 1_048_570, bottom: 1_048_576, height: 30 }),
-    rows(3, 1),
-    'There are cells at the end of "A" that would be pushed off the end of "A". Excel refuses this too.',
-  ],
-  [
     value(formula('B1048576')),
     rows(3, 1),
     'A formula reads cells at the end of "A" that this would push off the sheet. Excel will not push cells off a sheet either.',

@@ -116,14 +116,17 @@ export class Layered<K, V> extends MapView<K, V> {
 
   /** The values that another map does not hold under the same key. */
   notIn(other: ReadonlyMap<K, V>, isSame: (a: V, b: V) => boolean = Object.is): V[] {
-    const shared = other instanceof Layered && other.#ground === this.#ground ? (other as Layered<K, V>) : null;
-    const keys = shared ? new Set([...this.#over.keys(), ...shared.#over.keys(), ...shared.#gone]) : this.keys();
     const found: V[] = [];
-    for (const key of keys) {
-      const value = this.get(key);
+    const look = (key: K, value: V | undefined): void => {
       const there = value === undefined ? undefined : other.get(key);
       if (value !== undefined && (there === undefined || !isSame(value, there))) found.push(value);
-    }
+    };
+    const shared = other instanceof Layered && other.#ground === this.#ground ? (other as Layered<K, V>) : null;
+    for (const [key, value] of shared ? this.#over : this) look(key, value);
+    if (shared === null) return found;
+    // Where something else lies over the ground there, what shows here may be the ground's.
+    const others = [...shared.#over.keys(), ...[...shared.#gone].filter(key => !shared.#over.has(key))];
+    for (const key of others) if (!this.#over.has(key)) look(key, this.get(key));
     return found;
   }
 

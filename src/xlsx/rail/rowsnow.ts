@@ -7,7 +7,7 @@ import { rowAt } from '../write/place.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
 import { scanOf, standardFont } from './frame.ts';
 import { keptFor, standing } from './state.ts';
-import type { ColumnsNow, RailState, RowState } from './types.ts';
+import type { ColumnsNow, EntryOf, RailState, RowState } from './types.ts';
 
 // ---- Rows -----------------------------------------------------------------------------------------------------------------
 
@@ -31,43 +31,65 @@ const sameState = (a: RowState, b: RowState): boolean =>
     a.level === b.level &&
     a.collapsed === b.collapsed);
 
-/** The rows that an entry touches. Entries made at different times lie over one another, each saying only its own. */
+type RowEntries = readonly EntryOf<'rows' | 'sift' | 'outline'>[];
+
+/** By the scan they lie over. Held to the entries, so it is right whatever is tried. */
+const rowsMade = new WeakMap<
+  ScannedSheet,
+  { readonly entries: RowEntries; readonly rows: ReadonlyMap<number, RowState> }
+>();
+
+/**
+ * The rows that an entry touches. A sift may hide a hundred thousand, and most changes touch none of them: it is the very
+ * same map until one does, and what is made from it is kept by it.
+ */
 export const rowsNow: (rail: RailState, part: string) => ReadonlyMap<number, RowState> = keptFor(
   ['rest', 'frame', 'sheets'],
   (rail, part) => {
-    const rows = new Map<number, RowState>();
+    const entries = standing(rail, 'rows', 'sift', 'outline').filter(entry => entry.part === part);
     const scan = scanOf(rail, part);
-    // Of very many rows changed alike, most were alike before, and share a record after.
-    let last: { readonly was: RowState; readonly to: Partial<RowState>; readonly now: RowState } | null = null;
-    const set = (row: number, to: Partial<RowState>): void => {
-      const was = rows.get(row) ?? fileRow(scan, row);
-      if (last?.to !== to || !sameState(last.was, was)) last = { was, to, now: { ...was, ...to } };
-      rows.set(row, last.now);
-    };
-    for (const entry of standing(rail, 'rows', 'sift', 'outline')) {
-      if (entry.part !== part) continue;
-      if (entry.kind === 'sift') {
-        const [shown, gone] = [{ hidden: false }, { hidden: true }];
-        for (const [row, hidden] of entry.rowsHidden) {
-          if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, hidden ? gone : shown);
-        }
-      } else if (entry.kind === 'outline') {
-        if (entry.axis === 'col') continue;
-        for (const { first, last, says } of entry.runs) for (let row = first; row <= last; row++) set(row, says);
-      } else {
-        const { height, fit, hidden } = entry;
-        const to: Partial<RowState> =
-          height !== undefined
-            ? { height, custom: true, fit: false }
-            : fit
-              ? { custom: false, fit: true }
-              : { hidden: hidden === true };
-        for (let row = entry.top; row <= entry.bottom; row++) set(row, to);
-      }
+    const known = rowsMade.get(scan);
+    if (known?.entries.length === entries.length && known.entries.every((one, at) => one === entries[at])) {
+      return known.rows;
     }
+    const rows = rowsTouched(scan, entries);
+    rowsMade.set(scan, { entries, rows });
     return rows;
   },
 );
+
+/** Entries made at different times lie over one another, each saying only its own. */
+function rowsTouched(scan: ScannedSheet, entries: RowEntries): ReadonlyMap<number, RowState> {
+  const rows = new Map<number, RowState>();
+  // Of very many rows changed alike, most were alike before, and share a record after.
+  let last: { readonly was: RowState; readonly to: Partial<RowState>; readonly now: RowState } | null = null;
+  const set = (row: number, to: Partial<RowState>): void => {
+    const was = rows.get(row) ?? fileRow(scan, row);
+    if (last?.to !== to || !sameState(last.was, was)) last = { was, to, now: { ...was, ...to } };
+    rows.set(row, last.now);
+  };
+  for (const entry of entries) {
+    if (entry.kind === 'sift') {
+      const [shown, gone] = [{ hidden: false }, { hidden: true }];
+      for (const [row, hidden] of entry.rowsHidden) {
+        if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, hidden ? gone : shown);
+      }
+    } else if (entry.kind === 'outline') {
+      if (entry.axis === 'col') continue;
+      for (const { first, last, says } of entry.runs) for (let row = first; row <= last; row++) set(row, says);
+    } else {
+      const { height, fit, hidden } = entry;
+      const to: Partial<RowState> =
+        height !== undefined
+          ? { height, custom: true, fit: false }
+          : fit
+            ? { custom: false, fit: true }
+            : { hidden: hidden === true };
+      for (let row = entry.top; row <= entry.bottom; row++) set(row, to);
+    }
+  }
+  return rows;
+}
 
 export const rowNow = (rail: RailState, part: string, row: number): RowState =>
   rail.ask.rowsNow(rail, part).get(row) ?? fileRow(scanOf(rail, part), row);

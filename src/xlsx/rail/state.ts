@@ -7,7 +7,7 @@
  */
 
 import { firstNot } from '../read/ordered.ts';
-import { declaring, decodePart, textPart } from '../read/parts.ts';
+import { declaring, decodePart, placed, textPart } from '../read/parts.ts';
 import { decodedSheets, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
@@ -590,7 +590,8 @@ export function original(rail: RailState, part: string): OpenedPart {
 }
 
 function openedPart(pkg: PackageView, part: string, decodedAt: RailState['decoded']): OpenedPart {
-  const { text, encoding, exact } = decodedAt?.(part) ?? decodePart(pkg.read(part));
+  const shown = decodedAt?.(part);
+  const { text, encoding, exact } = shown ? placed(shown) : decodePart(pkg.read(part));
   return {
     text,
     encoding,

@@ -31,6 +31,8 @@ test('a sheet tells the rows that nothing may be written into', () => {
     [`<row r="2"><!-- ${A} -->${A}</row>`, '2'],
     ['<row r="2"><c r="A2" t="str"><v><![CDATA[</v></c><c r="Z2"/>]]></v></c></row>', '2'],
     ['<row r="2"><c r="A2"><v>1</v><v>2</v></c></row>', '2'],
+    ['<row r="2"><c r="A2"><v>2</v><f>1+1</f></c></row>', '2'],
+    ['<row r="2"><c r="A&#50;"><v>1</v></c></row>', '2'],
     ['<row r="2"><c r="A0"><v>1</v></c></row>', '2'],
     ['<row r="2"><c r=""><v>1</v></c></row>', '2'],
     ['<row r="2"><c r="A&gt;"><v>1</v></c></row>', '2'],

@@ -189,10 +189,11 @@ function isDamaged(text: string, row: RowEntry): boolean {
     const late = col <= last || col > MAX_COL;
     last = col;
     const own = text.slice(start, end);
-    // An address that is none is read as if the cell had been written without one.
-    const astray = explicit ? ref.slice(ref.search(/\d/)) !== String(row.r) : /^<c\s(?:[^>]*\s)?r=/.test(own);
-    return (
-      late || astray || !Number.isInteger(s) || (own.match(/<f[\s>/]/g)?.length ?? 0) > 1 || own.split('<v').length > 2
-    );
+    // An address that is none is read as if the cell had been written without one. Nobody spells one by its signs' numbers.
+    const astray = explicit
+      ? ref.slice(ref.search(/\d/)) !== String(row.r) || !own.slice(0, own.indexOf('>')).includes(ref)
+      : /^<c\s(?:[^>]*\s)?r=/.test(own);
+    const inside = own.match(/<[fv](?=[\s>/])/g)?.join('') ?? '';
+    return late || astray || !Number.isInteger(s) || !/^(?:<f)?(?:<v)?$/.test(inside);
   });
 }

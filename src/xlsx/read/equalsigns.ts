@@ -8,21 +8,22 @@ import { rootTag } from './tags.ts';
 
 const HAVE_FORMULAS: ReadonlySet<string> = new Set(['worksheet', 'workbook', 'table']);
 
-const SIGNED = /(<(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>\s*)=/g;
+const SIGNED = /(<(?:f|formula[12]?|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>\s*)=+/g;
 
-/** Whether the first formula over several cells begins with the sign. A longer text is looked for in a slower way. */
-function hasSignedArray(text: string): boolean {
-  const at = text.indexOf('f t="a');
-  return at >= 0 && text[text.indexOf('>', at) + 1] === '=';
+/** Whether one of a sheet's formulas begins with the sign. The engine finds a text by its first letter, and "<" is everywhere. */
+function hasSigned(text: string): boolean {
+  if (text.includes('f>=')) return true;
+  for (let at = text.indexOf('f '); at >= 0; at = text.indexOf('f ', at + 2)) {
+    if (text[at - 1] === '<' && text[text.indexOf('>', at) + 1] === '=') return true;
+  }
+  return false;
 }
 
 /** The part without these signs; null for one that has none. */
 export function withoutSigns(text: string): string | null {
   if (!HAVE_FORMULAS.has(rootTag(text)?.name ?? '')) return null;
-  // Of a sheet's cells, which may be very many, plain formulas tell that there are any, or the first over several cells. The
-  // engine looks for a text by its first letter, and "<" stands everywhere.
   const around = text.lastIndexOf('</sheetData>');
-  if (!text.includes('>=', around) && !(around >= 0 && (text.includes('f>=') || hasSignedArray(text)))) return null;
+  if (!text.includes('>=', around) && !(around >= 0 && hasSigned(text))) return null;
   const plain = text.replace(SIGNED, '$1');
   return plain === text ? null : plain;
 }

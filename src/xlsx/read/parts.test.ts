@@ -113,6 +113,11 @@ test('rows and cells that leave out where they stand are read and written with t
   const many = Array.from({ length: 200 }, (_, at) => `<row r="${at + 1}"><c r="A${at + 1}"/></row>`).join('');
   assert.equal(read(sheet(`${many}<row><c/></row>`)).text, sheet(`${many}<row r="201"><c r="A201"/></row>`));
 
+  // In the middle, or beside a comment.
+  const amid = (row: string) => sheet(many + row + many.replace(/\d+/g, number => String(1000 + Number(number))));
+  assert.equal(read(amid('<row><c r="A201"/><c/></row>')).text, amid('<row r="201"><c r="A201"/><c r="B201"/></row>'));
+  assert.equal(read(sheet('<!-- rows --><row><c/></row>')).text, sheet('<!-- rows --><row r="1"><c r="A1"/></row>'));
+
   for (const unsure of [
     sheet('<row><c r="A3"/></row>'),
     sheet('<row r="2"/><row r="1"/><row/>'),
@@ -121,6 +126,14 @@ test('rows and cells that leave out where they stand are read and written with t
     sheet('<row><c/></row>', 'other'),
   ]) {
     assert.deepEqual(read(unsure), { text: unsure, encoding: 'utf-8', exact: true });
+  }
+});
+
+test('end tags with blanks in them are read as usual ones, in a long part too', () => {
+  const many = '<row r="1"></row>'.repeat(100_000);
+  for (const rows of ['', many]) {
+    const written = `<worksheet><sheetData>${rows}</sheetData ></worksheet\t>`;
+    assert.equal(decodePart(Buffer.from(written)).text, written.replace(' >', '>').replace('\t', ''));
   }
 });
 
@@ -135,6 +148,11 @@ test('formulas are read without the equals sign that scripts begin them with', (
       'worksheet',
       '<sheetData></sheetData><formula1>=Lists!$A$1</formula1>',
       '<sheetData></sheetData><formula1>Lists!$A$1</formula1>',
+    ],
+    [
+      'worksheet',
+      '<sheetData><f t="array">1</f><f t="shared" si="0" ref="A1:A2">=A1</f></sheetData>',
+      '<sheetData><f t="array">1</f><f t="shared" si="0" ref="A1:A2">A1</f></sheetData>',
     ],
     ['workbook', '<definedName name="a">=1</definedName>', '<definedName name="a">1</definedName>'],
     ['sst', '<si><f>=1</f></si>', '<si><f>=1</f></si>'],

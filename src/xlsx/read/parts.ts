@@ -8,7 +8,7 @@ import { isUtf8 } from 'node:buffer';
 import { withoutSigns } from './equalsigns.ts';
 import { withoutPrefix, withPrefix } from './prefixes.ts';
 import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
-import { withPlaces } from './unplaced.ts';
+import { lacksPlaces, withPlaces } from './unplaced.ts';
 
 export type DecodedPart = {
   readonly text: string;
@@ -19,8 +19,23 @@ export type DecodedPart = {
 
 const buffered = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-/** UTF-16 by its mark, otherwise UTF-8 with or without one, or the letters of some system where the part says so. */
-export function decodePart(bytes: Uint8Array): DecodedPart {
+/** A part as whoever changes it has it, and whoever compares it. */
+export const decodePart = (bytes: Uint8Array): DecodedPart => placed(partShown(bytes));
+
+/** A part that was decoded to be shown, with the places that cells in the middle of a sheet leave out, too. */
+export function placed(part: DecodedPart): DecodedPart {
+  const text = withPlaces(part.text);
+  return text === null ? part : { ...part, text, encoding: rewritten(part.encoding) };
+}
+
+/** Says that a part is not decoded to the very text that it is read as. */
+const rewritten = (encoding: PartEncoding): PartEncoding => (encoding.includes(' ') ? encoding : `${encoding} `);
+
+/**
+ * A part as it is shown: the first screen does not wait until all of a sheet is looked through. UTF-16 by its mark, otherwise
+ * UTF-8 with or without one, or the letters of some system where the part says so.
+ */
+export function partShown(bytes: Uint8Array): DecodedPart {
   const [first, second, third] = bytes;
   const wide = first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : null;
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
@@ -32,7 +47,7 @@ export function decodePart(bytes: Uint8Array): DecodedPart {
   const ended = withPlainEnds(older === null ? written : declaring(written));
   const plain = withoutPrefix(ended);
   const unsigned = withoutSigns(plain?.text ?? ended) ?? plain?.text ?? ended;
-  const text = withPlaces(unsigned) ?? unsigned;
+  const text = (lacksPlaces(unsigned) ? withPlaces(unsigned) : null) ?? unsigned;
   return {
     text,
     encoding: text === written ? own : `${own} ${plain?.prefix ?? ''}`,
@@ -53,9 +68,15 @@ export const exactText = (bytes: Uint8Array, encoding: PartEncoding): string =>
 const withPlainEnds = (text: string): string =>
   hasBlankEnds(text) ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
 
-/** Blanks are everywhere in a long part. There the ends of rows and shared texts tell how all are written. */
+/** Blanks are everywhere in a long part. There the ends of rows, of shared texts and of the part tell how all are written. */
 const hasBlankEnds = (text: string): boolean =>
-  text.includes('\n>') || (text.length < LARGE ? [' >'] : ['w >', 'i >']).some(end => text.includes(end));
+  text.includes('\n>') ||
+  (text.length < LARGE
+    ? text.includes(' >')
+    : text.includes('w >') || text.includes('i >') || text.includes(' >', text.length - PART_END));
+
+/** So many letters are looked at where a long part ends. */
+const PART_END = 4096;
 
 // ---- Other encodings ------------------------------------------------------------------------------------------------
 

@@ -18,14 +18,14 @@ const F = 0x66;
 
 /**
  * Shows each of a row's cells once, in the order of the file: to `plain` what is written as Excel writes plain cells, in the
- * same record each time, with the text that its offsets count in; to `whole` every other cell, in a record of its own.
- * `text` is the text that was scanned.
+ * same record each time, with the text that its offsets count in; to `whole` every other cell, in a record of its own. Once
+ * either answers true, it has seen enough. `text` is the text that was scanned.
  */
 export function eachCellOf(
   text: string,
   row: RowEntry,
-  plain: (cell: PlainCell, source: string) => void,
-  whole: (cell: CellRecord) => void,
+  plain: (cell: PlainCell, source: string) => unknown,
+  whole: (cell: CellRecord) => unknown,
 ): void {
   if (row.empty) return;
   const source = row.own ?? text;
@@ -35,10 +35,10 @@ export function eachCellOf(
   while (at < row.end) {
     const end = readCell(source, at, cell);
     if (end < 0 || end > row.end) {
-      for (const one of cellsFrom(text, row, at, col)) whole(one);
+      cellsFrom(text, row, at, col).some(one => whole(one) === true);
       return;
     }
-    plain(cell, source);
+    if (plain(cell, source) === true) return;
     col = cell.col;
     at = end;
   }

@@ -2,7 +2,7 @@
  * The scans of a workbook's sheets, kept from one state of it to the next. A sheet is scanned whole once; after a change
  * among its cells only the rows that it touches are read again.
  */
-import { applySplices, type DecodedPart, decodePart, sameSplices } from './parts.ts';
+import { applySplices, type DecodedPart, partShown, sameSplices } from './parts.ts';
 import { rescanSheet, scanAround, scanSheet } from './sheet.ts';
 import { findTag } from './tags.ts';
 import type { PackageView, ScannedSheet, Splice } from './types.ts';
@@ -87,7 +87,7 @@ export class SheetScans {
     if (!pkg.has(part)) return this.#based(part, '', null);
     const known = pkg.text?.(part) ?? null;
     if (known !== null) return this.#based(part, known, { encoding: 'utf-8', exact: true });
-    const { text, ...written } = decodePart(pkg.read(part));
+    const { text, ...written } = partShown(pkg.read(part));
     return this.#based(part, text, written);
   }
 

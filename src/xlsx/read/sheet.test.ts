@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { applySplices } from './parts.ts';
-import { cellsOf, parseRange, parseRef, rescanSheet, scanSheet } from './sheet.ts';
+import { cellsOf, cellsOfColumn, parseRange, parseRef, rescanSheet, rowHead, scanSheet, wholeRows } from './sheet.ts';
 import type { ScannedSheet, Splice } from './types.ts';
 
 const sheetOf = (rows: string, before = '', after = ''): string =>
@@ -18,6 +18,52 @@ test('references', () => {
   assert.deepEqual(parseRange('C3:A1'), { top: 1, left: 1, bottom: 3, right: 3 });
   assert.deepEqual(parseRange('B2'), { top: 2, left: 2, bottom: 2, right: 2 });
   assert.equal(parseRange('A:B'), null);
+});
+
+test('the cells of one column are those of the whole row that stand there', () => {
+  const value = (ref: string, v: string): string => `<c r="${ref}"><v>${v}</v></c>`;
+  for (const cells of [
+    [value('A1', '1'), value('B1', '2'), value('C1', '3')],
+    [`<!--${value('B1', '9')}-->`, value('A1', '1'), value('B1', '2')],
+    [value('B1', '2'), `<!--${value('B1', '9')}-->`],
+    [value('A1', '1'), '<c><v>2</v></c>'],
+    [value('A1', '1'), '<c r="B1" t="inlineStr"><is><t><![CDATA[two]]></t></is></c>'],
+    [value('C1', '3')],
+    [],
+  ]) {
+    const text = sheetOf(`<row r="1">${cells.join('')}</row><row r="2">${value('B2', '4')}</row>`);
+    const row = scanSheet(text).rows[0]!;
+    const all = cellsOf(text, row);
+    const first = all.filter(({ col }) => col === 2).slice(0, 1);
+    assert.deepEqual(cellsOfColumn(text, row, 2).slice(0, 1), first, text);
+  }
+});
+
+test('rows of which only the start tags change are read once for as long as these change alike', () => {
+  const rows = Array.from({ length: 400 }, (_, at) => `<row r="${at + 1}"><c r="A${at + 1}"/></row>`);
+  const text = sheetOf(rows.join(''));
+  const sheet = scanSheet(text);
+  const hidden = (numbers: readonly number[]): Splice[] =>
+    numbers.map(number => {
+      const { start } = sheet.rows[number - 1]!;
+      const head = rowHead(`<row r="${number}" hidden="1">`);
+      return { at: start - 1, end: start, insert: ' hidden="1">', head };
+    });
+  const all = sheet.rows.map(({ r }) => r);
+  const before = wholeRows(sheet, text, hidden(all));
+  const now = wholeRows(sheet, text, hidden(all.filter(row => row !== 150)), before);
+  const kept = now.filter(span => before.includes(span));
+  assert.deepEqual([before.length, kept.length], [4, 3], 'but for those beside the one that shows again');
+  const scanned = rescanSheet(sheet, text, now);
+  assert.deepEqual(
+    scanned?.rows.flatMap(row => (row.hidden ? [] : row.r)),
+    [150],
+  );
+  assert.equal(applySplices(text, now), applySplices(text, hidden(all.filter(row => row !== 150))));
+  const empty = sheetOf('');
+  const { end } = scanSheet(empty).data;
+  const put = rows.map((insert): Splice => ({ at: end, end, insert }));
+  assert.equal(wholeRows(scanSheet(empty), empty, put).length, 4, 'so are rows put into a sheet without any');
 });
 
 describe('a sheet', () => {

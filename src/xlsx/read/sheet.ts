@@ -7,6 +7,7 @@
  */
 
 import { firstHolding, firstNot } from './ordered.ts';
+import { sameSplices } from './parts.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaintag.ts';
 import { RowHeads, type RowSaid, rowsInTurn, saysSame, withHead } from './rows.ts';
 import { wordsAttr } from './spelling.ts';
@@ -414,12 +415,14 @@ type Stretch = {
 function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[], most = 1): Generator<Stretch> {
   const close = `</${prefixed(prefix, 'row')}>`.length;
   const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
+  let next = 0;
   for (let n = 0; n < splices.length; ) {
     const start = n;
     let from = (splices[n] as Splice).at;
     let to = from;
-    const first = firstRowPast(rows, from, past);
-    let next = first;
+    // Mostly the very next row. Those before it all ended before the last stretch did.
+    if (next < rows.length && past(rows[next]!) <= from) next = firstRowPast(rows, from, past);
+    const first = next;
     for (; n < splices.length; n++) {
       const splice = splices[n] as Splice;
       if (n > start && splice.at >= to) {
@@ -510,21 +513,37 @@ export const rowsOfOwn = (own: string, prefix: string, before = 0): RowEntry[] =
 /** So many rows stand in one span at most: one more value among them has all of them read again. */
 export const ROWS_TOGETHER = 128;
 
-/** Splices among a sheet's rows as spans of whole rows that are read already. */
-export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly Splice[]): Splice[] {
+/** By a span of rows of which only the start tags changed: what changed in them. */
+const headsWithin = new WeakMap<Splice, readonly Splice[]>();
+
+/**
+ * Splices among a sheet's rows as spans of whole rows that are read already. Where a sift hides a hundred thousand rows, most
+ * are the same in the spans that were made `before`, and are taken over.
+ */
+export function wholeRows(
+  sheet: ScannedSheet,
+  text: string,
+  splices: readonly Splice[],
+  before: readonly Splice[] = [],
+): Splice[] {
   const spans: Splice[] = [];
+  const headed = new Map(before.flatMap(span => (headsWithin.has(span) ? [[span.at, span] as const] : [])));
   let group: Stretch[] = [];
   const finish = (): void => {
     const [first, last] = [group[0], group.at(-1)];
     if (!first || !last) return;
-    const own = pieceOf(
-      text,
-      first.from,
-      last.to,
-      group.flatMap(one => one.splices),
-    );
-    spans.push({ at: first.from, end: last.to, insert: own, rows: rowsOfOwn(own, sheet.prefix) });
+    const inside = group.flatMap(one => one.splices);
     group = [];
+    const isHeaded = inside.every(({ head }) => head !== undefined);
+    const known = isHeaded ? headed.get(first.from) : undefined;
+    if (known && sameSplices(headsWithin.get(known)!, inside)) {
+      spans.push(known);
+      return;
+    }
+    const own = pieceOf(text, first.from, last.to, inside);
+    const span = { at: first.from, end: last.to, insert: own, rows: rowsOfOwn(own, sheet.prefix) };
+    if (isHeaded) headsWithin.set(span, inside);
+    spans.push(span);
   };
   for (const stretch of stretchesOf(sheet, splices)) {
     const [only, other] = stretch.splices;
@@ -533,7 +552,9 @@ export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly S
       spans.push(only);
       continue;
     }
-    if (group.length === ROWS_TOGETHER || group.at(-1)?.to !== stretch.from) finish();
+    // Among a sheet's own rows each span begins at a place of its own, whatever changes in those before it.
+    const begins = stretch.next > stretch.first && stretch.first % ROWS_TOGETHER === 0;
+    if (begins || group.length === ROWS_TOGETHER || group.at(-1)?.to !== stretch.from) finish();
     group.push(stretch);
   }
   finish();
@@ -583,21 +604,32 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 export const cellsOf = (text: string, row: RowEntry): CellRecord[] => cellsFrom(text, row, row.start);
 
 /** A row's cells of one column. In a long list of many columns the others are passed over. */
-export const cellsOfColumn = (text: string, row: RowEntry, col: number): readonly CellRecord[] =>
-  cellsFound(text, row, [col]) ?? cellsOf(text, row).filter(cell => cell.col === col);
+export function cellsOfColumn(text: string, row: RowEntry, col: number): readonly CellRecord[] {
+  const at = placeFound(insideOf(text, row), row, col);
+  return at < 0
+    ? cellsOf(text, row).filter(cell => cell.col === col)
+    : cellsFrom(text, row, row.start + at, col - 1, 1);
+}
 
 /** A row's cells of a few columns, found by their addresses; null where one is not there, or not as Excel writes nearly all. */
 export function cellsFound(text: string, row: RowEntry, cols: readonly number[]): readonly CellRecord[] | null {
-  if (row.empty) return null;
-  const inside = (row.own ?? text).slice(row.start, row.end);
-  if (inside.includes('<!')) return null;
+  const inside = insideOf(text, row);
   const found: CellRecord[] = [];
   for (const col of cols) {
-    const at = inside.indexOf(`<c r="${cellRef(row.r, col)}"`);
+    const at = placeFound(inside, row, col);
     if (at < 0) return null;
     found.push(...cellsFrom(text, row, row.start + at, col - 1, 1));
   }
   return found;
+}
+
+const insideOf = (text: string, row: RowEntry): string =>
+  row.empty ? '' : (row.own ?? text).slice(row.start, row.end);
+
+/** Where in a row a cell begins, by its address; -1 where it is not found so. What stands in a comment is no cell. */
+function placeFound(inside: string, { r }: RowEntry, col: number): number {
+  const at = inside.indexOf(`<c r="${cellRef(r, col)}"`);
+  return at > 0 && inside.slice(0, at).includes('<!') ? -1 : at;
 }
 
 /** So many cells at most, from an offset on. The cell before it stands in column `before`, for one without an address. */

@@ -67,6 +67,16 @@ export const decodeText = (raw: string): string =>
 export const decodeAttribute = (raw: string): string =>
   decodeEntities(/[\t\r\n]/.test(raw) ? withLineFeeds(raw).replace(/[\t\n]/g, ' ') : raw);
 
+/** Where the text that begins at a place ends, CDATA included: at the next tag, or at -1. */
+export function textEnd(text: string, from: number): number {
+  let at = text.indexOf('<', from);
+  while (at >= 0 && text.startsWith('<![CDATA[', at)) {
+    const close = text.indexOf(']]>', at);
+    at = close < 0 ? -1 : text.indexOf('<', close);
+  }
+  return at;
+}
+
 // ---- One tag --------------------------------------------------------------------------------------------------------
 
 export function localName(name: string): string {

@@ -11,7 +11,7 @@ const ENDS = ['f></', 'f><v/', 'f><v><'];
 const BARE = /<\/(\w+:)?f>(?:<\1v(?:\s*\/>|><\/\1v>))?<\/\1c>/;
 
 /** An empty text is an answer, and said to be one. */
-const IS_TEXT = / t=["']str["']/;
+const IS_TEXT = /\st\s*=\s*["']str["']/;
 
 /** Of formulas that come to an empty text, so many are looked at. */
 const LOOKED_AT = 20;

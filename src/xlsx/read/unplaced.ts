@@ -6,24 +6,43 @@
 import { attr, readTag, rootTag } from './tags.ts';
 import { cellOf, cellRef, MAX_COL, MAX_ROW } from './view.ts';
 
-const UNPLACED = /<(?:row|c)(?=[\s/>])(?![^<>]*\sr\s*=)/;
+/** Nearly every row and cell says first where it stands, and is passed over at once. */
+const UNPLACED = /<(?:row|c)(?! r=")(?=[\s/>])(?![^<>]*\sr\s*=)/;
 
-/** Whoever leaves places out does so in a sheet's first rows, or in those put after a workbook's of Excel's. */
-const LOOKED_AT = 4096;
-
-/** The sheet with its places; null for any other part, and where it is not certain which cell is meant. */
-export function withPlaces(text: string): string | null {
+/** A sheet's cells; null for any other part. */
+function cellsIn(text: string): readonly [from: number, to: number] | null {
   const from = rootTag(text)?.name === 'worksheet' ? text.indexOf('<sheetData') : -1;
   const to = from < 0 ? -1 : text.lastIndexOf('</sheetData>');
-  const ends = [text.slice(from, from + LOOKED_AT), text.slice(Math.max(from, to - LOOKED_AT), to)];
-  if (to < 0 || !ends.some(end => UNPLACED.test(end))) return null;
+  return to < 0 ? null : [from, to];
+}
+
+/** Whoever leaves places out mostly does so in a sheet's first rows, or in those put after a workbook's of Excel's. */
+const LOOKED_AT = 4096;
+
+/** Whether places are left out at either end of a sheet: a look at all of it costs as much as decoding it. */
+export function lacksPlaces(text: string): boolean {
+  const [from, to] = cellsIn(text) ?? [0, 0];
+  return [text.slice(from, Math.min(from + LOOKED_AT, to)), text.slice(Math.max(from, to - LOOKED_AT), to)].some(end =>
+    UNPLACED.test(end),
+  );
+}
+
+/** How rows and cells begin, nearly all with where they stand; and what is no markup though it may look like it. */
+const OPEN = /<(row|c)(?: r="([A-Z]{0,3}\d{1,7})"|(?=[\s/>]))|<!--.*?-->|<!\[CDATA\[.*?\]\]>/gs;
+
+/** The sheet with its places; null for one that has them all, for any other part, and where it is not certain which cell is meant. */
+export function withPlaces(text: string): string | null {
+  const [from, to] = cellsIn(text) ?? [0, 0];
   const data = text.slice(from, to);
-  if (data.includes('<!')) return null;
+  if (!UNPLACED.test(data)) return null;
   let [row, col] = [0, 0];
   let certain = true;
-  const placed = data.replace(/<(row|c)(?=[\s/>])/g, (open, name, at: number) => {
-    const tag = readTag(data, at);
-    const said = attr(tag, 'r');
+  const placed = data.replace(OPEN, (open, name: string | undefined, plain: string | undefined, at: number) => {
+    if (name === undefined) {
+      certain &&= !/<(?:row|c)[\s/>]/.test(open);
+      return open;
+    }
+    const said = plain ?? attr(readTag(data, at), 'r');
     if (name === 'row') {
       const number = said === null ? row + 1 : /^\d+$/.test(said) ? Number(said) : 0;
       // Out of order, a row without a number could follow another than the one it was written after.

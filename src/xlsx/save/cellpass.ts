@@ -64,7 +64,7 @@ export function cellProblems(context: CellsContext): string[] {
     ...shared.problems,
     ...pass.cells(),
     ...rowProblems(context, before, after),
-    ...orderProblems(context.name, nowScan.rows, after),
+    ...orderProblems(context.name, nowScan.rows, before, after),
   ];
 }
 

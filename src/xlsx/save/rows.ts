@@ -178,19 +178,30 @@ function* fitProblems(
   if (descent !== undefined && descent !== dyText) yield "does not say its text's descent";
 }
 
-/** The two things Excel repairs a sheet for: rows, and cells in a row, that do not rise. */
-export function orderProblems(name: string, rows: readonly RowEntry[], after: SheetReading): string[] {
-  const problems: string[] = [];
+/** The two things Excel repairs a sheet for: rows, and cells in a row, that do not rise. A row of the file's may have had them. */
+export function orderProblems(
+  name: string,
+  rows: readonly RowEntry[],
+  before: SheetReading,
+  after: SheetReading,
+): string[] {
   const late = rows.findIndex((row, at) => at > 0 && row.r <= rows[at - 1]!.r);
-  if (late > 0) problems.push(`${name}: row ${rows[late]!.r} comes after row ${rows[late - 1]!.r}`);
+  const problems = late > 0 ? [`${name}: row ${rows[late]!.r} comes after row ${rows[late - 1]!.r}`] : [];
+  const cells = lateCells(after);
+  const had = new Set(cells.length === 0 ? [] : lateCells(before));
+  const fresh = cells.find(said => !had.has(said));
+  return fresh === undefined ? problems : [...problems, `${name}: ${fresh}`];
+}
+
+function lateCells({ cells }: SheetReading): readonly string[] {
+  const late: string[] = [];
   let last: CellReading | null = null;
-  for (const cell of after.cells.values()) {
+  for (const cell of cells.values()) {
     if (cell.twice) continue;
     if (last?.row === cell.row && cell.col <= last.col) {
-      problems.push(`${name}: ${cellRef(cell.row, cell.col)} comes after ${cellRef(last.row, last.col)}`);
-      break;
+      late.push(`${cellRef(cell.row, cell.col)} comes after ${cellRef(last.row, last.col)}`);
     }
     last = cell;
   }
-  return problems;
+  return late;
 }

@@ -130,11 +130,14 @@ class CellCheck {
         made ? says.sheet(`row ${to} is a new row that is not as row ${from.r} was`) : says.rowChanged(from.r, to),
       );
     }
-    if (!made && lines.cols.still && from.r === to) {
+    if (!made && lines.cols.still && from.r === to && row.end - row.start === from.end - from.start) {
       const text = was.text.slice(from.start, from.end);
-      // The same text holds the same cells; only what its formulas should read may have moved.
-      const reads = lines.still ? namesSheets(text) || text.includes('shared') : /<(?:\w+:)?f/.test(text);
-      if (!reads && now.text.startsWith(text, row.start) && row.end - row.start === text.length) return;
+      if (now.text.startsWith(text, row.start)) {
+        // The same text holds the same cells, however it is written; only what its formulas should read may have moved.
+        const reads = lines.still ? namesSheets(text) || text.includes('shared') : /<(?:\w+:)?f/.test(text);
+        if (reads) this.#formulas(from, row);
+        return;
+      }
     }
     this.#cells(from, row, made);
   }
@@ -152,7 +155,8 @@ class CellCheck {
     const read = readTag(tag, 0);
     if (read === null) return tag === tagNow;
     const places = [
-      ...valuePlace(tag, read, 'r', text => text === String(row.r), ''),
+      // A row that stays keeps its number as the file writes it.
+      ...valuePlace(tag, read, 'r', (text, old) => text === (from.r === row.r ? old : String(row.r)), ''),
       ...valuePlace(tag, read, 'spans', (text, old) => text === this.#spansNow(old), ''),
     ];
     return differences(tag, tagNow, places, '').length === 0;
@@ -232,6 +236,20 @@ class CellCheck {
     if (got.between !== (made ? '' : old.between)) this.#problems.push(says.rowChanged(from.r, row.r));
   }
 
+  #formulas(from: RowEntry, row: RowEntry): void {
+    const [old, got] = [this.#old, this.#got];
+    old.begin(from);
+    got.begin(row);
+    while (old.next() && got.next()) if (old.hasFormula) this.#formula(this.#saying(from.r, row.r));
+  }
+
+  /** Says something of the cells read last. */
+  #saying(row: number, rowNow: number): (words: (was: string, to: string) => string) => void {
+    return words => {
+      this.#problems.push(words(cellRef(row, this.#old.col), cellRef(rowNow, this.#got.col)));
+    };
+  }
+
   /** The format that new lines take from the cell read last; 0 where it has that of its row or column. */
   #formatOf(row: RowEntry): number {
     const { text, start, col } = this.#old;
@@ -267,9 +285,7 @@ class CellCheck {
   #cell(row: number, rowNow: number): void {
     const { says } = this.#sheet;
     const [old, got] = [this.#old, this.#got];
-    const say = (words: (was: string, to: string) => string): void => {
-      this.#problems.push(words(cellRef(row, old.col), cellRef(rowNow, got.col)));
-    };
+    const say = this.#saying(row, rowNow);
     const same =
       sameStretch(old, old.start, old.refFrom, got, got.start, got.refFrom) &&
       sameStretch(old, old.refTo, old.tagEnd, got, got.refTo, got.tagEnd) &&

@@ -22,10 +22,10 @@ test('elements are found whole, with their like inside them', () => {
 
 test('formulas, chain entries and areas are read as the comparisons need them', () => {
   const sheet =
-    '<f>A1&amp;"x"</f><x:formula1 a="1">2</x:formula1><f t="shared" si="1"/><formula><b/></formula><formula2>3</formula2>';
+    '<f>A1&amp;"x"</f><x:formula1 a="1">2</x:formula1><f t="shared" si="1"/><formula><b/></formula><formula2>3</formula2><f><![CDATA[A1<4]]></f>';
   assert.deepEqual(
     formulaTexts(sheet, SHEET_FORMULAS).map(found => found.text),
-    ['A1&"x"', '2', '3'],
+    ['A1&"x"', '2', '3', 'A1<4'],
   );
   const chain = '<calcChain><c r="A1"/><c r="B1" i="2"/><c r="C1"/></calcChain>';
   assert.deepEqual(

@@ -4,7 +4,7 @@
  */
 import { firstHolding } from '../read/ordered.ts';
 import { colName, parseRef } from '../read/sheet.ts';
-import { attr, decodeText, findTag, findTags, findTagsAmong, numberAttr, readTag } from '../read/tags.ts';
+import { attr, decodeText, findTag, findTags, findTagsAmong, numberAttr, readTag, textEnd } from '../read/tags.ts';
 import type { Area, ScannedSheet, TagRecord } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 
@@ -166,7 +166,7 @@ export function formulaTexts(text: string, locals: Iterable<string>, from = 0, t
   const found: Found[] = [];
   for (const tag of findTagsAmong(text, new Set(locals), from, to)) {
     if (tag.empty) continue;
-    const end = text.indexOf('<', tag.end);
+    const end = textEnd(text, tag.end);
     if (end < 0 || nextClose(text.slice(end, end + tag.name.length + 3), tag.name, 0) !== 0) continue;
     found.push({ start: tag.end, end, text: decodeText(text.slice(tag.end, end)) });
   }

@@ -28,9 +28,9 @@ export const isEmpty = ({ value }: SiftCell): boolean => value.kind === 'blank' 
 // ---- What a sift needs from its column ------------------------------------------------------------------------------
 
 /** The column with the last number kept, or the average, worked out from its cells. */
-export function settle(column: SiftColumn, cells: readonly SiftCell[]): SiftColumn {
+export function settle(column: SiftColumn, cells: Iterable<SiftCell>): SiftColumn {
   if (column.kind !== 'top' && column.kind !== 'average') return column;
-  const numbers = cells.flatMap(cell => (cell.value.kind === 'n' ? cell.value.v : []));
+  const numbers = [...cells].flatMap(cell => (cell.value.kind === 'n' ? cell.value.v : []));
   if (column.kind === 'average') {
     const sum = numbers.reduce((all, number) => all + number, 0);
     return { ...column, val: numbers.length === 0 ? 0 : sum / numbers.length };

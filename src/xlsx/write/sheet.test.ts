@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { cellsOf, rescanSheet, scanSheet } from '../read/sheet.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { colsProblem, colsSplice } from './columns.ts';
 import { mergesSplice } from './merges.ts';
-import { replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
+import { replaySheet, rowsWritten, saidOver, sheetSplices } from './sheet.ts';
 import { applySplices } from './splice.ts';
 import type { CellValue, ReplayEdit, ReplayLines, Splice } from './types.ts';
 
@@ -302,4 +304,18 @@ test('rows put in alike by the hundred stand in order, among others and around w
   const splices = sheetSplices(text, scan, [edit], null, lines, written);
   assert.equal(applySplices(text, splices, 'test'), now);
   assert.deepEqual(cellsIn(text, rescanSheet(scan, text, splices)!.rows), cellsIn(now, scanSheet(now).rows));
+});
+
+test('what rows said before a change is let go with it', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const said = (height: string) => new Map([[1, new Map([['ht', height]])]]);
+  const made = Array.from({ length: 4 }, (_, at) => said(String(20 + at)));
+  for (const [at, now] of made.entries()) if (at > 0) saidOver(made[at - 1]!, now);
+  const [first, newest] = [new WeakRef(made[0]!), made.at(-1)!];
+  made.length = 0;
+  await new Promise(resolve => setImmediate(resolve));
+  collect();
+  assert.equal(first.deref(), undefined);
+  assert.equal(newest.size, 1);
 });

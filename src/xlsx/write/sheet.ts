@@ -17,7 +17,7 @@ import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withSharedText } fro
 import { colsSplice } from './columns.ts';
 import { filledSpans } from './filledrows.ts';
 import { mergesSplice } from './merges.ts';
-import { NumbersPut, numbersWritten } from './numberrows.ts';
+import { NumbersPut, numbersWritten, rowIn } from './numberrows.ts';
 import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { restyledCells, restyledEdits, restyledNewRow } from './restyledrows.ts';
 import {
@@ -78,25 +78,34 @@ export function rowsWritten(
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
   const bare = new Set<number>();
-  /** Rows in which more changes than numbers. */
-  const apart = new Set<number>([...restyled.keys(), ...attrs.keys()]);
-  const mayStay = before !== null && filled.length + apart.size === 0;
+  const mayStay = before !== null && filled.length + restyled.size + attrs.size === 0;
   const others = edits.filter(edit => !put.edit(edit));
-  for (const { row } of others) apart.add(row);
   const numbers = put.sorted();
+  /** Rows in which more changes than numbers. A sift says something of a hundred thousand, most of them without any. */
+  const apart = new Set(others.map(({ row }) => row));
+  if (restyled.size + attrs.size > 0) {
+    for (let at = 0; at < numbers.length; at += 2) {
+      const row = rowIn(numbers[at]!);
+      if (restyled.has(row) || attrs.has(row)) apart.add(row);
+    }
+  }
   const staying = mayStay ? stayingRows(before, text, scan, numbers) : null;
   const written = numbersWritten(text, scan, numbers, staying?.left ?? [[0, numbers.length]], apart);
   const rows = { kept: null, bare, read, filled, restyled };
   const { splices, added } = rowSplices(text, scan, rows, [...others, ...written.left], NONE, attrs);
-  const spans = wholeRows(scan, text, inOrder([...written.splices, ...splices, ...(staying?.spans ?? [])]));
+  const all = inOrder([...written.splices, ...splices, ...(staying?.spans ?? [])]);
+  const spans = wholeRows(scan, text, all, before?.scan === scan ? before.spans : []);
   const now = rescanSheet(scan, text, spans);
   return now && { text, scan, spans, now, numbers: numbersKept(numbers, apart), added: boxOf(added), attrs, bare };
 }
 
 type RowsSaying = ReadonlyMap<number, RowAttributes>;
 
-/** By what rows are to say of themselves now, which stays the same while one types. */
-const saidSince = new WeakMap<RowsSaying, { readonly was: RowsSaying; readonly over: RowsSaying | null }>();
+/**
+ * By what rows are to say of themselves now, which stays the same while one types, and by what they said: neither keeps the
+ * other, or each change would keep all before it.
+ */
+const saidSince = new WeakMap<RowsSaying, WeakMap<RowsSaying, { readonly over: RowsSaying | null }>>();
 
 /** Of more rows that say something else all are written anew. */
 const MOST_OVER = 2_000;
@@ -107,11 +116,10 @@ const MOST_OVER = 2_000;
  */
 export function saidOver(was: RowsSaying, now: RowsSaying): RowsSaying | null {
   if (was === now) return NONE;
-  const known = saidSince.get(now);
-  if (known?.was === was) return known.over;
-  const over = differentRows(was, now);
-  saidSince.set(now, { was, over });
-  return over;
+  const known = saidSince.get(now) ?? new WeakMap();
+  const said = known.get(was) ?? { over: differentRows(was, now) };
+  saidSince.set(now, known.set(was, said));
+  return said.over;
 }
 
 function differentRows(was: RowsSaying, now: RowsSaying): RowsSaying | null {
@@ -232,11 +240,10 @@ function rowSplices(
   const heads = headsOf(text, scan, attrs);
   const others = [...styles.keys()].concat(heads.others);
   if (heads.rows.length > 0 || heads.alike.length > 0) {
-    const edited = new Set(edits.map(edit => edit.row));
-    for (const [at, number] of heads.rows.entries()) {
-      if (!edited.has(number) && !styles.has(number)) splices.push(heads.splices[at]!);
-    }
-    const parted = new Set([...edited, ...styles.keys()].map(row => rowsAlikeWith(heads.alike, row)));
+    const edited = new Set(styles.keys());
+    for (const { row } of edits) edited.add(row);
+    for (let at = 0; at < heads.rows.length; at++) if (!edited.has(heads.rows[at]!)) splices.push(heads.splices[at]!);
+    const parted = new Set(heads.alike.length === 0 ? [] : [...edited].map(row => rowsAlikeWith(heads.alike, row)));
     for (const alike of heads.alike) {
       if (!parted.has(alike)) newRows.push(alike);
       else for (const { r } of alike.rows) others.push(r);

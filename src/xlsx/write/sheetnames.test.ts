@@ -38,6 +38,13 @@ test('a rename replaces the prefixes that name the sheet', () => {
   }
 });
 
+test('formulas that a script wrote as CDATA are renamed too', () => {
+  const written = '<f><![CDATA[IF(Data!A1<2,"<f>",]]>Data!B1)</f><f><![CDATA[A1<2]]></f><f><![CDATA[Data!A1';
+  const now = '<f>IF(X!A1&lt;2,"&lt;f&gt;",X!B1)</f><f><![CDATA[A1<2]]></f><f><![CDATA[Data!A1';
+  const renamed = renameInElements(written, ['f'], new Map([['DATA', 'X']]));
+  assert.deepEqual(renamed, { text: now, changed: 1, bad: null });
+});
+
 test('a formula that cannot be read and may name the sheet stops the rename', () => {
   const map = new Map([['DATA', 'X']]);
   const good = `<c:f a=">">Data!A1&amp;&quot;a&quot;</c:f><f>B1&quot;</f><f t="shared" si="0"/><name>Data!A1</name>`;

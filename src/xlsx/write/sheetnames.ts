@@ -7,7 +7,7 @@
 
 import { parseFormula } from '../formula/references.ts';
 import { writtenPrefix } from '../formula/sheetprefix.ts';
-import { decodeEntities } from '../read/tags.ts';
+import { decodeText, textEnd } from '../read/tags.ts';
 import { applySplices, encodeFormula } from './splice.ts';
 import type { PartRename, RenameMap, Splice } from './types.ts';
 
@@ -87,28 +87,32 @@ export function renameSplices(
   const splices: Splice[] = [];
   if (map.size === 0) return { splices, bad: null };
   const names = [...map.keys()];
-  for (const { index, 1: name = '', 2: attrs = '', 3: content = '' } of text.matchAll(formulaElements(locals))) {
-    if (content === '') continue;
-    const formula = decodeFormula(content);
+  let past = 0;
+  for (const { 0: tag, 1: name, index } of text.matchAll(formulaTags(locals))) {
+    const at = index + tag.length;
+    // What CDATA holds may look like one.
+    const end = index < past ? -1 : textEnd(text, at);
+    if (end <= at || !text.startsWith(`</${name}`, end)) continue;
+    past = end;
+    const formula = decodeFormula(text.slice(at, end));
     const mentions = () => names.some(one => formula.toUpperCase().includes(one));
     if (!formula.includes('!') && !mentions()) continue;
     const answer = renameInFormula(formula, map);
     if (answer.changed) {
-      const at = index + name.length + attrs.length + 2;
-      splices.push({ at, end: at + content.length, insert: encodeFormula(answer.text) });
+      splices.push({ at, end, insert: encodeFormula(answer.text) });
     }
     if (answer.bad && mentions()) return { splices, bad: formula };
   }
   return { splices, bad: null };
 }
 
-/** Elements of these local names that hold text and no markup; a ">" inside an attribute's value does not end the tag. */
-function formulaElements(locals: readonly string[]): RegExp {
+/** The start tags of elements of these local names; a ">" inside an attribute's value does not end one. */
+function formulaTags(locals: readonly string[]): RegExp {
   const name = `(?:[A-Za-z_][\\w.-]*:)?(?:${locals.join('|')})`;
-  return new RegExp(`<(${name})((?:\\s+[^\\s=<>"'/]+\\s*=\\s*(?:"[^"]*"|'[^']*'))*\\s*)>([^<]*)</\\1\\s*>`, 'g');
+  return new RegExp(`<(${name})(?:\\s+[^\\s=<>"'/]+\\s*=\\s*(?:"[^"]*"|'[^']*'))*\\s*>`, 'g');
 }
 
 /** A formula as its element holds it, decoded. */
 export function decodeFormula(raw: string): string {
-  return decodeEntities(raw);
+  return decodeText(raw);
 }

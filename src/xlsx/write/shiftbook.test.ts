@@ -150,10 +150,14 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       rows(1, 9, false),
       /^A PivotTable in this workbook is made of these/,
     ],
-    [data('<row r="1048576"/>'), rows(9, 1), /^There are cells at the end of "Figures" that would be pushed/],
+    [
+      data('<row r="1048576"><c r="A1048576"/></row>'),
+      rows(9, 1),
+      /^There are cells at the end of "Figures" that would be pushed/,
+    ],
     [data('<row r="2"><c r="XFD2"/></row>'), cols(9, 1), /^There are cells at the end/],
     [
-      data('<row r="2"><!-- --><c><v>1</v></c></row>'),
+      data('<row r="2"><!-- <c> --><c><v>1</v></c></row>'),
       cols(9, 1),
       /^Row 2 of "Figures" was written without cell addresses/,
     ],

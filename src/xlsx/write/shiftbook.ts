@@ -352,6 +352,12 @@ function canMove(calculator: Calculator, formula: CalcFormula, { target, lines, 
     firsts.push(first);
   }
   const moved = (one: number): boolean => lines.line(one) !== one;
+  // Of a block on another sheet it meets other cells, where only one of the two moves.
+  const apart =
+    line === null
+      ? firsts.some(moved)
+      : moved(line) && calculator.readsOf(formula).some(({ sheet }) => sheet !== formula.sheet);
+  if (apart && calculator.takesBeside(formula)) return true;
   if (
     line !== null &&
     formula.t === 'array' &&

@@ -376,7 +376,10 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
     }
     return null;
   }
-  return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? cellsPushed(S) : null;
+  if (!change.insert) return null;
+  const pushed = scan.rows.findLast(({ start, end, style }) => end > start || style !== null);
+  // A row may stand there for its height alone, as other programs write the last one.
+  return pushed && pushed.r > axisEnd(change) - change.count ? cellsPushed(S) : null;
 };
 
 const columnsMove: Step = ({ text, change, S }) => (change.axis === 'row' || colsMove(text) ? null : columnsUnread(S));

@@ -16,7 +16,7 @@ import {
   oneCell,
 } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { colName, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { colName, MAX_COL } from '../../../xlsx/read/view.ts';
 import { tellOfList } from '../../../xlsx/tools/totalrows.ts';
 import {
   type BlockCell,
@@ -30,6 +30,7 @@ import {
   siftsOf,
   tableAt,
   tablesOn,
+  withRowsUnder,
 } from '../../sheets/index.ts';
 import { keyAt, positionOf } from '../addresses.ts';
 import { asUsed } from '../copies.ts';
@@ -74,7 +75,7 @@ type ListBlock = {
 /** What lies under the sheet's own sift buttons, with the rows written under it since. */
 function siftedList({ prep }: SessionState, index: number): Area | null {
   const sift = siftsOf(prep, index).find(({ target }) => target === null);
-  return sift ? regionOf(prep, index, sift.area, { ...sift.area, bottom: MAX_ROW }) : null;
+  return sift ? withRowsUnder(prep, index, sift.area) : null;
 }
 
 /** Where a list round a cell may reach that touches another: above or under that one, or beside it. */

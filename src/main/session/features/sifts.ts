@@ -64,7 +64,7 @@ function worked(session: SessionState, index: number, area: Area, columns: reado
   const settled = columns.map(column => {
     if (column.kind === 'none') return { column, cells: NO_CELLS };
     const cells = columnCells(session, index, area, column.colId, column.kind === 'colour');
-    return { column: column.unchanged ? column : settle(column, [...cells.values()]), cells };
+    return { column: column.unchanged ? column : settle(column, cells.values()), cells };
   });
   const hidden = hiddenRows(area.top + 1, area.bottom, settled, colours);
   return { ok: true, columns: settled.map(({ column }) => column), hidden };

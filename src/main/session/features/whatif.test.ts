@@ -93,6 +93,19 @@ test('a saved table is worked out again when it is opened', context => {
   assert.equal(showing(again, BOTH), '140 4000 210 6000');
 });
 
+test('whatever reads any cell of a table follows it, from the moment it is made or first worked out again', context => {
+  const made = madeSession(context, { Plan: CELLS });
+  made.type(0, cellNamed('M1'), '=F3');
+  made.type(0, cellNamed('M2'), '=M1/2');
+  made.whatIfTable(0, blockNamed('D1:F3'), { rowInput: 'B2', colInput: 'B1' });
+  assert.equal(showing(made, 'M1 M2'), '6000 3000');
+  assert.ok(made.save().saved);
+  const again = sessionOver(made.path, readFileSync(made.path));
+  again.type(0, cellNamed('M3'), '=F3+1');
+  again.type(0, cellNamed('F1'), '100');
+  assert.equal(showing(again, 'F3 M1 M2 M3'), '3000 3000 1500 3001');
+});
+
 test('a table goes with all the cells that it fills, whether it was made here or is in the file, and comes back', context => {
   const made = madeSession(context, { Plan: CELLS });
   made.whatIfTable(0, blockNamed('D1:F3'), { rowInput: 'Plan!$B$2', colInput: 'B1' });

@@ -36,6 +36,7 @@ export const references = (): FunctionFamily => ({
     does: 'How many rows a range has.',
     phrase: 'how many rows are in {1}',
     word: 'a count of rows',
+    tells: 'size',
     fn: sizeOf('row'),
   },
   COLUMNS: {
@@ -43,6 +44,7 @@ export const references = (): FunctionFamily => ({
     does: 'How many columns a range has.',
     phrase: 'how many columns are in {1}',
     word: 'a count of columns',
+    tells: 'size',
     fn: sizeOf('col'),
   },
   AREAS: {
@@ -50,6 +52,7 @@ export const references = (): FunctionFamily => ({
     does: 'How many blocks of cells a reference has.',
     phrase: 'how many blocks are in {1}',
     word: 'a count of blocks',
+    tells: 'size',
     notTyped: true,
     fn: (args, h) => {
       const value = h.ev(args[0]!);

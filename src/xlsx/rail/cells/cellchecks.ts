@@ -34,6 +34,9 @@ export class CellChecks {
   readonly #reaching: SheetCell[] = [];
   /** Joined cells that the block holds whole: they take a look like any others. */
   readonly #joined: readonly Area[];
+  /** What a cell is asked that is given another look, and one of those joined. */
+  readonly #askedOfLook: CellQuestion;
+  readonly #askedOfJoined: CellQuestion;
 
   /** For the cells of one block of a sheet of cells. */
   constructor(rail: RailState, sheet: SheetKey, area: Area, asked: CellQuestion = {}) {
@@ -44,6 +47,8 @@ export class CellChecks {
     this.#joined = joined.filter(one => covers(area, one));
     const merged = joined.length > 0;
     this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
+    this.#askedOfLook = { ...this.#asked, lockedCell: false, content: false };
+    this.#askedOfJoined = { ...this.#askedOfLook, merged: false };
     this.#read = typeof sheet !== 'number' || readsIndex(rail).isRead(sheet, area);
   }
 
@@ -68,10 +73,9 @@ export class CellChecks {
   /** Why a cell cannot be given another look alone: no answer hangs on that, unless a formula asks for looks. */
   look(row: number, col: number): Refusal | null {
     const isWhole = this.#joined.length > 0 && areaAt(this.#joined, row, col) !== undefined;
-    const asked = { ...this.#asked, ...(isWhole ? { merged: false } : {}), lockedCell: false, content: false };
     const cell = oneCell(row, col);
     const problem =
-      cellProblem(this.#rail, this.#sheet, row, col, asked) ??
+      cellProblem(this.#rail, this.#sheet, row, col, isWhole ? this.#askedOfJoined : this.#askedOfLook) ??
       pivotProblem(this.#rail, this.#sheet, cell) ??
       figuresProblem(this.#rail, this.#sheet, cell);
     if (problem !== null) return this.#refused(problem);

@@ -4,6 +4,7 @@
  */
 import type { Area } from '../../read/types.ts';
 import { contentAt, lookOf } from '../contents.ts';
+import { rowsKept } from '../frame.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
@@ -95,7 +96,7 @@ export const piecesMembers = (rail: RailState) => ({
     pieces: readonly Area[],
     changes: readonly (readonly [string, FormatValue])[],
     words: string,
-  ) => formatPieces(rail, sheet, area, pieces, changes, words),
+  ) => rowsKept(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
   clearPieces: (sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
-    clearPieces(rail, sheet, area, pieces, words),
+    rowsKept(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
 });

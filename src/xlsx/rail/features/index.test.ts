@@ -242,6 +242,18 @@ test('widths, heights, and rows and columns hidden', () => {
   assertSound(rail);
 });
 
+test('what is done to a million rows is asked once, until something else is done to rows', () => {
+  const rail = madeRail({ A: { A1: 1 } });
+  rail.rowsChange(0, 1, 1_048_576, { height: 30 });
+  const rows = rail.rowsOf(SHEET);
+  assert.equal(said(rail.width(0, 2, 12)), 'done');
+  assert.equal(rail.rowsOf(SHEET), rows);
+  assert.equal(said(rail.rowsChange(0, 2, 2, { height: 40 })), 'done');
+  assert.deepEqual([rail.rowsOf(SHEET).get(1)?.height, rail.rowsOf(SHEET).get(2)?.height], [30, 40]);
+  rail.undo(rail.list()[0]!.id);
+  assert.equal(rail.rowsOf(SHEET).get(2)?.height, 30);
+});
+
 test('hidden columns come back without a change to those beside them', () => {
   const text =
     '<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="20" hidden="1" customWidth="1"/><col min="4" max="4" width="0" hidden="1" customWidth="1"/></cols><sheetData/></worksheet>';

@@ -125,11 +125,13 @@ const hiddenOtherwise: (rail: RailState, part: string) => ReadonlySet<number> = 
   (rail, part) => {
     const now = rail.ask.rowsNow(rail, part);
     const scan = scanOf(rail, part);
-    const textOf = (name: string): string => original(rail, name).text;
-    const [isSifted, wasSifted] = [true, false].map(one => siftedBlocks(rail, part, one, textOf).length > 0);
+    const isSifted = (now: boolean): boolean =>
+      siftedBlocks(rail, part, now, name => original(rail, name).text).length > 0;
+    /** Whether a hidden row counts otherwise. Most files hide none, and their sheets are not gone through for it. */
+    let otherwise: boolean | null = null;
     const rows = new Set<number>();
     const look = (row: number, was: boolean, is: boolean): void => {
-      if (was !== is || (was && wasSifted) !== (is && isSifted)) rows.add(row);
+      if (was !== is || (was && (otherwise ??= isSifted(true) !== isSifted(false)))) rows.add(row);
     };
     for (const [row, { hidden }] of now) look(row, rowAt(scan, row).row?.hidden ?? false, hidden);
     for (const { r, hidden } of scan.rows) if (hidden && !now.has(r)) look(r, true, true);

@@ -13,7 +13,7 @@ import { rowAt } from '../../write/place.ts';
 import { elementText, withElement, withSheetView, withTabColor } from '../../write/sheetxml.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
-import { scanOf, standardFont } from '../frame.ts';
+import { openedScan, scanOf, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { KINDS, VIEW_KEYS } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
@@ -229,9 +229,11 @@ function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: n
 
 /** Rows or columns that the file's own panes hold in place were deleted while others stood in their place. */
 function panesBack(rail: RailState, { aspect, part, sheet }: ViewEntry): string | null {
-  const { pane } = scanOf(rail, part).views;
-  const held = pane?.state?.includes('frozen') ? [pane.xSplit, pane.ySplit] : [];
-  return aspect === 'panes' && held.includes(0) ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
+  const [was, now] = [openedScan, scanOf].map(scan => scan(rail, part).views.pane);
+  if (aspect !== 'panes' || !now?.state?.includes('frozen')) return null;
+  // Other programs say outright that no rows, or no columns, are held.
+  const cut = (['xSplit', 'ySplit'] as const).some(split => now[split] === 0 && was?.[split]);
+  return cut ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }
 
 export const viewFeature: RailFeature = {

@@ -5,6 +5,7 @@ import type { MadeSheet } from '../../../../test/book.ts';
 import { bookBytes, relsXml } from '../../../../test/package.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
 import { why } from '../../../../test/refusals.ts';
+import { tableOn, tableSheet } from '../../../../test/tables.ts';
 import { pin, single } from '../../read/panes.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
@@ -295,6 +296,42 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
   assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
 });
 
+test('only rows that hold something keep others from being put in before them', () => {
+  const last = (inner: string) =>
+    `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="1048576"${inner}</row></sheetData></worksheet>`;
+  for (const [text, goes] of [
+    [last(' ht="12.8">'), true],
+    [last(' s="0" customFormat="1">'), false],
+    [last('><c r="A1048576"/>'), false],
+  ] as const) {
+    assert.equal(why(madeRail({ A: text }).shiftLines(0, rows(1, 1))) === null, goes, text);
+  }
+  const one = rail();
+  assert.ok(one.rowsChange(0, 5, 1_048_576, { hidden: true }).ok);
+  const hidden = sheetTexts(one);
+  const shift = one.shiftLines(0, rows(2, 1));
+  assert.equal(why(shift), null);
+  assert.deepEqual(
+    [4, 5, 6, 1_048_576].map(row => one.rowHiddenNow('xl/worksheets/sheet1.xml', row)),
+    [false, false, true, true],
+  );
+  one.undo(idOf(shift));
+  assert.deepEqual(sheetTexts(one), hidden);
+});
+
+test('pins go back on a sheet whose file says outright that it holds no columns', () => {
+  const one = madeRail({
+    A: '<worksheet><sheetViews><sheetView workbookViewId="0"><pane xSplit="0" ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetData/></worksheet>',
+  });
+  const chosen = { active: { row: 3, col: 2 }, sqref: 'B3' };
+  const pinned = one.viewChange(
+    0,
+    'panes',
+    pin({ ...chosen, how: 'here', top: 1, left: 1, visible: { rows: 9, cols: 9 } }),
+  );
+  assert.equal(one.undoProblem(idOf(pinned)), null);
+});
+
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TABLE = 'xl/tables/table1.xml';
 
@@ -523,4 +560,26 @@ test('a border stays with its cells where rows and columns come and go, as one t
       assert.deepEqual(drawn(one), before);
     }
   }
+});
+
+test('what takes its own row of another sheet’s cells or table follows whichever of the two moves', () => {
+  const table =
+    '<table id="1" name="T" displayName="T" ref="A1:A6"><tableColumns count="1"><tableColumn id="1" name="Sum"/></tableColumns></table>';
+  const list = tableSheet({ A1: 'Sum', A2: 20, A3: 30, A4: 40, A5: 50, A6: 60 });
+  const beside: MadeSheet = {
+    A3: ['One!A:A', 30],
+    B3: ['One!$A$2:$A$6*2', 60],
+    C3: ['T[[#This Row],[Sum]]', 30],
+    D3: ['C3+1', 31],
+    E3: ['SUM(One!A2:A6)', 200],
+  };
+  const after = (sheet: number, at: number, insert: boolean, row: number): readonly unknown[] => {
+    const rail = madeRail({ One: list, Two: beside }, tableOn(table));
+    assert.equal(said(rail.shiftLines(sheet, { axis: 'row', at, count: 1, insert })), 'done');
+    return [1, 2, 3, 4, 5].map(col => rail.contentAt(1, row, col).shown?.v);
+  };
+  assert.deepEqual(after(1, 1, true, 4), [40, 80, 40, 41, 200]);
+  assert.deepEqual(after(1, 1, false, 2), [20, 40, 20, 21, 200]);
+  assert.deepEqual(after(0, 1, true, 3), [20, 40, 20, 21, 200]);
+  assert.deepEqual(after(0, 5, true, 3), [30, 60, 30, 31, 200]);
 });

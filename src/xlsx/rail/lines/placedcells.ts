@@ -373,7 +373,7 @@ export const heights: Placed<RowsEntry> = {
     if (now === null || (now.top === entry.top && now.bottom === entry.bottom)) return now && entry;
     return { ...entry, top: now.top, bottom: now.bottom, ref: areaRef(now) };
   },
-  refuses: (entry, lines) => (pushes(rows(entry.top, entry.bottom), lines) ? cellsPushed(quoted(lines)) : null),
+  refuses: refusesNothing,
   copied: onCopy,
 };
 
@@ -395,7 +395,7 @@ const spanOf = ({ axis, runs }: OutlineEntry): Block =>
 export const outline: Placed<OutlineEntry> = {
   areas: entry => [spanOf(entry)],
   moved: (entry, { here, change }) => (here && entry.axis === change.axis ? outlineAfter(entry, change) : entry),
-  refuses: (entry, lines) => (pushes(spanOf(entry), lines) ? cellsPushed(quoted(lines)) : null),
+  refuses: refusesNothing,
   copied: onCopy,
 };
 

@@ -178,17 +178,20 @@ function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number):
     );
   }
   const digit = standardDigit(rail);
-  let likely = false;
-  let first: WidthEntry | null = null;
-  for (const [col, found] of seen) {
-    likely ||= found.likely;
-    const width = storedOf(found.px, digit);
+  const usual = defaultWidthOf(rail, part);
+  // Asked before the first is changed: there may be thousands, and each change has all of them read anew.
+  const fitted = seen.flatMap(([col, { px }]) => {
+    const width = storedOf(px, digit);
     // One that has the usual width as it is takes no width of its own.
-    if (width === (colNow(rail, part, col).width ?? defaultWidthOf(rail, part))) continue;
+    return width === (colNow(rail, part, col).width ?? usual) ? [] : { col, width };
+  });
+  let first: WidthEntry | null = null;
+  for (const { col, width } of fitted) {
     const entry = fittedEntry(rail, sheet, col, width);
     put(rail, entry);
     first ??= entry;
   }
+  const likely = seen.some(([, found]) => found.likely);
   return { ok: true, entry: first, removed: false, likely };
 }
 

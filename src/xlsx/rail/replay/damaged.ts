@@ -14,6 +14,7 @@ import { ChangeRefused } from '../../write/refused.ts';
 import { AFTER_DATA, topLevelFrom } from '../../write/sheetxml.ts';
 import { frame, openedScan } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
+import { unspilledCells } from '../recalc.ts';
 import { kept, keptFor, original } from '../state.ts';
 import type { RailState } from '../types.ts';
 
@@ -30,7 +31,9 @@ export function refuseDamaged(rail: RailState, changed: PartsMap): void {
     const problem = rels
       ? PART_DAMAGED
       : isSheet(rail, name)
-        ? sheetProblem(rail, name, rows => (moved.has(name) ? rows[0] : now && firstChanged(rail, name, rows, now)))
+        ? sheetProblem(rail, name, rows =>
+            moved.has(name) ? rows[0] : now && (firstChanged(rail, name, rows, now) ?? firstLeft(rail, name, rows)),
+          )
         : isSound(rail, name)
           ? null
           : PART_DAMAGED;
@@ -123,6 +126,12 @@ export function* lookedOver(rail: RailState): Generator<void, void, void> {
     sheetDamage(rail, part);
     yield;
   }
+}
+
+/** The first of some rows in which a formula no longer fills a cell: nobody empties one that cannot be told from others. */
+function firstLeft(rail: RailState, name: string, rows: readonly RowEntry[]): RowEntry | undefined {
+  const left = new Set(Array.from(unspilledCells(rail, name).keys(), ref => Number(/\d+$/.exec(ref)?.[0])));
+  return rows.find(({ r }) => left.has(r));
 }
 
 /** The package's own lists: without its root one is none, however well its tags nest, and each member says all of this. */

@@ -4,7 +4,7 @@ import type { RowEntry, ScannedSheet } from '../../read/types.ts';
 import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
 import { base, descentAttribute, scanOf } from '../frame.ts';
-import { inOrder, keptFor, partsWith } from '../state.ts';
+import { inOrder, partsWith } from '../state.ts';
 import type { AutoRow, LinesDraft, RailState, Replay, RowState } from '../types.ts';
 
 function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
@@ -94,27 +94,31 @@ function fittedAttributes(
   return all;
 }
 
+/** By the rows, which belong to one scan. */
+const sizesMade = new WeakMap<ReadonlyMap<number, RowState>, ReadonlyMap<number, RowAttributes>>();
+
 /** Those of the rows that the entries size, hide or group: the very same map while one types, however many they are. */
-const sizedRows: (rail: RailState, part: string) => ReadonlyMap<number, RowAttributes> = keptFor(
-  ['rest', 'frame', 'sheets'],
-  (rail, part) => {
-    const all = new Map<number, RowAttributes>();
-    const scan = scanOf(rail, part);
-    // Rows that stand alike and stood alike in the file are written alike.
-    let attrs: Attrs = new Map();
-    let [lastState, lastWas]: [RowState | null, RowEntry | null] = [null, null];
-    for (const [row, state] of rail.ask.rowsNow(rail, part)) {
-      const was = rowAt(scan, row).row;
-      if (lastState !== state || !sameSize(lastWas, was)) {
-        attrs = new Map();
-        sizeRow(attrs, state, was);
-        [lastState, lastWas] = [state, was];
-      }
-      if (attrs.size > 0) all.set(row, attrs);
+function sizedRows(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
+  const rows = rail.ask.rowsNow(rail, part);
+  const known = sizesMade.get(rows);
+  if (known) return known;
+  const all = new Map<number, RowAttributes>();
+  const scan = scanOf(rail, part);
+  // Rows that stand alike and stood alike in the file are written alike.
+  let attrs: Attrs = new Map();
+  let [lastState, lastWas]: [RowState | null, RowEntry | null] = [null, null];
+  for (const [row, state] of rows) {
+    const was = rowAt(scan, row).row;
+    if (lastState !== state || !sameSize(lastWas, was)) {
+      attrs = new Map();
+      sizeRow(attrs, state, was);
+      [lastState, lastWas] = [state, was];
     }
-    return all;
-  },
-);
+    if (attrs.size > 0) all.set(row, attrs);
+  }
+  sizesMade.set(rows, all);
+  return all;
+}
 
 type Attrs = Map<string, string | number | null>;
 
