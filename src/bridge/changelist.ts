@@ -72,18 +72,29 @@ function movedBy(change: ChangeRecord, moved: readonly LinesMoved[]): ChangeReco
   return row === change.row && col === change.col ? change : { ...change, row, col, ref: cellRef(row, col) };
 }
 
+/** How many of the oldest in two lists are the very same records. */
+function sameBelow(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): number {
+  const most = Math.min(before.length, now.length);
+  let count = 0;
+  while (count < most && before[before.length - 1 - count] === now[now.length - 1 - count]) count++;
+  return count;
+}
+
 /** What is new in one list since another. Both have the newest first, and mostly the very same records. */
 function between(before: readonly ChangeRecord[], now: readonly ChangeRecord[]): Pick<News, 'moved' | 'gone' | 'put'> {
   const moved = movedSince(before, now);
+  const stay = moved.length === 0 ? sameBelow(before, now) : 0;
+  const [end, last] = [before.length - stay, now.length - stay];
   const gone: number[] = [];
   const put: ChangeRecord[] = [];
   let at = 0;
-  for (const change of now) {
-    for (; at < before.length && before[at]!.id > change.id; at++) gone.push(before[at]!.id);
-    const was = before[at]?.id === change.id ? movedBy(before[at++]!, moved) : null;
+  for (let next = 0; next < last; next++) {
+    const change = now[next]!;
+    for (; at < end && before[at]!.id > change.id; at++) gone.push(before[at]!.id);
+    const was = at < end && before[at]!.id === change.id ? movedBy(before[at++]!, moved) : null;
     if (!isSame(was, change)) put.push(change);
   }
-  for (; at < before.length; at++) gone.push(before[at]!.id);
+  for (; at < end; at++) gone.push(before[at]!.id);
   return { moved, gone, put };
 }
 

@@ -69,6 +69,7 @@ function changes(session: SessionState): readonly ChangeRecord[] {
 function listSince(session: SessionState, last: Told, entries: KeptEntries): readonly ChangeRecord[] {
   const came = standingOnlyIn(entries, last.entries).filter(({ group }) => group === undefined);
   const went = new Set(standingOnlyIn(last.entries, entries).map(({ id }) => id));
+  if (came.length + went.size === 0) return last.list;
   const stay = went.size === 0 ? last.list : last.list.filter(({ id }) => !went.has(id));
   const fresh = came.map(recordsOf(session, railOf(session))).toSorted((a, b) => b.id - a.id);
   const list = [...fresh, ...stay];
