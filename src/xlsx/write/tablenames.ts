@@ -1,5 +1,15 @@
 /** Formulas rewritten where they name tables: of a copied sheet they mean its own. */
-import { areaAt, bracketAt, numberAt, otherBookAt, prefixAt, runEnd, stringEnd } from '../formula/references.ts';
+import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import {
+  areaAt,
+  bracketAt,
+  functionName,
+  numberAt,
+  otherBookAt,
+  prefixAt,
+  runEnd,
+  stringEnd,
+} from '../formula/references.ts';
 import { formulaElements } from './formulaelements.ts';
 import { encodeFormula, spliced } from './splice.ts';
 import type { Splice } from './types.ts';
@@ -11,8 +21,11 @@ const BANG = 33;
 const CALLED = 40;
 const BRACKET = 91;
 
-/** A formula with the tables that it names renamed; the very text where it names none of them. */
-export function renameTables(text: string, names: TableNames): string {
+/**
+ * A formula with the tables that it names renamed; the very text where it names none of them. Defined names are found in the
+ * same way, and may also be `called`, as a function is.
+ */
+export function renameTables(text: string, names: TableNames, { called = false } = {}): string {
   if (names.size === 0) return text;
   let now = '';
   let kept = 0;
@@ -43,9 +56,11 @@ export function renameTables(text: string, names: TableNames): string {
       continue;
     }
     const end = runEnd(text, at);
-    const name = end === at ? undefined : names.get(text.slice(at, end).toUpperCase());
+    const word = text.slice(at, end);
+    const name = end === at ? undefined : names.get(word.toUpperCase());
     const after = text.charCodeAt(end);
-    if (name !== undefined && after !== CALLED && after !== BANG) {
+    const isFunction = after === CALLED && (!called || EXCEL_NAMES.has(functionName(word)));
+    if (name !== undefined && !isFunction && after !== BANG) {
       now += text.slice(kept, at) + name;
       kept = end;
     }

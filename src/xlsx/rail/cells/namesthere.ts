@@ -26,12 +26,11 @@ export function namesThere(rail: RailState, from: SheetKey, to: SheetKey): Names
   if (theirs.length + own.length === 0) return SAME;
   const others = new Set(theirs.map(name => name.toUpperCase()));
   const prefix = `${writtenName(targetOf(rail, from).name)}!`;
-  // Formulas name tables in the same way.
   const longer = new Map(
     own.flatMap(name => (others.has(name.toUpperCase()) ? [] : [[name.toUpperCase(), prefix + name]])),
   );
   return {
-    written: text => renameTables(text, longer),
+    written: text => renameTables(text, longer, { called: true }),
     other: text =>
       others.size === 0
         ? undefined

@@ -268,9 +268,14 @@ test('a formula moved to another sheet keeps the names of its own, and stays whe
     ['Rate', 'Two!$A$1'],
     ['Share', 'One!$A$1'],
     ['Share" localSheetId="1', 'Two!$A$1'],
+    ['Twice" localSheetId="0', '_xlfn.LAMBDA(_xlpm.x,_xlpm.x*2)'],
+    ['Sum" localSheetId="0', 'One!$A$1'],
   ].map(([name, text]) => `<definedName name="${name}">${text}</definedName>`);
   const rail = madeRail(
-    { One: { A1: 2, B1: ['=Rate', 2], B2: ['=One!Rate', 2], B3: ['=Share', 2] }, Two: { A1: 9 } },
+    {
+      One: { A1: 2, B1: ['=Rate', 2], B2: ['=One!Rate', 2], B3: ['=Share', 2], B4: ['=Twice(SUM(Sum,1))', 6] },
+      Two: { A1: 9 },
+    },
     { names: `<definedNames>${names.join('')}</definedNames>` },
   );
   const moved = (ref: string): string | null => why(rail.moveAcross(0, parseRange(ref)!, 1, 5, 5));
@@ -279,6 +284,8 @@ test('a formula moved to another sheet keeps the names of its own, and stays whe
   assert.match(moved('B3') ?? '', /uses the name "Share", which means something else on the other sheet\./);
   assert.equal(moved('B2'), null);
   assert.equal(held(rail, 'E5', 1), '=One!Rate');
+  assert.equal(moved('B4'), null);
+  assert.equal(held(rail, 'E5', 1), '=One!Twice(SUM(One!Sum,1))');
 });
 
 test('what stands beside cells keeps them where they are', () => {
