@@ -1,3 +1,5 @@
+/** How cells are written on the page and in what crosses to it: neither loads the engine, which has the same in `read/view`. */
+
 /** Column 1 is "A", 27 "AA". */
 export function colName(n: number): string {
   let name = '';

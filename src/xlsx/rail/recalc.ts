@@ -149,8 +149,10 @@ const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) 
   return { values, formulas };
 });
 
+type MadeLate = ValueInputs & Required<Pick<ValueInputs, 'each'>>;
+
 /** Values that are made as they are gone through: nothing is kept of a hundred thousand but what stands anyway. */
-const madeLate = (length: number, each: NonNullable<ValueInputs['each']>): ValueInputs => ({
+const madeLate = (length: number, each: MadeLate['each']): MadeLate => ({
   length,
   each,
   [Symbol.iterator]: () => {
@@ -162,14 +164,14 @@ const madeLate = (length: number, each: NonNullable<ValueInputs['each']>): Value
 
 type EmptiedGround = {
   readonly emptied: ReadonlyMap<PlaceKey, ClearedCell>;
-  readonly values: ValueInputs;
-  readonly all: ValueInputs;
+  readonly values: MadeLate;
+  readonly all: MadeLate;
 };
 
 const lastEmptiedGround = kept([], (): { last: EmptiedGround | null } => ({ last: null }));
 
 /** The emptied cells with those values, again the very same list for as long as both stay. */
-function withEmptied(rail: RailState, ground: ReadonlyMap<EntryKey, ValueEntry>, values: ValueInputs): ValueInputs {
+function withEmptied(rail: RailState, ground: ReadonlyMap<EntryKey, ValueEntry>, values: MadeLate): MadeLate {
   const emptied = rail.ask.emptied(rail);
   if (emptied.size === 0) return values;
   const holder = lastEmptiedGround(rail);
@@ -177,7 +179,7 @@ function withEmptied(rail: RailState, ground: ReadonlyMap<EntryKey, ValueEntry>,
     const left = new Without<EntryKey, ClearedCell>(emptied, ground);
     const all = madeLate(left.size + values.length, visit => {
       for (const { sheet, row, col } of left.values()) if (!visit(sheet, row, col, BLANK)) return;
-      values.each?.(visit);
+      values.each(visit);
     });
     holder.last = { emptied, values, all };
   }

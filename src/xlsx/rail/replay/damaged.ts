@@ -6,6 +6,7 @@
 import { damageOf, type SheetDamage } from '../../read/damage.ts';
 import { findTag, findTags } from '../../read/tags.ts';
 import type { ChangedPart, PartsMap, RowEntry, ScannedSheet } from '../../read/types.ts';
+import { cellOf } from '../../read/view.ts';
 import { hasTwice, nestingProblem, undeclaredPrefix } from '../../read/wellformed.ts';
 import { relsFor } from '../../read/workbook.ts';
 import { cellTableOf } from '../../write/elements.ts';
@@ -130,7 +131,7 @@ export function* lookedOver(rail: RailState): Generator<void, void, void> {
 
 /** The first of some rows in which a formula no longer fills a cell: nobody empties one that cannot be told from others. */
 function firstLeft(rail: RailState, name: string, rows: readonly RowEntry[]): RowEntry | undefined {
-  const left = new Set(Array.from(unspilledCells(rail, name).keys(), ref => Number(/\d+$/.exec(ref)?.[0])));
+  const left = new Set(Array.from(unspilledCells(rail, name).keys(), ref => cellOf(ref)?.row));
   return rows.find(({ r }) => left.has(r));
 }
 
