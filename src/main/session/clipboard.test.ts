@@ -479,6 +479,16 @@ test('a formula that names its own sheet goes on reading it from another, and na
   const pasted = copied(both, 'B3', 'C3', 'all', 1);
   assert.equal(pasted.ok && pasted.said, 'The pasted formulas read the name "Rate" that this sheet has of its own.');
   assert.deepEqual([formula(both, 'C3', 1), shown(both, 'C3', 1)], ['=Rate*2', '20']);
+
+  // So it does where rows out of sight were changed too.
+  for (const [row, text] of ['Land', 'Spain', 'Italy'].entries()) both.type(1, { row: row + 1, col: 7 }, text);
+  both.siftButtons(1, blockNamed('G1'));
+  assert.ok(both.siftColumn(1, cellNamed('G1'), { kind: 'values', values: ['Spain'], dates: [], blank: false }).ok);
+  const over = copied(both, 'B2:B3', 'C2', 'all', 1);
+  assert.match(
+    (over.ok && over.said) || '',
+    /^1 hidden row was changed too: .+ The pasted formulas read the name "Rate"/,
+  );
 });
 
 test('whole rows and columns dragged by their border go as those cut and pasted do', t => {

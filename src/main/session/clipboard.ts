@@ -225,7 +225,8 @@ export function pasteCopy(
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
   const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
-  const said = otherNameSaid(rail, copied.key, key, made.cells) ?? (isRow ? null : hiddenSaid(inSight, made.area));
+  const hidden = isRow ? null : hiddenSaid(inSight, made.area);
+  const said = [hidden, otherNameSaid(rail, copied.key, key, made.cells)].filter(Boolean).join(' ') || null;
   const ending = done(session, { pasted: areaText(made.over), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
