@@ -14,7 +14,7 @@ const counted = (count: number, one: string): string => `${count} ${count === 1 
 const linesWords = (one: string, first: number, count: number, name: (line: number) => string | number): string =>
   count <= 0 ? '' : count === 1 ? `${one} ${name(first)}` : `${one}s ${name(first)} to ${name(first + count - 1)}`;
 
-const rowsWords = (first: number, count: number): string => linesWords('row', first, count, row => row);
+export const rowsWords = (first: number, count: number): string => linesWords('row', first, count, row => row);
 const colsWords = (first: number, count: number): string => linesWords('column', first, count, colName);
 const bothWords = (...parts: readonly string[]): string => parts.filter(part => part !== '').join(' and ');
 

@@ -6,6 +6,7 @@ import { parseFormula } from '../../xlsx/formula/references.ts';
 import { meets } from '../../xlsx/rail/areas.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import type { TablePlace } from '../../xlsx/tools/types.ts';
+import { rowsWords } from './changewords.ts';
 import { railOf } from './steps.ts';
 import type { Made, SessionState, SheetKey } from './types.ts';
 import { doneAgain } from './widening.ts';
@@ -22,7 +23,7 @@ export function withTable<Answer extends Made>(
   if (table === null) return answer;
   const taken = rail.takeRows(key, table.part, area.bottom, { today: session.today });
   if (taken.ok) return { ...answer, ...doneAgain(session, answer, {}, { keepCopy: answer.copying !== null }) };
-  const rows = area.top === area.bottom ? `row ${area.top}` : `rows ${area.top} to ${area.bottom}`;
+  const rows = rowsWords(area.top, area.bottom - area.top + 1);
   return { ...answer, noted: `The table "${table.name}" does not take in ${rows}: ${taken.why}` };
 }
 

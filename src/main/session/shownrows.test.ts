@@ -225,11 +225,12 @@ test('a paste over rows out of sight says how many it changed, and a block of wh
 
   const before = session.changes().length;
   const none =
-    /^A sift keeps all of (?:B5:B6|B5|rows 5 to 6) out of sight, so nothing was changed\. Clear the sift first\.$/;
+    /^A sift keeps all of (?:B5:B6|B5|row 5|rows 5 to 6) out of sight, so nothing was changed\. Clear the sift first\.$/;
   const again = session.copy(1, blockNamed('D1:E2'));
   assert.ok(again.ok);
   for (const answer of [
     session.clear(0, blockNamed('B5:B6')),
+    session.clear(0, blockNamed('A5:XFD5')),
     session.fill(0, blockNamed('B5:B6'), 'down'),
     session.format(0, blockNamed('B5:B6'), 'bold', true),
     session.clearLooks(0, blockNamed('B5:B6')),

@@ -9,6 +9,7 @@ import { areaText } from '../../xlsx/read/areas.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { positionOf } from './addresses.ts';
+import { rowsWords } from './changewords.ts';
 import { type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
@@ -31,7 +32,7 @@ export function piecesRead(session: SessionState, key: SheetKey, area: Area): re
 }
 
 const blockWords = (area: Area): string =>
-  wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaText(area);
+  wholeKind(area) === 'rows' ? rowsWords(area.top, area.bottom - area.top + 1) : areaText(area);
 
 /** The answer to a change of cells of which nobody sees one. */
 export const noneShows = (area: Area): Refused =>
