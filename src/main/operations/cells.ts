@@ -62,7 +62,9 @@ export function cellHandlers(shell: Shell) {
       // Most typing is over before there is anything to write down.
       const isNew = text !== before || (text !== '' && !sameValue(into, wasInto));
       if (isNew) book.halfTyped(sheet, cell, text, into ?? undefined);
-      book.typingIn = isOn === true ? { sheet, ...cell, text, into } : null;
+      // A cell says that it is typed into before its text comes; a window without words has none to lose.
+      const isTyping = isOn === true && (into === null || text !== '');
+      book.typingIn = isTyping ? { sheet, ...cell, text, into } : null;
       return { ok: true };
     },
     checkCell: (book, sheet, cell) => {

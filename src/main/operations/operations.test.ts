@@ -512,6 +512,19 @@ test('what was typed and deleted again does not come back after a crash', async 
   assert.equal(await typed(false), undefined);
 });
 
+test('of a window whose words were kept, nothing is said to be lost', async t => {
+  const session = small(t);
+  const ask = asking(session);
+  const into = { window: 'comment', of: '', reply: '' };
+  const says = async (text: string): Promise<string | undefined> => {
+    await ask('typingIn', 1, 0, 'C17', true, text, into);
+    return viewAgain({ books: new Map([[1, session]]), locale: EN_US, codeFor: () => null }, 1).says;
+  };
+  assert.match((await says('Half')) ?? '', /that you typed in the comment on C17\.$/);
+  // Posted, with the window still open.
+  assert.match((await says('')) ?? '', /that you typed last\.$/);
+});
+
 test('values from the page are cut to size and lose nothing but what is no data', () => {
   const nested = { a: { b: { c: { d: { e: 1, f: [] } } } } };
   assert.deepEqual(plain(nested), { a: { b: { c: { d: { e: 1, f: null } } } } });
