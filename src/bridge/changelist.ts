@@ -34,6 +34,14 @@ function isSame(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every(key => isSame(a[key], b[key]));
 }
 
+/** What came and what stays as one list, the newest first, as each of the two is. */
+export function newestFirst(came: readonly ChangeRecord[], stays: readonly ChangeRecord[]): readonly ChangeRecord[] {
+  if (came.length === 0) return stays;
+  const list = [...came, ...stays];
+  // What came is newer than all others, or it was taken back and stands again.
+  return stays.length === 0 || came.at(-1)!.id > stays[0]!.id ? list : list.sort((a, b) => b.id - a.id);
+}
+
 /** The changes of rows and columns in a list that was sent: the next one is held against them. */
 const linesKnown = new WeakMap<readonly ChangeRecord[], readonly ChangeRecord[]>();
 
@@ -126,11 +134,13 @@ export function listsHeard(): (answer: unknown, askWhole: () => Promise<unknown>
       const whole = await opened(await askWhole(), askWhole);
       return { ...answer, changes: hasList(whole) ? whole.changes : [] };
     }
-    const other = new Set([...news.gone, ...news.put.map(({ id }) => id)]);
-    const left = news.after === 0 ? [] : last.filter(({ id }) => !other.has(id));
+    const had = news.after === 0 ? [] : last;
+    const newest = had[0]?.id ?? 0;
+    // Mostly a value was typed where none was, and all others stay.
+    const other = new Set([...news.gone, ...news.put.map(({ id }) => id)].filter(id => id <= newest));
+    const left = other.size === 0 ? had : had.filter(({ id }) => !other.has(id));
     const stays = news.moved.length === 0 ? left : left.map(one => movedBy(one, news.moved));
-    // The newest first, as it was made.
-    last = news.put.length === 0 ? stays : [...news.put, ...stays].sort((a, b) => b.id - a.id);
+    last = newestFirst(news.put, stays);
     list = news.list;
     return { ...answer, changes: last };
   };

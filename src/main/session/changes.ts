@@ -3,6 +3,7 @@
  * it is asked for. A change made of many entries is one row, that of its leader.
  */
 
+import { newestFirst } from '../../bridge/changelist.ts';
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef, cellRef, inArea } from '../../xlsx/rail/areas.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -72,11 +73,7 @@ function listSince(session: SessionState, last: Told, entries: KeptEntries): rea
   if (came.length + went.size === 0) return last.list;
   const stay = went.size === 0 ? last.list : last.list.filter(({ id }) => !went.has(id));
   const fresh = came.map(recordsOf(session, railOf(session))).toSorted((a, b) => b.id - a.id);
-  const list = [...fresh, ...stay];
-  // What came is newer than all others, or it was taken back and stands again.
-  return fresh.length === 0 || stay.length === 0 || fresh.at(-1)!.id > stay[0]!.id
-    ? list
-    : list.sort((a, b) => b.id - a.id);
+  return newestFirst(fresh, stay);
 }
 
 /**
