@@ -130,6 +130,22 @@ test('what reads an answer that cannot be written shows the same after a change 
   assert.deepEqual(all(session), ['0', '20', '25', '21']);
 });
 
+test('a formula in a comment is none', t => {
+  const row = (cells: string): string => `<worksheet><sheetData><row r="1">${cells}</row></sheetData></worksheet>`;
+  const [real, said] = ['<f>One!B1*10</f>', '<!-- <f>One!A1*10</f> -->'];
+  for (const [cells, shows] of [
+    [`<c r="A1">${said}${real}</c>`, '20'],
+    [`<c r="A1">${real}${said}</c>`, '20'],
+    [`<c r="A1">${said}<v>5</v></c>`, '5'],
+  ] as const) {
+    const session = madeSession(t, { One: { A1: 1, B1: 2, C1: ['B1', 0] }, Two: row(cells) }, { calc: '' });
+    assert.equal(shown(session, 'A1', 1), shows, cells);
+    assert.equal(why(session.type(0, cellNamed('A1'), '7')), null, cells);
+    assert.equal(shown(session, 'A1', 1), shows, cells);
+    assert.equal(session.save().saved, true, cells);
+  }
+});
+
 test('by hand the answers of the file are shown until somebody asks for new ones, or saves', t => {
   const made = () => madeSession(t, { Invoice: INVOICE }, { calc: '<calcPr calcMode="manual"/>' });
   const session = made();
