@@ -85,6 +85,13 @@ test('formulas are found with their cells, whatever prefix the part binds', () =
     );
   }
   assert.equal(formulasIn('<worksheet><sheetData><row><c><f>A1</f></c></row></sheetData></worksheet>').unplaced, true);
+  // Words that look like the beginning of a comment hide no formula after them.
+  const words = '<c r="A1" t="inlineStr"><is><t><![CDATA[<!--]]></t></is></c><c r="B1"><f>C1</f></c>';
+  const marked = formulasIn(`<worksheet><sheetData><row r="1">${words}</row></sheetData></worksheet>`);
+  assert.deepEqual(
+    marked.formulas.map(({ ref, text }) => [ref, text]),
+    [['B1', 'C1']],
+  );
 });
 
 test('a cell is read by the formulas whose references hold it', () => {

@@ -54,7 +54,10 @@ export type PartFormulas = Omit<SheetFormulas, 'formulas'> & { readonly formulas
 function withoutComments(text: string): string {
   // "<" is everywhere, and a text is looked for by its first letter.
   if (!text.includes('!--')) return text;
-  return text.replace(/<!--.*?(?:-->|$)/gs, comment => ' '.repeat(comment.length));
+  // What CDATA holds may look like the beginning of one.
+  return text.replace(/<!\[CDATA\[.*?\]\]>|<!--.*?(?:-->|$)/gs, found =>
+    found.startsWith('<!--') ? ' '.repeat(found.length) : found,
+  );
 }
 
 /** Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read. */
