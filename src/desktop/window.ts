@@ -204,7 +204,7 @@ async function furnish(
       try {
         if (left !== 'refused') await show();
       } finally {
-        const shown = guest.command('givingWay', false).catch(() => {});
+        const shown = guest.command('givingWay', false, left !== 'refused').catch(() => {});
         // A page that hangs is not waited for.
         if (left !== 'silent') await Promise.race([shown, browser.ended]);
       }

@@ -131,9 +131,9 @@ export interface GroundCommands {
   closing(on: boolean): void;
   /**
    * What comes from outside is about to be shown: what is pressed from then on waits. Off settles once it is shown and nobody
-   * types on; what was pressed unawares is let go.
+   * types on; what was pressed unawares is let go, and the page is told so unless nothing came.
    */
-  givingWay(on: boolean): Promise<void>;
+  givingWay(on: boolean, comes?: boolean): Promise<void>;
   setMenu(menu: MenuView): void;
   /**
    * While a question is asked above the page, no key reaches it, whatever it does to get the keyboard. Afterwards what had
