@@ -9,6 +9,7 @@ import { test } from 'node:test';
 import type { Session } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
 import { blockNamed, cellNamed } from './places.ts';
+import { why } from './refusals.ts';
 import { bytesOf, folderFor, sessionOver } from './session.ts';
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -30,6 +31,8 @@ const WAYS: { readonly [way: string]: string } = {
   'without a number': '<row><c r="A150"><v>150</v></c><c r="B150"><f>A150*2</f><v>300</v></c></row>',
   'with some addresses': '<row><c r="A150"><v>150</v></c><c><f>A150*2</f><v>300</v></c></row>',
   'beside comments': '<!-- a --><row r="150"><c><v>150</v></c><!-- b --><c r="B150"><f>A150*2</f><v>300</v></c></row>',
+  'with a comment before a formula':
+    '<row r="150"><c r="A150"><v>150</v></c><c r="B150"><!-- twice --> <f>A150*2</f><v>300</v></c></row>',
   'with zeros before its number':
     '<row r="0150"><c r="A150"><v>150</v></c><c r="B150"><f>A150*2</f><v>300</v></c></row>',
   'in another order':
@@ -91,4 +94,41 @@ test('cells without addresses are saved wherever the rows above them end', t => 
   const [odd, putIn] = [WAYS['without addresses']!, CHANGES['a row put in above']!];
   for (let digits = 1; digits <= 16; digits++)
     savedAndBack(folder, bookWith(odd, 10 ** digits), putIn, `${digits} digits above`);
+});
+
+test('lines put in or taken out move what other sheets read, whatever stands before a formula there, or are refused at once', t => {
+  const folder = folderFor(t);
+  const befores: { readonly [before: string]: boolean } = {
+    '': true,
+    '<!-- the last -->': true,
+    '<is><t>3</t></is>': true,
+    '<extLst><ext uri="f"/></extLst>': true,
+    // No reader can be relied on to take this for a cell's answer.
+    '<v>3</v>': false,
+  };
+  for (const [before, isTaken] of Object.entries(befores)) {
+    const cell = (col: string, formula: string) =>
+      `<c r="${col}1"${before.startsWith('<is>') ? ' t="inlineStr"' : ''}>${before}<f>${formula}</f></c>`;
+    const row = `<row r="1">${cell('A', 'One!C1')}${cell('B', 'SUM(One!A1:C1)')}</row>`;
+    const bytes = bytesOf({
+      One: { A1: 1, B1: 2, C1: 3 },
+      Two: `<worksheet xmlns="${MAIN}"><sheetData>${row}</sheetData></worksheet>`,
+    });
+    for (const [axis, at, insert] of [
+      ['col', 2, false],
+      ['col', 3, false],
+      ['col', 2, true],
+      ['row', 1, true],
+    ] as const) {
+      const where = `${before} ${axis} ${at} ${insert}`;
+      const make = (session: Session): Made => session.shiftLines(0, axis, at, 1, insert);
+      if (isTaken) savedAndBack(folder, bytes, make, where);
+      else
+        assert.match(
+          why(make(sessionOver(join(folder, 'Rows.xlsx'), bytes))) ?? '',
+          /^Row 1 of "Two" was written/,
+          where,
+        );
+    }
+  }
 });

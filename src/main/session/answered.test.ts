@@ -106,6 +106,46 @@ test('what cannot be worked out keeps the answer of the file until a change reac
   assert.deepEqual(all(), ['5', '10', '15', '5', '6', '1', '', '']);
 });
 
+test('what reads an answer that cannot be written shows the same after a change and opened again', t => {
+  // The cells of its first row stand out of order, so nothing is written among them.
+  const odd =
+    '<worksheet><sheetData><row r="1"><c r="B1"><f>One!B1*10</f><v>0</v></c><c r="A1"><v>5</v></c></row>' +
+    '<row r="2"><c r="A2"><f>One!A1*B1</f></c><c r="B2"><f>SUM(A1:B1)</f></c><c r="C2"><f>A2+1</f></c></row></sheetData></worksheet>';
+  const session = madeSession(t, { One: { A1: 1, B1: 2 }, Two: odd }, { calc: '' });
+  const all = (from: Session) => ['B1', 'A2', 'B2', 'C2'].map(ref => shown(from, ref, 1));
+  const again = () => {
+    assert.equal(session.save().saved, true);
+    return all(sessionOver(join(dirname(session.path), 'Again.xlsx'), readFileSync(session.path)));
+  };
+  assert.deepEqual(all(session), ['0', '20', '25', '21']);
+  assert.equal(why(session.type(0, cellNamed('A1'), '3')), null);
+  assert.deepEqual(all(session), ['0', '60', '25', '61']);
+  assert.deepEqual(again(), all(session));
+  assert.equal(why(session.shiftLines(0, 'row', 5, 1, true)), null);
+  assert.equal(why(session.type(0, cellNamed('C1'), '=Two!B1+A1')), null);
+  assert.deepEqual([shown(session, 'C1'), ...all(session)], ['23', '0', '60', '25', '61']);
+  assert.deepEqual(again(), all(session));
+  assert.match(why(session.type(0, cellNamed('B1'), '3')) ?? '', /^Row 1 of "Two" was written with a cell twice/);
+  assert.ok(session.undoAll().ok);
+  assert.deepEqual(all(session), ['0', '20', '25', '21']);
+});
+
+test('a formula in a comment is none', t => {
+  const row = (cells: string): string => `<worksheet><sheetData><row r="1">${cells}</row></sheetData></worksheet>`;
+  const [real, said] = ['<f>One!B1*10</f>', '<!-- <f>One!A1*10</f> -->'];
+  for (const [cells, shows] of [
+    [`<c r="A1">${said}${real}</c>`, '20'],
+    [`<c r="A1">${real}${said}</c>`, '20'],
+    [`<c r="A1">${said}<v>5</v></c>`, '5'],
+  ] as const) {
+    const session = madeSession(t, { One: { A1: 1, B1: 2, C1: ['B1', 0] }, Two: row(cells) }, { calc: '' });
+    assert.equal(shown(session, 'A1', 1), shows, cells);
+    assert.equal(why(session.type(0, cellNamed('A1'), '7')), null, cells);
+    assert.equal(shown(session, 'A1', 1), shows, cells);
+    assert.equal(session.save().saved, true, cells);
+  }
+});
+
 test('by hand the answers of the file are shown until somebody asks for new ones, or saves', t => {
   const made = () => madeSession(t, { Invoice: INVOICE }, { calc: '<calcPr calcMode="manual"/>' });
   const session = made();

@@ -19,6 +19,7 @@ import type {
   CalcState,
   FormulaMemo,
   LiveValues,
+  StaleCell,
   StoredOptions,
   StoredValue,
   TextMemo,
@@ -49,7 +50,12 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   return {
     index: sheet,
     info,
-    ...storedValues(text, scanned.rows, { ...options, date1904: state.book.date1904 }),
+    ...storedValues(
+      text,
+      scanned.rows,
+      { ...options, date1904: state.book.date1904 },
+      state.unwritten.get(sheet) ?? [],
+    ),
     hidden,
     merges: scanned.merges,
     asLotus: flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
@@ -62,21 +68,24 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   };
 }
 
-/** What a sheet's cells hold, read when somebody asks for cells near them. */
+/** What a sheet's cells hold, read when somebody asks for cells near them; `unwritten` are answers known otherwise. */
 function storedValues(
   text: string,
   rows: readonly RowEntry[],
   options: StoredOptions,
+  unwritten: readonly StaleCell[],
 ): Pick<CalcSheet, 'values' | 'rich'> {
   const inOrder = rows.every(({ r }, at) => at === 0 || r > rows[at - 1]!.r);
-  const late = !inOrder
-    ? null
-    : new LateRows(rows.at(-1)?.r ?? 0, (top, bottom) => {
-        for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) put(rows[at]!);
-      });
+  const late =
+    !inOrder || unwritten.length > 0
+      ? null
+      : new LateRows(rows.at(-1)?.r ?? 0, (top, bottom) => {
+          for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) put(rows[at]!);
+        });
   const grids = { values: new CellGrid<StoredValue>(late), rich: new CellGrid<RichError | null>(late) };
   const put = (row: RowEntry): void => putRow(grids, row, text, options);
-  if (!inOrder) rows.forEach(put);
+  if (late === null) rows.forEach(put);
+  for (const { row, col, answer } of unwritten) grids.values.put(row, col, answer!);
   return grids;
 }
 

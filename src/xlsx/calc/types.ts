@@ -91,7 +91,7 @@ export type CalcOptions = {
    * Given where the answers are not Excel's: then no formula is held to them, and one that cannot be worked out loses its
    * answer, and refuses nothing. These are the cells whose answers are still the file's, since they cannot be.
    */
-  readonly left?: readonly SheetCell[] | null | undefined;
+  readonly left?: readonly StaleCell[] | null | undefined;
   /** A sheet's values where the caller keeps them up with its changes: they are taken over instead of scanned. */
   readonly live?: ((sheet: SheetKey) => LiveValues | null) | undefined;
 };
@@ -330,8 +330,11 @@ export type WorkedAll = {
   readonly left: readonly LeftCell[];
 };
 
+/** A cell that shows what the file has; `answer` is what it comes to where that is known, and only could not be written. */
+export type StaleCell = SheetCell & { readonly answer?: PlainValue | undefined };
+
 /** `why` is a phrase after the cell's place. */
-export type LeftCell = SheetCell & { readonly why: string };
+export type LeftCell = StaleCell & { readonly why: string };
 
 export type WorkedCell = SheetCell & {
   readonly value: PlainValue;
@@ -618,6 +621,8 @@ export type CalcState = {
   whatIfDepth: number;
   /** The cells whose answers are the file's since they cannot be worked out here. */
   readonly left: SheetGrids<true>;
+  /** Answers that the file has no room for: formulas read them in place of what it keeps. */
+  readonly unwritten: ReadonlyMap<SheetKey, readonly StaleCell[]>;
   /** Stands before what the file keeps; null where everything in it may be read. */
   gate: Gate | null;
   /**

@@ -50,8 +50,16 @@ export type SheetFormulas = {
 /** The same with their places in the part. */
 export type PartFormulas = Omit<SheetFormulas, 'formulas'> & { readonly formulas: readonly FormulaInPart[] };
 
+/** A comment may hold what looks like a formula. Blanks take its place, so that all else stands where it did. */
+function withoutComments(text: string): string {
+  // "<" is everywhere, and a text is looked for by its first letter.
+  if (!text.includes('!--')) return text;
+  return text.replace(/<!--.*?(?:-->|$)/gs, comment => ' '.repeat(comment.length));
+}
+
 /** Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read. */
-export function formulasIn(text: string): PartFormulas {
+export function formulasIn(part: string): PartFormulas {
+  const text = withoutComments(part);
   const formulas: FormulaInPart[] = [];
   let unplaced = false;
   const data = findTag(text, 'sheetData');

@@ -22,7 +22,7 @@ type AnsweredBook = {
   /** The parts that differ from the file's. */
   readonly parts: ReadonlyMap<string, ChangedPart>;
   readonly answers: readonly WorkedCell[];
-  /** Those that cannot be worked out. They keep what the file has. */
+  /** Those that cannot be worked out, or not written. They keep what the file has. */
   readonly left: readonly LeftCell[];
 };
 
@@ -61,7 +61,10 @@ export function* answered(rail: RailState): Generator<number, AnsweredBook | nul
     const isSure = mayBeWritten(text, scan);
     const sure = roundTrips ? list.filter(isSure) : [];
     if (sure.length < list.length) {
-      for (const cell of list) if (!roundTrips || !isSure(cell)) unwritten.push({ ...cell, why: UNWRITTEN });
+      for (const cell of list) {
+        const { sheet, row, col, value: answer } = cell;
+        if (!roundTrips || !isSure(cell)) unwritten.push({ sheet, row, col, answer, why: UNWRITTEN });
+      }
     }
     const now = withAnswers(rail, part, sure);
     if (now !== text) parts.set(part, textPart(now, encoding));
@@ -72,7 +75,7 @@ export function* answered(rail: RailState): Generator<number, AnsweredBook | nul
   const { text, encoding, roundTrips } = original(rail, workbookPart);
   const asking = roundTrips ? askingForAnswers(text) : text;
   if (asking !== text) parts.set(workbookPart, textPart(asking, encoding));
-  return { parts, answers: written.flat(), left: [...left, ...unwritten] };
+  return { parts, answers: written.flat(), left: [...unwritten, ...left] };
 }
 
 /** A sheet's text with the answers. Numbers go in beside their formulas, all others as every change is written. */

@@ -15,6 +15,7 @@ import type {
   CellMoves,
   LeftCell,
   SheetCell,
+  StaleCell,
 } from '../calc/types.ts';
 import { formulasIn, type PartFormulas, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
@@ -545,9 +546,10 @@ export const leftAsOpened = kept<readonly LeftCell[] | null>(['sheets'], rail =>
 });
 
 /** The same where rows and columns put them in these texts. */
-function leftIn(rail: RailState, texts: PartTexts): readonly SheetCell[] | null {
+function leftIn(rail: RailState, texts: PartTexts): readonly StaleCell[] | null {
   const left = leftAsOpened(rail);
-  return left === null || texts === AS_OPENED ? left : asMoved(left, frame(rail).steps).map(one => one.now);
+  if (left === null || texts === AS_OPENED) return left;
+  return asMoved(left, frame(rail).steps).map(({ now, opened }) => ({ ...now, answer: opened.answer }));
 }
 
 function onPart<T>(rail: RailState, sheet: SheetKey, ask: (part: string) => readonly T[]): readonly T[] {

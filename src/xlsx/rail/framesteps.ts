@@ -211,7 +211,10 @@ export const withCopies = <B extends { readonly sheets: readonly BookSheet[] }>(
 });
 
 /** Some cells of the file with where they stand after every step; without those that a step took away. */
-export function asMoved(cells: readonly SheetCell[], steps: readonly FrameStep[]): readonly FoundFormula[] {
+export function asMoved<Cell extends SheetCell>(
+  cells: readonly Cell[],
+  steps: readonly FrameStep[],
+): readonly (FoundFormula & { readonly opened: Cell })[] {
   const moves = new Map<SheetKey, SheetMoves>();
   return cells.flatMap(opened => {
     const { sheet } = opened;

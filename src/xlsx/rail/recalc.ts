@@ -433,9 +433,8 @@ export const leftNow = kept<ReadonlyMap<CellKey, string>>(['values', 'frame', 's
   const found = new Map<CellKey, string>();
   const left = leftAsOpened(rail);
   if (left === null) return found;
-  const reasons = new Map<SheetCell, string>(left.map(cell => [cell, cell.why]));
   for (const { now, opened } of asMoved(left, frame(rail).steps)) {
-    if (holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), reasons.get(opened) ?? '');
+    if (holdsFormula(rail, now.sheet, now.row, now.col)) found.set(keyOf(now), opened.why);
   }
   const worked = resultsOr(rail);
   for (const result of found.size > 0 ? worked : saysMore(worked)) {

@@ -9,6 +9,7 @@ import { attributeSpan } from './text.ts';
 
 const GT = 0x3e;
 const SLASH = 0x2f;
+const MARK = 0x21;
 const QUOTE = 0x22;
 const ZERO = 0x30;
 
@@ -41,8 +42,8 @@ export class CellReader {
   /** Just past its start tag. */
   tagEnd = 0;
   /**
-   * Its formula's element, which white space may come before, and just past that one's start tag; all three `tagEnd` for a
-   * cell without a formula.
+   * Its formula's element, before which other programs put all sorts of things, and just past that one's start tag; all
+   * three `tagEnd` for a cell without a formula.
    */
   fFrom = 0;
   fTag = 0;
@@ -89,11 +90,10 @@ export class CellReader {
       this.end = this.tagEnd;
       return true;
     }
-    let first = this.tagEnd;
-    while (isSpace(text.charCodeAt(first))) first++;
-    if (text.startsWith(this.#formula, first) && endsName(text.charCodeAt(first + this.#formula.length))) {
-      this.fFrom = first;
-      this.fTag = text.indexOf('>', first) + 1;
+    const formula = this.#formulaFrom(this.tagEnd);
+    if (formula >= 0) {
+      this.fFrom = formula;
+      this.fTag = text.indexOf('>', formula) + 1;
       const empty = text.charCodeAt(this.fTag - 2) === SLASH;
       const close = empty ? -1 : text.indexOf(this.#formulaClose, this.fTag);
       this.fTo = close < 0 ? this.fTag : close + this.#formulaClose.length;
@@ -101,6 +101,23 @@ export class CellReader {
     const close = text.indexOf(this.#close, this.fTo);
     this.end = close < 0 ? this.#to : close + this.#close.length;
     return true;
+  }
+
+  /** Where the formula's element begins in a cell whose start tag ends at a place; -1 for none. */
+  #formulaFrom(from: number): number {
+    const { text } = this;
+    const open = this.#formula;
+    for (let at = text.indexOf('<', from); at >= 0 && at < this.#to; at = text.indexOf('<', at + 1)) {
+      const next = text.charCodeAt(at + 1);
+      if (next === SLASH) {
+        if (text.startsWith(this.#close, at)) return -1;
+      } else if (next === MARK) {
+        // What a comment or CDATA holds is no markup.
+        at = text.indexOf(text.startsWith('<!--', at) ? '-->' : ']]>', at);
+        if (at < 0) return -1;
+      } else if (text.startsWith(open, at) && endsName(text.charCodeAt(at + open.length))) return at;
+    }
+    return -1;
   }
 
   /** The text between the tags of its formula. */
