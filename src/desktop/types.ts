@@ -155,10 +155,11 @@ export interface DesktopWindow {
    */
   setCloseQuestion(mayClose: () => Promise<boolean>): void;
   /**
-   * Leaves the text box being typed into, as a click elsewhere would, and waits for what the page asks for then. False when
-   * that was refused.
+   * Shows what comes from outside while a person may be typing. What is typed in one go goes in first: the text box is left, as
+   * by a click elsewhere, and what the page asks for then is answered. What is pressed from then on until it is shown is let
+   * go, unless the person was asked meanwhile. False when the text was refused: then nothing is shown.
    */
-  leaveBox(): Promise<boolean>;
+  interrupt(show: () => Promise<void>): Promise<boolean>;
   /** Asks as a person's close would; answers whether the window closed. */
   close(): Promise<boolean>;
   /** Closes without a question. Resolves when the engine has ended. */

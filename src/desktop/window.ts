@@ -155,10 +155,13 @@ async function furnish(
   /** When the page kept the window open because of what it held: in a row, within a minute. */
   let refusals: number[] = [];
 
-  /** Waits until what was pressed before has gone in, and whatever is asked about it is answered. False: the page hangs. */
-  const takenIn = async (): Promise<boolean> => {
+  /**
+   * Waits until what was pressed before has gone in, and whatever is asked about it is answered; with `orTyping` also until
+   * nobody is in the middle of typing. False: the page hangs.
+   */
+  const takenIn = async (orTyping: boolean): Promise<boolean> => {
     for (let until = performance.now() + GOING_IN; performance.now() < until; await pause(10)) {
-      const waits = guest.command('isWaiting').catch(() => false);
+      const waits = guest.command('isWaiting', orTyping).catch(() => false);
       const isWaiting = await Promise.race([waits, pause(LEAVING, null, { ref: false })]);
       if (isWaiting === null) return false;
       // A person may take as long as they like.
@@ -170,12 +173,12 @@ async function furnish(
 
   /** Leaves the box being typed into, and waits for what the page sends then. "silent": the page answers no more. */
   const leaveBox = async (closes = false): Promise<'left' | 'refused' | 'silent'> => {
-    if (!(await takenIn())) return 'silent';
+    if (!(await takenIn(!closes))) return 'silent';
     const { answers, end } = guest.overhear();
     let refused = false;
     let silent = true;
     const settled = async () => {
-      if (closes) await guest.command('closing', true);
+      await guest.command(closes ? 'closing' : 'givingWay', true);
       await guest.command('leaveBox');
       silent = false;
       for (let seen = -1; seen < answers.length; ) {
@@ -190,6 +193,25 @@ async function furnish(
     await Promise.race([settled().catch(() => {}), pause(LEAVING, undefined, { ref: false })]);
     end();
     return silent ? 'silent' : refused ? 'refused' : 'left';
+  };
+
+  /** One after another. */
+  let interrupting: Promise<unknown> = Promise.resolve();
+  const interrupt = (show: () => Promise<void>): Promise<boolean> => {
+    const interrupted = interrupting.then(async () => {
+      if (destroyed) return true;
+      const left = await leaveBox();
+      try {
+        if (left !== 'refused') await show();
+      } finally {
+        const shown = guest.command('givingWay', false, left !== 'refused').catch(() => {});
+        // A page that hangs is not waited for.
+        if (left !== 'silent') await Promise.race([shown, browser.ended]);
+      }
+      return left !== 'refused';
+    });
+    interrupting = interrupted.catch(() => {});
+    return interrupted;
   };
 
   /** Ends the process of a page that hangs, and waits for the page to be back: a question needs one to be shown on. */
@@ -344,7 +366,7 @@ async function furnish(
     setCloseQuestion: mayClose => {
       question = mayClose;
     },
-    leaveBox: async () => destroyed || (await leaveBox()) !== 'refused',
+    interrupt,
     close,
     destroy,
     setMenu: next => {

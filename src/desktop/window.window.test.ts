@@ -411,6 +411,40 @@ test('what was pressed before the window is closed goes in first', async () => {
   await run(`box.value = ''; box.onblur = null; 0`);
 });
 
+test('what is pressed while something from outside is shown is for nothing, until the person can have seen it', async () => {
+  const { driver } = window;
+  await run(`box.value = ''; box.onblur = () => setTimeout(() => box.focus()); box.focus();
+    globalThis.leftOut = 0;
+    document.addEventListener('pressesleftout', () => (leftOut += Number(document.documentElement.dataset.forgotten))); 0`);
+  const press = async (...keys: readonly string[]) => {
+    driver.heldBack();
+    for (const key of keys) await driver.press({ key });
+  };
+  const state = () => run('[box.value, leftOut]');
+
+  await press('1', '2');
+  let before: unknown;
+  const shown = window.interrupt(async () => {
+    before = await run('box.value');
+    await press('4', '5');
+  });
+  await press('3');
+  assert.equal(await shown, true);
+  assert.deepEqual([before, await state()], ['123', ['123', 2]]);
+
+  // An answer is given by somebody who knows what comes.
+  const asked = window.interrupt(async () => {
+    const answer = window.showMessage(QUESTION);
+    await (await driver.dialog()).answer(0 as never);
+    await answer;
+    await press('6');
+  });
+  assert.equal(await asked, true);
+  await pause(200);
+  assert.deepEqual(await state(), ['1236', 2]);
+  await run(`box.value = ''; box.onblur = null; 0`);
+});
+
 test('closing leaves the box first, then asks; an answer of no keeps the window', async () => {
   const asked: string[] = [];
   window.setCloseQuestion(async () => {

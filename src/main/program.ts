@@ -416,7 +416,10 @@ export function createProgram({ places, version, launch, installation, report }:
       await window.focus();
       // What is being typed belongs to the workbook on the screen, which a refused text keeps there.
       const path = pathIn(later);
-      if (path !== null && (await window.leaveBox())) await openAsked(path);
+      if (path === null) return;
+      // Beside what takes long, such as a PDF, a person works on: presses are held back only after it.
+      await queue.alone(() => {});
+      await window.interrupt(() => openAsked(path));
     },
 
     /**

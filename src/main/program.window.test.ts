@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { png } from '../../test/corpus-maker/image.ts';
 import { handsOn } from '../../test/hands.ts';
 import { bookBytes } from '../../test/package.ts';
@@ -317,8 +318,54 @@ test('a second launch hands its workbook to the running program', async () => {
   await program.page(`qor.undoAll(${book.bookId})`);
 });
 
+/** A later start of the program hands this over. */
+const launch = (path: string) => assert.rejects(startProgram(folders, { args: [path] }), /another one runs/);
+
+const TYPED = 'typed on and on without looking up';
+
+for (const [next, button] of [
+  ['Work.xlsx', null],
+  ['Next.xlsx', 'Cancel'],
+  ['Next.xlsx', 'Save'],
+] as const) {
+  test(`what is typed while ${next} is handed over goes whole into its own cell (${button ?? 'no question'})`, async () => {
+    const { run, until, pressCell } = handsOn(program.window.driver);
+    const shows = (label: string) =>
+      until(`__calvora.book?.label === '${label}' && __calvora.grid.drawnText().A1 === '${label}'`);
+    const texts = () => run('__calvora.grid.drawnText()');
+    const [work, other] = ['Work.xlsx', 'Next.xlsx'].map(name => put(name, bytesOf({ One: { A1: name } }))) as [
+      string,
+      string,
+    ];
+    await launch(work);
+    await shows('Work.xlsx');
+    await pressCell(2, 2);
+    program.window.driver.heldBack();
+    const typing = (async () => {
+      for (const key of TYPED) {
+        await program.window.driver.press({ key });
+        await pause(30);
+      }
+    })();
+    await until('__calvora.editing');
+    const opened = await program.told('onWorkbookOpened');
+    await launch(next === 'Work.xlsx' ? work : other);
+    await typing;
+    if (button !== null) await program.answer(button);
+    await opened();
+    if (button === 'Save') {
+      await shows('Next.xlsx');
+      assert.deepEqual([await texts(), await run('__calvora.editing')], [{ A1: 'Next.xlsx' }, null]);
+      await launch(work);
+    }
+    await shows('Work.xlsx');
+    await until('!__calvora.editing && __calvora.grid.drawnText().B2');
+    assert.deepEqual(await texts(), { A1: 'Work.xlsx', B2: TYPED });
+    await program.page('qor.undoAll(__calvora.book.bookId)');
+  });
+}
+
 test('a cell that takes nothing keeps no other workbook from being opened', async () => {
-  const launch = (path: string) => assert.rejects(startProgram(folders, { args: [path] }), /another one runs/);
   const locked = '<worksheet><sheetData/><sheetProtection sheet="1"/></worksheet>';
   await launch(put('Locked cells.xlsx', bookBytes({ sheets: { One: locked } })));
   const { until, press, write } = handsOn(program.window.driver);

@@ -12,7 +12,7 @@ export function makeGuard(
   menu: MenuBar,
   rules: Rules,
   presses: Presses,
-): Omit<GroundCommands, 'setMenu' | 'find' | 'isWaiting' | 'pressed' | 'menuChosen' | 'closing'> {
+): Omit<GroundCommands, 'setMenu' | 'find' | 'isWaiting' | 'pressed' | 'menuChosen' | 'closing' | 'givingWay'> {
   const { tell } = surface;
   const { isTextBox } = rules;
 

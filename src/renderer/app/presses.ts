@@ -32,6 +32,12 @@ export const pressesFeature: Feature = {
   starts: () => {
     document.addEventListener('presskept', event => keep(event as MouseEvent));
     document.addEventListener('pressback', event => comeBack(event as MouseEvent));
+    document.addEventListener('pressesleftout', () => {
+      const presses = Number(document.documentElement.getAttribute('data-forgotten'));
+      const were = presses === 1 ? 'was' : 'were';
+      if (presses > 0)
+        note(`${plural(presses, 'press', 'presses')} ${were} left out while a workbook was being opened.`);
+    });
     onGivenUp(presses => {
       const were = presses === 1 ? 'was' : 'were';
       if (presses > 0)

@@ -275,6 +275,8 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
 
   /** Goes a page on: the cell gone to stands where the one left stood on the screen. */
   function turnPage(go: () => void, extend: boolean): void {
+    // A bar above the sheet may have closed a moment ago: the room it left is not laid out before the next picture.
+    layoutPanes();
     const ends = (): Place => (extend ? state.far : state.sel);
     const before = ends();
     const [x, y] = [screen.scrollX(), screen.scrollY()];
