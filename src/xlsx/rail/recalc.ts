@@ -40,6 +40,7 @@ import {
   layersOf,
   refuse,
   richBelow,
+  richTyped,
   standing,
   stands,
 } from './state.ts';
@@ -532,7 +533,7 @@ export function answersBeside(
 export function removedFormulas(
   rail: RailState,
 ): readonly { readonly sheet: SheetKey; readonly part: string; readonly ref: string }[] {
-  const typed = standing(rail, 'value').filter(entry => entry.hadFormula && entry.value.kind !== 'f');
+  const typed = richTyped(rail).filter(entry => entry.hadFormula && entry.value.kind !== 'f');
   const cleared = [...rail.ask.clearedNow(rail).values()].filter(cell => cell.formula || cell.inArray);
   return [...typed, ...cleared]
     .filter(({ sheet }) => !isAdded(sheet))

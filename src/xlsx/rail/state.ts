@@ -322,6 +322,13 @@ export function formulasTyped(rail: RailState): readonly TypedFormula[] {
   return [...before, ...[...over.values()].filter(isFormula)];
 }
 
+/** The typed values that are more than that: those among them that took a formula's place, for one. */
+export function richTyped(rail: RailState): readonly ValueEntry[] {
+  const { ground, over } = layersOf(rail, 'value');
+  const before = richBelow(ground).flatMap(([key, entry]) => (over.has(key) ? [] : entry));
+  return [...before, ...[...over.values()].filter(isRich)];
+}
+
 /** Something worked out from a ground, once for as long as it lies there. */
 export function keptByGround<E, T>(
   make: (ground: ReadonlyMap<EntryKey, E>) => T,

@@ -5,7 +5,7 @@
 import { standardHeight } from '../display/heights.ts';
 import { recalculated } from '../rail/fileanswers.ts';
 import { spilledCells, typedAnswers, unspilledCells, whatIfMade } from '../rail/recalc.ts';
-import { standing, stands, standsOn } from '../rail/state.ts';
+import { formulasTyped, standing, stands, standsOn } from '../rail/state.ts';
 import type { RailState, StyledCell, StyledLines, ValueEntry, WidthEntry } from '../rail/types.ts';
 import type { Area } from '../read/types.ts';
 import { whatIfF } from '../write/cell.ts';
@@ -46,7 +46,7 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
     cellRef(row, col),
     { row, value, table: table === true },
   ]);
-  const formulas = standing(rail, 'value').filter(entry => entry.value.kind === 'f');
+  const formulas = formulasTyped(rail);
   const answers = formulas.length === 0 ? NONE : typedAnswers(rail);
 
   return part => {

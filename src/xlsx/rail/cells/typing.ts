@@ -21,7 +21,7 @@ import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks/looks.ts';
 import { recalculation, spillsNow } from '../recalc.ts';
-import { entryAt, inOrder, kept, nextId, put, putAway, refuse, restore } from '../state.ts';
+import { entryAt, kept, nextId, put, putAway, refuse, restore } from '../state.ts';
 import type {
   CellValue,
   EntryKey,
@@ -488,8 +488,7 @@ function othersFree(rail: RailState, sheet: SheetKey, part: string, block: Area,
 
 /** The area that the file's own dynamic formula in a cell spills over, while nothing was typed over it. */
 function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): Area | null {
-  if (inOrder(rail, 'value').some(entry => entry.sheet === sheet && entry.row === row && entry.col === col))
-    return null;
+  if (entryAt(rail, 'value', placeKey(part, row, col))) return null;
   const { cell } = cellOf(rail, part, row, col);
   return cell?.attrs.has('cm') ? (calcNow(rail).calc.formulaAt(sheet, row, col)?.area ?? null) : null;
 }
