@@ -102,8 +102,11 @@ export function noteLater(): void {
   placeLine();
 }
 
-const wereLeftOut = (presses: number): string =>
-  presses === 0 ? '' : ` ${plural(presses, 'press', 'presses')} after it ${presses === 1 ? 'was' : 'were'} left out.`;
+/** "2 presses after it were left out": `which` says which. */
+export const leftOutSaid = (presses: number, which = ''): string =>
+  `${plural(presses, 'press', 'presses')}${which} ${presses === 1 ? 'was' : 'were'} left out`;
+
+const wereLeftOut = (presses: number): string => (presses === 0 ? '' : ` ${leftOutSaid(presses, ' after it')}.`);
 
 /** Lets go of what was pressed before the person was asked and did not want the change. Says how much it was. */
 export function leftUndone(presses = forgetPresses() ?? 0): string {

@@ -1,10 +1,9 @@
 /** What the page does for presses that wait until it can take them; `desktop/page/presses` keeps them. */
 import { onGivenUp } from './bridge.ts';
-import { note } from './note.ts';
+import { leftOutSaid, note } from './note.ts';
 import { gridNow } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
-import { plural } from './words.ts';
 
 type Kept = NonNullable<ReturnType<NonNullable<ReturnType<typeof gridNow>>['keepPoint']>>;
 
@@ -34,14 +33,10 @@ export const pressesFeature: Feature = {
     document.addEventListener('pressback', event => comeBack(event as MouseEvent));
     document.addEventListener('pressesleftout', () => {
       const presses = Number(document.documentElement.getAttribute('data-forgotten'));
-      const were = presses === 1 ? 'was' : 'were';
-      if (presses > 0)
-        note(`${plural(presses, 'press', 'presses')} ${were} left out while a workbook was being opened.`);
+      if (presses > 0) note(`${leftOutSaid(presses)} while a workbook was being opened.`);
     });
     onGivenUp(presses => {
-      const were = presses === 1 ? 'was' : 'were';
-      if (presses > 0)
-        note(`Escape ended the wait: ${plural(presses, 'press', 'presses')} before it ${were} left out.`);
+      if (presses > 0) note(`Escape ended the wait: ${leftOutSaid(presses, ' before it')}.`);
     });
   },
 };
