@@ -10,7 +10,7 @@ import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { linesOver } from '../../xlsx/rail/cells/wholelines.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { EntryValue, LineChange } from '../../xlsx/rail/types.ts';
+import type { EntryValue, LineChange } from '../../xlsx/rail/types/entries.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { addAll } from '../../xlsx/read/lists.ts';

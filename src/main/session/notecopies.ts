@@ -2,7 +2,7 @@
 import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { inArea } from '../../xlsx/rail/areas.ts';
 import type { NoteNow } from '../../xlsx/rail/features/notes.ts';
-import type { NoteEntry } from '../../xlsx/rail/types.ts';
+import type { NoteEntry } from '../../xlsx/rail/types/entries.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { heightOf, widthOf } from './copies.ts';

@@ -12,7 +12,9 @@ import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
 import { formulasTyped, original } from './state.ts';
-import type { NameNow, RailState, SheetKey } from './types.ts';
+import type { SheetKey } from './types/entries.ts';
+import type { NameNow } from './types/questions.ts';
+import type { RailState } from './types/state.ts';
 
 /** Names by their small letters: a formula may write them in any. */
 type LowerNames = ReadonlySet<string>;

@@ -9,7 +9,7 @@ import { cellRef } from './areas.ts';
 import { type IdRun, runsOf } from './idruns.ts';
 import { PER_PART, PER_ROW, placeKey } from './kinds.ts';
 import { givesLook } from './lines/placedcells.ts';
-import type { CellValue, LineChange, PlaceKey, ValueEntry } from './types.ts';
+import type { CellValue, LineChange, PlaceKey, ValueEntry } from './types/entries.ts';
 
 /** What many of them have in common. */
 type Alike = Pick<ValueEntry, 'sheet' | 'part' | 'need' | 'exists' | 'originalS'> & {

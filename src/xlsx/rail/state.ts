@@ -24,19 +24,21 @@ import type {
   EntryOf,
   Feed,
   FormulaText,
+  RailEntry,
+  RailKind,
+  Refusal,
+  ValueEntry,
+} from './types/entries.ts';
+import type { Questions } from './types/questions.ts';
+import type {
   KeptAnswer,
   KeptEntries,
   OpenedPart,
-  Questions,
-  RailEntry,
   RailFeature,
-  RailKind,
   RailOptions,
   RailState,
-  Refusal,
   Revisions,
-  ValueEntry,
-} from './types.ts';
+} from './types/state.ts';
 import { groundWith, NO_VALUES, otherValues, plainValues, ValueGround } from './valueground.ts';
 
 type Writable = {

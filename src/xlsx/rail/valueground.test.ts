@@ -5,7 +5,7 @@ import { cellRef } from './areas.ts';
 import { Entries } from './entries.ts';
 import { keyOfEntry, placeKey } from './kinds.ts';
 import { movedEntry } from './lines/linesmoved.ts';
-import type { CellValue, EntryKey, LineChange, LinesMoved, RailEntry, ValueEntry } from './types.ts';
+import type { CellValue, EntryKey, LineChange, LinesMoved, RailEntry, ValueEntry } from './types/entries.ts';
 import { plainValues } from './valueground.ts';
 
 const VALUES: readonly CellValue[] = [

@@ -48,14 +48,13 @@ import type {
   EntryKey,
   LineChange,
   RailEntry,
-  RailFeature,
   RailResult,
-  RailState,
   SheetKey,
   ShiftEntry,
   SubtotalsEntry,
   ValueEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
 import { putTitles, titlesLeft } from './joinedtitles.ts';

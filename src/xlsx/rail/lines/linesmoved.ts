@@ -9,7 +9,8 @@ import { Below } from '../below.ts';
 import { sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry, slotOf } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
-import type { EntryKey, LineChange, LinesMoved, RailEntry, RailState, SheetKey } from '../types.ts';
+import type { EntryKey, LineChange, LinesMoved, RailEntry, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import type { MovedBack, MovedEntries } from './movedentries.ts';
 
 /** How each entry meets a change of a sheet's lines. */

@@ -6,7 +6,7 @@ import { figureTyped } from '../../../../bridge/figures.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import { type PasteItem, saysNothing } from '../../../../xlsx/rail/cells/paste.ts';
 import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
-import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
+import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
