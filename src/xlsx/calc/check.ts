@@ -105,7 +105,7 @@ export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaN
     typing,
     today,
     date1904: state.book.date1904,
-    asLotus: sheetOf(state, formula.sheet)?.asLotus,
+    transition: sheetOf(state, formula.sheet)?.transition,
   };
 }
 
