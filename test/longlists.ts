@@ -93,6 +93,7 @@ export const list = (n: number): string =>
 export const LONG_LISTS: Readonly<Record<string, readonly [n: number, make: (n: number) => Made]>> = {
   // ---- Cells
   rows: [1250, n => [sheet('', list(n))]],
+  'rows with nothing in them': [5000, n => [rowsAlone(n, () => '')]],
   'cells in one row': [
     2000,
     n => [
