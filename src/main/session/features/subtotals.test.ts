@@ -141,6 +141,14 @@ test('what cannot be grouped is told by its row, before anything changes', t => 
   assert.equal(written(session), null);
 });
 
+test('a group whose name ends in a blank is totalled under that name', t => {
+  const session = madeSession(t, { List: { ...LIST, A2: 'East ', B2: 3, A3: 'east', B3: 5 } });
+  assert.equal(why(session.subtotals(0, blockNamed('A1:B5'), TOTALS)), null);
+  assert.deepEqual([shown(session, 'A4'), shown(session, 'B4')], ['East  Total', String(3 + 5)]);
+  assert.equal(session.save().saved, true);
+  assert.equal(shown(sessionOver(session.path, readFileSync(session.path)), 'A4'), 'East  Total');
+});
+
 test('a list whose totals were taken away is saved also when all its records are deleted', t => {
   const made = madeSession(t, { List: LIST });
   assert.ok(made.subtotals(0, blockNamed('A1:B5'), TOTALS).ok && made.save().saved);
