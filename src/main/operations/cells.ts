@@ -49,7 +49,7 @@ export function cellHandlers(shell: Shell) {
   /** Why a format's code cannot be meant as it stands, or null. */
   const codeRefused = (pairs: readonly FormatPair[]): Result | null => {
     const code = pairs.find(([attribute, to]) => attribute === 'numFmtCode' && typeof to === 'string')?.[1];
-    const why = code !== undefined && writesComma(shell.locale.name) ? codeInOwnSigns(String(code)) : null;
+    const why = code !== undefined && writesComma(shell.locale) ? codeInOwnSigns(String(code)) : null;
     return why === null ? null : refusal(why);
   };
 

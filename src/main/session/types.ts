@@ -14,6 +14,7 @@ import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
 import type { Area, CellPlace, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
+import type { TextReading } from '../../xlsx/tools/textfile.ts';
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
@@ -41,7 +42,7 @@ export type SessionOptions = {
   readonly text?: {
     readonly kind: TextKindKey;
     readonly disk: Uint8Array;
-    readonly readAs: TextKindKey | null;
+    readonly readAs: TextReading | null;
   } | null;
   /** For a workbook locked with a password: the password and the locked bytes. */
   readonly lock?: { readonly password: string; readonly disk: Uint8Array } | null;
