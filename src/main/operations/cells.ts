@@ -9,6 +9,7 @@ import { placeRef } from '../../xlsx/read/view.ts';
 import { codeInOwnSigns, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
 import { formatIn, MOST_TYPED, NOT_A_FORMAT, numberIn, recordIn, refusal, textIn, textsIn } from './checks.ts';
+import { commaSaid } from './commawords.ts';
 import { datesSaid } from './datewords.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
@@ -87,7 +88,8 @@ export function cellHandlers(shell: Shell) {
       if (first.ok) {
         const isText = book.editText(sheet, cell) === text;
         const said = isText ? datesSaid(text, name, book.options.typing ?? {}, book.today) : null;
-        return { ...afterChange(book, first), said };
+        const parted = writesComma(shell.locale) ? commaSaid(text) : null;
+        return { ...afterChange(book, parted === null ? first : { ...first, noted: parted }), said };
       }
       if (first.ask === undefined) return afterChange(book, withEnglishNames(first, name));
       const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);
