@@ -387,6 +387,10 @@ export interface SystemSettings {
   readonly currencyNegative: string | null;
   readonly measure: string | null;
   readonly paperSize: string | null;
+  readonly decimal: string | null;
+  readonly thousands: string | null;
+  readonly grouping: string | null;
+  readonly list: string | null;
 }
 
 export interface PrinterPaper {

@@ -8,7 +8,7 @@
 import { basename, extname } from 'node:path';
 import type { SaveAnswer } from '../bridge/types.ts';
 import type { DesktopWindow, MessageBox, SavePicker } from '../desktop/types.ts';
-import { KINDS } from '../xlsx/tools/textfile.ts';
+import { KINDS, type TextMarks } from '../xlsx/tools/textfile.ts';
 import { TITLE } from './assets.ts';
 import type { MacroTrust } from './macrotrust.ts';
 import type { Queue } from './operations/queue.ts';
@@ -42,6 +42,7 @@ export type Dialogs = ReturnType<typeof createDialogs>;
 export type Questions = {
   readonly confirmUnsaved: (session: Session) => Promise<'save' | 'discard' | 'cancel'>;
   readonly confirmLetters: (fileName: string) => Promise<'utf8' | 'excel' | 'cancel'>;
+  readonly confirmMarks: (fileName: string, marks: TextMarks) => Promise<'file' | 'own' | 'cancel'>;
   readonly confirmLostLetters: (letter: string) => Promise<'utf8' | 'lose' | 'cancel'>;
   readonly confirmPutBack: (fileName: string, steps: number) => Promise<'putBack' | 'open' | 'cancel'>;
   /** Where to write, chosen in the picker. */
@@ -161,6 +162,17 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return (['utf8', 'excel'] as const)[chosen] ?? 'cancel';
   }
 
+  async function confirmMarks(fileName: string, marks: TextMarks): Promise<'file' | 'own' | 'cancel'> {
+    const first = marks.dates?.startsWith('M') ? '2 January' : '1 February';
+    const chosen = await ask({
+      kind: 'question',
+      buttons: ['Read it so', 'Read it as this computer writes', 'Cancel'],
+      message: seemsWords(marks),
+      detail: `Read so, its columns and figures come as they are meant, 01/02/2026 is ${first}, and ${fileName} is saved as it came. Read as this computer writes, figures and dates may come as text or as others.`,
+    });
+    return (['file', 'own'] as const)[chosen] ?? 'cancel';
+  }
+
   async function confirmLostLetters(letter: string): Promise<'utf8' | 'lose' | 'cancel'> {
     const chosen = await ask({
       kind: 'warning',
@@ -275,6 +287,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     confirmTextNumbers: answered('confirmTextNumbers', confirmTextNumbers),
     confirmReplace: answered('confirmReplace', confirmReplace),
     confirmLetters: answered('confirmLetters', confirmLetters),
+    confirmMarks: answered('confirmMarks', confirmMarks),
     confirmLostLetters: answered('confirmLostLetters', confirmLostLetters),
     confirmPutBack: answered('confirmPutBack', confirmPutBack),
     confirmTextSave: answered('confirmTextSave', confirmTextSave),
@@ -384,6 +397,15 @@ function unsavedWords(count: number): string {
   return count === 1
     ? '1 change is not saved. If you do not save, it is gone.'
     : `${count} changes are not saved. If you do not save, they are gone.`;
+}
+
+/** How a text file from elsewhere is written, as a sentence. */
+function seemsWords({ sep, named, decimal }: TextMarks): string {
+  const isParted = sep === ';' && !named;
+  if (decimal !== ',') return 'This file seems to be parted by semicolons.';
+  return isParted
+    ? 'This file seems to be parted by semicolons, with a comma before its decimals.'
+    : 'This file seems to have a comma before its decimals.';
 }
 
 const notWritten = (ext: string, formats: readonly SaveFormat[]): RefusedPlace => ({

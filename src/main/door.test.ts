@@ -59,6 +59,7 @@ test('what is typed while a password is checked is asked about before another wo
     settings: () => ({ locale: EN_US, typing: {} as TypingLocale, codeFor: () => null }),
     documents: folder,
     confirmLetters: async () => 'cancel',
+    confirmMarks: async () => 'cancel',
     offerWork: async () => null,
     inSlices: async (_kind, _stamp, begin) => {
       session.type(0, cellNamed('A1'), '5');

@@ -15,7 +15,7 @@ import { isLocked, unlocking } from '../xlsx/files/locked.ts';
 import { counted } from '../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, TypingLocale } from '../xlsx/numbers/types.ts';
 import { openWorkbook } from '../xlsx/read/workbook.ts';
-import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
+import { looksUtf8, TEXT_EXTENSIONS, type TextMarks } from '../xlsx/tools/textfile.ts';
 import { MOST_MEGABYTES } from '../xlsx/tools/textfilelines.ts';
 import type { Dialogs } from './dialogs.ts';
 import { hasChanged, sameFile, writeAll } from './disk.ts';
@@ -23,7 +23,7 @@ import { inWords } from './diskwords.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
 import { availability, isOpenablePath, labelFor, lastFolder, list, remember } from './recents.ts';
-import { openSession, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
+import { openSession, otherMarks, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
 import type { Slices } from './slices.ts';
 
 /** How this computer writes and reads values, made from its regional settings. */
@@ -38,6 +38,7 @@ type DoorNeeds = {
   readonly settings: () => Settings;
   readonly documents: string;
   readonly confirmLetters: Dialogs['confirmLetters'];
+  readonly confirmMarks: Dialogs['confirmMarks'];
   /** Offers to put back work that waits for a file just about to open; null where there is none, or it is left waiting. */
   readonly offerWork: (filePath: string, label: string) => Promise<OpenAnswer | null>;
   /** Checks a password in slices, so that others are answered meanwhile. */
@@ -102,6 +103,7 @@ export function createDoor(needs: DoorNeeds) {
 
     const dpr = facts.screenScale;
     let letters: Letters = null;
+    let signs: Signs = null;
     let bytes = bytesOf(filePath);
     let read: Read;
     /** What the person has answered for: a password takes its time, and they may work on meanwhile. */
@@ -114,9 +116,16 @@ export function createDoor(needs: DoorNeeds) {
         letters = await needs.confirmLetters(label);
         if (letters === 'cancel') return CANCELED;
       }
+      const others = marksInQuestion(filePath, bytes, { letters, locale: settings().locale });
+      if (signs === null && others !== null) {
+        waited = true;
+        signs = await needs.confirmMarks(label, others);
+        if (signs === 'cancel') return CANCELED;
+      }
+      const marks = signs === 'file' ? others : null;
       let made: Read | OpenRefusal;
       try {
-        made = await readFile(filePath, bytes, { password, letters, dpr });
+        made = await readFile(filePath, bytes, { password, letters, marks, dpr });
       } catch (error) {
         needs.report(error);
         return refused(UNREADABLE_BOOK);
@@ -162,14 +171,14 @@ export function createDoor(needs: DoorNeeds) {
   async function readFile(
     filePath: string,
     disk: Uint8Array,
-    { password, letters, dpr }: { readonly password: string | null; readonly letters: Letters; readonly dpr: number },
+    { password, letters, marks, dpr }: ReadAs & { readonly password: string | null; readonly dpr: number },
   ): Promise<Read | OpenRefusal> {
     const label = labelFor(filePath);
     const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
     const ext = extname(filePath).toLowerCase();
     if (TEXT_EXTENSIONS.has(ext)) {
       const stem = basename(filePath, extname(filePath));
-      const made = textWorkbook(disk, { ext, stem, letters: letters === 'utf8' ? letters : null, dpr, ...settings() });
+      const made = textWorkbook(disk, { ext, stem, letters: chosen(letters), marks, dpr, ...settings() });
       if (!made.ok) return refused(made.why);
       const { bytes, book, kind, readAs, says } = made;
       return { bytes, book, text: { kind, disk, readAs }, lock: null, says };
@@ -321,7 +330,14 @@ export function createDoor(needs: DoorNeeds) {
 
 // ---- Reading and writing files --------------------------------------------------------------------------------------------------
 
-type Letters = 'utf8' | 'excel' | 'cancel' | null;
+/** What a person answered; null while nobody was asked. */
+type Letters = Awaited<ReturnType<Dialogs['confirmLetters']>> | null;
+type Signs = Awaited<ReturnType<Dialogs['confirmMarks']>> | null;
+
+/** How a text file is read, as far as a person chose. */
+type ReadAs = { readonly letters: Letters; readonly marks: TextMarks | null };
+
+const chosen = (letters: Letters): 'utf8' | null => (letters === 'utf8' ? letters : null);
 
 /** Why a text file is not read, by its size alone. */
 function sizeRefusal(path: string): string | null {
@@ -345,6 +361,16 @@ function isLettersQuestion(filePath: string, bytes: Uint8Array): boolean {
   const [first, second] = bytes;
   const marked = bytes.length >= 2 && ((first === 0xef && second === 0xbb) || first === 0xff || first === 0xfe);
   return !marked && looksUtf8(bytes);
+}
+
+/** What a text file seems to be written with, where this computer writes otherwise. */
+function marksInQuestion(
+  filePath: string,
+  bytes: Uint8Array,
+  { letters, locale }: { readonly letters: Letters; readonly locale: Locale },
+): TextMarks | null {
+  const ext = extname(filePath).toLowerCase();
+  return TEXT_EXTENSIONS.has(ext) ? otherMarks(bytes, { ext, letters: chosen(letters), locale }) : null;
 }
 
 /** Writes a file where there is none; answers why it could not, and then leaves none behind. */

@@ -82,22 +82,8 @@ const NUMBERS: readonly NumberRow[] = numbers(
 
 const isMoney = (id: number): boolean => id >= 5 && id <= 8;
 
-/** The sign of one kind that a language writes in a number; null for none. */
-function signIn(language: string, figure: number, kind: 'decimal' | 'group'): string | null {
-  try {
-    const parts = new Intl.NumberFormat(language).formatToParts(figure);
-    return parts.find(({ type }) => type === kind)?.value ?? null;
-  } catch {
-    return null;
-  }
-}
-
-/** Whether a language writes decimals with a comma. */
-export const writesComma = (language: string): boolean => signIn(language, 0.5, 'decimal') === ',';
-
-/** What it parts thousands with, as keys write it. Some languages part only the longer numbers. */
-export const thousandsOf = (language: string): string =>
-  (signIn(language, 1_000_000, 'group') ?? ',').replace(/\s/, ' ').replace('’', "'");
+/** Whether decimals are written with a comma at this computer. */
+export const writesComma = ({ own }: Locale): boolean => own.decimal === ',';
 
 const tongueOf = (language: string): string => language.split(/[-_]/)[0]!.toLowerCase();
 

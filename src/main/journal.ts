@@ -14,6 +14,7 @@ import fs from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { WorkKept } from '../bridge/types.ts';
 import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
+import type { TextMarks } from '../xlsx/tools/textfile.ts';
 import { type Fingerprint, fingerprintOf, flushFolder, writeAll } from './disk.ts';
 import { madeBy, putsIn } from './session/calls.ts';
 
@@ -34,6 +35,8 @@ export type JournalHeader = {
   readonly label: string;
   /** The text kind that the file on the disk is; null for a workbook. */
   readonly textKind: string | null;
+  /** What that file was read by; its bytes are read by it again. */
+  readonly marks?: TextMarks | null;
   readonly disk: Fingerprint;
   /** What a date typed without a year is read against. */
   readonly today: Today;

@@ -62,6 +62,10 @@ export function systemDateFormats(
     currencyNegative: value('iNegCurr'),
     measure: value('iMeasure'),
     paperSize: value('iPaperSize'),
+    decimal: value('sDecimal'),
+    thousands: value('sThousand'),
+    grouping: value('sGrouping'),
+    list: value('sList'),
   };
 }
 

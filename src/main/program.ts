@@ -199,6 +199,7 @@ export function createProgram({ places, version, launch, installation, report }:
     settings,
     documents: places.documents,
     confirmLetters: dialogs.confirmLetters,
+    confirmMarks: dialogs.confirmMarks,
     offerWork,
     inSlices: slices.inSlices,
     mayLeave,

@@ -28,6 +28,7 @@ const ENTRIES = [
   '1.500',
   '24.12.',
   '1.2.',
+  '=SUM(200*1,19)',
 ];
 
 async function at(language: string, moment: string): Promise<AtRegion> {
@@ -48,7 +49,7 @@ test('entries mean the same at every computer, and a text file opens as it was s
     const found = await at(language, moment);
     assert.deepEqual(
       found.values,
-      ['12.5', '1234.5', '0.25', '46180', '46180', '0.4375', null, null, null, '1.5', null, null],
+      ['12.5', '1234.5', '0.25', '46180', '46180', '0.4375', null, null, null, '1.5', null, null, '219'],
       language,
     );
     assert.deepEqual(found.said.slice(0, 6), new Array(6).fill(null), language);
@@ -60,7 +61,9 @@ test('entries mean the same at every computer, and a text file opens as it was s
     assert.equal(found.said[9], language === 'de_DE' ? thousands : null, language);
     // How dates are typed is said once a workbook.
     const dated = `This is text here. A date is typed as 24.12.${new Date().getFullYear()}.`;
-    assert.deepEqual(found.said.slice(10), [language === 'de_DE' ? dated : null, null], language);
+    assert.deepEqual(found.said.slice(10, 12), [language === 'de_DE' ? dated : null, null], language);
+    const parted = 'SUM took 1,19 for two values, as decimals take a point here: 1.19.';
+    assert.equal(found.said[12], comma ? parted : null, language);
     const texts = '2 amounts came as text. Tidy, “Split text” makes figures of them.';
     assert.equal(found.pasted, comma ? texts : null, language);
     if (comma) assert.equal(found.total, '1,222.06', language);

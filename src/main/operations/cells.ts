@@ -9,6 +9,7 @@ import { placeRef } from '../../xlsx/read/view.ts';
 import { codeInOwnSigns, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
 import { formatIn, MOST_TYPED, NOT_A_FORMAT, numberIn, recordIn, refusal, textIn, textsIn } from './checks.ts';
+import { commaSaid } from './commawords.ts';
 import { datesSaid } from './datewords.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
@@ -49,7 +50,7 @@ export function cellHandlers(shell: Shell) {
   /** Why a format's code cannot be meant as it stands, or null. */
   const codeRefused = (pairs: readonly FormatPair[]): Result | null => {
     const code = pairs.find(([attribute, to]) => attribute === 'numFmtCode' && typeof to === 'string')?.[1];
-    const why = code !== undefined && writesComma(shell.locale.name) ? codeInOwnSigns(String(code)) : null;
+    const why = code !== undefined && writesComma(shell.locale) ? codeInOwnSigns(String(code)) : null;
     return why === null ? null : refusal(why);
   };
 
@@ -87,7 +88,8 @@ export function cellHandlers(shell: Shell) {
       if (first.ok) {
         const isText = book.editText(sheet, cell) === text;
         const said = isText ? datesSaid(text, name, book.options.typing ?? {}, book.today) : null;
-        return { ...afterChange(book, first), said };
+        const parted = writesComma(shell.locale) ? commaSaid(text) : null;
+        return { ...afterChange(book, parted === null ? first : { ...first, noted: parted }), said };
       }
       if (first.ask === undefined) return afterChange(book, withEnglishNames(first, name));
       const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);

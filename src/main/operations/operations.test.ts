@@ -12,6 +12,7 @@ import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../te
 import { OPERATIONS } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US, makeLocale } from '../../xlsx/numbers/numfmt.ts';
+import { plainMarks } from '../../xlsx/tools/textfilemarks.ts';
 import { createTrust } from '../macrotrust.ts';
 import type { Session } from '../session/index.ts';
 import { keepJournal } from '../session/putback.ts';
@@ -374,7 +375,7 @@ test('a file that was deleted meanwhile is written again where it was by Save as
 test('Save as to a text file asks for the one sheet it keeps, and writes the sheet shown', async t => {
   const folder = folderFor(t);
   const disk = new TextEncoder().encode('one\r\n');
-  const options = { text: { kind: 'csv8', readAs: 'csv8', disk } } as const;
+  const options = { text: { kind: 'csv8', readAs: { kind: 'csv8', marks: plainMarks('', 'csv8') }, disk } } as const;
   const session = sessionOver(join(folder, 'One.csv'), bytesOf({ One: { A1: 'one' }, Two: { A1: 'two' } }), options);
   let how: 'sheet' | 'workbook' | 'cancel' = 'cancel';
   const names: string[] = [];

@@ -2,7 +2,7 @@
 import { dirname } from 'node:path';
 import type { BookId, BookView, ChangeAnswer } from '../../bridge/types.ts';
 import { candidatesFor } from '../../hearthkit/fonts.ts';
-import { composesWords, menus, thousandsOf, writesComma } from '../formats.ts';
+import { composesWords, menus, writesComma } from '../formats.ts';
 import type { Session } from '../session/index.ts';
 import type { Made, Refusal } from '../session/types.ts';
 import type { Shell } from './types.ts';
@@ -33,8 +33,8 @@ export function viewOf({ books, locale, codeFor }: Pick<Shell, 'books' | 'locale
     formats: menus(locale, codeFor),
     calc: session.calcMode(),
     recording: session.recording?.name ?? null,
-    decimalComma: writesComma(locale.name),
-    thousands: thousandsOf(locale.name),
+    decimalComma: writesComma(locale),
+    thousands: locale.own.thousands,
     composes: composesWords(locale.name),
   };
 }

@@ -54,7 +54,7 @@ export const toolHandlers = (shell: Shell) =>
   ({
     books: (book, sheet, block, tool, figures) => {
       const given = figuresIn(figures);
-      const why = writesComma(shell.locale.name) ? problemIn(given) : null;
+      const why = writesComma(shell.locale) ? problemIn(given) : null;
       return why === null ? afterChange(book, book.books(sheet, block, textIn(tool), given)) : refusal(why);
     },
     whatIfTable: (book, sheet, block, sent) => {

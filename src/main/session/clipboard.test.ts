@@ -6,7 +6,7 @@ import { sheetXml } from '../../../test/book.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
-import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Session } from './index.ts';
@@ -253,7 +253,7 @@ test("another program's text is typed in field by field", t => {
 
 test('a bank statement is pasted whole, and its amounts are made figures', t => {
   const german = {
-    locale: { ...EN_US, name: 'de-DE' },
+    locale: makeLocale({ name: 'de-DE' }),
     typing: { currency: '€', order: 'dmy', points: true },
   } as const;
   const session = madeSession(t, { One: {} }, { options: german });
@@ -278,7 +278,7 @@ test('a bank statement is pasted whole, and its amounts are made figures', t => 
 
 test('a figure that came a thousand times too small is said before all others', t => {
   const said = (name: string, text: string) => {
-    const session = madeSession(t, { One: {} }, { options: { locale: { ...EN_US, name } } });
+    const session = madeSession(t, { One: {} }, { options: { locale: makeLocale({ name }) } });
     const answer = session.paste(0, blockNamed('A1'), { text });
     return answer.ok ? answer.said : answer.why;
   };

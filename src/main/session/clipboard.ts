@@ -6,6 +6,7 @@
 import { figureReader, isThousandfold, writtenHere } from '../../bridge/figures.ts';
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
+import type { Locale } from '../../xlsx/numbers/types.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -15,7 +16,6 @@ import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
-import { thousandsOf, writesComma } from '../formats.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
 import { notYet } from './answered.ts';
@@ -340,7 +340,7 @@ function pasteText(
   if (!answer.ok) return refused(answer.why);
   const figures = isCopiedHere(given)
     ? onlyFigures(session, withLineFeeds(given))
-    : figuresSaid(cells, { row: top, col: left }, session.options.locale.name);
+    : figuresSaid(cells, { row: top, col: left }, session.options.locale);
   const formulas = formulasSaid(session, key, cells, { row: top, col: left });
   const said = [hiddenSaid(pieces, target.area), formulas, figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
@@ -379,10 +379,10 @@ const LONGEST_FIGURE = 30;
 function figuresSaid(
   cells: readonly (readonly (PasteItem | null)[])[],
   { row: top, col: left }: CellPlace,
-  language: string,
+  { own }: Locale,
 ): string | null {
-  const [ownComma, thousands] = [writesComma(language), thousandsOf(language)];
-  const split = figureReader({ decimal: ownComma ? ',' : '.', thousands });
+  const [ownComma, { thousands }] = [own.decimal === ',', own];
+  const split = figureReader(own);
   const wrong: string[] = [];
   const amounts: string[] = [];
   let other: string | null = null;

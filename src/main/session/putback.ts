@@ -10,13 +10,14 @@ import type { SystemSettings } from '../../xlsx/numbers/types.ts';
 import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
+import { marksIn } from '../../xlsx/tools/textfilemarks.ts';
 import { fingerprintOf } from '../disk.ts';
 import { forget, forgetTorn, isStep, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
 import { positionOf } from './addresses.ts';
 import { dayIn } from './clock.ts';
 import { openSession, type Session } from './index.ts';
 import { restJournal } from './saving.ts';
-import { textWorkbook } from './textfile.ts';
+import { earlierMarks, textWorkbook } from './textfile.ts';
 import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
 import { halfTypedWhere } from './typing.ts';
 
@@ -36,7 +37,8 @@ export function keepJournal(
 ): void {
   const { path, label, textKind, fingerprint, today, book, options } = session;
   if (dir === null || book.readOnly) return;
-  const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
+  const marks = options.text?.readAs?.marks ?? null;
+  const header = { path, label, textKind, marks, disk: fingerprint, today, dpr, system, app, at: Date.now() };
   // The file's own bytes: the workbook is made of them again, and a save needs them.
   session.journal = openJournal(dir, { header, base: options.text?.disk ?? options.bytes, onKept });
   restJournal(session);
@@ -149,7 +151,7 @@ function lastWorkedOn(session: Session): SheetKey | null {
  * sense is taken from now.
  */
 function asItWas(
-  { path, system, dpr, textKind, today, disk }: JournalHeader,
+  { path, system, dpr, textKind, marks, today, disk }: JournalHeader,
   base: Uint8Array,
   options: PutBackOptions,
 ): SessionOptions | Refusal {
@@ -179,7 +181,9 @@ function asItWas(
   const ext = extname(path);
   const letters = kind.endsWith('bare') ? 'utf8' : null;
   const stem = basename(path, ext);
-  const opened = textWorkbook(base, { ...made, ext: ext.toLowerCase(), stem, letters, ...(day && { today: day }) });
+  const how = { ext: ext.toLowerCase(), letters } as const;
+  const readBy = marksIn(marks) ?? earlierMarks(base, how);
+  const opened = textWorkbook(base, { ...made, ...how, stem, marks: readBy, ...(day && { today: day }) });
   if (!opened.ok) return opened;
   const { bytes, book, readAs } = opened;
   return { ...common, bytes, book, text: { kind, disk: base, readAs } };

@@ -161,34 +161,40 @@ test('letters that another region’s files are written in are told of where the
   assert.equal(said(utf8('\uFEFFŁódź,1\n'), 'pl-PL'), null);
 });
 
-test("a bank's file of amounts with commas comes to a right total once they are split", t => {
+test("a bank's file of amounts with commas comes to a right total, once they are split where decimals have a point", t => {
   const amounts = Array.from({ length: 200 }, (_, at) => (at % 2 === 0 ? `${at + 1}.000,25` : `-${at},50`));
   const lines = amounts.map((amount, at) => `Kauf ${at};${amount};EUR\r\n`);
-  const session = opened(t, latin(`sep=;\r\nWas;Betrag;Geld\r\n${lines.join('')}`), {
-    locale: makeLocale({ name: 'de-DE' }),
-  });
   const own = { by: 'separators', semicolon: true, decimal: ',', thousands: '.' } as const;
-  assert.equal(session.splitText(0, blockNamed('B2:B201'), own as never).ok, true);
-  assert.equal(session.type(0, cellNamed('E1'), '=SUM(B2:B201)').ok, true);
-  // The odd numbers up to 199 in thousands and a hundred quarters, less those up to 199 and a hundred halves.
-  assert.equal(session.prep.reader.rows(0, 1, 1)[0]?.cells.at(-1)?.cell.v, String(10_000_000 + 25 - 10_000 - 50));
+  for (const name of ['de-DE', 'en-US']) {
+    const locale = makeLocale({ name });
+    const session = opened(t, latin(`sep=;\r\nWas;Betrag;Geld\r\n${lines.join('')}`), { locale });
+    if (name === 'en-US') assert.equal(session.splitText(0, blockNamed('B2:B201'), own as never).ok, true);
+    assert.equal(session.type(0, cellNamed('E1'), '=SUM(B2:B201)').ok, true);
+    // The odd numbers up to 199 in thousands and a hundred quarters, less those up to 199 and a hundred halves.
+    const total = String(10_000_000 + 25 - 10_000 - 50);
+    assert.equal(session.prep.reader.rows(0, 1, 1)[0]?.cells.at(-1)?.cell.v, total, name);
+  }
 });
 
-test('a figure with a decimal comma is told of where decimals have one, as it stands as text', () => {
+test('a figure that stands as text, as others of its file are written otherwise, is told of', () => {
   const said = (text: string, name: string): string | null => {
     const locale = makeLocale({ name });
     const made = textWorkbook(latin(text), { locale, typing: null, codeFor: () => null, ext: '.csv', stem: 'May' });
     return made.ok ? made.says : made.why;
   };
-  const text = 'sep=;\r\nwho;owed\r\nZoe;"1.234,50"\r\n';
+  const text = 'who,owed\r\nZoe,"1.234,50"\r\nAda,13.25\r\nMia,84.35\r\n';
   assert.equal(
     said(text, 'de-DE'),
     'B2 came as 1.234,50, which is text here. Tidy, “Split text” makes figures of its column.',
   );
   assert.equal(said(text, 'en-GB'), null);
-  assert.match(said(`${text}Ann;1.500\r\n`, 'de-DE') ?? '', /^B3 came as 1\.500\. A point .*: 1,500\. B2 came as/);
+  assert.match(said(`${text}Ann,1.500\r\n`, 'de-DE') ?? '', /^B5 came as 1\.500\. A point .*: 1,500\. B2 came as/);
   assert.equal(said('who,owed\r\nAnn,1.500\r\n', 'de-DE'), null, 'most files have a point for decimals');
   assert.equal(said('who,owed\nZoe,1.234\nAda,"Rue 7,5"\n', 'de-DE'), null);
+  assert.equal(
+    said('who;owed\r\nZoe;1.234,50\r\nAda;0.750\r\nMia;12,5\r\n', 'de-DE'),
+    "B3 holds 0.750, written with a point where this file's decimals have a comma. It stands here as the file has it, and a save leaves it so.",
+  );
 });
 
 test('a workbook made of a text file says which number it has not as the file wrote it', t => {
@@ -253,15 +259,4 @@ test('a file that says very much is opened or refused in the time a person waits
     assert.match((made.ok ? made.says : made.why) ?? '', says, what);
     assert.ok(ms < most, `${what} took ${Math.round(ms)} ms`);
   }
-});
-
-test('a file that seems to be parted by semicolons says so, and others do not', () => {
-  const says = (text: string): string | null => {
-    const made = textWorkbook(latin(text), { locale: EN_US, codeFor: () => null, ext: '.csv', stem: 'May' });
-    return made.ok ? made.says : made.why;
-  };
-  const parted =
-    "This file's fields seem to be parted by semicolons. Put sep=; before its first line in a text editor, and open it again.";
-  assert.equal(says('Name;Betrag\r\nWeber;10,05\r\n"a;b";3\r\n'), parted);
-  for (const text of ['sep=;\r\na;b\r\n', 'a,b\r\n1;2,3\r\n', 'a,b\r\n', 'a\r\n']) assert.equal(says(text), null, text);
 });

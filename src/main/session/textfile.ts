@@ -15,10 +15,19 @@ import { cellRef } from '../../xlsx/read/view.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
-import { type DecodedText, decode, kindOf, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
+import {
+  type DecodedText,
+  decode,
+  kindOf,
+  savedKind,
+  sheetNameFor,
+  type TextMarks,
+  type TextReading,
+} from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
-import { fieldsIn, seemsSemicolons } from '../../xlsx/tools/textfilelines.ts';
-import { thousandsOf, writesComma, writesOtherLetters } from '../formats.ts';
+import { fieldsIn } from '../../xlsx/tools/textfilelines.ts';
+import { marksOf, plainMarks } from '../../xlsx/tools/textfilemarks.ts';
+import { writesComma, writesOtherLetters } from '../formats.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
 
@@ -29,6 +38,8 @@ export type TextFileOptions = {
   readonly stem: string;
   /** The person chose to read the bytes as UTF-8. */
   readonly letters?: 'utf8' | null;
+  /** What the person chose to read it by, or what it was read by before; found in the file where absent. */
+  readonly marks?: TextMarks | null;
   readonly locale: Locale;
   readonly typing?: Partial<TypingLocale> | null;
   readonly codeFor: MoneyCodes;
@@ -42,8 +53,7 @@ export type OpenedText = {
   readonly book: OpenedBook;
   /** What the file is saved back as. */
   readonly kind: TextKindKey;
-  /** What its lines were read as. */
-  readonly readAs: TextKindKey;
+  readonly readAs: TextReading;
   /** What Excel would read in another way, as a sentence. */
   readonly says: string | null;
 };
@@ -51,17 +61,34 @@ export type OpenedText = {
 const refused = (why: string): Refusal => ({ ok: false, why });
 
 /** The letters as the file says they are written, or as the person says. */
-const read = (bytes: Uint8Array, { ext, letters }: TextFileOptions): DecodedText | Refusal =>
+const read = (bytes: Uint8Array, { ext, letters }: Pick<TextFileOptions, 'ext' | 'letters'>): DecodedText | Refusal =>
   letters === 'utf8'
     ? { ok: true, text: new TextDecoder().decode(bytes), kind: ext === '.csv' ? 'csv8bare' : 'tab8bare' }
     : decode(bytes, ext);
 
+/** The marks that a file seems to be written with, where this computer writes otherwise and the person is to be asked. */
+export function otherMarks(
+  bytes: Uint8Array,
+  { locale, ...how }: Pick<TextFileOptions, 'ext' | 'letters' | 'locale'>,
+): TextMarks | null {
+  const text = read(bytes.subarray(0, BYTES_LOOKED_AT), how);
+  return text.ok ? marksOf(text.text, text.kind, locale.own).others : null;
+}
+
+/** The marks that earlier versions read every file by: their journals do not say. */
+export function earlierMarks(bytes: Uint8Array, how: Pick<TextFileOptions, 'ext' | 'letters'>): TextMarks | null {
+  const text = read(bytes.subarray(0, BYTES_LOOKED_AT), how);
+  return text.ok ? plainMarks(text.text, text.kind) : null;
+}
+
 export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): OpenedText | Refusal {
   const text = read(bytes, options);
   if (!text.ok) return refused(text.why);
-  const { stem, typing, codeFor } = options;
+  const { stem, typing, codeFor, locale } = options;
+  const marks = options.marks ?? marksOf(text.text, text.kind, locale.own).marks;
+  const readAs: TextReading = { kind: text.kind, marks };
   const day = options.today ?? today();
-  const plain = workbookFrom(text.text, text.kind, {
+  const plain = workbookFrom(text.text, marks, {
     name: sheetNameFor(stem),
     ctx: { locale: typing ?? {}, today: day },
     codeFor,
@@ -72,35 +99,32 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   const book = openWorkbook(made.bytes, null, plain.formulas.length === 0 ? plain.texts : undefined);
   if (!book.ok) return refused(book.why);
   const { unlike, unlikeCount } = plain;
-  const parted = seemsSemicolons(text.text, text.kind) ? SEMICOLONS : null;
-  const decimals = writesComma(options.locale.name) ? commaWords(text.text, text.kind, options.locale.name) : null;
-  const told = parted ?? decimals ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
-  const isWestern = writesOtherLetters(options.locale.name) && kindOf(text.kind).code === 'windows-1252';
+  const points = writesComma(locale) && marks.decimal === '.' ? commaWords(text.text, marks, locale) : null;
+  const told = points ?? unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  const isWestern = writesOtherLetters(locale.name) && kindOf(text.kind).code === 'windows-1252';
   const letters = isWestern && bytes.subarray(0, BYTES_LOOKED_AT).some(byte => byte >= 0x80) ? LETTERS : null;
   const says = letters && told ? `${letters} ${told}` : (letters ?? told);
-  return { ok: true, bytes: made.bytes, book, kind: savedKind(text.kind, text.text), readAs: text.kind, says };
+  return { ok: true, bytes: made.bytes, book, kind: savedKind(readAs, text.text), readAs, says };
 }
 
-/** Letters past ASCII stand in the first of them already. */
+/** Letters past ASCII stand in the first of them already, and what a file is written with shows there. */
 const BYTES_LOOKED_AT = 1 << 20;
 
 const LETTERS =
   "This file's letters are read as Western European ones. If they look wrong, save it as UTF-8 in the program that made it, and open it again.";
-const SEMICOLONS =
-  "This file's fields seem to be parted by semicolons. Put sep=; before its first line in a text editor, and open it again.";
 
 /** Amounts stand in the first lines already. */
 const LINES_LOOKED_AT = 1000;
 
 /**
- * The first figure with a decimal comma, which is text here, and what to do about it; null where there is none. Beside such
- * figures a point parts thousands too, and one of those came as another figure: that is said first.
+ * In a file whose decimals have a point: the first figure with a comma before them, which is text here, and what to do about
+ * it; null where there is none. Beside such figures a point may part thousands too, and one of those came as another figure:
+ * that is said first.
  */
-function commaWords(text: string, kind: TextKindKey, language: string): string | null {
-  const thousands = thousandsOf(language);
+function commaWords(text: string, marks: TextMarks, { own: { thousands } }: Locale): string | null {
   let wrong = '';
   let decimals: string | null = null;
-  for (const { row, col, field } of fieldsIn(text, kind, LINES_LOOKED_AT)) {
+  for (const { row, col, field } of fieldsIn(text, marks, LINES_LOOKED_AT)) {
     const came = `${cellRef(row, col)} came as ${field}`;
     if (wrong === '' && field.length < 10 && isThousandfold(field, true, thousands)) {
       wrong = `${came}. ${writtenHere(field, true)} `;

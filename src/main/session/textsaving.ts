@@ -6,10 +6,14 @@ import {
   farCornerProblem,
   KINDS,
   nothingShortened,
+  readerIn,
   type Shortened,
+  sepInto,
   sheetLines,
   type TextKind,
+  type TextMarks,
   textBytes,
+  kindOf as textKindOf,
   type WrittenText,
   withAllLetters,
 } from '../../xlsx/tools/textfile.ts';
@@ -59,8 +63,23 @@ function textOf(
     }
   }
   const problem = farCornerProblem(prep.reader, position);
-  return problem === null ? textBytes(sheetLines(prep.reader, position, shortened), kind) : refused(problem);
+  if (problem !== null) return refused(problem);
+  const readAs = own ? text?.readAs : null;
+  const marks = readAs ? { ...readAs.marks, sep: sepInto(kind, readAs) } : marksOfCopy(session, kind);
+  return textBytes(sheetLines(readerIn(prep.reader, marks), position, shortened), kind, marks);
 }
+
+/**
+ * How a copy is written. One with tabs is read by this computer's own signs, here as elsewhere; commas part a CSV, whose
+ * decimals then have a point.
+ */
+function marksOfCopy({ options }: SessionState, kind: TextKindKey): TextMarks {
+  const { sep } = textKindOf(kind);
+  const { decimal, thousands, pairs } = sep === ',' ? PLAIN : options.locale.own;
+  return { sep, named: false, decimal, thousands, pairs, dates: null };
+}
+
+const PLAIN = { decimal: '.', thousands: ',', pairs: false } as const;
 
 type LetteredText = {
   readonly bytes: Uint8Array;
@@ -91,7 +110,7 @@ function shortWords({ options }: SessionState, { first, decimals }: Shortened): 
     ? ` ${first.ref} is in it as it shows, as ${first.text}: with the number format 0 it would keep every figure.`
     : '';
   // Others of this computer's programs read "5.5" as the fifth of May.
-  return decimals && writesComma(options.locale.name) ? `${cut} Decimals have a point in it: ${decimals}.` : cut;
+  return decimals && writesComma(options.locale) ? `${cut} Decimals have a point in it: ${decimals}.` : cut;
 }
 
 /**

@@ -16,6 +16,7 @@ import type { CellKey, LineChange } from '../../xlsx/rail/types/entries.ts';
 import type { AnswerValue } from '../../xlsx/rail/types/questions.ts';
 import type { KeptEntries, RailOptions } from '../../xlsx/rail/types/state.ts';
 import type { Area, CellPlace, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
+import type { TextReading } from '../../xlsx/tools/textfile.ts';
 import type { Fingerprint } from '../disk.ts';
 import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
@@ -43,7 +44,7 @@ export type SessionOptions = {
   readonly text?: {
     readonly kind: TextKindKey;
     readonly disk: Uint8Array;
-    readonly readAs: TextKindKey | null;
+    readonly readAs: TextReading | null;
   } | null;
   /** For a workbook locked with a password: the password and the locked bytes. */
   readonly lock?: { readonly password: string; readonly disk: Uint8Array } | null;

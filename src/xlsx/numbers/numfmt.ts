@@ -11,6 +11,7 @@ import { drawFraction } from './drawfraction.ts';
 import { drawNumber, drawScientific, emit, GENERAL_ROOM, general, hashes, MAX_SHOWN, shown } from './drawnumber.ts';
 import { analyse, pickNumberSection, splitSections, tokenize } from './formatcode.ts';
 import { currencyCodes } from './money.ts';
+import { ownMarks } from './ownmarks.ts';
 import type {
   CellWidth,
   CompiledCode,
@@ -102,7 +103,7 @@ export function makeLocale(options: SystemSettings = {}): Locale {
   if (shortTime) builtins.set(20, dayLong(shortTime));
   if (longTime) builtins.set(21, dayLong(longTime));
   if (shortDate && shortTime) builtins.set(22, `${excelDateCode(shortDate)} ${dayLong(shortTime)}`);
-  return { name, builtins, decimal: '.', group: ',' };
+  return { name, builtins, decimal: '.', group: ',', own: ownMarks(options) };
 }
 
 /**

@@ -178,6 +178,18 @@ export type Locale = {
   readonly builtins: ReadonlyMap<number, string>;
   readonly decimal: string;
   readonly group: string;
+  readonly own: OwnMarks;
+};
+
+/** How figures and lists are written at a computer, whatever cells are drawn with. */
+export type OwnMarks = {
+  readonly decimal: '.' | ',';
+  /** As keys write it. */
+  readonly thousands: string;
+  /** Before the last three digits there stand two at a time, as in India: 1,00,000. */
+  readonly pairs: boolean;
+  /** What parts the fields of a list. */
+  readonly list: string;
 };
 
 export type FormatOptions = {
@@ -202,6 +214,12 @@ export type SystemSettings = {
   readonly currencyNegative?: string | null | undefined;
   readonly measure?: string | null | undefined;
   readonly paperSize?: string | null | undefined;
+  readonly decimal?: string | null | undefined;
+  readonly thousands?: string | null | undefined;
+  /** How many digits stand together, from the last: "3;0", or "3;2;0" in India. */
+  readonly grouping?: string | null | undefined;
+  /** What parts a list. */
+  readonly list?: string | null | undefined;
 };
 
 /** Which number of a typed date comes first. */

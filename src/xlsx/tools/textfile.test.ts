@@ -18,8 +18,11 @@ import {
 import { workbookFrom } from './textfilebook.ts';
 import { fieldValue } from './textfilefields.ts';
 import { eachLine, fieldOf } from './textfilelines.ts';
+import { plainMarks } from './textfilemarks.ts';
 
 const utf8 = (text: string): Uint8Array => new TextEncoder().encode(text);
+/** Read as most CSV files are. */
+const CSV = plainMarks('', 'csv');
 const ctx = { locale: { currency: '$', order: 'mdy' }, today: { y: 2026, m: 3, d: 14 } } as const;
 
 test('a file’s letters and kind go by its mark, then by its extension', () => {
@@ -28,7 +31,7 @@ test('a file’s letters and kind go by its mark, then by its extension', () => 
     [utf8('\uFEFFcafé'), '.csv', 'café', 'csv8'],
     [Uint8Array.of(0x80, 0x81), '.tsv', '€\u0081', 'tab'],
     [Uint8Array.of(0xff, 0xfe, 0x61, 0, 0x2c, 0, 7), '.csv', 'a,', 'utf16'],
-    [utf8('\uFEFFa'), '.txt', 'Name it .csv', null],
+    [utf8('\uFEFFcafé'), '.txt', 'café', 'tab8'],
     [Uint8Array.of(0xfe, 0xff, 0, 0x61), '.txt', 'the big end first', null],
   ];
   for (const [bytes, ext, text, kind] of cases) {
@@ -42,7 +45,7 @@ test('a file’s letters and kind go by its mark, then by its extension', () => 
 test('a text is split into fields as Excel splits it', () => {
   const rows = (text: string, kind: TextKindKey = 'csv') => {
     const found: string[][] = [];
-    const refused = eachLine(text, kind, line => {
+    const refused = eachLine(text, plainMarks(text, kind), line => {
       found.push(line.ends.map((_, place) => fieldOf(text, line, place)));
       return null;
     });
@@ -101,7 +104,7 @@ test('a field becomes what Excel makes of it', () => {
 
 test('the workbook holds the fields typed in, and no formula: these are handed back', () => {
   const text = "1,12%,=A1*2,\"$& <x>\",=1=+,\n==1,'x,=cmd|'/c calc'!A0,€5,+44 20 7946 0958";
-  const made = workbookFrom(text, 'csv', { name: 'A $& "b"', ctx, now: new Date(0), id: () => 'ID' });
+  const made = workbookFrom(text, CSV, { name: 'A $& "b"', ctx, now: new Date(0), id: () => 'ID' });
   assert.ok(made.ok, 'why' in made ? made.why : '');
   assert.deepEqual(
     made.formulas.map(({ ref, text }) => `${ref} ${text}`),
@@ -131,14 +134,14 @@ test('the workbook holds the fields typed in, and no formula: these are handed b
     [`a\n${'x'.repeat(32_000)}`, 'Line 2 is so long that Excel would cut it in two'],
   ];
   for (const [given, first] of unlike) {
-    const found = workbookFrom(given, 'csv', { name: 'x', ctx });
+    const found = workbookFrom(given, CSV, { name: 'x', ctx });
     assert.deepEqual(found.ok && found.unlike, first === '' ? [] : [first]);
   }
 });
 
 test('a field that comes again stands as it did before, and the text handed on is what the file holds', () => {
   const line = '2026-03-01,12%,"a, b",€ 5,#SPILL!,naïve,5e3';
-  const made = workbookFrom(`${line}\n${line}\n,${line}`, 'csv', { name: 'x', ctx });
+  const made = workbookFrom(`${line}\n${line}\n,${line}`, CSV, { name: 'x', ctx });
   assert.ok(made.ok);
   assert.equal(made.unlikeCount, 3);
   const [[part, text] = []] = made.texts;
@@ -156,7 +159,7 @@ test('a sheet is written as the texts it shows, from its first used cell to its 
   const cells =
     '<row r="2"><c r="B2"><v>1234.5</v></c><c r="C2" t="b"><v>1</v></c></row><row r="3"/>' +
     '<row r="4" hidden="1"><c r="D4" s="1"/><c r="E4" s="1"><v>-5</v></c></row>';
-  const made = workbookFrom('1/2/2026', 'csv', { name: 'x', ctx });
+  const made = workbookFrom('1/2/2026', CSV, { name: 'x', ctx });
   assert.ok(made.ok);
   const opened = openWorkbook(made.bytes);
   assert.ok(opened.ok);
@@ -209,13 +212,13 @@ test('names and kinds a file is saved under', () => {
   ]);
   const kinds = (['csv a\n', 'csv a,b', 'csv a\nb', 'csv8 a'] as const).map(one => {
     const [kind, text] = [one.slice(0, one.indexOf(' ')), one.slice(one.indexOf(' ') + 1)];
-    return savedKind(kind as TextKindKey, text);
+    return savedKind({ kind: kind as TextKindKey, marks: CSV }, text);
   });
   assert.deepEqual(kinds, ['tab', 'csv', 'csv', 'csv8']);
 });
 
 test('a sheet whose last cell lies in a far corner is refused before its text is made', () => {
-  const made = workbookFrom('a', 'csv', { name: 'x', ctx });
+  const made = workbookFrom('a', CSV, { name: 'x', ctx });
   assert.ok(made.ok);
   const opened = openWorkbook(made.bytes);
   assert.ok(opened.ok);
@@ -272,7 +275,7 @@ test('fields that are copied as they stand are what typing makes of them', () =>
   ];
   for (const currency of ['$', 'kr']) {
     const here = { ...ctx, locale: { currency, order: 'mdy' } } as const;
-    const made = workbookFrom(fields.join('\n'), 'csv', { name: 'x', ctx: here, codeFor: () => '0' });
+    const made = workbookFrom(fields.join('\n'), CSV, { name: 'x', ctx: here, codeFor: () => '0' });
     assert.ok(made.ok);
     const book = openWorkbook(made.bytes);
     assert.ok(book.ok);

@@ -7,13 +7,15 @@
  * touched. Lengths and places count UTF-16 units.
  */
 import { counted } from '../numbers/drawnumber.ts';
+import { excelDateCode } from '../numbers/numfmt.ts';
 import { eachCellOf } from '../read/plaincells.ts';
+import { readWorkbook } from '../read/reader.ts';
 import { cellsOf } from '../read/sheet.ts';
 import { formatCodeOf } from '../read/styles.ts';
 import type { Area, CellRecord, Reader, ReaderSheet } from '../read/types.ts';
 import { cellRef, MAX_COL } from '../read/view.ts';
 
-export type TextKindKey = 'csv8' | 'csv' | 'tab' | 'utf16' | 'csv8bare' | 'tab8bare';
+export type TextKindKey = 'csv8' | 'csv' | 'tab' | 'utf16' | 'tab8' | 'csv8bare' | 'tab8bare';
 
 type Code = 'utf-8' | 'windows-1252' | 'utf-16le';
 
@@ -32,6 +34,27 @@ export type TextKind = {
   readonly words: string;
 };
 
+/** The signs that a file is written with (`textfilemarks` finds them). */
+export type TextMarks = {
+  /** What parts its fields: one character. */
+  readonly sep: string;
+  /** Its first line names that, "sep=;", and is no row. */
+  readonly named: boolean;
+  readonly decimal: '.' | ',';
+  /** What parts thousands, as the file has it. */
+  readonly thousands: string;
+  /** Before the last three digits there stand two at a time, as in India: 1,00,000. */
+  readonly pairs: boolean;
+  /** Its dates in Windows' spelling, "dd.MM.yyyy"; null where they are as this computer writes them. */
+  readonly dates: string | null;
+};
+
+/** How the figures and dates of a file are written. */
+type FigureMarks = Omit<TextMarks, 'sep' | 'named'>;
+
+/** What a file's text was read as. */
+export type TextReading = { readonly kind: TextKindKey; readonly marks: TextMarks };
+
 const kind = (
   format: number | null,
   ext: string,
@@ -42,12 +65,19 @@ const kind = (
   words: string,
 ): TextKind => ({ format, ext, sep, code, mark, label, words });
 
-/** The last two are UTF-8 without a mark, which only the person can tell: Excel would read them as Windows letters. */
+/**
+ * Excel reads text with tabs in UTF-8, and never writes it. The last two are UTF-8 without a mark, which only the person can
+ * tell: Excel would read them as Windows letters.
+ */
 export const KINDS: ReadonlyMap<string, TextKind> = new Map<TextKindKey, TextKind>([
   ['csv8', kind(62, '.csv', ',', 'utf-8', true, '.csv (CSV, UTF-8)', 'CSV (UTF-8)')],
   ['csv', kind(6, '.csv', ',', 'windows-1252', false, '.csv (CSV, Windows letters)', 'CSV (Windows letters)')],
   ['tab', kind(-4158, '.txt', '\t', 'windows-1252', false, '.txt (Text, tabs between)', 'text with tabs between')],
   ['utf16', kind(42, '.txt', '\t', 'utf-16le', true, '.txt (Unicode text)', 'Unicode text')],
+  [
+    'tab8',
+    kind(null, '.txt', '\t', 'utf-8', true, '.txt (Text, tabs between, UTF-8)', 'text with tabs between (UTF-8)'),
+  ],
   ['csv8bare', kind(null, '.csv', ',', 'utf-8', false, '.csv (CSV, UTF-8)', 'CSV (UTF-8)')],
   [
     'tab8bare',
@@ -89,12 +119,7 @@ export function decode(bytes: Uint8Array, ext: string): DecodedText | TextRefusa
   }
   if (a === 0xff && b === 0xfe) return { ok: true, text: decoded(bytes.subarray(2), 'utf-16le'), kind: 'utf16' };
   if (a === 0xef && b === 0xbb && c === 0xbf) {
-    if (named === 'tab') {
-      return refused(
-        "This text file's letters are UTF-8 with a mark saying so, which this app does not open yet as Excel would. Name it .csv, or save it without the mark.",
-      );
-    }
-    return { ok: true, text: decoded(bytes.subarray(3), 'utf-8'), kind: 'csv8' };
+    return { ok: true, text: decoded(bytes.subarray(3), 'utf-8'), kind: named === 'tab' ? 'tab8' : 'csv8' };
   }
   return { ok: true, text: decoded(bytes, 'windows-1252'), kind: named };
 }
@@ -126,13 +151,36 @@ export function sheetNameFor(stem: string): string {
 
 // ---- Saving -----------------------------------------------------------------------------------------------------------------
 
-/** The kind a file is saved back as: Excel takes a single line without a comma for text with tabs between. */
-export function savedKind(textKind: TextKindKey, text: string): TextKindKey {
-  return textKind === 'csv' && !/[\r\n,]/.test(text.replace(/(?:\r\n|\r|\n)$/, '')) ? 'tab' : textKind;
+/** The kind a file is saved back as: Excel takes a single line that nothing parts for text with tabs between. */
+export function savedKind({ kind, marks }: TextReading, text: string): TextKindKey {
+  const line = text.replace(/(?:\r\n|\r|\n)$/, '');
+  return kind === 'csv' && !/[\r\n]/.test(line) && !line.includes(marks.sep) ? 'tab' : kind;
 }
 
 /** What stands for a value that its format cannot show at all. */
 const NOT_SHOWN = '#'.repeat(255);
+
+/**
+ * The same reader, which shows figures and dates in the marks of a text file: so they are written into it. Where those are the
+ * signs that cells are drawn with, it is the one given.
+ */
+export function readerIn(reader: Reader, { decimal, thousands, pairs, dates }: FigureMarks): Reader {
+  const { locale, book } = reader;
+  if (decimal === locale.decimal && thousands === locale.group && !pairs && dates === null) return reader;
+  const code = dates === null ? null : excelDateCode(dates);
+  const builtins = new Map(locale.builtins);
+  if (code !== null) builtins.set(14, code).set(22, `${code} hh:mm`);
+  const own = readWorkbook(book, { ...locale, decimal, group: thousands, builtins }, reader);
+  if (!pairs) return own;
+  const display: Reader['display'] = (...asked) => {
+    const shown = own.display(...asked);
+    return shown?.kind === 'number' ? { ...shown, text: shown.text.replace(THOUSANDS, inPairs) } : shown;
+  };
+  return { ...own, display };
+}
+
+const THOUSANDS = /\d{1,3}(?:,\d{3})+/;
+const inPairs = (figure: string): string => figure.replaceAll(',', '').replace(/\B(?=(?:\d{2})*\d{3}$)/g, ',');
 
 /** What a cell shows however narrow its column is; null for nothing. */
 export function shownText(reader: Reader, sheet: ReaderSheet, cell: CellRecord): string | null {
@@ -238,11 +286,15 @@ export function fieldText(text: string, sep: string): string {
 /** So much text is turned into bytes at a time. */
 const PIECE = 1 << 20;
 
-export function textBytes(lines: Iterable<readonly (string | null)[]>, textKind: string): WrittenText {
-  const { sep, mark, code } = kindOf(textKind);
+export function textBytes(
+  lines: Iterable<readonly (string | null)[]>,
+  textKind: string,
+  { sep, named }: Pick<TextMarks, 'sep' | 'named'> = { sep: kindOf(textKind).sep, named: false },
+): WrittenText {
+  const { mark, code } = kindOf(textKind);
   const pieces: Uint8Array[] = mark ? [code === 'utf-8' ? UTF_8_MARK : UTF_16_MARK] : [];
   let lacks: string | null = null;
-  let text = '';
+  let text = named ? `sep=${sep}\r\n` : '';
   const put = (): void => {
     const written = encodedAs(text, textKind);
     lacks ??= written.lacks;
@@ -261,6 +313,10 @@ export function textBytes(lines: Iterable<readonly (string | null)[]>, textKind:
   put();
   return { bytes: new Uint8Array(Buffer.concat(pieces)), lacks };
 }
+
+/** What parts the fields of a file that was read as one kind and is written as another: a single line may change from one to the other. */
+export const sepInto = (textKind: TextKindKey, { kind: read, marks }: TextReading): string =>
+  kindOf(textKind).sep === kindOf(read).sep ? marks.sep : kindOf(textKind).sep;
 
 export const UTF_8_MARK = Uint8Array.of(0xef, 0xbb, 0xbf);
 export const UTF_16_MARK = Uint8Array.of(0xff, 0xfe);

@@ -16,8 +16,8 @@ import { replaySheet } from '../write/sheet.ts';
 import { attrsMarkup, escapeText } from '../write/splice.ts';
 import { replayStyles } from '../write/styles.ts';
 import type { StyleNeed } from '../write/types.ts';
-import type { TextKindKey, TextRefusal } from './textfile.ts';
-import { type FieldCell, type FieldContext, fieldValue } from './textfilefields.ts';
+import type { TextMarks, TextRefusal } from './textfile.ts';
+import { type FieldCell, type FieldContext, fieldValue, figureSigns } from './textfilefields.ts';
 import { eachLine, fieldOf } from './textfilelines.ts';
 
 export type TextFormula = {
@@ -33,7 +33,8 @@ export type TextFormula = {
 type WorkbookOptions = {
   /** The sheet's name. */
   readonly name: string;
-  readonly ctx: FieldContext;
+  /** How this computer's people type, and the day. */
+  readonly ctx: Pick<FieldContext, 'locale' | 'today'>;
   /** The code this computer's money gives the built-in formats 5 to 8. */
   readonly codeFor?: MoneyCodes | undefined;
   /** What the new workbook is stamped with. */
@@ -73,12 +74,14 @@ const refused = (why: string): TextRefusal => ({ ok: false, why });
 
 export function workbookFrom(
   text: string,
-  textKind: TextKindKey,
-  { name, ctx, codeFor = () => null, now, id }: WorkbookOptions,
+  marks: TextMarks,
+  { name, ctx: typing, codeFor = () => null, now, id }: WorkbookOptions,
 ): TextWorkbook | TextRefusal {
   const parts = namedParts(blankParts(now, id), name);
   if (parts === null) return refused("This app's blank workbook is not as it should be, so nothing has been opened.");
   const textOf = (part: string): string => parts.find(one => one.name === part)?.text ?? '';
+  const ctx = contextOf(marks, typing);
+  const hasPoint = marks.decimal === '.';
   const looks = new Looks(textOf(STYLES), codeFor);
   const cells = new Cells(text.length);
   const formulas: TextFormula[] = [];
@@ -124,12 +127,12 @@ export function workbookFrom(
   let bottom = 1;
   // Money may be written with letters before the number.
   const hasLetters = /[A-Za-z]/.test(ctx.locale.currency ?? '');
-  const problem = eachLine(text, textKind, (line, row) => {
+  const problem = eachLine(text, marks, (line, row) => {
     const { ends } = line;
     let from = line.start;
     for (let place = 0; place < ends.length; place++) {
       const to = ends[place] as number;
-      const kind = from === to ? EMPTY : to - from > MAX_TEXT ? ANY : plainKind(text, from, to);
+      const kind = from === to ? EMPTY : to - from > MAX_TEXT ? ANY : plainKind(text, from, to, hasPoint);
       if (kind === NUMBER || (kind === WORDS && !hasLetters)) {
         cells.plain(row, beginOf(place), text, from, to, kind);
         if (place >= right) right = place + 1;
@@ -169,6 +172,13 @@ export function workbookFrom(
   return { ok: true, bytes, texts, formulas, unlike, unlikeCount };
 }
 
+/** Fields read by the marks of their file; its dates too, where they are not as this computer writes them. */
+function contextOf(marks: TextMarks, { locale, today }: WorkbookOptions['ctx']): FieldContext {
+  const { dates } = marks;
+  const order = dates?.startsWith('M') ? 'mdy' : 'dmy';
+  return { locale: dates === null ? locale : { ...locale, order, points: true }, today, figures: figureSigns(marks) };
+}
+
 // ---- Plain fields ---------------------------------------------------------------------------------------------------------
 
 const EMPTY = 0;
@@ -188,9 +198,9 @@ const isLetter = (code: number): boolean => (code | 0x20) >= 0x61 && (code | 0x2
  * Most fields are a number written as a workbook writes it, or words that no rule of typing reads as anything else. They are
  * told by their letters alone and copied as they stand; `ANY` sends a field through the rules.
  */
-function plainKind(text: string, from: number, to: number): number {
+function plainKind(text: string, from: number, to: number, hasPoint: boolean): number {
   const first = text.charCodeAt(from);
-  return isLetter(first) ? wordsKind(text, from, to) : numberKind(text, from, to);
+  return isLetter(first) ? wordsKind(text, from, to) : numberKind(text, from, to, hasPoint);
 }
 
 function wordsKind(text: string, from: number, to: number): number {
@@ -208,7 +218,7 @@ function wordsKind(text: string, from: number, to: number): number {
 const monthless = (text: string, from: number): number =>
   BEGINS_MONTH.includes(text.charAt(from)) && MONTHS.has(text.slice(from, from + 3).toLowerCase()) ? ANY : WORDS;
 
-function numberKind(text: string, start: number, to: number): number {
+function numberKind(text: string, start: number, to: number, hasPoint: boolean): number {
   const from = text.charCodeAt(start) === 0x2d ? start + 1 : start;
   let at = from;
   while (at < to && isDigit(text.charCodeAt(at))) at++;
@@ -216,7 +226,7 @@ function numberKind(text: string, start: number, to: number): number {
   const first = text.charCodeAt(from);
   if (digits === 0 || digits > 9 || (digits > 1 && first === 0x30)) return ANY;
   if (at === to) return first === 0x30 && from > start ? ANY : NUMBER;
-  if (text.charCodeAt(at) !== 0x2e) return ANY;
+  if (!hasPoint || text.charCodeAt(at) !== 0x2e) return ANY;
   const point = at++;
   while (at < to && isDigit(text.charCodeAt(at))) at++;
   // A last 0 is not written, and none or very small ones are spelt in another way.

@@ -16,20 +16,22 @@ import {
   fieldText,
   kindOf,
   noteShortened,
+  readerIn,
   type Shortened,
+  sepInto,
   shownText,
   type TextKindKey,
+  type TextReading,
   UTF_8_MARK,
   UTF_16_MARK,
   type WrittenText,
 } from './textfile.ts';
-import { fieldOf, fieldsIn, newLine, readLine, separated, type TextLine, writtenField } from './textfilelines.ts';
+import { fieldOf, fieldsIn, firstRowIn, newLine, readLine, type TextLine, writtenField } from './textfilelines.ts';
 
 type OpenedText = {
   /** The file's own bytes. */
   readonly disk: Uint8Array;
-  /** What its lines were read as. */
-  readonly readAs: TextKindKey;
+  readonly readAs: TextReading;
 };
 
 type SheetSides = {
@@ -47,11 +49,14 @@ export function keptText(
   sides: SheetSides,
   shortened: Shortened,
 ): WrittenText {
-  const same = kindOf(kind).code === kindOf(readAs).code && kindOf(kind).mark === kindOf(readAs).mark;
-  const decoded = decodedAs(disk, readAs);
-  const { sep, from } = separated(decoded, readAs);
+  const { kind: readKind, marks } = readAs;
+  const [written, read] = [kindOf(kind), kindOf(readKind)];
+  const same = written.code === read.code && written.mark === read.mark;
+  const decoded = decodedAs(disk, readKind);
+  const { sep } = marks;
+  const from = firstRowIn(decoded, marks);
   // As the units they are, bytes that are no letters at all stay too.
-  const raw = same && sep < '\u0080' ? unitsOf(disk, readAs) : null;
+  const raw = same && sep < '\u0080' ? unitsOf(disk, readKind) : null;
   const text = raw?.text ?? decoded;
   let lacks: string | null = null;
   const fresh = (words: string): string => {
@@ -61,14 +66,22 @@ export function keptText(
     return raw.textOf(written.bytes);
   };
   const lines = new KeptLines(
-    { text, from: from + (raw?.from ?? 0), sep, into: kindOf(kind).sep, fresh, shortened },
+    {
+      text,
+      from: from + (raw?.from ?? 0),
+      sep,
+      into: sepInto(kind, readAs),
+      writer: readerIn(sides.now.reader, marks),
+      fresh,
+      shortened,
+    },
     sides,
   );
   const out = lines.written();
   if (raw !== null) return { bytes: raw.bytesOf(out), lacks };
   const whole = encodedAs(out, kind);
-  if (!kindOf(kind).mark) return whole;
-  const mark = kindOf(kind).code === 'utf-8' ? UTF_8_MARK : UTF_16_MARK;
+  if (!written.mark) return whole;
+  const mark = written.code === 'utf-8' ? UTF_8_MARK : UTF_16_MARK;
   return { ...whole, bytes: new Uint8Array(Buffer.concat([mark, whole.bytes])) };
 }
 
@@ -104,10 +117,10 @@ export function fieldShortened(
   { disk, readAs }: OpenedText,
   { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
 ): { readonly ref: string; readonly field: string; readonly shown: string } | null {
-  const text = decodedAs(disk, readAs);
+  const text = decodedAs(disk, readAs.kind);
   const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
   const [rows, cols] = [ofAxis('row'), ofAxis('col')];
-  for (const { row, col, field } of fieldsIn(text, readAs, LINES_LOOKED_AT)) {
+  for (const { row, col, field } of fieldsIn(text, readAs.marks, LINES_LOOKED_AT)) {
     if (!/^(?:0\d+|\d{16,})$/.test(field)) continue;
     const [row2, col2] = [lineAfter(row, rows), lineAfter(col, cols)];
     const stands = row2 === null ? null : rowAt(now, row2);
@@ -128,8 +141,10 @@ type LinesOf = {
   readonly from: number;
   /** What separates its fields. */
   readonly sep: string;
-  /** What separates those of the kind that is written. */
+  /** What separates those that are written. */
   readonly into: string;
+  /** Shows what is typed anew as the file writes it. */
+  readonly writer: Reader;
   /** What is typed anew, in the units of `text`. */
   readonly fresh: (words: string) => string;
   readonly shortened: Shortened;
@@ -140,6 +155,7 @@ class KeptLines {
   readonly #from: number;
   readonly #readSep: string;
   readonly #sep: string;
+  readonly #writer: Reader;
   readonly #fresh: LinesOf['fresh'];
   readonly #shortened: Shortened;
   readonly #opened: SheetSide;
@@ -150,12 +166,12 @@ class KeptLines {
   readonly #starts: readonly number[];
   readonly #first = newLine();
 
-  constructor({ text, from, sep, into, fresh, shortened }: LinesOf, { opened, now, changes }: SheetSides) {
+  constructor({ text, from, sep, into, writer, fresh, shortened }: LinesOf, { opened, now, changes }: SheetSides) {
     this.#text = text;
     this.#from = from;
     this.#readSep = sep;
-    // A file of one line and no comma is written with tabs, and one that names its separator keeps it.
-    this.#sep = sep === ',' ? into : sep;
+    this.#sep = into;
+    this.#writer = writer;
     this.#fresh = fresh;
     this.#shortened = shortened;
     this.#opened = opened;
@@ -381,7 +397,7 @@ class KeptLines {
 
   /** A field as its cell shows it. */
   #written(cell: CellRecord): string {
-    const text = this.#shown(cell);
+    const text = shownText(this.#writer, this.#now.sheet, cell) ?? '';
     noteShortened(this.#shortened, this.#now.reader, cell, text);
     return this.#fresh(fieldText(text, this.#sep));
   }

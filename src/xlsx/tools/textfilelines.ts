@@ -5,7 +5,7 @@
 import { counted } from '../numbers/drawnumber.ts';
 import { MAX_TEXT } from '../numbers/typing.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import { kindOf, type TextKindKey, type TextRefusal } from './textfile.ts';
+import type { TextMarks, TextRefusal } from './textfile.ts';
 
 /** A line as it lies in the text. */
 export type TextLine = {
@@ -20,25 +20,15 @@ export type TextLine = {
   open: boolean;
 };
 
-type Separated = {
-  /** What stands between two fields: one character. */
-  readonly sep: string;
-  /** Where the first line begins. */
-  readonly from: number;
-};
-
 const CR = 13;
 const LF = 10;
 const QUOTE = 34;
 
 export const newLine = (): TextLine => ({ start: 0, end: 0, next: 0, ends: [], open: false });
 
-/** A CSV's first line may name the separator, "sep=;", and is no row then. */
-export function separated(text: string, textKind: TextKindKey): Separated {
-  const usual = kindOf(textKind).sep;
-  const first = usual === ',' ? /^sep=([^\r\n"])(?:\r\n|\r|\n|$)/.exec(text) : null;
-  return { sep: first?.[1] ?? usual, from: first?.[0].length ?? 0 };
-}
+/** Where the first row begins: behind a line that names the separator. */
+export const firstRowIn = (text: string, { named }: TextMarks): number =>
+  named ? (/^[^\r\n]*(?:\r\n|\r|\n|$)/.exec(text)?.[0].length ?? 0) : 0;
 
 /** Reads the line that begins at a place into `line`, as far as a sheet is wide and one field more. */
 export function readLine(text: string, sep: string, start: number, line: TextLine): void {
@@ -75,6 +65,12 @@ export function fieldOf(text: string, line: TextLine, place: number): string {
   return written.slice(1, close).replaceAll('""', '"') + written.slice(close + 1);
 }
 
+/** A field less what stands in its quotes. */
+export function besideQuotes(text: string, line: TextLine, place: number): string {
+  const written = writtenField(text, line, place);
+  return written.charCodeAt(0) === QUOTE ? written.slice(quoteEnd(written, 1) + 1) : written;
+}
+
 /** A quoted stretch of so many letters says more than a cell can hold, however many of them are quotes. */
 const LONGEST = 2 * MAX_TEXT + 2;
 
@@ -98,20 +94,19 @@ const MOST_FIELDS = 10_000_000;
 /** Visits a text's lines, handing out the same record each time; ends with what no sheet could hold, or null. */
 export function eachLine(
   text: string,
-  textKind: TextKindKey,
+  marks: TextMarks,
   visit: (line: TextLine, row: number) => TextRefusal | null | undefined,
 ): TextRefusal | null {
-  const { sep, from } = separated(text, textKind);
   const line = newLine();
   let row = 0;
   let fields = 0;
-  let at = from;
+  let at = firstRowIn(text, marks);
   do {
     row++;
     if (row > MAX_ROW) {
       return { ok: false, why: 'This file has more than 1,048,576 lines — more rows than a sheet holds.' };
     }
-    readLine(text, sep, at, line);
+    readLine(text, marks.sep, at, line);
     if (line.ends.length > MAX_COL) {
       return {
         ok: false,
@@ -132,37 +127,15 @@ export function eachLine(
   return null;
 }
 
-/** So many lines are looked at to tell what parts a file's fields. */
-const LOOKED_AT = 20;
-
-/**
- * Whether a file read with commas seems to be parted by semicolons, as programs write one where the comma is for decimals:
- * each of its first lines has as many.
- */
-export function seemsSemicolons(text: string, textKind: TextKindKey): boolean {
-  const { sep, from } = separated(text, textKind);
-  if (sep !== ',' || from > 0) return false;
-  const line = newLine();
-  const counts = new Set<number>();
-  for (let at = 0, lines = 0; at < text.length && lines < LOOKED_AT; lines++) {
-    readLine(text, ';', at, line);
-    if (line.end > line.start) counts.add(line.ends.length);
-    if (line.next <= at) break;
-    at = line.next;
-  }
-  return counts.size === 1 && !counts.has(1);
-}
-
 /** The fields of a file's first lines, each with its place. */
 export function* fieldsIn(
   text: string,
-  kind: TextKindKey,
+  marks: TextMarks,
   most: number,
 ): Generator<{ readonly row: number; readonly col: number; readonly field: string }, void, void> {
-  const { sep, from } = separated(text, kind);
   const line = newLine();
-  for (let [at, row] = [from, 1]; at < text.length && row <= most; at = line.next, row++) {
-    readLine(text, sep, at, line);
+  for (let [at, row] = [firstRowIn(text, marks), 1]; at < text.length && row <= most; at = line.next, row++) {
+    readLine(text, marks.sep, at, line);
     for (let col = 1; col <= line.ends.length; col++) yield { row, col, field: fieldOf(text, line, col - 1) };
   }
 }

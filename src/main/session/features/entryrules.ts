@@ -9,7 +9,7 @@ import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
-import { thousandsOf, writesComma } from '../../formats.ts';
+import { writesComma } from '../../formats.ts';
 import { cellsAt } from '../../sheets/cells.ts';
 import { dateTyped } from '../../sheets/index.ts';
 import { positionOf } from '../addresses.ts';
@@ -77,12 +77,12 @@ type Reader = (typed: string) => string;
 
 /** What is to be asked of a text that can mean two things at a computer whose decimals have a comma. */
 function askOf(session: SessionState, there: EntryRule | null): (typed: string, isList: boolean) => void {
-  const { name } = session.options.locale;
+  const { locale } = session.options;
   return (typed, isList) => {
     // What stood already was nobody's typing.
     const stood = [there?.formula1, there?.formula2].some(text => text && (text === typed || text === quoted(typed)));
-    if (stood || !writesComma(name)) return;
-    const why = isList ? partedOtherwise(typed, thousandsOf(name)) : readTwoWays(typed);
+    if (stood || !writesComma(locale)) return;
+    const why = isList ? partedOtherwise(typed, locale.own.thousands) : readTwoWays(typed);
     if (why !== null) throw new Wrong(why);
   };
 }

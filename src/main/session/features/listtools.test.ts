@@ -7,7 +7,7 @@ import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { why } from '../../../../test/refusals.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 import type { SplitOptions, WantedRule } from '../../../bridge/types.ts';
-import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
+import { makeLocale } from '../../../xlsx/numbers/numfmt.ts';
 
 const RULE: WantedRule = {
   ...{ type: 'whole', operator: 'between', value1: '1', value2: '10', allowBlank: true, showDropDown: false },
@@ -120,7 +120,7 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
 });
 
 test('a rule asks what was meant where decimals have a comma, and takes what can mean one thing', t => {
-  const locale = { ...EN_US, name: 'de-DE' };
+  const locale = makeLocale({ name: 'de-DE' });
   const session = madeSession(t, { List: { A1: 1 } }, { options: { locale } });
   const made = (type: string, value1: string) =>
     why(session.setEntryRule(0, blockNamed('A1'), { ...RULE, type, operator: 'lessThan', value1 }));

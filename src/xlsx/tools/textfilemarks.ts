@@ -1,0 +1,218 @@
+/**
+ * The signs that a text file is written with: what parts its fields, how its figures are written, and its dates. They are
+ * found here and nowhere else, once, from the file's first lines and from how this computer writes. Whatever reads the file
+ * after that, or writes into it, goes by the record.
+ */
+import type { OwnMarks } from '../numbers/types.ts';
+import { kindOf, type TextKindKey, type TextMarks } from './textfile.ts';
+import { besideQuotes, fieldOf, newLine, readLine } from './textfilelines.ts';
+
+type FoundMarks = {
+  /** What the file is read by where nobody is asked, and where a person wants it read as this computer writes. */
+  readonly marks: TextMarks;
+  /** What it seems to be written with, where this computer writes otherwise: a person is to be asked. */
+  readonly others: TextMarks | null;
+};
+
+/** So many letters are looked at. */
+const LETTERS_LOOKED_AT = 1 << 18;
+
+const firstLines = (text: string): string =>
+  text.length <= LETTERS_LOOKED_AT
+    ? text
+    : (/^.*[\r\n]/s.exec(text.slice(0, LETTERS_LOOKED_AT))?.[0] ?? text.slice(0, LETTERS_LOOKED_AT));
+
+const NAMED = /^sep=([^\r\n"])(?:\r\n|\r|\n|$)/;
+
+/** A file read as its kind says and as figures are typed, whatever it shows. */
+export function plainMarks(text: string, textKind: TextKindKey): TextMarks {
+  const { sep } = kindOf(textKind);
+  const named = sep === ',' ? NAMED.exec(text)?.[1] : undefined;
+  return { sep: named ?? sep, named: named !== undefined, decimal: '.', thousands: ',', pairs: false, dates: null };
+}
+
+/** The marks in a record that was written down; null for anything else. */
+export function marksIn(found: unknown): TextMarks | null {
+  if (typeof found !== 'object' || found === null) return null;
+  const { sep, named, decimal, thousands, pairs, dates } = found as Readonly<Record<string, unknown>>;
+  const isSign = (one: unknown): one is string => typeof one === 'string' && /^[^\r\n"]$/.test(one);
+  if (!isSign(sep) || !isSign(thousands) || (decimal !== '.' && decimal !== ',')) return null;
+  const picture = typeof dates === 'string' && /^[dMy]+([./-])[dM]+\1[dy]+$/.test(dates) ? dates : null;
+  return { sep, named: named === true, decimal, thousands, pairs: pairs === true, dates: picture };
+}
+
+export function marksOf(whole: string, textKind: TextKindKey, own: OwnMarks): FoundMarks {
+  const text = firstLines(whole);
+  const usual = kindOf(textKind).sep;
+  const plain = plainMarks(text, textKind);
+  const { named } = plain;
+  const sep = named || usual !== ',' ? plain.sep : partedBy(text, own.list);
+  /** Semicolons part the fields where decimals have a comma. */
+  const isOthers = sep === ';' && sep !== own.list && !named;
+  const figures = figuresIn(text, sep, own);
+  const decimal = figures.decimal ?? (sep === ',' ? '.' : isOthers ? ',' : own.decimal);
+  const isOwn = decimal === own.decimal;
+  const marks: TextMarks = {
+    sep,
+    named,
+    decimal,
+    thousands:
+      figures.parts[decimal] ?? (isOwn ? own.thousands : (figures.parts.alone ?? (decimal === ',' ? '.' : ','))),
+    pairs: decimal === '.' && (own.pairs || figures.pairs),
+    dates: null,
+  };
+  // A point before decimals is read everywhere: programs write it whatever the computer.
+  if (!isOthers && (isOwn || decimal === '.')) return { marks, others: null };
+  const home = named || usual !== ',' ? plain.sep : own.list;
+  return {
+    marks: { ...marks, sep: home, decimal: own.decimal, thousands: own.thousands, pairs: own.pairs },
+    others: { ...marks, dates: datesIn(text, sep) },
+  };
+}
+
+// ---- What parts the fields ------------------------------------------------------------------------------------------------
+
+/** The sign that parts most of the lines evenly; this computer's own where another does it no better. */
+function partedBy(text: string, own: string): string {
+  let best = own;
+  let most = own === ',' && !commasPart(text) ? 0 : evenness(text, own);
+  for (const sep of [',', ';']) {
+    if (sep === own || (sep === ',' && !commasPart(text))) continue;
+    const even = evenness(text, sep);
+    if (even > most) [best, most] = [sep, even];
+  }
+  return best;
+}
+
+/** How many lines have the width of the table, the fewer the more others stand between them. Those above it do not count. */
+function evenness(text: string, sep: string): number {
+  const widths: number[] = [];
+  const counts = new Map<number, number>();
+  for (const { start, end, ends } of linesOf(text, sep)) {
+    if (end === start) continue;
+    widths.push(ends.length);
+    counts.set(ends.length, (counts.get(ends.length) ?? 0) + 1);
+  }
+  counts.delete(1);
+  const [width, even] = [...counts].reduce(
+    (best, one) => ((one[1] - best[1] || one[0] - best[0]) > 0 ? one : best),
+    [0, 0],
+  );
+  return even === 0 ? 0 : (even * even) / (widths.length - widths.indexOf(width));
+}
+
+const LONGEST_FIGURE = 40;
+
+const COMMA_FIGURE = /^\s*[-+]?[\d.\s'’]*,\d+\D{0,5}$/;
+
+/** Whether a comma stands between fields anywhere, and not only before the decimals of figures and in quoted texts. */
+function commasPart(text: string): boolean {
+  for (const line of linesOf(text, ';')) {
+    for (let place = 0; place < line.ends.length; place++) {
+      const bare = besideQuotes(text, line, place);
+      if (bare.includes(',') && (bare.length > LONGEST_FIGURE || !COMMA_FIGURE.test(bare))) return true;
+    }
+  }
+  return false;
+}
+
+function* linesOf(text: string, sep: string) {
+  const line = newLine();
+  for (let at = 0; at < text.length; at = line.next) {
+    readLine(text, sep, at, line);
+    yield line;
+  }
+}
+
+// ---- How figures are written ------------------------------------------------------------------------------------------------
+
+/** Digits with signs between them, and what may stand round them. */
+const DIGITS = /^(?:[-+−(\s]|\p{Sc}|[A-Z]{3}\s)*(\d[\d.,'’\s]*?)(?:\s|\p{Sc}|[A-Z]{3}|[-%)])*$/u;
+
+const GROUPED = /^\d{1,3}(?:([.,'’\s])\d{3})(?:\1\d{3})*(?:(?!\1)([.,])\d+)?$/;
+const PAIRED = /^\d{1,2}(?:,\d{2})+,\d{3}\.\d+$/;
+/** Three digits behind a sign may be thousands, but not behind a 0, or behind more than three. */
+const DECIMALS = /^(?:\d+([.,])(?:\d{1,2}|\d{4,})|(?:0|\d{4,})([.,])\d{3})$/;
+const DAY = /^(?:[0-2]?\d|3[01])\.(?:0?\d|1[0-2])$/;
+
+/** Where this computer writes otherwise, figures have to say so on one line in so many. */
+const SELDOM = 20;
+
+type ShownFigures = {
+  /** Null where none shows it. */
+  readonly decimal: '.' | ',' | null;
+  /** What parts thousands before either sign, and in figures without decimals. */
+  readonly parts: { readonly [before in '.' | ',' | 'alone']: string | null };
+  readonly pairs: boolean;
+};
+
+/** What the figures of a text show beyond doubt. */
+function figuresIn(text: string, sep: string, own: OwnMarks): ShownFigures {
+  const shown = { ',': 0, '.': 0 };
+  const parts = { ',': new Map<string, number>(), '.': new Map<string, number>(), alone: new Map<string, number>() };
+  let [lines, pairs] = [0, false];
+  for (const line of linesOf(text, sep)) {
+    lines++;
+    for (let place = 0; place < line.ends.length; place++) {
+      const digits = figureIn(fieldOf(text, line, place));
+      if (digits === null) continue;
+      const [, part, last] = GROUPED.exec(digits) ?? [];
+      if (PAIRED.test(digits)) {
+        pairs = true;
+        shown['.']++;
+      } else if (part !== undefined) {
+        const before = (last ?? 'alone') as keyof typeof parts;
+        parts[before].set(part, (parts[before].get(part) ?? 0) + 1);
+        if (before !== 'alone') shown[before]++;
+      }
+      if (part === undefined) {
+        const found = DECIMALS.exec(digits);
+        const mark = (found?.[1] ?? found?.[2]) as '.' | ',' | undefined;
+        // Between commas "3,15" may be two figures, and where decimals have one "24.12" is a day.
+        const isDoubtful = mark === ',' ? sep === ',' && own.decimal === '.' : own.decimal === ',' && DAY.test(digits);
+        if (mark !== undefined && !isDoubtful) shown[mark]++;
+      }
+    }
+  }
+  const most = shown[','] > shown['.'] ? ',' : shown['.'] > shown[','] ? '.' : null;
+  return {
+    decimal: most === null || (most !== own.decimal && shown[most] * SELDOM < lines) ? null : most,
+    parts: { ',': mostIn(parts[',']), '.': mostIn(parts['.']), alone: mostIn(parts.alone) },
+    pairs,
+  };
+}
+
+const SIGN_INSIDE = /\d[.,'’\s]\d/;
+
+function figureIn(field: string): string | null {
+  return field.length <= LONGEST_FIGURE && SIGN_INSIDE.test(field) ? (DIGITS.exec(field)?.[1] ?? null) : null;
+}
+
+const mostIn = (counts: ReadonlyMap<string, number>): string | null =>
+  [...counts].reduce<[string | null, number]>((best, one) => (one[1] > best[1] ? one : best), [null, 0])[0];
+
+// ---- How dates are written --------------------------------------------------------------------------------------------------
+
+const DATE = /^(\d{1,2})([./-])(\d{1,2})\2\d{2}(?:\d\d)?(?!\d)/;
+const YEAR_FIRST = /^\d{4}-\d\d-\d\d(?!\d)/;
+
+/** The dates of a file from elsewhere have their day first, unless they show that it cannot be. */
+function datesIn(text: string, sep: string): string {
+  const signs = new Map<string, number>();
+  let [dayFirst, monthFirst] = [false, false];
+  const count = (sign: string): void => void signs.set(sign, (signs.get(sign) ?? 0) + 1);
+  for (const line of linesOf(text, sep)) {
+    for (let place = 0; place < line.ends.length; place++) {
+      const field = fieldOf(text, line, place);
+      const [, first, sign, second] = DATE.exec(field) ?? [];
+      if (sign !== undefined) {
+        count(sign);
+        dayFirst ||= Number(first) > 12;
+        monthFirst ||= Number(second) > 12;
+      } else if (YEAR_FIRST.test(field)) count('year');
+    }
+  }
+  const sign = mostIn(signs) ?? '/';
+  if (sign === 'year') return 'yyyy-MM-dd';
+  return (monthFirst && !dayFirst ? ['MM', 'dd', 'yyyy'] : ['dd', 'MM', 'yyyy']).join(sign);
+}
