@@ -186,6 +186,23 @@ function copiedRows(
   return rows;
 }
 
+/** One cell's value into joined ones; what these cover takes its look alone. */
+const intoJoined: MixStep['make'] = (rail, random) => {
+  const sheet = random.pick(worksheets(rail));
+  const areas = sheet?.part ? rail.mergesOf(sheet.part) : [];
+  if (!sheet || areas.length === 0) return null;
+  const { top, left, bottom, right } = random.pick(areas);
+  const from = somewhere(rail, sheet, random);
+  const held = rail.contentAt(sheet.key, from.row, from.col);
+  if (held.why !== undefined) return { ok: false, why: held.why };
+  const look = rail.lookOf(sheet.key, from.row, from.col);
+  const rows = Array.from({ length: bottom - top + 1 }, () =>
+    Array.from({ length: right - left + 1 }, () => ({ look })),
+  );
+  const first = [[{ value: held.shown, look }, ...rows[0]!.slice(1)], ...rows.slice(1)];
+  return rail.paste(sheet.key, top, left, first, { how: 'all' });
+};
+
 /** The whole rows or columns that a block lies in. */
 const wholeLines = (block: Area, random: Random): Area =>
   random.below(2) === 0 ? { ...block, top: 1, bottom: 1_048_576 } : { ...block, left: 1, right: 16_384 };
@@ -529,6 +546,7 @@ const MIX_STEPS: readonly MixStep[] = [
       return put;
     }),
   },
+  { name: 'one cell into joined ones', weight: 2, make: intoJoined },
   {
     name: 'moved',
     weight: 5,
