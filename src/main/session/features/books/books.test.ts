@@ -637,6 +637,32 @@ test('codes and account numbers that read as one number are told apart', context
   holds(session, 'B3=Matched B5=Not in the other list B6=Not in the other list', 'match');
 });
 
+test('codes are matched as they are written, and with figures as what they say', context => {
+  const sought = ['0012', '12', '1E5', 'A-7', '40', '~5', '1234567890123456'];
+  const cells = Object.fromEntries(sought.map((code, at) => [`A${at + 1}`, code]));
+  const others = {
+    H1: '12',
+    H2: '100000',
+    H3: 'a-7',
+    I2: { xml: '<c r="I2" t="e"><v>#N/A</v></c>' },
+    J1: 40,
+    J2: 5,
+    J3: '1234567890123457',
+  };
+  const session = opened(context, { ...cells, ...others });
+  const found = ['Not', 'Matched', 'Not', 'Matched'];
+  for (const [against, matched] of [
+    ['H1:H3', [...found, 'Not', 'Not', 'Not']],
+    ['H1:J3', [...found, 'Matched', 'Not', 'Not']],
+    ['J1:J3', ['Not', 'Not', 'Not', 'Not', 'Matched', 'Not', 'Not']],
+  ] as const) {
+    assert.ok(session.books(0, blockNamed('A1:A7'), 'match', { against }).ok);
+    const said = sought.map((_, at) => shown(session, `B${at + 1}`).split(' ')[0]);
+    assert.deepEqual(said, matched, against);
+    assert.ok(session.clear(0, blockNamed('B1:B7')).ok);
+  }
+});
+
 test('whole columns stand for the list in them, wherever it begins and the sheet ends', context => {
   const cells = { B3: 'Item', C3: 'Amount', B4: 'Nut', C4: 5, B5: 'Bolt', C5: 7, H30: 'far down' };
   const session = opened(context, cells);

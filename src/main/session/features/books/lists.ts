@@ -20,6 +20,7 @@ import {
   isAmount,
   isDate,
   isEntry,
+  isNumberInWords,
   isOneColumn,
   isWords,
   type Job,
@@ -189,10 +190,16 @@ export const match: Tool = job => {
     test: isEntry,
     formula: (row, col) => {
       const cell = cellRef(row, col);
-      // COUNTIF reads figures in words as a number, and of a number only the first 15.
+      // COUNTIF reads figures in words as a number, and of a number only the first 15: "0012" would be "12".
+      const stands = (sought: string): string =>
+        (list.width ?? 1) === 1
+          ? `ISNUMBER(MATCH(${sought},${list.fixed},0))`
+          : `SUMPRODUCT(--ISNUMBER(1/(${list.fixed}=${sought})))>0`;
       const isFound = LONG_NUMBER.test(nameIn(job, row, col))
-        ? `ISNUMBER(MATCH(${cell},${list.fixed},0))`
-        : `COUNTIF(${list.fixed},${soughtIn(job, row, col, cell)})>0`;
+        ? stands(cell)
+        : isNumberInWords(job, row, col)
+          ? `OR(${stands(cell)},${stands(`VALUE(${cell})`)})`
+          : `COUNTIF(${list.fixed},${soughtIn(job, row, col, cell)})>0`;
       return `=IF(${isFound},"Matched","Not in the other list")`;
     },
     alike: true,
