@@ -17,6 +17,7 @@ const STEPS: Readonly<Record<string, (session: Session) => unknown>> = {
   'a copy of the sheet': session => session.copySheet(0),
   'a value typed after it': session => session.type(0, cellNamed('A3'), '10'),
   'a cell moved': session => session.drag(0, blockNamed('A2'), blockNamed('Z2')),
+  'Ctrl+End': session => session.lastCell(0),
   'every column fitted': session => session.fitCols(0, blockNamed('A1:XFD1')),
 };
 

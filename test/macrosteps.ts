@@ -1,7 +1,7 @@
 /** Macros among the random changes: a run's many changes as one, and code put in where there is a project. */
 import { Gathered } from '../src/xlsx/rail/cells/gathered.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { RailResult } from '../src/xlsx/rail/types.ts';
+import type { RailResult } from '../src/xlsx/rail/types/entries.ts';
 import { type Random, somewhere, worksheets } from './mixes.ts';
 
 const GIVEN = [

@@ -8,7 +8,8 @@ import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
+import type { RailEntry, RailResult, Refusal, SheetKey } from '../src/xlsx/rail/types/entries.ts';
+import type { SheetInfo } from '../src/xlsx/rail/types/state.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { cellRef } from '../src/xlsx/read/view.ts';
@@ -184,6 +185,23 @@ function copiedRows(
   }
   return rows;
 }
+
+/** One cell's value into joined ones; what these cover takes its look alone. */
+const intoJoined: MixStep['make'] = (rail, random) => {
+  const sheet = random.pick(worksheets(rail));
+  const areas = sheet?.part ? rail.mergesOf(sheet.part) : [];
+  if (!sheet || areas.length === 0) return null;
+  const { top, left, bottom, right } = random.pick(areas);
+  const from = somewhere(rail, sheet, random);
+  const held = rail.contentAt(sheet.key, from.row, from.col);
+  if (held.why !== undefined) return { ok: false, why: held.why };
+  const look = rail.lookOf(sheet.key, from.row, from.col);
+  const rows = Array.from({ length: bottom - top + 1 }, () =>
+    Array.from({ length: right - left + 1 }, () => ({ look })),
+  );
+  const first = [[{ value: held.shown, look }, ...rows[0]!.slice(1)], ...rows.slice(1)];
+  return rail.paste(sheet.key, top, left, first, { how: 'all' });
+};
 
 /** The whole rows or columns that a block lies in. */
 const wholeLines = (block: Area, random: Random): Area =>
@@ -528,6 +546,7 @@ const MIX_STEPS: readonly MixStep[] = [
       return put;
     }),
   },
+  { name: 'one cell into joined ones', weight: 2, make: intoJoined },
   {
     name: 'moved',
     weight: 5,

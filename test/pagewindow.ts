@@ -32,7 +32,7 @@ import {
 import { CSP, createWindow, type MainWindowOptions } from '../src/main/window.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { openRail } from '../src/xlsx/rail/index.ts';
-import type { EntryValue, FormatAttribute, RailResult } from '../src/xlsx/rail/types.ts';
+import type { EntryValue, FormatAttribute, RailResult } from '../src/xlsx/rail/types/entries.ts';
 import { parseRange, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';

@@ -1,7 +1,8 @@
 /** Changes of a sheet's paper as a person could make them, for the mixes and for real workbooks. */
 import type { PaperNow } from '../src/xlsx/rail/features/paper.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { PaperValues, RailResult, SheetInfo } from '../src/xlsx/rail/types.ts';
+import type { PaperValues, RailResult } from '../src/xlsx/rail/types/entries.ts';
+import type { SheetInfo } from '../src/xlsx/rail/types/state.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import type { Random } from './mixes.ts';
 

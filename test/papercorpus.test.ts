@@ -7,7 +7,7 @@ import { after } from 'node:test';
 import type { Session } from '../src/main/session/index.ts';
 import { railOf } from '../src/main/session/steps.ts';
 import type { PaperNow } from '../src/xlsx/rail/features/paper.ts';
-import type { PaperValues } from '../src/xlsx/rail/types.ts';
+import type { PaperValues } from '../src/xlsx/rail/types/entries.ts';
 import { randomFrom } from './mixes.ts';
 import { PAPER_CHANGES } from './paper.ts';
 import { sessionOver } from './session.ts';

@@ -1,6 +1,7 @@
 /** A rail over a workbook of a few cells, for tests; the workbook is a real package. */
 import { openRail, type Rail } from '../src/xlsx/rail/index.ts';
-import type { RailOptions, RailResult, SheetKey } from '../src/xlsx/rail/types.ts';
+import type { RailResult, SheetKey } from '../src/xlsx/rail/types/entries.ts';
+import type { RailOptions } from '../src/xlsx/rail/types/state.ts';
 import { parseRef } from '../src/xlsx/read/sheet.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { type MadeSheet, sheetXml } from './book.ts';

@@ -2,7 +2,8 @@
 import type { NewThing } from '../src/xlsx/rail/features/things.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { ThingPlaced } from '../src/xlsx/rail/lines/shortenedthings.ts';
-import type { RailResult, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
+import type { RailResult, SheetKey } from '../src/xlsx/rail/types/entries.ts';
+import type { SheetInfo } from '../src/xlsx/rail/types/state.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { KINDS, layoutOf } from '../src/xlsx/things/chartmake.ts';
 import { SHAPES } from '../src/xlsx/things/drawingwritten.ts';

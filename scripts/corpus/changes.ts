@@ -7,6 +7,7 @@ import type { Session } from '../../src/main/session/index.ts';
 import { randomFrom } from '../../test/mixes.ts';
 import { BESIDE_KINDS, LOCK_KINDS, SHEET_KINDS } from './besidekinds.ts';
 import { CELL_KINDS, LIST_KINDS } from './cellkinds.ts';
+import { COPY_KINDS } from './copykinds.ts';
 import { Counter, likeSentence } from './counts.ts';
 import { type Change, spread } from './places.ts';
 import type { ChangeReport, Counts } from './types.ts';
@@ -22,6 +23,7 @@ export const KINDS: readonly Change[] = [
   FIRST!,
   ...SHEET_KINDS.slice(0, 1),
   ...CELLS,
+  ...COPY_KINDS,
   ...LIST_KINDS,
   ...BESIDE_KINDS,
   ...SHEET_KINDS.slice(1),

@@ -11,8 +11,9 @@ import { answers, contents, type Filling, kept } from './answers.ts';
 import { LISTED } from './catalogue.ts';
 import { DESIGNS } from './designs.ts';
 import { kinds, proveResults, type Written } from './index.ts';
+import type { LaidList } from './references.ts';
 import { laidOut } from './shapes.ts';
-import type { Format, Kind, Laid, LaidCell } from './types.ts';
+import type { Format, Kind, Laid, LaidCell, Place } from './types.ts';
 import { faultsAtWork } from './work.ts';
 import { workbook } from './workbook.ts';
 
@@ -140,6 +141,58 @@ function lostFigures(laid: Laid, kind: Kind): string[] {
   return [...faults];
 }
 
+/**
+ * A figure that stands alone on its line is seen, also one typed over a formula: whatever adds its column up has to hold it, in
+ * every line. A list beside may not: it counts by words, and there are none.
+ */
+function uncounted(laid: Laid, kind: Kind): string[] {
+  const faults = new Set<string>();
+  const isIn = ({ row, col }: Place, { first, left, columns }: LaidList, last: number): boolean =>
+    row >= first && row <= last && col >= left && col < left + columns.size;
+  for (const list of laid.lists) {
+    const lines = laid.cells.filter(cell => isIn(cell, list, list.last));
+    const apart = laid.lists.filter(other => other !== list && other.left !== list.left);
+    const results = laid.cells.filter(
+      cell =>
+        cell.formula !== null &&
+        !apart.some(other => isIn(cell, other, other.close + 1)) &&
+        !laid.lists.some(other => isIn(cell, other, other.last)),
+    );
+    const empty = laid.cells.map(cell =>
+      lines.includes(cell) && cell.typed && !cell.given ? { ...cell, value: null } : cell,
+    );
+    const held = (all: ReadonlyMap<string, PlainValue>): readonly number[] =>
+      results.map(({ row, col }) => Number(all.get(cellRef(row, col))) || 0);
+    const whole = answers(laid, kind, 'example');
+    const [full, none] = [held(whole), held(answers({ ...laid, cells: empty }, kind, 'example'))];
+    for (const [head, col] of list.columns) {
+      const column = lines.filter(cell => cell.col === col);
+      if (!ADDED.has(column[0]!.format)) continue;
+      const shown = column.flatMap(({ row, value, format }) => {
+        const figure = whole.get(cellRef(row, col)) ?? (value === null ? null : kept(value, format));
+        return typeof figure === 'number' && figure !== 0 ? figure : [];
+      });
+      const sum = shown.reduce((total, figure) => total + figure, 0);
+      if (shown.length < 2 || sum === 0) continue;
+      const alone = empty.map(cell =>
+        cell.col === col && isIn(cell, list, list.last)
+          ? { ...cell, formula: null, typed: true, value: cell.row }
+          : cell,
+      );
+      const typed = held(answers({ ...laid, cells: alone }, kind, 'example'));
+      const rows = column.reduce((total, { row }) => total + row, 0);
+      results.forEach((result, at) => {
+        // What stands under another column is that one's.
+        if (result.row > list.last && result.col !== col && [...list.columns.values()].includes(result.col)) return;
+        const adds = [1, -1].find(sign => Math.abs(full[at]! - none[at]! - sign * sum) < 1e-6);
+        if (adds !== undefined && Math.abs(typed[at]! - none[at]! - adds * rows) > 1e-6)
+          faults.add(`${cellRef(result.row, result.col)} lacks what stands alone under “${list.name}.${head}”`);
+      });
+    }
+  }
+  return [...faults];
+}
+
 /** An amount as the page shows it; 0 where there is none. */
 const pence = (amount: PlainValue | undefined): number =>
   typeof amount === 'number' ? Math.round(Math.abs(amount) * 100 + 1e-6) * Math.sign(amount) : 0;
@@ -229,6 +282,7 @@ export function faultsOf({ id, title, kind }: Written): readonly string[] {
     ...leftOvers(laid, kind),
     ...emptyBoxes(laid, kind),
     ...lostFigures(laid, kind),
+    ...uncounted(laid, kind),
     ...lostPence(laid, kind),
     ...cutTexts(laid, kind),
   ];

@@ -246,6 +246,12 @@ export class Plan {
       left,
       columns: new Map(columns.map((column, at) => [column.head, left + at])),
       needs: new Map(columns.flatMap(({ head, needs: [first] = [] }) => (first === undefined ? [] : [[head, first]]))),
+      worked: new Map(
+        columns.flatMap(column => {
+          const lines = inAllLines(column);
+          return lines === null ? [] : [[column.head, lines]];
+        }),
+      ),
     };
     this.lists.push(laid);
     this.heights.set(head, 21);
@@ -545,17 +551,35 @@ export class Plan {
 
 export const DAYS: readonly string[] = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
 
-/** What is worked out is summed once every line has its formula. */
-const summed = ({ head, needs = [] }: Column): string =>
-  needs.length === 0 ? 'SUM([:])' : `IF([${head}?],"${INCOMPLETE}",SUM([:]))`;
+/** What a column's formula says of all lines at once; null where nothing does. */
+function inAllLines({ formula, lines }: Column): string | null {
+  if (lines !== undefined || formula === undefined) return lines ?? null;
+  const rest = formula.replace(/\[[^\]]*\]|\{[^}]*\}|ROUND\(/g, '');
+  return /^[-+*/(),\d]*$/.test(rest) ? formula.replace(/\[([^\]]*)\]/g, '[$1*]') : null;
+}
+
+/**
+ * A sum holds what stands in its column, whether typed or worked out, and what its formula would say where nothing does. Where
+ * nobody can say that of all lines at once, it waits until every line has its formula.
+ */
+function summed(column: Column): string {
+  const { head, formula, needs = [] } = column;
+  if (formula === undefined) return 'SUM([:])';
+  const lines = inAllLines(column);
+  if (lines === null) return needs.length === 0 ? 'SUM([:])' : `IF([${head}?],"${INCOMPLETE}",SUM([:]))`;
+  // One that is made from another such column takes what stands there.
+  const from = Array.from(lines.matchAll(/\[([^\]]*)\+\]/g), ([, other]) => `+SUMPRODUCT(([:]="")*1,[${other}:])`);
+  return `SUM([:])${from.join('')}+SUMPRODUCT([${head}+])`;
+}
 
 const roleOf = ({ formula, main }: Named): Role => (formula === undefined ? 'field' : main ? 'main' : 'figure');
 
 /** A line that is not filled in shows nothing. */
-function guarded({ formula, needs = [] }: Column): string | undefined {
-  if (formula === undefined || needs.length === 0) return formula;
-  const empty = needs.map(head => `[${head}]=""`);
-  return `IF(${empty.length === 1 ? empty[0] : `OR(${empty.join(',')})`},"",${formula})`;
+function guarded({ formula, needs = [], needsOne = [] }: Column): string | undefined {
+  const empty = [...needs, ...needsOne].map(head => `[${head}]=""`);
+  if (formula === undefined || empty.length === 0) return formula;
+  const all = `${needsOne.length > 0 ? 'AND' : 'OR'}(${empty.join(',')})`;
+  return `IF(${empty.length === 1 ? empty[0] : all},"",${formula})`;
 }
 
 const amount = {

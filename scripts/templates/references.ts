@@ -5,6 +5,8 @@
  *   [Price]           the cell of that column in the same line
  *   [Price:]          the whole column, from its heading to the thin line that closes the list: what is put in anywhere counts
  *   [Price*]          its lines without the heading: for what is worked out line by line, as a sum of rounded products is
+ *   [Amount+]         of its lines that show nothing, as one put in does, what its formula would say; 0 in the others
+ *   [Jan*Dec]         the lines of several columns, without their headings
  *   [Price=]          its lines as they stand now, for a column to choose from
  *   [Price..]         from the heading down to the same line
  *   [Price-]          the cell above
@@ -28,6 +30,8 @@ export type LaidList = {
   readonly columns: ReadonlyMap<string, number>;
   /** Of a column that is worked out, one that must be filled in before. */
   readonly needs: ReadonlyMap<string, string>;
+  /** The formulas of such columns for all lines at once. */
+  readonly worked: ReadonlyMap<string, string>;
 };
 
 /** Where a formula stands; `list` is the one whose columns it names, `line` whether it stands in one of its lines. */
@@ -51,12 +55,18 @@ export function resolved(
       if (/^["\d-]/.test(name)) return written;
       throw new Error(`templates: ${formula} names {${name}}, which is no cell of the sheet`);
     }
-    if (column !== undefined) return columnReference(column, formula, at, lists);
+    if (column !== undefined) return columnReference(column, formula, at, named, lists);
     return written;
   });
 }
 
-function columnReference(written: string, formula: string, at: Standing, lists: readonly LaidList[]): string {
+function columnReference(
+  written: string,
+  formula: string,
+  at: Standing,
+  named: ReadonlyMap<string, Place>,
+  lists: readonly LaidList[],
+): string {
   const found = (name: string): { readonly list: LaidList; readonly col: number } | null => {
     const own = at.list?.columns.get(name);
     if (at.list !== null && own !== undefined) return { list: at.list, col: own };
@@ -67,33 +77,41 @@ function columnReference(written: string, formula: string, at: Standing, lists: 
     return null;
   };
   const fixed = at.line ? '$' : '';
-  const whole = (col: number, { head, close }: LaidList): string =>
-    `${colName(col)}${fixed}${head}:${colName(col)}${fixed}${close}`;
+  const whole = (col: number, { head, close }: LaidList, to = col): string =>
+    `${colName(col)}${fixed}${head}:${colName(to)}${fixed}${close}`;
+  // It begins at the heading, so that a line put in below that is one of them.
+  const lines = (col: number, list: LaidList, to = col): string =>
+    `INDEX(${whole(col, list, to)},2${to === col ? '' : ',1'}):${colName(to)}${fixed}${list.close}`;
 
   if (written === '.') return cellRef(at.row, at.col);
   if (written === ':' && at.list !== null) return whole(at.col, at.list);
   const same = found(written);
   if (same !== null) return cellRef(at.row, same.col);
-  const [, name = '', ending = ''] = /^(.*?)(:|\*|=|\.\.|-|\?)$/.exec(written) ?? [];
+  const [, name = '', ending = ''] = /^(.*?)(:|\*|\+|=|\.\.|-|\?)$/.exec(written) ?? [];
   const column = found(name);
   if (column !== null) {
     const { list, col } = column;
     if (ending === '?') return lacksFormula(list, col, whole, formula);
     if (ending === ':') return whole(col, list);
-    // It begins at the heading, so that a line put in below that is one of them.
-    if (ending === '*') return `INDEX(${whole(col, list)},2):${colName(col)}${fixed}${list.close}`;
+    if (ending === '*') return lines(col, list);
+    if (ending === '+') {
+      const worked = list.worked.get([...list.columns].find(([, own]) => own === col)![0]);
+      if (worked === undefined)
+        throw new Error(`templates: ${formula} asks what ${name} would be in all lines at once`);
+      const said = resolved(worked, { ...at, list }, named, lists);
+      return `(${lines(col, list)}="")*${/^ROUND\([^()]*\)$/.test(worked) ? said : `(${said})`}`;
+    }
     if (ending === '=') return `${absolute({ row: list.first, col })}:${absolute({ row: list.last, col })}`;
     if (ending === '-') return cellRef(at.row - 1, col);
     // Written so that Excel does not take the figures below for forgotten ones.
     return `INDEX(${whole(col, list)},1):${cellRef(at.row, col)}`;
   }
-  const [start = '', end = ''] = written.split(/[>:]/);
+  const [start = '', end = ''] = written.split(/[>:*]/);
   const from = found(start);
   const to = found(end) ?? found(`${from?.list.name}.${end}`);
   if (from && to) {
     if (written.includes('>')) return `${cellRef(at.row, from.col)}:${cellRef(at.row, to.col)}`;
-    const { head, close } = from.list;
-    return `${colName(from.col)}${fixed}${head}:${colName(to.col)}${fixed}${close}`;
+    return written.includes('*') ? lines(from.col, from.list, to.col) : whole(from.col, from.list, to.col);
   }
   throw new Error(`templates: ${formula} names [${written}], which is no column of the list`);
 }

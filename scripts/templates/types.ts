@@ -79,6 +79,13 @@ export type Column = Holds & {
   readonly width?: number;
   /** The columns that must be filled in before a line is worked out; until then its cell shows nothing. */
   readonly needs?: readonly string[];
+  /** The same of columns of which one is enough. */
+  readonly needsOne?: readonly string[];
+  /**
+   * The formula for all lines at once, [Price*] in place of [Price]: by it a total counts the lines in which this column shows
+   * nothing, as in one put in. Without it, sums, products and ROUND are taken as they are.
+   */
+  readonly lines?: string;
   /** What stands here belongs to the workbook: it stays when the example is left out. */
   readonly given?: true;
   /** What stands under the list: its sum, or a formula. */

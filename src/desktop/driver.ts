@@ -143,6 +143,7 @@ export function makeDriver(
       await pressKey(cover, key);
       await taken();
     },
+    strike: key => pressKey(cover, key),
     heldBack: () => {
       isHeldBack = true;
     },

@@ -169,6 +169,22 @@ test('a press that asks for something holds back those after it, though they wer
   assert.equal(await run('box.onkeydown = null, box.value'), 'abcd');
 });
 
+test('what is pressed while the same keys are pressed again comes after them, also with text that comes without keys', async () => {
+  for (const [waits, ...then] of ['11 1 2', 'aa ü a b', '1é é 1'].map(typed => typed.split(' '))) {
+    await run(`box.value = ''; busy(true); 0`);
+    await press(...waits!);
+    // Pressed before the page is free, and heard by it just after.
+    await run(
+      `setTimeout(() => { for (const end = performance.now() + 150; performance.now() < end; ); busy(false); }); 0`,
+    );
+    await pause(30);
+    const { strike, type } = window.driver;
+    await Promise.all(then.map(text => (text === 'ü' ? type(text) : strike({ key: text }))));
+    await settled();
+    assert.equal(await run('box.value'), waits + then.join(''));
+  }
+});
+
 test('what is written is what the keyboard writes, not what the key is called', async () => {
   await run('busy(true)');
   // After a dead key the character is another.

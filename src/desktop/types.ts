@@ -333,6 +333,8 @@ export type ShownDialog =
 export interface WindowDriver {
   /** Key down, character and key up. */
   press(key: KeyPress): Promise<void>;
+  /** The same of somebody who types on, and does not look what came of the keys before. */
+  strike(key: KeyPress): Promise<void>;
   /** The check keeps the page waiting: whoever presses something does not wait for what comes of it. */
   heldBack(): void;
   /** Text inserted as typed. */

@@ -6,7 +6,7 @@ import type { FormatMenus, NamedColour } from '../bridge/types.ts';
 import { measured } from '../xlsx/display/heights.ts';
 import { builtinCode, formatValue } from '../xlsx/numbers/numfmt.ts';
 import type { Locale, MoneyCodes } from '../xlsx/numbers/types.ts';
-import type { EntryOf } from '../xlsx/rail/types.ts';
+import type { EntryOf } from '../xlsx/rail/types/entries.ts';
 import { familyOf } from '../xlsx/write/fontfamilies.ts';
 
 const colours = (...pairs: readonly (readonly [hex: string, name: string])[]): readonly NamedColour[] =>

@@ -22,7 +22,12 @@ export const kind: Ledger = {
   how: 'One invoice a line. Type in the day as of which you look, and chase the oldest first.',
   top: [
     { name: 'As of', format: 'date', value: '2026-03-31' },
-    { name: 'Owed to us', format: 'money', formula: 'SUM([Lines.Amount:])-SUM([Lines.Paid:])', main: true },
+    {
+      name: 'Owed to us',
+      format: 'money',
+      formula: 'SUM([Lines.Still owed:])+SUMPRODUCT([Lines.Still owed+])',
+      main: true,
+    },
     {
       name: 'Not late',
       format: 'money',

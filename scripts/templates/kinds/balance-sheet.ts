@@ -10,14 +10,15 @@ const columns = (head: string): readonly Column[] => [
     head: 'Change',
     format: 'money',
     width: 14,
-    formula: 'IF(AND([This year]="",[Last year]=""),"",[This year]-[Last year])',
-    total: '[This year]-[Last year]',
+    needsOne: ['This year', 'Last year'],
+    formula: '[This year]-[Last year]',
+    total: 'sum',
   },
 ];
 
-const outcome = (name: string, of: (year: string) => string, more: Partial<Outcome> = {}): Outcome => ({
+const outcome = (name: string, of: (head: string) => string, more: Partial<Outcome> = {}): Outcome => ({
   outcome: name,
-  under: { ...Object.fromEntries(YEARS.map(year => [year, of(year)])), Change: '[This year]-[Last year]' },
+  under: Object.fromEntries([...YEARS, 'Change'].map(head => [head, of(head)])),
   ...more,
 });
 

@@ -14,7 +14,8 @@ const columns = (head: string): readonly Column[] => [
     format: 'whole',
     width: 11,
     formula: 'IF(COUNT([Jan>Dec])=0,"",SUM([Jan>Dec]))',
-    total: 'SUM([Jan>Dec])',
+    lines: '[Jan*Dec]',
+    total: 'sum',
   },
 ];
 

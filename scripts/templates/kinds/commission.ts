@@ -36,16 +36,19 @@ export const kind: Ledger = {
         needs: ['Sold'],
         formula:
           'ROUND(([Sold]-[Sent back])*{Rate to the target}+IF([Target]="",0,MAX(0,[Sold]-[Sent back]-[Target]))*({Rate above it}-{Rate to the target}),2)',
-        total:
-          'SUMPRODUCT(([Sold*]<>"")*ROUND(([Sold*]-[Sent back*])*{Rate to the target}+([Target*]<>"")*([Sold*]-[Sent back*]>[Target*])*([Sold*]-[Sent back*]-[Target*])*({Rate above it}-{Rate to the target}),2))',
+        lines:
+          '([Sold*]<>"")*ROUND(([Sold*]-[Sent back*])*{Rate to the target}+([Target*]<>"")*([Sold*]-[Sent back*]>[Target*])*([Sold*]-[Sent back*]-[Target*])*({Rate above it}-{Rate to the target}),2)',
+        total: 'sum',
       },
       { head: 'Already paid', format: 'money', width: 14, total: 'sum' },
       {
         head: 'Left to pay',
         format: 'money',
         width: 14,
-        formula: 'IF(AND([Sold]="",[Already paid]=""),"",N([Commission])-[Already paid])',
-        total: '[Commission]-[Already paid]',
+        needsOne: ['Commission', 'Already paid'],
+        formula: 'N([Commission])-[Already paid]',
+        lines: '[Commission+]-[Already paid*]',
+        total: 'sum',
       },
     ],
     example: [

@@ -1,9 +1,16 @@
 import type { Column, Summary } from '../types.ts';
 
 /** What makes no difference yet is left out of the total, too. */
-const PLANNED = 'SUMPRODUCT(([Actual*]<>"")*ROUND([How many*]*[At*],2))';
-const MORE = { line: '[Actual]-N([Planned])', total: `SUM([Actual:])-${PLANNED}` };
-const LESS = { line: 'N([Planned])-[Actual]', total: `${PLANNED}-SUM([Actual:])` };
+const MORE = {
+  formula: '[Actual]-N([Planned])',
+  total:
+    'SUM([:])+SUMPRODUCT(([:]="")*1,[Actual:])-SUMPRODUCT(([:]="")*([Actual:]<>""),[Planned:])-SUMPRODUCT(([Difference*]="")*([Actual*]<>"")*[Planned+])',
+};
+const LESS = {
+  formula: 'N([Planned])-[Actual]',
+  total:
+    'SUM([:])-SUMPRODUCT(([:]="")*1,[Actual:])+SUMPRODUCT(([:]="")*([Actual:]<>""),[Planned:])+SUMPRODUCT(([Difference*]="")*([Actual*]<>"")*[Planned+])',
+};
 
 /** More money than planned is good where it comes in, less where it goes out. */
 const columns = (head: string, difference: typeof MORE): readonly Column[] => [
@@ -16,7 +23,7 @@ const columns = (head: string, difference: typeof MORE): readonly Column[] => [
     width: 14,
     needs: ['How many', 'At'],
     formula: 'ROUND([How many]*[At],2)',
-    total: 'SUMPRODUCT(ROUND([How many*]*[At*],2))',
+    total: 'sum',
   },
   { head: 'Actual', format: 'money', width: 14, total: 'sum' },
   {
@@ -24,9 +31,8 @@ const columns = (head: string, difference: typeof MORE): readonly Column[] => [
     format: 'money',
     width: 14,
     needs: ['Actual'],
-    formula: difference.line,
     marks: [{ when: 'AND(ISNUMBER([Difference]),[Difference]<0)', tone: 'bad' }],
-    total: difference.total,
+    ...difference,
   },
 ];
 

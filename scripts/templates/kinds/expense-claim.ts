@@ -47,7 +47,7 @@ export const kind: Form = {
           width: 13,
           needs: ['Distance', 'Rate'],
           formula: 'ROUND([Distance]*[Rate],2)',
-          total: 'SUMPRODUCT(ROUND([Distance*]*[Rate*],2))',
+          total: 'sum',
         },
       ],
       example: [

@@ -42,7 +42,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Subtotal', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Quantity*]*[Lines.Price*],2))' },
+    { name: 'Subtotal', format: 'money', formula: 'SUM([Lines.Amount:])+SUMPRODUCT([Lines.Amount+])' },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND({Subtotal}*{VAT rate},2)' },
     { name: 'Amount due', format: 'money', formula: '{Subtotal}+{VAT}', main: true },

@@ -14,10 +14,15 @@ export const kind: Ledger = {
     {
       name: 'Fees',
       format: 'money',
-      formula: KINDS.map(kind => `COUNTIF([Lines.Kind:],"${kind}")*{${feeOf(kind)}}`).join('+'),
+      formula: 'SUM([Lines.Fee:])+SUMPRODUCT([Lines.Fee+])',
     },
     { name: 'Paid', format: 'money', formula: 'SUM([Lines.Paid:])' },
-    { name: 'Still owed', format: 'money', formula: '{Fees}-{Paid}', main: true },
+    {
+      name: 'Still owed',
+      format: 'money',
+      formula: 'SUM([Lines.Owes:])+SUMPRODUCT(([Lines.Owes:]="")*1,[Lines.Fee:])+SUMPRODUCT([Lines.Owes+])',
+      main: true,
+    },
     ...Object.entries(FEES).map(([kind, value]): Named => ({ name: feeOf(kind), format: 'money', value, given: true })),
   ],
   list: {
@@ -33,6 +38,7 @@ export const kind: Ledger = {
         format: 'money',
         needs: ['Kind'],
         formula: `${KINDS.map(kind => `IF([Kind]="${kind}",{${feeOf(kind)}},`).join('')}0${')'.repeat(KINDS.length)}`,
+        lines: KINDS.map(kind => `([Kind*]="${kind}")*{${feeOf(kind)}}`).join('+'),
       },
       { head: 'Paid', format: 'money' },
       { head: 'Paid on', format: 'date' },
@@ -41,6 +47,7 @@ export const kind: Ledger = {
         format: 'money',
         needs: ['Kind'],
         formula: '[Fee]-[Paid]',
+        lines: '[Fee+]-[Paid*]',
         marks: [{ when: 'AND(ISNUMBER([Owes]),[Owes]>0)', tone: 'warn' }],
       },
       { head: 'Notes', width: 24 },

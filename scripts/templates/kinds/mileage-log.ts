@@ -23,7 +23,8 @@ export const kind: Ledger = {
     {
       name: 'To claim',
       format: 'money',
-      formula: claimed('{Distance here}'),
+      // A line put in has no amount yet, and may lie before others.
+      formula: `IF([Lines.Amount?],${claimed('{Distance here}')}+SUMPRODUCT(([Lines.Distance:]="")*1,[Lines.Amount:]),SUM([Lines.Amount:]))`,
       main: true,
     },
   ],

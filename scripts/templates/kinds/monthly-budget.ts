@@ -12,12 +12,14 @@ const STILL_TO_COME: Column = {
   head: 'Still to come',
   needs: ['Planned'],
   formula: 'MAX(0,[Planned]-[Actual])',
-  total: 'SUMPRODUCT(([Planned*]>[Actual*])*([Planned*]-[Actual*]))',
+  lines: '([Planned*]>[Actual*])*([Planned*]-[Actual*])',
+  total: 'sum',
 };
 const LEFT_TO_SPEND: Column = {
   head: 'Left to spend',
-  formula: 'IF(AND([Planned]="",[Actual]=""),"",[Planned]-[Actual])',
-  total: '[Planned]-[Actual]',
+  needsOne: ['Planned', 'Actual'],
+  formula: '[Planned]-[Actual]',
+  total: 'sum',
   marks: [{ when: 'N([Left to spend])<0', tone: 'bad' }],
 };
 

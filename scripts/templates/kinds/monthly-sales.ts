@@ -26,7 +26,7 @@ export const kind: Summary = {
   top: [
     { name: 'Sold so far', format: 'money', formula: 'SUM([Lines.Sold:])' },
     { name: 'Target so far', format: 'money', formula: soFar('Target') },
-    { name: 'Ahead of the target', format: 'money', formula: '{Sold so far}-{Target so far}', main: true },
+    { name: 'Ahead of the target', format: 'money', formula: '{Lines.Against target}', main: true },
     {
       name: 'Best month',
       formula: 'IF(COUNT([Lines.Sold:])=0,"",INDEX([Lines.Month:],MATCH(MAX([Lines.Sold:]),[Lines.Sold:],0)))',
@@ -46,7 +46,8 @@ export const kind: Summary = {
           needs: ['Sold'],
           formula: '[Sold]-[Target]',
           marks: [{ when: 'AND(ISNUMBER([Against target]),[Against target]<0)', tone: 'bad' }],
-          total: `[Sold]-${soFar('Target')}`,
+          lines: '([Sold*]<>"")*([Sold*]-[Target*])',
+          total: 'sum',
         },
         {
           head: 'Against last year',

@@ -8,8 +8,9 @@ const columns = (head: string): readonly Column[] => [
     head: 'Change',
     format: 'money',
     width: 15,
-    formula: 'IF(AND([Last time]="",[Now]=""),"",[Now]-[Last time])',
-    total: '[Now]-[Last time]',
+    needsOne: ['Last time', 'Now'],
+    formula: '[Now]-[Last time]',
+    total: 'sum',
   },
 ];
 

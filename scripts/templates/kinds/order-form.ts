@@ -39,7 +39,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Goods together', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Price*]*[Lines.How many*],2))' },
+    { name: 'Goods together', format: 'money', formula: 'SUM([Lines.Amount:])+SUMPRODUCT([Lines.Amount+])' },
     { name: 'Delivery', format: 'money', value: 3.5 },
     { name: 'To pay', format: 'money', formula: '{Goods together}+{Delivery}', main: true },
   ],

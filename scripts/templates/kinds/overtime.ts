@@ -1,7 +1,5 @@
 import type { Ledger } from '../types.ts';
 
-const AMOUNTS = 'ROUND([Lines.Hours*]*[Lines.Pay an hour*]*[Lines.Paid at*],2)';
-
 export const kind: Ledger = {
   shape: 'ledger',
   what: 'Extra hours for the payroll, with what they are paid at, added up for everybody on payday',
@@ -12,7 +10,7 @@ export const kind: Ledger = {
     {
       name: 'Overtime pay',
       format: 'money',
-      formula: `SUMPRODUCT(${AMOUNTS})`,
+      formula: 'SUM([Lines.Amount:])+SUMPRODUCT([Lines.Amount+])',
       main: true,
     },
   ],
@@ -56,7 +54,7 @@ export const kind: Ledger = {
         format: 'money',
         width: 14,
         needs: ['Who'],
-        formula: `SUMPRODUCT(([Lines.Name*]=[Who])*${AMOUNTS})`,
+        formula: 'SUMIF([Lines.Name:],[Who],[Lines.Amount:])+SUMPRODUCT(([Lines.Name*]=[Who])*[Lines.Amount+])',
       },
     ],
     example: [['Amira'], ['Ben']],

@@ -9,8 +9,9 @@ const columns = (head: string): readonly Column[] => [
     head: 'Change',
     format: 'money',
     width: 14,
-    formula: 'IF(AND([This year]="",[Last year]=""),"",[This year]-[Last year])',
-    total: '[This year]-[Last year]',
+    needsOne: ['This year', 'Last year'],
+    formula: '[This year]-[Last year]',
+    total: 'sum',
   },
   {
     head: 'Of sales',
@@ -33,7 +34,7 @@ const left = (outcome: string, from: string, taken: string, main?: true): Outcom
   under: {
     'This year': `{${from}.This year}-{${taken}.This year}`,
     'Last year': `{${from}.Last year}-{${taken}.Last year}`,
-    Change: '[This year]-[Last year]',
+    Change: `{${from}.Change}-{${taken}.Change}`,
     'Of sales': share('[This year]'),
   },
 });

@@ -15,8 +15,10 @@ const columns = (head: string, done: string, open: string): readonly Column[] =>
     head: 'Will be',
     format: 'money',
     width: 14,
-    formula: `IF(AND([Planned]="",[Changed to]="",[${done}]=""),"",MAX(IF([Changed to]="",[Planned],[Changed to]),[${done}]))`,
-    total: `SUM([${done}:])+SUMPRODUCT((${EXPECTED}>[${done}*])*(${EXPECTED}-[${done}*]))`,
+    needsOne: ['Planned', 'Changed to', done],
+    formula: `MAX(IF([Changed to]="",[Planned],[Changed to]),[${done}])`,
+    lines: `[${done}*]+(${EXPECTED}>[${done}*])*(${EXPECTED}-[${done}*])`,
+    total: 'sum',
   },
   { head: done, format: 'money', width: 14, total: 'sum' },
   {
@@ -24,7 +26,8 @@ const columns = (head: string, done: string, open: string): readonly Column[] =>
     format: 'money',
     width: 15,
     formula: `IF([Will be]="","",[Will be]-[${done}])`,
-    total: `[Will be]-[${done}]`,
+    lines: `[Will be+]-[${done}*]`,
+    total: 'sum',
   },
 ];
 const costs = (head: string): readonly Column[] => columns(head, 'Paid', 'Still to pay');

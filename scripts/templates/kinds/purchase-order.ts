@@ -40,7 +40,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Goods', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Quantity*]*[Lines.Price*],2))' },
+    { name: 'Goods', format: 'money', formula: 'SUM([Lines.Amount:])+SUMPRODUCT([Lines.Amount+])' },
     { name: 'Delivery', format: 'money', value: 6.5 },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND(({Goods}+{Delivery})*{VAT rate},2)' },

@@ -39,7 +39,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Subtotal', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Quantity*]*[Lines.Price*],2))' },
+    { name: 'Subtotal', format: 'money', formula: 'SUM([Lines.Amount:])+SUMPRODUCT([Lines.Amount+])' },
     { name: 'Less discount', format: 'money', value: 62 },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND(({Subtotal}-{Less discount})*{VAT rate},2)' },

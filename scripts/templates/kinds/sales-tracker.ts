@@ -1,7 +1,5 @@
 import type { Ledger } from '../types.ts';
 
-const AMOUNTS = 'ROUND([Lines.Quantity*]*[Lines.Price*],2)';
-
 export const kind: Ledger = {
   shape: 'ledger',
   what: 'Every sale as it is made, how far the target is and which product sells',
@@ -9,8 +7,12 @@ export const kind: Ledger = {
   how: 'Write down each sale. Name your products at the right to see what each brings in.',
   top: [
     { name: 'Target', format: 'money', value: 2000 },
-    { name: 'Sales', format: 'whole', formula: 'COUNT([Lines.Quantity:])' },
-    { name: 'Sold', format: 'money', formula: `SUMPRODUCT(${AMOUNTS})` },
+    {
+      name: 'Sales',
+      format: 'whole',
+      formula: 'SUMPRODUCT((([Lines.Quantity*]<>"")+([Lines.Amount*]<>"")>0)*1)',
+    },
+    { name: 'Sold', format: 'money', formula: 'SUM([Lines.Amount:])+SUMPRODUCT([Lines.Amount+])' },
     { name: 'Of the target', format: 'percent', formula: 'IF(N({Target})=0,"–",{Sold}/{Target})', main: true },
   ],
   list: {
@@ -51,7 +53,8 @@ export const kind: Ledger = {
         head: 'Sold',
         format: 'money',
         needs: ['Product'],
-        formula: `SUMPRODUCT(([Lines.Product*]=[Product])*${AMOUNTS})`,
+        formula:
+          'SUMIF([Lines.Product:],[Product],[Lines.Amount:])+SUMPRODUCT(([Lines.Product*]=[Product])*[Lines.Amount+])',
         total: 'sum',
       },
     ],

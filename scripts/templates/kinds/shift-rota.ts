@@ -37,7 +37,8 @@ export const kind: Planner = {
         format: 'decimal',
         // A shift that is nobody's yet counts, too.
         formula: `IF(COUNTA([Name],[Monday>Sunday])=0,"",${hoursOf('[Monday>Sunday]')})`,
-        total: hoursOf('[Monday:Sunday]'),
+        lines: 'SUMIF([Shifts.Shift=],[Monday*Sunday],[Shifts.Hours=])',
+        total: 'sum',
       },
     ],
     example: [

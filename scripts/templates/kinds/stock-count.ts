@@ -21,7 +21,7 @@ export const kind: Tracker = {
     {
       name: 'Stock counted',
       format: 'money',
-      formula: 'SUMPRODUCT(ROUND([Lines.Counted*]*[Lines.Cost each*],2))',
+      formula: 'SUM([Lines.Worth:])+SUMPRODUCT([Lines.Worth+])',
       main: true,
     },
   ],

@@ -21,7 +21,7 @@ export const kind: Tracker = {
     {
       name: 'Worth in all',
       format: 'money',
-      formula: 'SUMPRODUCT(ROUND([Lines.In stock*]*[Lines.Cost each*],2))',
+      formula: 'SUM([Lines.Worth:])+SUMPRODUCT([Lines.Worth+])',
       main: true,
     },
   ],

@@ -1,14 +1,7 @@
 import type { Tracker } from '../types.ts';
 
-const monthly = (prices: string): string =>
-  [
-    ['Week', '*52/12'],
-    ['Month', ''],
-    ['3 months', '/3'],
-    ['Year', '/12'],
-  ]
-    .map(([every, part]) => `SUMIFS([Lines.Price:],[Lines.Every:],"${every}"${prices})${part}`)
-    .join('+');
+/** How often in a year. */
+const TIMES = { Week: 52, Month: 12, '3 months': 4, Year: 1 };
 
 export const kind: Tracker = {
   shape: 'tracker',
@@ -16,25 +9,34 @@ export const kind: Tracker = {
   sheet: 'Subscriptions',
   how: 'One subscription a line. Mark what can go, and see what that saves.',
   top: [
-    { name: 'All of them, a month', format: 'money', formula: `ROUND(${monthly('')},2)` },
-    { name: 'All of them, a year', format: 'money', formula: `ROUND((${monthly('')})*12,2)`, main: true },
+    { name: 'All of them, a month', format: 'money', formula: 'ROUND({All of them, a year}/12,2)' },
+    {
+      name: 'All of them, a year',
+      format: 'money',
+      formula: 'SUM([Lines.A year:])+SUMPRODUCT([Lines.A year+])',
+      main: true,
+    },
     {
       name: 'Saved a year by cancelling',
       format: 'money',
-      formula: `ROUND((${monthly(',[Lines.Keep it:],"Cancel"')})*12,2)`,
+      formula:
+        'SUMIF([Lines.Keep it:],"Cancel",[Lines.A year:])+SUMPRODUCT(([Lines.Keep it*]="Cancel")*[Lines.A year+])',
     },
   ],
   list: {
     columns: [
       { head: 'Subscription', width: 28 },
       { head: 'Price', format: 'money', width: 13 },
-      { head: 'Every', choose: ['Week', 'Month', '3 months', 'Year'], width: 14 },
+      { head: 'Every', choose: Object.keys(TIMES), width: 14 },
       {
         head: 'A year',
         format: 'money',
         width: 13,
         needs: ['Price', 'Every'],
         formula: '[Price]*IF([Every]="Week",52,IF([Every]="Month",12,IF([Every]="3 months",4,1)))',
+        lines: `[Price*]*(${Object.entries(TIMES)
+          .map(([every, times]) => `([Every*]="${every}")*${times}`)
+          .join('+')})`,
       },
       {
         head: 'Renews',

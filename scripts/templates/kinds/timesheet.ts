@@ -32,7 +32,8 @@ export const kind: Form = {
           width: 14,
           needs: ['Start', 'Finish'],
           formula: 'MOD([Finish]-[Start],1)-[Break, minutes]/1440',
-          total: 'SUMPRODUCT(([Start*]<>"")*([Finish*]<>"")*(MOD([Finish*]-[Start*],1)-[Break, minutes*]/1440))',
+          lines: '([Start*]<>"")*([Finish*]<>"")*(MOD([Finish*]-[Start*],1)-[Break, minutes*]/1440)',
+          total: 'sum',
         },
       ],
       example: DAYS.map((day, at) =>

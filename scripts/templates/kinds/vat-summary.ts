@@ -13,15 +13,17 @@ const columns = (head: string): readonly Column[] => [
     head: 'VAT',
     format: 'money',
     width: 14,
-    formula: 'IF(COUNT([Without VAT],[Adjustment])=0,"",ROUND([Without VAT]*[Rate],2)+[Adjustment])',
-    total: 'SUMPRODUCT(ROUND([Without VAT*]*[Rate*],2))+SUM([Adjustment:])',
+    needsOne: ['Without VAT', 'Adjustment'],
+    formula: 'ROUND([Without VAT]*[Rate],2)+[Adjustment]',
+    total: 'sum',
   },
   {
     head: 'With VAT',
     format: 'money',
     width: 14,
     formula: 'IF([VAT]="","",[Without VAT]+[VAT])',
-    total: '[Without VAT]+[VAT]',
+    lines: '[Without VAT*]+[VAT+]',
+    total: 'sum',
   },
 ];
 

@@ -17,8 +17,10 @@ const list = (name: string, room: number, lines: readonly Line[]): List => ({
       head: 'Left to pay',
       format: 'money',
       width: 14,
-      formula: 'IF(AND([Planned]="",[Agreed]="",[Paid]=""),"",MAX(IF([Agreed]="",[Planned],[Agreed])-[Paid],0))',
-      total: `SUMPRODUCT((${EXPECTED}>[Paid*])*(${EXPECTED}-[Paid*]))`,
+      needsOne: ['Planned', 'Agreed', 'Paid'],
+      formula: 'MAX(IF([Agreed]="",[Planned],[Agreed])-[Paid],0)',
+      lines: `(${EXPECTED}>[Paid*])*(${EXPECTED}-[Paid*])`,
+      total: 'sum',
     },
     {
       head: 'Pay by',

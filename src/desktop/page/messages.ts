@@ -35,6 +35,7 @@ export type Press =
       readonly key: string;
       readonly code: string;
       readonly keyCode: number;
+      /** The side of the keyboard that it is pressed again from: never its own. */
       readonly location: number;
       readonly repeat: boolean;
       readonly modifiers: number;

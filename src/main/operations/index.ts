@@ -34,7 +34,8 @@ const finderOf =
     return found === undefined ? NOT_OPEN : { ok: true, found };
   };
 
-const answersIn = (shell: Shell): Answers => ({
+/** Each operation's handler, under its name. */
+export const answersIn = (shell: Shell): Answers => ({
   ...fileHandlers(shell),
   ...sheetHandlers(shell),
   ...cellHandlers(shell),

@@ -22,7 +22,7 @@ import { textWorkbook } from '../session/textfile.ts';
 import { createSlices } from '../slices.ts';
 import { openStore } from '../store.ts';
 import { plain } from './checks.ts';
-import { operationsOf, type Shell, viewAgain, viewOf } from './index.ts';
+import { answersIn, operationsOf, type Shell, viewAgain, viewOf } from './index.ts';
 import { createQueue } from './queue.ts';
 
 /** A shell in which every question and picker is answered by the test; anything else asked of it fails. */
@@ -80,6 +80,15 @@ function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { 
 const onLinux = { skip: process.platform === 'win32' };
 
 const small = (t: TestContext): Session => madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 1 } });
+
+test('a handler takes every argument that crosses for it', () => {
+  const handlers: Readonly<Record<string, (...given: never) => unknown>> = answersIn(shellOf(null).shell);
+  const short = Object.entries(OPERATIONS).filter(([name, { rules }]) => handlers[name]!.length !== rules.length);
+  assert.deepEqual(
+    short.map(([name]) => name),
+    [],
+  );
+});
 
 test('a print area of many blocks is read whole, and margins are in the units of this computer', async t => {
   const session = small(t);

@@ -5,7 +5,7 @@
 
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { CellKey } from '../../xlsx/rail/types.ts';
+import type { CellKey } from '../../xlsx/rail/types/entries.ts';
 import type { CellPlace } from '../../xlsx/read/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
 import { type Answering, workOn } from './answering.ts';

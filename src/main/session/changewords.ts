@@ -1,6 +1,6 @@
 /** Changes in words, for the list of changes: each says what a person did, in the words of the command that did it. */
 
-import type { EntryOf } from '../../xlsx/rail/types.ts';
+import type { EntryOf } from '../../xlsx/rail/types/entries.ts';
 import { FIELDS } from '../../xlsx/read/details.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import { cellOf, cellRef } from '../../xlsx/read/view.ts';

@@ -10,7 +10,7 @@ import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { linesOver } from '../../xlsx/rail/cells/wholelines.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { EntryValue, LineChange } from '../../xlsx/rail/types.ts';
+import type { EntryValue, LineChange } from '../../xlsx/rail/types/entries.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { addAll } from '../../xlsx/read/lists.ts';
@@ -159,8 +159,9 @@ export function copiedCells(
     (whole === null && !isSpread) || !(looks || way === 'all')
       ? []
       : linesOf(rail, { key, from, isSpread }, { key: targetKey, area }, whole === 'rows' ? 'row' : 'col', looks);
-  const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
-  if (!Array.isArray(cells)) return cells as Refused;
+  const items = itemsOf(session, rail, key, from, way, targetKey, area, answers);
+  if (!Array.isArray(items)) return items as Refused;
+  const cells = height * width === 1 ? ontoJoined(rail, items, targetKey, area) : items;
   if (way === 'values' || way === 'formulas') {
     return {
       ok: true,
@@ -182,6 +183,27 @@ export function copiedCells(
   if (way !== 'formats' || merges.length === 0) return { ok: true, cells, merges, lines, area, over };
   const made = newlyJoined(rail, targetKey, merges);
   return typeof made === 'string' ? refused(made) : { ok: true, cells, merges: made, lines, area, over };
+}
+
+/** One cell goes into joined ones as into any other: what they cover takes its look alone, and nothing that would be counted. */
+function ontoJoined(
+  rail: Rail,
+  cells: readonly (readonly PasteItem[])[],
+  targetKey: SheetKey,
+  area: Area,
+): readonly (readonly PasteItem[])[] {
+  const joined = joinedInside(rail, targetKey, area);
+  if (joined.length === 0) return cells;
+  const made = cells.map(items => [...items]);
+  for (const { top, left, bottom, right } of joined) {
+    for (let row = top; row <= bottom; row++) {
+      const items = made[row - area.top] as PasteItem[];
+      for (let col = row === top ? left + 1 : left; col <= right; col++) {
+        items[col - area.left] = { look: items[col - area.left]?.look };
+      }
+    }
+  }
+  return made;
 }
 
 /** Joined cells hold what their first one does. The others empty the cells they go to, where those are not joined themselves. */

@@ -8,7 +8,7 @@ import { type CopiedLine, MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rai
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
-import type { StyleNeed } from '../../xlsx/rail/types.ts';
+import type { StyleNeed } from '../../xlsx/rail/types/entries.ts';
 import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';

@@ -4,7 +4,7 @@
  */
 import { type Rail, sheetRef } from '../../xlsx/rail/index.ts';
 import { listedSince, listedWith } from '../../xlsx/rail/state.ts';
-import type { RailEntry } from '../../xlsx/rail/types.ts';
+import type { RailEntry } from '../../xlsx/rail/types/entries.ts';
 import { positionOf } from './addresses.ts';
 import { byHandOf } from './byhand.ts';
 import { NOTHING_STANDS } from './standing.ts';

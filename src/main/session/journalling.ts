@@ -8,7 +8,7 @@
 
 import { isAbsolute } from 'node:path';
 import { listedIds } from '../../xlsx/rail/state.ts';
-import type { RailEntry } from '../../xlsx/rail/types.ts';
+import type { RailEntry } from '../../xlsx/rail/types/entries.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { ChangeRefused } from '../../xlsx/write/refused.ts';
 import type { Fingerprint } from '../disk.ts';

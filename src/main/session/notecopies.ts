@@ -1,11 +1,11 @@
 /** Notes that go along with cells copied whole: each in a box of its own where it goes, over whatever note stood there. */
 import { areaAt } from '../../xlsx/formula/areaindex.ts';
-import { inArea } from '../../xlsx/rail/areas.ts';
+import { cellsIn, inArea, sameArea } from '../../xlsx/rail/areas.ts';
 import type { NoteNow } from '../../xlsx/rail/features/notes.ts';
-import type { NoteEntry } from '../../xlsx/rail/types.ts';
+import type { NoteEntry } from '../../xlsx/rail/types/entries.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
-import { heightOf, widthOf } from './copies.ts';
+import { heightOf, joinedInside, widthOf } from './copies.ts';
 import { boxesOn } from './notebox.ts';
 import { type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
@@ -49,7 +49,11 @@ export function notesCopied(
   if (!first) return NOTHING;
   const problem = rail.notesProblem(to.key);
   if (problem) return refused(problem);
-  const isOnce = top - 1 === to.area.bottom && widthOf(from.pieces[0]!) === widthOf(to.area);
+  const [piece] = from.pieces;
+  const isOnce =
+    (top - 1 === to.area.bottom && widthOf(piece!) === widthOf(to.area)) ||
+    // Joined cells are one, whose note is on its first.
+    (cellsIn(piece!) === 1 && joinedInside(rail, to.key, to.area).some(one => sameArea(one, to.area)));
   if (copied.length > 0 && !isOnce) {
     return refused(
       `${first.ref} has a note. Pasting cells with notes more than once over is not built yet: paste them once.`,

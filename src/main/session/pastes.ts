@@ -1,5 +1,5 @@
 /** What each sort of paste is to a person: its words on the list of changes, and what of the cells it reaches. */
-import type { PasteEntry, PasteHow } from '../../xlsx/rail/types.ts';
+import type { PasteEntry, PasteHow } from '../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import type { SheetKey } from './types.ts';
 

@@ -6,7 +6,7 @@
  * a save is that, by hand, the screen goes on showing answers from before: they are laid in here and never reach a file.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
-import type { KeptEntries } from '../../xlsx/rail/types.ts';
+import type { KeptEntries } from '../../xlsx/rail/types/state.ts';
 import type { ChangedPart, OpenedBook, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
 import { prepare } from '../sheets/index.ts';
 import type { PreparedView } from '../sheets/types.ts';

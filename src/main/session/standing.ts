@@ -9,7 +9,8 @@
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import { KINDS } from '../../xlsx/rail/kinds.ts';
 import { standingOnlyIn } from '../../xlsx/rail/state.ts';
-import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
+import type { RailEntry } from '../../xlsx/rail/types/entries.ts';
+import type { KeptEntries } from '../../xlsx/rail/types/state.ts';
 import { bringUp } from './refresh.ts';
 import type { SessionState, Standing } from './types.ts';
 

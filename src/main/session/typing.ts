@@ -4,7 +4,7 @@ import { areaAt } from '../../xlsx/formula/areaindex.ts';
 import { meantInPercent } from '../../xlsx/numbers/typing.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { EntryValue } from '../../xlsx/rail/types.ts';
+import type { EntryValue } from '../../xlsx/rail/types/entries.ts';
 import { oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';

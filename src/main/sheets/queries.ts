@@ -134,10 +134,11 @@ export function* totalsOf(
 }
 
 function addRow(total: Sum, cells: SheetCells, entry: RowEntry, { left, right }: Area, date1904: boolean): void {
-  const add = (col: number, type: string, text: string): void => {
+  /** `stored` is what the file holds: for a word of its shared list the place there. */
+  const add = (col: number, type: string, stored: string): void => {
     total.count++;
     if (type === 'e') total.error = true;
-    const value = type === 'n' || type === 'd' ? numberOf({ t: type, v: text }, date1904) : null;
+    const value = type === 'n' || type === 'd' ? numberOf({ t: type, v: stored }, date1904) : null;
     if (value === null) return;
     total.first ??= { row: entry.r, col };
     total.numbers++;

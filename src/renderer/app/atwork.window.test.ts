@@ -1,4 +1,4 @@
-/** What the foot says while an answer takes long. */
+/** What a person sees while an answer takes long. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openPage, pageBook } from '../../../test/pagewindow.ts';
@@ -40,6 +40,32 @@ test('what is worked on for longer than a second is said in the foot, and no que
     await press('#save');
     await until(`document.getElementById('edit-note-text').textContent === 'Saved.'`);
     assert.deepEqual(await run('said'), ['Working…', null]);
+  } finally {
+    await page.close();
+  }
+});
+
+test('whether a cell can be typed into is asked once the cells are there', async () => {
+  const order: string[] = [];
+  const page = await openPage({
+    bytes: pageBook({ One: { A1: 1 } }),
+    answers: own => ({
+      ...own,
+      rows: async (...given) => {
+        await new Promise(resolve => setTimeout(resolve, 200));
+        order.push('cells');
+        return own.rows!(...given);
+      },
+      checkCell: (...given) => {
+        order.push('check');
+        return own.checkCell!(...given);
+      },
+    }),
+  });
+  try {
+    await page.press('#open-workbook');
+    await page.until('__calvora.check');
+    assert.equal(order[0], 'cells');
   } finally {
     await page.close();
   }

@@ -29,6 +29,8 @@ export type CellBlocks = ReturnType<typeof makeCellBlocks>;
 export function makeCellBlocks(state: GridState, schedule: () => void) {
   let requests = 0;
   let unanswered = 0;
+  /** Who waits until no rows are on their way. */
+  let onCome: (() => void)[] = [];
   /** By block, the request whose answer stands. */
   let answered = new Map<number, number>();
   let answeredFor = state.rows;
@@ -46,7 +48,7 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
       unanswered++;
       loader(block * BLOCK + 1, (block + 1) * BLOCK).then(
         answer => {
-          unanswered--;
+          isAnswered();
           if (state.view === view) {
             take(block, request, answer ?? []);
             return;
@@ -56,11 +58,17 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
           schedule();
         },
         () => {
-          unanswered--;
+          isAnswered();
           release();
         },
       );
     }
+  }
+
+  function isAnswered(): void {
+    if (--unanswered > 0) return;
+    for (const tell of onCome) tell();
+    onCome = [];
   }
 
   function take(block: number, request: number, answer: readonly (readonly [number, readonly Cell[]])[]): void {
@@ -82,6 +90,8 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
 
   /** Rows were asked for that have not come. */
   const waiting = (): boolean => unanswered > 0;
+
+  const come = (): Promise<void> => (waiting() ? new Promise(resolve => onCome.push(resolve)) : Promise.resolve());
 
   const cellsOfRow = (row: number): readonly Cell[] | null => state.rows.get(row) ?? null;
 
@@ -113,7 +123,7 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
     return style === 0 ? null : [col, style, '', 'blank', null, -1, '', false];
   }
 
-  return { need, waiting, cellsOfRow, cellAt, emptyStyle, lookFor, drawnCell };
+  return { need, waiting, come, cellsOfRow, cellAt, emptyStyle, lookFor, drawnCell };
 }
 
 /** The place in a row of its first cell in that column or further. */

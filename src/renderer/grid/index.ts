@@ -613,6 +613,11 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       state.pending = new Map();
       schedule();
     },
+    async rowsCome() {
+      // The rows of what is about to be drawn are asked for with that.
+      if (state.raf !== 0) await new Promise(requestAnimationFrame);
+      await rows.come();
+    },
     setLooks(looks) {
       state.looks = looks ?? state.looks;
       redrawn();

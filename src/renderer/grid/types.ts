@@ -331,6 +331,8 @@ export type Grid = {
   readonly partsDrawn: () => PartsDrawn;
   /** Asks for every row again; what is drawn stays until the answers come. */
   readonly refresh: () => void;
+  /** Resolves once the rows in sight have come. */
+  readonly rowsCome: () => Promise<void>;
   readonly setLooks: (looks?: readonly Look[] | null) => void;
   readonly lookAt: (row: number, col: number) => Look | null;
   /** The CSS font a look is drawn in at this zoom, with the height of its lines. */

@@ -8,7 +8,7 @@ import { holds } from '../read/areas.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { compute, structuralProblem } from './check.ts';
 import { stateOver } from './index.ts';
-import { fileFormulas, readersIn, readersOf, readsOf } from './readers.ts';
+import { fileFormulas, readersIn, readersOf, readersOfAll, readsOf, runsOf } from './readers.ts';
 import { refusalOf } from './state.ts';
 
 const WHOLE = 'A1:XFD1048576';
@@ -173,6 +173,20 @@ test('readers come once each: narrow areas first, in the order of the sheets and
     block.map(formula => formula.ref),
     ['A2', 'A4', 'A1', 'A3'],
   );
+});
+
+test('cells with others between them have the readers that each of them has, and who reads an area is told once', () => {
+  const state = madeState({
+    Main: {
+      ...{ B1: ['=A1*2', 0], B2: ['=A1+A5', 0], B3: ['=SUM(A4:A6)', 0], B4: ['=SUM(A$1:A$9)', 0] },
+      ...{ B5: ['=SUM(A$1:A$9)*2', 0], B6: ['=SUM(A1:BP9)', 0], B7: ['=SUM(A7:C7)', 0], B8: ['=A4', 0] },
+    },
+  });
+  const cells = [1, 3, 5, 7].map(row => ({ sheet: 0, row, col: 1 }));
+  const each = cells.flatMap(({ row, col }) => readersOf(state, 0, row, col));
+  const all = [...readersOfAll(state, runsOf(cells))].map(({ ref }) => ref);
+  assert.deepEqual([...new Set(all)], [...new Set(each.map(({ ref }) => ref))]);
+  assert.deepEqual(all, ['B1', 'B2', 'B4', 'B5', 'B6', 'B2', 'B3', 'B7']);
 });
 
 test('a block that every row looks something up in is passed by once, also beside its last column', () => {

@@ -58,7 +58,7 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
     ),
     hidden,
     merges: scanned.merges,
-    asLotus: flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
+    transition: flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
     get formulas() {
       return (formulas ??= fileFormulas(sheet, options.formulasOf?.(part) ?? formulasIn(text).formulas));
     },
@@ -140,8 +140,8 @@ function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcShee
     get whatIfs() {
       return scanned().whatIfs;
     },
-    get asLotus() {
-      return scanned().asLotus;
+    get transition() {
+      return scanned().transition;
     },
   };
 }

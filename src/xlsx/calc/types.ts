@@ -131,8 +131,8 @@ export type CalcSheet = {
   readonly hidden: ReadonlySet<number>;
   /** The joined cells as the part has them. */
   readonly merges: readonly Area[];
-  /** Its formulas take texts as Lotus 1-2-3 did ("Transition formula evaluation"). */
-  readonly asLotus: boolean;
+  /** Its formulas take texts in an older way ("Transition formula evaluation" in Excel's options). */
+  readonly transition: boolean;
 };
 
 /** What of a sheet is read for its values alone. */

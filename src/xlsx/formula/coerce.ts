@@ -70,9 +70,9 @@ export function toNumber(value: FormulaValue, context: CoercionContext): number 
     case 'boolean':
       return one ? 1 : 0;
     case 'string':
-      if (context.asLotus)
+      if (context.transition)
         throw new Unsupported(
-          'text as a number, which its sheet takes as Lotus 1-2-3 did ("Transition formula evaluation" in Excel\'s options)',
+          'text as a number, which its sheet takes in an older way ("Transition formula evaluation" in Excel\'s options)',
         );
       return textToNumber(one, context);
     default:

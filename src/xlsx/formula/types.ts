@@ -301,8 +301,8 @@ export type CoercionContext = {
   readonly typing?: Partial<TypingLocale> | null | undefined;
   readonly today?: Today | null | undefined;
   readonly date1904?: boolean | undefined;
-  /** Texts are taken as Lotus 1-2-3 did. */
-  readonly asLotus?: boolean | undefined;
+  /** Texts are taken in an older way: "Transition formula evaluation" in Excel's options. */
+  readonly transition?: boolean | undefined;
 };
 
 /** One step of a working out. Never changed: an inner step gets a copy with other fields. */

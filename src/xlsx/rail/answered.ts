@@ -15,7 +15,8 @@ import { sheetSplices } from '../write/sheet.ts';
 import type { NewAnswer, ReplayEdit } from '../write/types.ts';
 import { calculator, cellOf, openedFormulas, openedScan } from './frame.ts';
 import { original } from './state.ts';
-import type { RailState, SheetKey } from './types.ts';
+import type { SheetKey } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 import { fromCalc } from './words.ts';
 
 type AnsweredBook = {

@@ -21,7 +21,7 @@ import { autoRows, heightUnknown } from './looks/rowfit.ts';
 import { needAt, styled } from './looks/styled.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
-import type { Questions } from './types.ts';
+import type { Questions } from './types/questions.ts';
 
 const NOTHING = new Map<never, never>();
 

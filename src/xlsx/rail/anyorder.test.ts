@@ -10,7 +10,7 @@ import { takenBackInAnyOrder } from '../../../test/whowrote.ts';
 import { parseRange } from '../read/sheet.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import type { Rail } from './index.ts';
-import type { RailResult } from './types.ts';
+import type { RailResult } from './types/entries.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 /** As in the other tests over real workbooks: 1 takes every one. */

@@ -2,7 +2,7 @@
 import { areaText, covers, holds, meets, oneCell, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { cellRef, colName, MAX_COL, MAX_ROW } from '../read/view.ts';
-import type { Block } from './types.ts';
+import type { Block } from './types/entries.ts';
 
 export { cellRef, covers, MAX_COL, MAX_ROW, meets, oneCell, sameArea };
 

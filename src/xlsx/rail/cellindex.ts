@@ -9,7 +9,7 @@ import type { Area, CellRecord, RowEntry, ScannedSheet, SharedStrings } from '..
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
-import type { RailState } from './types.ts';
+import type { RailState } from './types/state.ts';
 
 /** What a cell is, as marks added together. */
 export const HOLDS = 1;

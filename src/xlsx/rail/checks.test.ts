@@ -46,15 +46,21 @@ test('where each figure is rounded to what its cell shows, texts change and figu
   assert.match(cleared.ok ? '' : cleared.why, /^Data!B1 is rounded to what its cell shows .* It depends on A1/);
 });
 
-test('where texts count as in Lotus 1-2-3, no formula is worked out that takes one for a number', () => {
+test('where a sheet takes texts in an older way, no formula is worked out that uses one as a number', () => {
   const cells =
     '<row r="1"><c r="A1" t="str"><v>5</v></c><c r="B1"><v>1</v></c><c r="C1"><f>B1*2</f><v>2</v></c></row>' +
     '<row r="2"><c r="B2"><v>1</v></c><c r="C2"><f>A1*B2</f><v>0</v></c></row>';
   const head = '<sheetPr transitionEvaluation="1"/>';
   const rail = madeRail({ Data: `<worksheet>${head}<sheetData>${cells}</sheetData></worksheet>` });
   assert.equal(said(typeInto(rail, 'B1', '3')), 'done');
-  assert.match(said(typeInto(rail, 'B2', '3')), /^Data!C2 uses text as a number, which its sheet takes as Lotus 1-2-3/);
-  assert.match(said(typeInto(rail, 'D1', '=A1+1')), /uses text as a number, which its sheet takes as Lotus 1-2-3 did/);
+  assert.match(
+    said(typeInto(rail, 'B2', '3')),
+    /^Data!C2 uses text as a number, which its sheet takes in an older way/,
+  );
+  assert.match(
+    said(typeInto(rail, 'D1', '=A1+1')),
+    /uses text as a number, which its sheet takes in an older way \("Transition formula evaluation"/,
+  );
   assert.equal(said(typeInto(rail, 'D1', '=VALUE(A1)')), 'done');
 });
 

@@ -19,7 +19,8 @@ import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { rowProblem } from './replay/damaged.ts';
 import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
-import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
+import type { CellKey, SheetKey } from './types/entries.ts';
+import type { OlderBlock, RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
 
 export type CellQuestion = {

@@ -17,7 +17,8 @@ import { needAt } from './looks/styled.ts';
 import { spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
 import { spilledWithin } from './spilledwith.ts';
 import { entryAt } from './state.ts';
-import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
+import type { CellKey, CellValue, EntryValue, SheetKey, StyleNeed } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 
 export type CellContent =
   | {

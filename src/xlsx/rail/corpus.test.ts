@@ -36,7 +36,7 @@ import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
 import { renamesNow } from './replay/plan.ts';
 import { addOriginal } from './state.ts';
-import type { CellValue, EntryValue, RailEntry, RailKind, SheetAddEntry, SheetKey } from './types.ts';
+import type { CellValue, EntryValue, RailEntry, RailKind, SheetAddEntry, SheetKey } from './types/entries.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);

@@ -5,7 +5,7 @@
 import { Layered } from './layered.ts';
 import { MapView } from './mapview.ts';
 import { isPlainValue } from './plainvalues.ts';
-import type { EntryKey, RailEntry, ValueEntry } from './types.ts';
+import type { EntryKey, RailEntry, ValueEntry } from './types/entries.ts';
 import { valuesGrounded } from './valueground.ts';
 
 const VALUES = { grounded: valuesGrounded };

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { randomFrom } from '../../../test/mixes.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
 import { listed } from './state.ts';
-import type { RailResult } from './types.ts';
+import type { RailResult } from './types/entries.ts';
 
 const ROWS = 2400;
 

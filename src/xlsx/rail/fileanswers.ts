@@ -9,7 +9,9 @@ import { cellKey, placeKey } from './kinds.ts';
 import { MapView } from './mapview.ts';
 import { answerOf, results, typedAnswers } from './recalc.ts';
 import { kept } from './state.ts';
-import type { AnswerValue, CellKey, PlaceKey, RailState, RecalculatedFormula, SheetKey } from './types.ts';
+import type { CellKey, PlaceKey, SheetKey } from './types/entries.ts';
+import type { AnswerValue, RecalculatedFormula } from './types/questions.ts';
+import type { RailState } from './types/state.ts';
 
 type Formulas = LayeredList<Recalculated>;
 

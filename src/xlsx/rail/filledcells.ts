@@ -12,7 +12,8 @@ import { cellRef, cellsIn, inArea } from './areas.ts';
 import { scanOf } from './frame.ts';
 import { MapView } from './mapview.ts';
 import { emptyFormat } from './replay/replaylines.ts';
-import type { AnswerValue, FilledAhead, RailState, Replay } from './types.ts';
+import type { AnswerValue } from './types/questions.ts';
+import type { FilledAhead, RailState, Replay } from './types/state.ts';
 import { fromCalc } from './words.ts';
 
 /** What the cell at a place among a block's values shows. */

@@ -7,7 +7,7 @@ import { findTag } from '../read/tags.ts';
 import type { OpenedBook, Relationships } from '../read/types.ts';
 import { namesTaken, relsFor } from '../read/workbook.ts';
 import { firstStylesheet, formatsNamed } from '../write/firststyles.ts';
-import type { OpenedPart } from './types.ts';
+import type { OpenedPart } from './types/state.ts';
 
 /** Where it would lie; null where the workbook names one that is not there, or could not be made to name it. */
 export function firstStylesPart({ pkg, workbookPart }: OpenedBook, rels: Relationships): string | null {

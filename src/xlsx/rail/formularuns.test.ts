@@ -11,7 +11,7 @@ import { openWorkbook } from '../read/workbook.ts';
 import { cellRef, oneCell } from './areas.ts';
 import { formulasOf, runOf } from './formularuns.ts';
 import { openRail, type Rail } from './index.ts';
-import type { RailResult, SheetKey } from './types.ts';
+import type { RailResult, SheetKey } from './types/entries.ts';
 
 /** Cells filled with one formula that Excel keeps as a run, the first of them with the text. */
 const filled = (refs: readonly string[], text: string, over: string, si = 0): MadeSheet =>

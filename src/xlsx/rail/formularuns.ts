@@ -16,7 +16,9 @@ import { oneCell } from './areas.ts';
 import { base, formulasOf as formulasOfText } from './frame.ts';
 import { placeKey } from './kinds.ts';
 import { entryAt, keptByGround, keptFor, keptOfOpened, layersOf, richBelow } from './state.ts';
-import type { ClearedCell, EntryKey, PlaceKey, RailState, ValueEntry } from './types.ts';
+import type { EntryKey, PlaceKey, ValueEntry } from './types/entries.ts';
+import type { ClearedCell } from './types/questions.ts';
+import type { RailState } from './types/state.ts';
 
 /** The formulas of a sheet's cells in the frame. */
 export const formulasOf = (rail: RailState, part: string): readonly FormulaRecord[] => onSheet(rail, part).formulas;

@@ -66,6 +66,7 @@ import {
   standing,
   stands,
 } from './state.ts';
+import type { SheetKey } from './types/entries.ts';
 import type {
   ArrayRecord,
   BookView,
@@ -75,9 +76,8 @@ import type {
   OpenedGround,
   PartTexts,
   RailState,
-  SheetKey,
   ShiftedFrame,
-} from './types.ts';
+} from './types/state.ts';
 import { sheetRef } from './words.ts';
 
 // ---- The frame and the parts in it ------------------------------------------------------------------------------------

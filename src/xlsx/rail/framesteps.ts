@@ -15,18 +15,8 @@ import { type MovedSheet, movedSheet } from '../write/movedsheet.ts';
 import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
 import { addedEntries, targetOf } from './identity.ts';
 import { kept, original, standing } from './state.ts';
-import type {
-  FoundFormula,
-  FrameStep,
-  LineChange,
-  OpenedGround,
-  PartTexts,
-  RailState,
-  SheetAddEntry,
-  SheetKey,
-  ShiftEntry,
-  ShiftedFrame,
-} from './types.ts';
+import type { LineChange, SheetAddEntry, SheetKey, ShiftEntry } from './types/entries.ts';
+import type { FoundFormula, FrameStep, OpenedGround, PartTexts, RailState, ShiftedFrame } from './types/state.ts';
 
 /** The places of a change, each as those before it left the sheet. */
 export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>

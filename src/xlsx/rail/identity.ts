@@ -6,7 +6,8 @@
  */
 import { sameName } from '../write/sheetnames.ts';
 import { entryAt, inOrder, kept, keptFor } from './state.ts';
-import type { CopiedPart, RailState, SheetAddEntry, SheetInfo, SheetKey, ShiftTarget } from './types.ts';
+import type { CopiedPart, SheetAddEntry, SheetKey, ShiftTarget } from './types/entries.ts';
+import type { RailState, SheetInfo } from './types/state.ts';
 
 export const isAdded = (key: SheetKey): key is `n${number}` => typeof key === 'string' && /^n\d+$/.test(key);
 

@@ -36,17 +36,9 @@ import { parts, replayFeature } from './replay/replay.ts';
 import { rowsNowMembers } from './rowsnow.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
 import { keep, newState, original, putBack } from './state.ts';
-import type {
-  AnswerValue,
-  CellKey,
-  CellValue,
-  FormatAttribute,
-  KeptEntries,
-  RailFeature,
-  RailOptions,
-  RailState,
-  SheetKey,
-} from './types.ts';
+import type { CellKey, CellValue, FormatAttribute, SheetKey } from './types/entries.ts';
+import type { AnswerValue } from './types/questions.ts';
+import type { KeptEntries, RailFeature, RailOptions, RailState } from './types/state.ts';
 import {
   list,
   membersOf as membersOfChange,

@@ -7,7 +7,7 @@ import { factsOf, KINDS, placeKey } from './kinds.ts';
 import { entryBefore, movedEntry, noteMoved } from './lines/linesmoved.ts';
 import { MovedEntries } from './lines/movedentries.ts';
 import { put } from './state.ts';
-import type { LineChange, LinesMoved, RailEntry } from './types.ts';
+import type { LineChange, LinesMoved, RailEntry } from './types/entries.ts';
 
 const rows = (at: number, count: number): LineChange => ({ axis: 'row', at, count, insert: true });
 const cols = (at: number, count: number): LineChange => ({ axis: 'col', at, count, insert: true });

@@ -18,7 +18,7 @@ import type {
   RailKind,
   SheetKey,
   ViewEntry,
-} from './types.ts';
+} from './types/entries.ts';
 
 /** Each part's own number, given when it is first asked for. */
 const partNumbers = new Map<string, number>();

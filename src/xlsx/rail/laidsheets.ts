@@ -15,7 +15,8 @@ import { PIVOT_XFS, summarySheet } from '../write/summarysheet.ts';
 import type { Attribute, SummaryRow } from '../write/types.ts';
 import { areaRef, cellRef } from './areas.ts';
 import { kept, keptFor, original, standing } from './state.ts';
-import type { OpenedPart, RailState, StyleNeed, SummaryEntry } from './types.ts';
+import type { StyleNeed, SummaryEntry } from './types/entries.ts';
+import type { OpenedPart, RailState } from './types/state.ts';
 
 /** Where every table is laid out; rows and columns move it from there. */
 export const CORNER = { row: 3, col: 1 };

@@ -19,7 +19,8 @@ import { sheetsNow, targetOf } from './identity.ts';
 import { seriesAreas } from './lines/placedbeside.ts';
 import { AFTER_CELLS, TABLE_FORMULAS } from './sheetsindex.ts';
 import { entryAt, standing } from './state.ts';
-import type { RailState, SheetKey } from './types.ts';
+import type { SheetKey } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 
 /** What holds a formula, in words. */
 export const HOLDERS = {

@@ -11,7 +11,8 @@ import { partOfSheet, sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { lostLines } from './roworder.ts';
 import { formulasTyped, inOrder, standingIn, stillStanding } from './state.ts';
-import type { ClearEntry, PasteEntry, RailEntry, RailState, SheetKey, ValueEntry } from './types.ts';
+import type { ClearEntry, PasteEntry, RailEntry, SheetKey, ValueEntry } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
 
 /** The id of the change on the list that an entry belongs to. */

@@ -2,7 +2,7 @@
  * Who reads a name: formulas in cells, which are worked out again when it changes, other names, and what stands in no cell,
  * which this app does not work out and which therefore keeps the names that it reads as they are.
  */
-import type { Calculator, SheetCell } from '../calc/types.ts';
+import type { CalcFormula, Calculator, SheetCell } from '../calc/types.ts';
 import { parseFormula } from '../formula/references.ts';
 import { partText } from '../read/parts.ts';
 import { attr, findTagsAmong } from '../read/tags.ts';
@@ -12,7 +12,8 @@ import { calculator, frame } from './frame.ts';
 import { addedEntries } from './identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from './looseformulas.ts';
 import { formulasTyped, original } from './state.ts';
-import type { NameNow, RailState, SheetKey } from './types.ts';
+import type { NameNow } from './types/questions.ts';
+import type { RailState } from './types/state.ts';
 
 /** Names by their small letters: a formula may write them in any. */
 type LowerNames = ReadonlySet<string>;
@@ -32,6 +33,16 @@ function file<T>(lists: Map<string, T[]>, name: string, one: T): void {
   else lists.set(name, [one]);
 }
 
+/** The formulas of a calculator, those of sheets added here among them, with their cells. */
+function* fileFormulas(rail: RailState, calc: Calculator): Generator<readonly [CalcFormula, SheetCell], void> {
+  const sheets = [...rail.book.sheets.map(({ index }) => index), ...addedEntries(rail).map(({ sheet }) => sheet)];
+  for (const sheet of sheets) {
+    for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
+      yield [formula, { sheet, row: formula.row, col: formula.col }];
+    }
+  }
+}
+
 type Callers = ReadonlyMap<string, readonly SheetCell[]>;
 
 /** By calculator: the file's formulas never change while it lives. */
@@ -42,19 +53,10 @@ function callersOf(rail: RailState): Callers {
   const known = callersKnown.get(calc);
   if (known) return known;
   const callers = new Map<string, SheetCell[]>();
-  const sheets: readonly SheetKey[] = [
-    ...rail.book.sheets.map(({ index }) => index),
-    ...addedEntries(rail).map(({ sheet }) => sheet),
-  ];
-  for (const sheet of sheets) {
-    for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
-      // A what-if table says no formula of its own; the one it works out is a cell's.
-      if (formula.t === 'dataTable') continue;
-      for (const name of calc.namesReached(formula)) {
-        const { row, col } = formula;
-        file(callers, name, { sheet, row, col });
-      }
-    }
+  for (const [formula, cell] of fileFormulas(rail, calc)) {
+    // A what-if table says no formula of its own; the one it works out is a cell's.
+    if (formula.t === 'dataTable') continue;
+    for (const name of calc.namesReached(formula)) file(callers, name, cell);
   }
   callersKnown.set(calc, callers);
   return callers;
@@ -84,16 +86,8 @@ function readersOfTables(rail: RailState): Callers {
   const known = tableReadersKnown.get(calc);
   if (known) return known;
   const readers = new Map<string, SheetCell[]>();
-  const sheets: readonly SheetKey[] = [
-    ...rail.book.sheets.map(({ index }) => index),
-    ...addedEntries(rail).map(({ sheet }) => sheet),
-  ];
-  for (const sheet of sheets) {
-    for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
-      const { row, col } = formula;
-      for (const table of new Set(tablesIn((formula.master ?? formula).text)))
-        file(readers, table, { sheet, row, col });
-    }
+  for (const [formula, cell] of fileFormulas(rail, calc)) {
+    for (const table of new Set(tablesIn((formula.master ?? formula).text))) file(readers, table, cell);
   }
   // Those as opened: who reads a name that changed is worked out again anyway.
   for (const { name, text } of namesIn(original(rail, rail.book.workbookPart).text)) {

@@ -10,7 +10,8 @@ import { contentAt } from './contents.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
 import { keyOfEntry } from './kinds.ts';
 import { inOrder } from './state.ts';
-import type { CellKey, MergeEntry, PasteEntry, RailEntry, RailState, UnmergeEntry } from './types.ts';
+import type { CellKey, MergeEntry, PasteEntry, RailEntry, UnmergeEntry } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
 
 /**

@@ -6,7 +6,8 @@ import { encodePart } from '../read/parts.ts';
 import { parseRef } from '../read/sheet.ts';
 import type { Rail } from './index.ts';
 import { drop, kept, keptFor, nextId, put, trial } from './state.ts';
-import type { RailResult, RailState, SheetAddEntry } from './types.ts';
+import type { RailResult, SheetAddEntry } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 import { listOf, sheetRef } from './words.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';

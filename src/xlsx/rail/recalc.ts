@@ -45,21 +45,17 @@ import {
   stands,
 } from './state.ts';
 import type {
-  AnswerValue,
   CellKey,
   CellValue,
-  ClearedCell,
   EntryKey,
-  HeldCell,
   PlaceKey,
-  RailState,
-  Recalculation,
   Refusal,
-  RowsNow,
   SheetKey,
   ValueEntry,
   WhatIfEntry,
-} from './types.ts';
+} from './types/entries.ts';
+import type { AnswerValue, ClearedCell, HeldCell, Recalculation, RowsNow } from './types/questions.ts';
+import type { RailState } from './types/state.ts';
 import { otherValues, plainValues } from './valueground.ts';
 import { fromCalc, sheetRef, toCalc } from './words.ts';
 

@@ -11,7 +11,7 @@ import { scanSheet } from '../read/sheet.ts';
 import type { PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
 import { hasMarks, knowMarks } from '../write/shiftcells.ts';
 import { openedFormulas, openedSheetOf } from './frame.ts';
-import type { OpenedPart, PartTexts, RailState } from './types.ts';
+import type { OpenedPart, PartTexts, RailState } from './types/state.ts';
 
 /** From this many characters on a sheet is worth it. */
 const LARGE = 1 << 20;

@@ -7,7 +7,9 @@ import { rowAt } from '../write/place.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
 import { scanOf, standardFont } from './frame.ts';
 import { keptFor, standing } from './state.ts';
-import type { ColumnsNow, EntryOf, RailState, RowState } from './types.ts';
+import type { EntryOf } from './types/entries.ts';
+import type { ColumnsNow, RowState } from './types/questions.ts';
+import type { RailState } from './types/state.ts';
 
 // ---- Rows -----------------------------------------------------------------------------------------------------------------
 

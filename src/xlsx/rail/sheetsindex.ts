@@ -28,7 +28,8 @@ import { frame, openedFormulas, openedSheetOf } from './frame.ts';
 import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { fileNameKey } from './kinds.ts';
 import { formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
-import type { RailState, SheetKey, ValueEntry } from './types.ts';
+import type { SheetKey, ValueEntry } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
 
 /** Read only when somebody asks what it refers to. */

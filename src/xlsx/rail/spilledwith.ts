@@ -11,7 +11,8 @@ import { partOfSheet } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import { respilled, spillsNow } from './recalc.ts';
 import { keptFor } from './state.ts';
-import type { RailState, SheetKey } from './types.ts';
+import type { SheetKey } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 
 type Spill = CellPlace & { readonly area: Area };
 

@@ -7,7 +7,8 @@ import { IMAGE_REL } from '../things/drawingwritten.ts';
 import { fileChartOf, type ThingNow, thingsOfFile } from './features/things.ts';
 import { openedView } from './frame.ts';
 import { partOfSheet } from './identity.ts';
-import type { RailState, SheetKey } from './types.ts';
+import type { SheetKey } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 
 /** How a sentence begins that is about a thing. */
 export const calledThing = ({ name }: Pick<ThingNow, 'name'>): string => name || 'That';

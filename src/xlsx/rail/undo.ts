@@ -51,16 +51,15 @@ import type {
   Feed,
   FormatAttribute,
   RailEntry,
-  RailFeature,
   RailKind,
   RailResult,
-  RailState,
   SheetAddEntry,
   SheetKey,
   StyleNeed,
   TogetherEntry,
   ValueEntry,
-} from './types.ts';
+} from './types/entries.ts';
+import type { RailFeature, RailState } from './types/state.ts';
 
 /** Every standing entry, the newest first. */
 export const list = (rail: RailState): readonly RailEntry[] => [...rail.entries.values()].sort((a, b) => b.id - a.id);

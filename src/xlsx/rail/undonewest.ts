@@ -5,7 +5,8 @@
  */
 import { broughtBackWrongly } from './outofturn.ts';
 import { listedWith, newestListed, trial } from './state.ts';
-import type { RailEntry, RailState } from './types.ts';
+import type { RailEntry } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 import { leftProblem, takeBack, waitsProblem, withMembers } from './undo.ts';
 
 /** No more changes than these are looked through for those that have to go along. */

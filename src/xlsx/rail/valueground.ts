@@ -4,7 +4,7 @@
  */
 import { MapView } from './mapview.ts';
 import { isPlainValue, PlainValues } from './plainvalues.ts';
-import type { EntryKey, PlaceKey, ValueEntry } from './types.ts';
+import type { EntryKey, PlaceKey, ValueEntry } from './types/entries.ts';
 
 type Values = ReadonlyMap<EntryKey, ValueEntry>;
 

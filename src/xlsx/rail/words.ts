@@ -2,7 +2,8 @@
 import type { PlainValue } from '../formula/types.ts';
 import { BLANK, err, isBlank, isError } from '../formula/values.ts';
 import type { RichError } from '../read/types.ts';
-import type { AnswerValue, CellValue } from './types.ts';
+import type { CellValue } from './types/entries.ts';
+import type { AnswerValue } from './types/questions.ts';
 
 export { counted } from '../numbers/drawnumber.ts';
 

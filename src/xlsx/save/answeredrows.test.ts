@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { StyledCell, ValueEntry } from '../rail/types.ts';
+import type { ValueEntry } from '../rail/types/entries.ts';
+import type { StyledCell } from '../rail/types/questions.ts';
 import { answeredRow } from './answeredrows.ts';
 import type { RecalculatedCell } from './types.ts';
 

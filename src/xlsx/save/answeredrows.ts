@@ -3,7 +3,8 @@
  * changed a hundred thousand rows, and a day's typing leaves a few in each: every one is compared with its own text from
  * before and let go. One that is not plainly right is left to who can say what is wrong with it.
  */
-import type { AnswerValue, StyledCell, ValueEntry } from '../rail/types.ts';
+import type { ValueEntry } from '../rail/types/entries.ts';
+import type { AnswerValue, StyledCell } from '../rail/types/questions.ts';
 import { expectedOf, resultOf } from './cells.ts';
 import type { RecalculatedCell } from './types.ts';
 

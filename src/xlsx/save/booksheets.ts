@@ -4,7 +4,7 @@
  */
 import { withoutMode } from '../calc/calcmode.ts';
 import { standing } from '../rail/state.ts';
-import type { SheetInfo } from '../rail/types.ts';
+import type { SheetInfo } from '../rail/types/state.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, readRels, relsFor, resolveTarget } from '../read/workbook.ts';

@@ -6,7 +6,8 @@
  * every row of a large sheet.
  */
 import { areaAt } from '../formula/areaindex.ts';
-import type { AnswerValue, CellValue, FormulaText, StyledCell } from '../rail/types.ts';
+import type { CellValue, FormulaText } from '../rail/types/entries.ts';
+import type { AnswerValue, StyledCell } from '../rail/types/questions.ts';
 import { keyOf } from '../read/rich.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';

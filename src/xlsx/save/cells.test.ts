@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AnswerValue } from '../rail/types.ts';
+import type { AnswerValue } from '../rail/types/questions.ts';
 import { NO_RENAMES, recalcFormula } from './cells.ts';
 import type { CellReading } from './types.ts';
 

@@ -1,7 +1,8 @@
 /** A written sheet's cells as the check reads them, and when two are the same, or one holds what it should. */
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaScan } from '../formula/types.ts';
-import type { AnswerValue, CellValue } from '../rail/types.ts';
+import type { CellValue } from '../rail/types/entries.ts';
+import type { AnswerValue } from '../rail/types/questions.ts';
 import { ERROR_TYPE, keyOf, richOfCode } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { unescapeX } from '../read/spelling.ts';

@@ -4,7 +4,7 @@
  */
 import { copiedParts, sheetInfo } from '../rail/identity.ts';
 import { original, standing } from '../rail/state.ts';
-import type { CopiedPart, SheetAddEntry } from '../rail/types.ts';
+import type { CopiedPart, SheetAddEntry } from '../rail/types/entries.ts';
 import { declaring } from '../read/parts.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
 import { entryName, readRels } from '../read/workbook.ts';

@@ -4,7 +4,7 @@
  *
  * Everything is read from the new stylesheet by the style reader, never through the writer that made it.
  */
-import type { StyledLines } from '../rail/types.ts';
+import type { StyledLines } from '../rail/types/questions.ts';
 import { hyperlinkStyle, readStyles } from '../read/styles.ts';
 import { attr, findTag, findTags, isTrue, numberAttr, numberIn, readTag } from '../read/tags.ts';
 import type { AlignmentFacts, BorderSide, CellFormat, FontFacts, TagRecord } from '../read/types.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { StyledCell } from '../rail/types.ts';
+import type { StyledCell } from '../rail/types/questions.ts';
 import { restyledRow } from './restyledrows.ts';
 
 test('a row is let go where nothing but the formats asked for is new in it', () => {

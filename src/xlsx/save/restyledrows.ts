@@ -2,7 +2,7 @@
  * Rows of which nothing changed but how their cells look. A block of a million cells may have been formatted: each row is
  * compared with its own text from before and let go. One that is not plainly right is left to who can say what is wrong.
  */
-import type { StyledCell } from '../rail/types.ts';
+import type { StyledCell } from '../rail/types/questions.ts';
 
 const CELL = '<c r="';
 

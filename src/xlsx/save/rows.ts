@@ -2,7 +2,7 @@
  * The rows of a written sheet read back: each may differ only in the height, format, group and hiding it was given, and
  * rows and cells stand in order.
  */
-import type { RowState, StyledLines } from '../rail/types.ts';
+import type { RowState, StyledLines } from '../rail/types/questions.ts';
 import { isTrue, numberIn } from '../read/tags.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { lineAt, lookProblem } from './looks.ts';

@@ -4,7 +4,7 @@
  */
 
 import { original } from '../rail/state.ts';
-import type { SheetInfo } from '../rail/types.ts';
+import type { SheetInfo } from '../rail/types/state.ts';
 import { addAll } from '../read/lists.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { findTag, numberAttr } from '../read/tags.ts';

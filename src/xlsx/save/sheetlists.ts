@@ -2,7 +2,7 @@
  * The lists that follow the sheets: the workbook's relationships, the content types, and the document's own list of what
  * is in the file. Each answers a phrase, or null when the list changed by exactly the sheets that came and went.
  */
-import type { SheetInfo } from '../rail/types.ts';
+import type { SheetInfo } from '../rail/types/state.ts';
 import { findTags, numberAttr, numberIn } from '../read/tags.ts';
 import type { RenameMap } from '../write/types.ts';
 import { cutOut, elementsOf, type Found, formulaTexts, innerOf, without } from './text.ts';

@@ -6,18 +6,9 @@
  * gathered in the order found; nothing here throws for a difference.
  */
 import type { FilledByRef } from '../rail/filledcells.ts';
-import type {
-  AnswerValue,
-  PartTexts,
-  RailKind,
-  RailState,
-  RowState,
-  SheetInfo,
-  StyledCell,
-  StyledLines,
-  ValueEntry,
-  WidthEntry,
-} from '../rail/types.ts';
+import type { RailKind, ValueEntry, WidthEntry } from '../rail/types/entries.ts';
+import type { AnswerValue, RowState, StyledCell, StyledLines } from '../rail/types/questions.ts';
+import type { PartTexts, RailState, SheetInfo } from '../rail/types/state.ts';
 import type {
   Area,
   BookSheet,

@@ -10,7 +10,7 @@ import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
-import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
+import type { PartTexts, RailState, SheetInfo } from '../rail/types/state.ts';
 import { REL } from '../read/arrays.ts';
 import { addAll } from '../read/lists.ts';
 import { encodePart, textOf } from '../read/parts.ts';

@@ -12,7 +12,7 @@ import { corpusTest } from '../../../test/shared.ts';
 import { sheetThings } from '../../../test/sheetthings.ts';
 import { between, chartHere, newPicture, newShape } from '../../../test/things.ts';
 import { openRail, type Rail } from '../rail/index.ts';
-import type { SheetInfo } from '../rail/types.ts';
+import type { SheetInfo } from '../rail/types/state.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from '../save/build.ts';

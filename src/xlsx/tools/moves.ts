@@ -200,10 +200,11 @@ export function lastCell(text: string, scan: Pick<ScannedSheet, 'rows'>): CellPl
 /** A row's last column with a cell; 0 for none. A row's cells stand in order, so its last tag is enough to read. */
 function lastCol(text: string, row: RowEntry): number {
   if (row.empty) return 0;
-  const source = row.own ?? text;
+  // Rows without cells may be many: past its own beginning each would go through all that stands before it.
+  const source = (row.own ?? text).slice(row.start, row.end);
   // Cells that another program wrote may stand beside those written here, and begin otherwise.
-  const at = source.lastIndexOf('<c', row.end);
-  const end = at < row.start || !source.startsWith('<c r="', at) ? -1 : source.indexOf('"', at + 6);
+  const at = source.lastIndexOf('<c');
+  const end = source.startsWith('<c r="', at) ? source.indexOf('"', at + 6) : -1;
   const place = end < 0 ? null : parseRef(source.slice(at + 6, end));
   return place?.col ?? cellsOf(text, row).reduce((most, cell) => Math.max(most, cell.col), 0);
 }

@@ -25,10 +25,7 @@ test('a group is a run of rows that show the same', () => {
       rowsOf('a', ' a'),
       'row 3 begins with a space in the column grouped by, and how Excel groups that was not measured',
     ],
-    [
-      rowsOf('a', 'b '),
-      "row 3 starts a group and ends with a space, and what Excel's total says for that was not measured",
-    ],
+    [rowsOf('a', 'b ', 'B', 'c'), '2-2 a, 3-4 b , 5-5 c'],
     [rowsOf({ kind: 'other', why: 'holds an error' }), 'row 2 holds an error'],
     [
       rowsOf('ae', 'æ'),

@@ -48,6 +48,7 @@ export type ListRow = {
   readonly key: GroupKey;
 };
 
+/** `text` is what its first row shows, with the spaces that it may end in. */
 type TotalledGroup = { readonly first: number; readonly last: number; readonly text: string };
 
 type Refused = { readonly why: string };
@@ -90,12 +91,7 @@ export function groupsOf(
     }
     above = text;
     if (group && joins) groups[groups.length - 1] = { ...group, last: row };
-    else if (text === shown) groups.push({ first: row, last: row, text });
-    else {
-      return {
-        why: `row ${row} starts a group and ends with a space, and what Excel's total says for that was not measured`,
-      };
-    }
+    else groups.push({ first: row, last: row, text: shown });
   }
   return groups;
 }

@@ -8,7 +8,7 @@ import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import type { LinkNow } from '../../../xlsx/rail/features/links.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks/looks.ts';
-import type { StyleNeed } from '../../../xlsx/rail/types.ts';
+import type { StyleNeed } from '../../../xlsx/rail/types/entries.ts';
 import { areaText, isOneCell } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef } from '../../../xlsx/read/view.ts';

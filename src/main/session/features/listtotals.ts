@@ -11,32 +11,47 @@ import { kindOf, linesOf, lookOf, remarksIn } from './headings.ts';
 /** Fewer figures may come to the one under them by chance. */
 const LEAST_ADDED = 3;
 
+/** What stands over a row in one of its columns: the figures' sum, how many say something, and what the first row has there. */
+type Above = { sum: number; added: number; first: number };
+
+/** How a row begins that says itself what it is. */
+const TOTAL = /^\s*(?:grand\s+)?(?:totals?|sum)\b/i;
+
 /**
- * Whether the last row of a block is the sum of those above in each column that has a figure there. It looks unlike the
- * records, or is empty where they hold something: else it may well be one.
+ * Whether the last row of a block is the sum of those above in each column that has a figure there. It says so, looks unlike
+ * the records, or is empty where they hold something: else it may well be one.
  */
 function isTypedTotal(session: SessionState, index: number, area: Area): boolean {
-  const { bottom, left } = area;
-  if (bottom - area.top < LEAST_ADDED) return false;
-  const [before = [], above = [], last = []] = linesOf(session, index, { ...area, top: bottom - 2 });
+  const { top, bottom, left } = area;
+  if (bottom === top) return false;
+  const [last = [], above = [], before = []] = linesOf(session, index, {
+    ...area,
+    top: Math.max(top, bottom - 2),
+  }).toReversed();
+  const begins = last.find(cell => kindOf(cell) !== 'blank');
+  const isNamed = kindOf(begins) === 's' && TOTAL.test(String(begins?.value.v));
   const isApart = last.every((cell, at) => kindOf(cell) === 'blank' || lookOf(cell) !== lookOf(above[at]));
   const isShort = last.some(
     (cell, at) => kindOf(cell) === 'blank' && kindOf(above[at]) !== 'blank' && kindOf(before[at]) !== 'blank',
   );
-  const sums = new Map<number, number>(
-    last.flatMap((cell, at) => (kindOf(cell) === 'n' ? [[left + at, 0] as const] : [])),
+  const sums = new Map<number, Above>(
+    last.flatMap((cell, at) => (kindOf(cell) === 'n' ? [[left + at, { sum: 0, added: 0, first: 0 }] as const] : [])),
   );
-  if (sums.size === 0 || !(isApart || isShort)) return false;
-  let added = 0;
-  eachHeld(session.prep, index, { ...area, bottom: bottom - 1 }, (_, col, __, value) => {
-    const sum = sums.get(col);
-    if (sum === undefined || typeof value === 'string') return;
-    sums.set(col, sum + (value ?? Number.NaN));
-    if (value !== 0) added++;
+  if (sums.size === 0 || !(isNamed || (bottom - top >= LEAST_ADDED && (isApart || isShort)))) return false;
+  eachHeld(session.prep, index, { ...area, bottom: bottom - 1 }, (row, col, _, value) => {
+    const column = sums.get(col);
+    if (column === undefined || typeof value === 'string') return;
+    column.sum += value ?? Number.NaN;
+    if (row === top) column.first = value ?? Number.NaN;
+    if (value !== 0) column.added++;
   });
-  const isSum = ([col, sum]: readonly [number, number]): boolean =>
-    Math.abs(sum - Number(last[col - left]?.value.v)) < 0.005;
-  return added >= LEAST_ADDED * sums.size && [...sums].every(isSum);
+  const isSum = ([col, { sum, added, first }]: readonly [number, Above]): boolean => {
+    const comesTo = (figures: number): boolean => Math.abs(figures - Number(last[col - left]?.value.v)) < 0.005;
+    // A year over the figures is none of them.
+    return comesTo(sum) || (isNamed && added > 1 && comesTo(sum - first));
+  };
+  const added = [...sums.values()].reduce((all, column) => all + column.added, 0);
+  return added >= (isNamed ? 1 : LEAST_ADDED * sums.size) && [...sums].every(isSum);
 }
 
 /** The rows that a total and what follows from it may take under a list. */

@@ -5,7 +5,7 @@
 
 import type { HeaderParts, PaperView } from '../../../bridge/types.ts';
 import type { PaperAspect, PaperNow } from '../../../xlsx/rail/features/paper.ts';
-import type { PaperValues } from '../../../xlsx/rail/types.ts';
+import type { PaperValues } from '../../../xlsx/rail/types/entries.ts';
 import { colName } from '../../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../../xlsx/read/types.ts';
 import { colNumber, MAX_COL, MAX_ROW, placeRef } from '../../../xlsx/read/view.ts';

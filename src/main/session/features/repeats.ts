@@ -4,7 +4,7 @@ import type { RepeatsOptions } from '../../../bridge/types.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
-import type { EntryValue } from '../../../xlsx/rail/types.ts';
+import type { EntryValue } from '../../../xlsx/rail/types/entries.ts';
 import { areaText, covers, meets } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';

@@ -8,7 +8,7 @@ import type { CasesView, WantedCase } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import { serialOf } from '../../../xlsx/numbers/typing.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../../xlsx/rail/cells/paste.ts';
-import type { CellValue } from '../../../xlsx/rail/types.ts';
+import type { CellValue } from '../../../xlsx/rail/types/entries.ts';
 import type { CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef } from '../../../xlsx/read/view.ts';
 import { without } from '../../../xlsx/tools/scenarios.ts';

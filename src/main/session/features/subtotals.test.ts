@@ -48,6 +48,40 @@ test('totals taken away leave nothing on the list of changes, and Redo brings th
   assert.equal(written(session), null);
 });
 
+test('a long list that was sorted here gets the totals of one that was opened so, and goes back step by step', t => {
+  const rows = 600;
+  const cells: Record<string, number | string> = { A1: 'Group', B1: 'Sum' };
+  for (let row = 2; row <= rows; row++) {
+    cells[`A${row}`] = (row * 7919) % 40;
+    cells[`B${row}`] = row;
+  }
+  const session = madeSession(t, { List: cells });
+  const list = blockNamed(`A1:B${rows}`);
+  const sorted = { keys: [{ at: 1, descending: false }], headings: true, matchCase: false, across: false };
+  const totals = (one: Session) => one.subtotals(0, list, TOTALS);
+  const steps = [
+    () => session.sort(0, list, sorted),
+    () => totals(session),
+    () => session.type(0, cellNamed('B3'), '20'),
+    () => session.shiftLines(0, 'row', 5, 2, true),
+  ];
+  const seen = [written(session)];
+  for (const step of steps) {
+    assert.equal(why(step()), null);
+    seen.push(written(session));
+  }
+  const other = madeSession(t, { List: cells });
+  assert.equal(why(other.sort(0, list, sorted)), null);
+  assert.ok(other.save().saved);
+  const again = sessionOver(join(folderFor(t), 'Sorted.xlsx'), readFileSync(other.path));
+  assert.equal(why(totals(again)), null);
+  assert.equal(written(again), seen[2]);
+  for (const text of seen.slice(0, -1).reverse()) {
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.equal(written(session), text);
+  }
+});
+
 test('Undo and Redo go all the way through totals put in, typed under, replaced and taken away', t => {
   const session = madeSession(t, { List: LIST });
   const steps = [
@@ -105,6 +139,14 @@ test('what cannot be grouped is told by its row, before anything changes', t => 
   );
   assert.equal(why(session.outline(0, null, { axis: 'row', how: 'group' })), 'That is not a block of cells.');
   assert.equal(written(session), null);
+});
+
+test('a group whose name ends in a blank is totalled under that name', t => {
+  const session = madeSession(t, { List: { ...LIST, A2: 'East ', B2: 3, A3: 'east', B3: 5 } });
+  assert.equal(why(session.subtotals(0, blockNamed('A1:B5'), TOTALS)), null);
+  assert.deepEqual([shown(session, 'A4'), shown(session, 'B4')], ['East  Total', String(3 + 5)]);
+  assert.equal(session.save().saved, true);
+  assert.equal(shown(sessionOver(session.path, readFileSync(session.path)), 'A4'), 'East  Total');
 });
 
 test('a list whose totals were taken away is saved also when all its records are deleted', t => {

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { ThreadView } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import type { Said, ThreadEntry } from '../../../xlsx/rail/types.ts';
+import type { Said, ThreadEntry } from '../../../xlsx/rail/types/entries.ts';
 import { withLineFeeds } from '../../../xlsx/read/tags.ts';
 import type { CellPlace, Person, Thread } from '../../../xlsx/read/types.ts';
 import { newId, timeOf } from '../../../xlsx/tools/threads.ts';

@@ -1,5 +1,8 @@
-/** Quick total: SUM formulas beside the numbers, offered for one cell and typed for a block. */
-import type { Area, Cell } from '../../../bridge/types.ts';
+/**
+ * Quick total: SUM formulas beside the numbers, offered for one cell and typed for a block. Under rows of which a sift keeps
+ * some back it adds up those in sight, as Excel does.
+ */
+import type { Area, Cell, SheetSift } from '../../../bridge/types.ts';
 import { qor } from '../bridge.ts';
 import { applied, cellsChosen, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
@@ -44,17 +47,24 @@ async function numbersBefore(book: ShownBook, sheet: number, row: number, col: n
   return left < col ? { top: row, left, bottom: row, right: col - 1 } : null;
 }
 
+/** How a total of some cells begins. */
+function totalStart({ top, bottom }: Area, sifts: readonly SheetSift[]): string {
+  const isSifted = ({ area, sifted }: SheetSift): boolean =>
+    sifted.length > 0 && area.top <= bottom && area.bottom >= top;
+  return top < bottom && sifts.some(isSifted) ? '=SUBTOTAL(9,' : '=SUM(';
+}
+
 async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
   const still = shownNow('cell');
   const { row, col } = gridOf().selected();
   const guess = (await numbersAbove(book, sheet, row, col)) ?? (await numbersBefore(book, sheet, row, col));
+  const start = guess ? totalStart(guess, await qor.siftsOn(book.bookId, sheet)) : '=SUM(';
   if (!still() || state.editing !== null) return;
-  const start = '=SUM('.length;
   const ref = guess ? refText(guess) : '';
   void editRequested({
     kind: 'type',
-    text: `=SUM(${ref})`,
-    selection: [start, start + ref.length],
+    text: `${start}${ref})`,
+    selection: [start.length, start.length + ref.length],
     ...(guess ? { pointed: guess } : {}),
   });
 }
@@ -109,6 +119,7 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
   const read = await kindsIn(book, sheet, from, Math.min(MAX_ROW, block.bottom + 1));
   const kindAt: Kinds = (row, col) => (row < from ? 'number' : read(row, col));
   const inside = await totalsIn(book, sheet, block);
+  const sifts = await qor.siftsOn(book.bookId, sheet);
   if (!still()) return;
   const totals = inside.length > 0 ? inside : totalsFor(block, kindAt);
   if (totals.some(({ row, col }) => row > MAX_ROW || col > MAX_COL)) {
@@ -129,7 +140,7 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
     applied(ask, 'Quick total could not be typed here.');
   for (const { row, col, adds, downTo = row } of totals) {
     const ref = refText({ top: row, left: col });
-    if (!(await done(() => qor.type(book.bookId, sheet, ref, `=SUM(${refText(adds)})`)))) return;
+    if (!(await done(() => qor.type(book.bookId, sheet, ref, `${totalStart(adds, sifts)}${refText(adds)})`)))) return;
     const all = refText({ top: row, left: col, bottom: downTo, right: col });
     if (downTo > row && !(await done(() => qor.fill(book.bookId, sheet, all, 'down')))) return;
   }

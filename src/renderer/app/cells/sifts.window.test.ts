@@ -47,3 +47,27 @@ test('a condition that cannot be is said, and the menu keeps what was typed', as
     await keys('Escape');
   }
 });
+
+test('a quick total under sifted rows adds up those in sight', async () => {
+  const { keys, pressCell, until } = hands;
+  const sold = { B2: 120.5, B3: 80, B4: 229.49, C2: 7, C3: 8, C4: 9 };
+  const cells = { A1: 'Region', B1: 'Sold', C1: 'Boxes', A2: 'North', A3: 'South', A4: 'North', ...sold };
+  const sift =
+    '<autoFilter ref="A1:C4"><filterColumn colId="0"><filters><filter val="North"/></filters></filterColumn></autoFilter>';
+  await open('Sifted.xlsx', bookBytes({ sheets: { List: sheetXml(cells, sift, [3]) } }));
+  const total = () => program.window.send('qor:menu-action', { action: 'quick-total' });
+  await pressCell(5, 2);
+  total();
+  await until(`__calvora.typing?.text === '=SUBTOTAL(9,B2:B4)'`);
+  await keys('Enter');
+  await until(`__calvora.grid.drawnText().B5 === '${sold.B2 + sold.B4}'`);
+  // Typed under a chosen block.
+  await hands.dragCells([2, 3], [4, 3]);
+  total();
+  await until(`__calvora.grid.drawnText().C5 === '${sold.C2 + sold.C4}'`);
+  // Beside a row there is nothing to leave out.
+  await pressCell(2, 4);
+  total();
+  await until(`__calvora.typing?.text === '=SUM(B2:C2)'`);
+  await keys('Escape');
+});

@@ -17,7 +17,8 @@ import { threadsNow } from '../features/threads.ts';
 import { base, frame, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { entryAt, inOrder } from '../state.ts';
-import type { RailState, SheetKey } from '../types.ts';
+import type { SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 const COLOURS = 'a rule that colours cells';
 const SPARKLINE = 'a sparkline';

@@ -12,7 +12,8 @@ import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { figuresProblem, looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
-import type { EntryValue, RailState, Refusal, SheetKey } from '../types.ts';
+import type { EntryValue, Refusal, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
 
 type CellWanted = {

@@ -31,17 +31,16 @@ import { drop, inOrder, keep, kept, nextId, put, putAway, putBack, putValues, re
 import type {
   Block,
   ClearEntry,
-  ClearedCell,
   EntryKey,
-  Frame,
   PlaceKey,
   RailEntry,
-  RailState,
   Refusal,
   SheetKey,
   ValueEntry,
   WhatIfEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { ClearedCell } from '../types/questions.ts';
+import type { Frame, RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
 
 // ---- What is empty now ----------------------------------------------------------------------------------------------------

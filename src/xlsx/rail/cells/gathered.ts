@@ -16,16 +16,9 @@ import { blockDiffers } from '../looks/format.ts';
 import { checkFormat } from '../looks/formatchecks.ts';
 import { recalculation, typedArrays } from '../recalc.ts';
 import { inOrder, keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
-import type {
-  EntryValue,
-  FormatAttribute,
-  NumberFormat,
-  PlaceKey,
-  RailState,
-  Recalculation,
-  SheetKey,
-  ValueEntry,
-} from '../types.ts';
+import type { EntryValue, FormatAttribute, PlaceKey, SheetKey, ValueEntry } from '../types/entries.ts';
+import type { NumberFormat, Recalculation } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { firstCount, firstReached } from './cellchecks.ts';
 import { type MadeEntry, settleWraps, typedEntry } from './typing.ts';
 

@@ -1,5 +1,5 @@
 /** What the room of cells adds to the rail. */
-import type { RailState } from '../types.ts';
+import type { RailState } from '../types/state.ts';
 import { besideMembers } from './beside.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';

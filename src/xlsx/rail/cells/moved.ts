@@ -16,7 +16,9 @@ import { cellKey } from '../kinds.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { readBeside } from '../namereaders.ts';
 import { inOrder, stands } from '../state.ts';
-import type { CellKey, FormulaText, NameNow, RailState, Refusal, SheetKey } from '../types.ts';
+import type { CellKey, FormulaText, Refusal, SheetKey } from '../types/entries.ts';
+import type { NameNow } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { sheetRef } from '../words.ts';
 import { namesThere } from './namesthere.ts';
 

@@ -7,7 +7,8 @@ import { writtenName } from '../../write/sheetnames.ts';
 import { renameTables } from '../../write/tablenames.ts';
 import { targetOf } from '../identity.ts';
 import { scopeOf } from '../sheetsindex.ts';
-import type { RailState, SheetKey } from '../types.ts';
+import type { SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 type NamesThere = {
   /** The formula as it is written there. */

@@ -23,17 +23,9 @@ import { widen } from '../looks/widths.ts';
 import { isPlainValue, PlainValues } from '../plainvalues.ts';
 import { recalculation } from '../recalc.ts';
 import { keep, nextId, put, putBack, putValues, refuse, standingIn } from '../state.ts';
-import type {
-  EntryValue,
-  PasteEntry,
-  PasteHow,
-  RailState,
-  Refusal,
-  SheetKey,
-  Styled,
-  StyleNeed,
-  ValueEntry,
-} from '../types.ts';
+import type { EntryValue, PasteEntry, PasteHow, Refusal, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
+import type { Styled } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
 import { CellChecks } from './cellchecks.ts';
 import { type MadeEntry, settleWraps } from './typing.ts';

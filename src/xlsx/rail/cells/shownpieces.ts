@@ -9,7 +9,8 @@ import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.t
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
 import { refuse } from '../state.ts';
-import type { FormatAttribute, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
+import type { FormatAttribute, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem } from './paste.ts';
 
 type Items = readonly (readonly (PasteItem | null)[])[];

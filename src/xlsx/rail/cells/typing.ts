@@ -27,13 +27,13 @@ import type {
   EntryKey,
   EntryValue,
   FormulaText,
-  NumberFormat,
   RailResult,
-  RailState,
   Refusal,
   SheetKey,
   ValueEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { NumberFormat } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
 
 /** The most cells an array formula of the older kind may be put over at once. */

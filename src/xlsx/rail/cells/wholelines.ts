@@ -10,7 +10,8 @@ import { type LineAxis, type LineSize, lineNow, linesProblem } from '../looks/si
 import { copiesLeft } from '../looks/widths.ts';
 import { fileCol } from '../rowsnow.ts';
 import { nextId, put } from '../state.ts';
-import type { RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
+import type { Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 export type WholeLines = 'rows' | 'cols';
 

@@ -2,7 +2,8 @@
 import { type CalcMode, modeOf, withMode } from '../../calc/calcmode.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, kept, nextId, original, put, putAway, readOnlyProblem, refuse } from '../state.ts';
-import type { RailFeature, RailResult, RailState } from '../types.ts';
+import type { RailResult } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 
 const KEY = 'cm';
 

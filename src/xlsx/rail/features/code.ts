@@ -4,7 +4,8 @@ import type { ModuleCode } from '../../macro/types.ts';
 import { bytesPart } from '../../read/parts.ts';
 import { readRels, relatedPart } from '../../read/workbook.ts';
 import { kept, nextId, put, readOnlyProblem, refuse, standing } from '../state.ts';
-import type { RailFeature, RailResult, RailState, VbaEntry } from '../types.ts';
+import type { RailResult, VbaEntry } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 
 /** The part that holds the macro project; null in a workbook without one. */
 export const projectPart = (rail: RailState): string | null => relatedPart(rail.book.pkg, rail.rels, '/vbaProject');

@@ -9,7 +9,9 @@ import { todayOf } from '../frame.ts';
 import { recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
 import { entryAt, keep, listedSince, nextId, put, putBack, readOnlyProblem, refuse, restore } from '../state.ts';
-import type { AnswerValue, CellKey, RailResult, RailState } from '../types.ts';
+import type { CellKey, RailResult } from '../types/entries.ts';
+import type { AnswerValue } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 
 /** Works everything out for a day. No change where every answer is that day's already. */
 function workOutFor(rail: RailState, today: Today): RailResult {

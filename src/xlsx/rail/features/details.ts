@@ -18,7 +18,8 @@ import { declarePart, relate } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import { coversMember, entryAt, kept, nextId, original, put, putAway, refuse, standing } from '../state.ts';
-import type { RailFeature, RailResult, RailState, Replay } from '../types.ts';
+import type { RailResult } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
 const PARTS: readonly DetailPart[] = [CORE, APP];
 const PACKAGE_RELS = relsFor('');

@@ -20,7 +20,8 @@ import { formulaContext } from '../cells/typing.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, keptFor, nextId, put, refuse } from '../state.ts';
-import type { EntryOf, RailFeature, RailResult, RailState, Refusal, Replay, SheetDraft, SheetKey } from '../types.ts';
+import type { EntryOf, RailResult, Refusal, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
   rulesOf(base(rail, part), scanOf(rail, part).data.end, true),

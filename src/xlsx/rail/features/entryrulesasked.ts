@@ -29,7 +29,9 @@ import { cellKey } from '../kinds.ts';
 import { numberFormatNow } from '../looks/numfmt.ts';
 import { overStanding } from '../recalc.ts';
 import { entryAt, inOrder, keptFor } from '../state.ts';
-import type { CellValue, EntryValue, FormulaText, RailState, RuleAnswer, SheetKey } from '../types.ts';
+import type { CellValue, EntryValue, FormulaText, SheetKey } from '../types/entries.ts';
+import type { RuleAnswer } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { fromCalc, toCalc } from '../words.ts';
 
 // ---- The rules now ----------------------------------------------------------------------------------------------------------

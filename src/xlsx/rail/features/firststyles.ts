@@ -4,7 +4,7 @@ import { STYLES_TYPE } from '../../write/firststyles.ts';
 import { relationshipType } from '../../write/namespaces.ts';
 import { namePart } from '../replay/packagelists.ts';
 import { original } from '../state.ts';
-import type { RailFeature, RailState, Replay } from '../types.ts';
+import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
 function nameStyles(rail: RailState, replay: Replay): void {
   const { stylesPart, book } = rail;

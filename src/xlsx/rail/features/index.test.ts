@@ -6,7 +6,7 @@ import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts'
 import { parseRange } from '../../read/sheet.ts';
 import type { Area } from '../../read/types.ts';
 import type { Rail } from '../index.ts';
-import type { RailResult, Refusal } from '../types.ts';
+import type { RailResult, Refusal } from '../types/entries.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const MAX_ROW = 1_048_576;

@@ -1,7 +1,7 @@
 /** The features of the rail: what each writes and answers, and the members it brings. */
 import { thingsFeature } from '../replay/thingparts.ts';
 import { thingChecksMembers } from '../thingchecks.ts';
-import type { RailFeature, RailState } from '../types.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { calcModeFeature, calcModeMembers } from './calcmode.ts';
 import { carriedMembers } from './carried.ts';
 import { codeFeature, codeMembers } from './code.ts';

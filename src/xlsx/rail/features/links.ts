@@ -14,7 +14,8 @@ import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replay/replayparts.ts';
 import { inOrder, kept, keptFor, nextId, original, put, stillStanding } from '../state.ts';
-import type { EntryOf, PasteEntry, RailEntry, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
+import type { EntryOf, PasteEntry, RailEntry, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
 type LinkEntry = EntryOf<'link'>;
 

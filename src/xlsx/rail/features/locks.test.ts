@@ -8,7 +8,8 @@ import { MAX_COL } from '../../read/view.ts';
 import { ALLOW, readSheetLock } from '../../tools/locks.ts';
 import type { Allowance } from '../../tools/types.ts';
 import type { Rail } from '../index.ts';
-import type { LockedAct, SheetKey } from '../types.ts';
+import type { SheetKey } from '../types/entries.ts';
+import type { LockedAct } from '../types/questions.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const BOOK = 'xl/workbook.xml';

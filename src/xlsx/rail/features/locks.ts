@@ -26,7 +26,9 @@ import { columnNeeds, needAt, rowNeeds } from '../looks/styled.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { runAt } from '../runs.ts';
 import { entryAt, inOrder, keptFor, nextId, original, put, readOnlyProblem, refuse, stands } from '../state.ts';
-import type { LockedAct, RailFeature, RailResult, RailState, SheetKey, StyleNeed } from '../types.ts';
+import type { RailResult, SheetKey, StyleNeed } from '../types/entries.ts';
+import type { LockedAct } from '../types/questions.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 
 // ---- The locks now ----------------------------------------------------------------------------------------------------------
 

@@ -38,18 +38,9 @@ import {
   stillStanding,
   trial,
 } from '../state.ts';
-import type {
-  Accepted,
-  EntryKey,
-  EntryOf,
-  NameNow,
-  RailEntry,
-  RailFeature,
-  RailState,
-  Refusal,
-  Replay,
-  SheetKey,
-} from '../types.ts';
+import type { Accepted, EntryKey, EntryOf, RailEntry, Refusal, SheetKey } from '../types/entries.ts';
+import type { NameNow } from '../types/questions.ts';
+import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted, newestFirst } from '../words.ts';
 import { printNamed } from './paper.ts';
 import { tablesOn } from './siftedrows.ts';

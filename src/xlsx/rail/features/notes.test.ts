@@ -8,7 +8,7 @@ import { notesOf } from '../../read/drawings.ts';
 import { openWorkbook, RELS_NS } from '../../read/workbook.ts';
 import { boxOf } from '../../tools/noteboxes.ts';
 import { openRail, type Rail } from '../index.ts';
-import type { SheetKey } from '../types.ts';
+import type { SheetKey } from '../types/entries.ts';
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const SHEET = `<worksheet xmlns="${MAIN}" xmlns:r="${RELS_NS}"><dimension ref="A1"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData></worksheet>`;

@@ -24,7 +24,8 @@ import {
   writeNoteParts,
 } from '../replay/noteparts.ts';
 import { entryAt, keptFor, nextId, original, put, standsOn } from '../state.ts';
-import type { Accepted, NoteEntry, RailFeature, RailState, SheetKey } from '../types.ts';
+import type { Accepted, NoteEntry, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 
 // ---- The notes now --------------------------------------------------------------------------------------------------
 

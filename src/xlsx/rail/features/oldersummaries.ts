@@ -16,7 +16,8 @@ import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
 import { hasNow, madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { inOrder, kept, original, standing } from '../state.ts';
-import type { CellValue, RailFeature, RailState, SheetKey, SummaryEntry } from '../types.ts';
+import type { CellValue, SheetKey, SummaryEntry } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { cacheOf, pivotCachesOfFile } from './summaries.ts';
 
 type Source = {

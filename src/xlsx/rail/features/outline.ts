@@ -31,17 +31,8 @@ import { hiddenReader, type LineAxis } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow } from '../rowsnow.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
-import type {
-  LineOutline,
-  OutlineEntry,
-  OutlineRun,
-  RailFeature,
-  RailResult,
-  RailState,
-  Replay,
-  SheetDraft,
-  SheetKey,
-} from '../types.ts';
+import type { LineOutline, OutlineEntry, OutlineRun, RailResult, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
 // ---- The lines as they stand ------------------------------------------------------------------------------------------------
 

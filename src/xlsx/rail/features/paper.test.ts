@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { madeRail, said, typeInto } from '../../../../test/rail.ts';
-import type { RailOptions } from '../types.ts';
+import type { RailOptions } from '../types/state.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const BOOK = 'xl/workbook.xml';

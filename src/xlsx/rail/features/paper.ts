@@ -54,18 +54,8 @@ import {
   standing,
   standsOn,
 } from '../state.ts';
-import type {
-  Accepted,
-  PaperEntry,
-  PaperValues,
-  PrinterPaper,
-  RailFeature,
-  RailState,
-  Refusal,
-  Replay,
-  SheetDraft,
-  SheetKey,
-} from '../types.ts';
+import type { Accepted, PaperEntry, PaperValues, Refusal, SheetKey } from '../types/entries.ts';
+import type { PrinterPaper, RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
 export type PaperAspect = keyof PaperValues;
 

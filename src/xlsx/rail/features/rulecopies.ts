@@ -16,7 +16,8 @@ import { namesThere } from '../cells/namesthere.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { inOrder, put, stillStanding } from '../state.ts';
-import type { EntryOf, RailEntry, RailFeature, RailState, SheetKey } from '../types.ts';
+import type { EntryOf, RailEntry, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { coloursNow, putRules, rulesNow, rulesOpened } from './entryrules.ts';
 
 /** How rules of one sort are read and written. */

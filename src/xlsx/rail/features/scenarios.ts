@@ -10,7 +10,8 @@ import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { drop, entryAt, inOrder, keptFor, nextId, original, put, putAway, refuse } from '../state.ts';
-import type { RailFeature, RailResult, RailState, ScenariosEntry, ScenariosShownEntry, SheetKey } from '../types.ts';
+import type { RailResult, ScenariosEntry, ScenariosShownEntry, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { newestFirst } from '../words.ts';
 
 // ---- The cases now --------------------------------------------------------------------------------------------------------

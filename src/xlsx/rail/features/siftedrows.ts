@@ -12,7 +12,9 @@ import { base, scanOf } from '../frame.ts';
 import { addedEntries, partOfSheet } from '../identity.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
 import { entryAt, inOrder, kept, keptFor, original, stands } from '../state.ts';
-import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
+import type { SheetKey, SiftEntry } from '../types/entries.ts';
+import type { RowsNow } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 
 // ---- Tables and sifts -------------------------------------------------------------------------------------------------------
 

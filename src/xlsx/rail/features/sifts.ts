@@ -14,7 +14,8 @@ import { linesProblem } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { rowsNow } from '../rowsnow.ts';
 import { nextId, original, put, refuse, restore } from '../state.ts';
-import type { Accepted, RailState, Refusal, SheetKey, SiftEntry } from '../types.ts';
+import type { Accepted, Refusal, SheetKey, SiftEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { lessTotals, type SiftState, shownPieces, siftNow, tablesOn } from './siftedrows.ts';
 
 type SiftWanted = {

@@ -17,7 +17,8 @@ import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, kept, original, standing, stands } from '../state.ts';
-import type { PasteEntry, RailFeature, RailState, Replay, SheetDraft, SiftEntry } from '../types.ts';
+import type { PasteEntry, SiftEntry } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 import { newestFirst } from '../words.ts';
 import { siftNow } from './siftedrows.ts';
 

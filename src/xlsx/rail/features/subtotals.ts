@@ -33,7 +33,8 @@ import { heightsProblem } from '../looks/rowfit.ts';
 import { recalculation } from '../recalc.ts';
 import { rowNow } from '../rowsnow.ts';
 import { drop, inOrder, keep, nextId, put, putBack, refuse } from '../state.ts';
-import type { EntryKey, EntryValue, RailEntry, RailState, Refusal, SheetKey, SubtotalsEntry } from '../types.ts';
+import type { EntryKey, EntryValue, RailEntry, Refusal, SheetKey, SubtotalsEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
 import { linesOutline, runsOf, runsProblem, summariesOf } from './outline.ts';
 import {

@@ -35,7 +35,8 @@ import { madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { relate } from '../replay/sheetrels.ts';
 import { addSheet } from '../sheets/sheetadding.ts';
 import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
-import type { PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey, SummaryEntry } from '../types.ts';
+import type { PasteEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
 // ---- What the file has ------------------------------------------------------------------------------------------------------
 

@@ -19,17 +19,8 @@ import { tableReaders } from '../namereaders.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { spillsOn } from '../spilledwith.ts';
 import { entryAt, nextId, original, put, refuse, standing } from '../state.ts';
-import type {
-  EntryValue,
-  PasteEntry,
-  RailFeature,
-  RailState,
-  Refusal,
-  SheetKey,
-  ShiftEntry,
-  StyleNeed,
-  TableEntry,
-} from '../types.ts';
+import type { EntryValue, PasteEntry, Refusal, SheetKey, ShiftEntry, StyleNeed, TableEntry } from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { newestFirst } from '../words.ts';
 import { copyRules } from './rulecopies.ts';
 import { siftNow, tablesOn } from './siftedrows.ts';

@@ -18,7 +18,8 @@ import { strictProblem, writablePart } from '../checks.ts';
 import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
-import type { LineChange, RailState, SheetKey, ThingEntry } from '../types.ts';
+import type { LineChange, SheetKey, ThingEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { newestFirst } from '../words.ts';
 
 // ---- The file's things ------------------------------------------------------------------------------------------------

@@ -9,7 +9,7 @@ import { buildFile } from '../../save/build.ts';
 import { boxOf } from '../../tools/noteboxes.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { openRail, type Rail } from '../index.ts';
-import type { SheetKey } from '../types.ts';
+import type { SheetKey } from '../types/entries.ts';
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const SHEET = `<worksheet xmlns="${MAIN}" xmlns:r="${RELS_NS}"><sheetData/></worksheet>`;

@@ -36,16 +36,8 @@ import {
 import { relateToBook } from '../replay/packagelists.ts';
 import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, kept, keptFor, nextId, original, put, standing, stands, standsOn, stillStanding } from '../state.ts';
-import type {
-  Accepted,
-  NoteEntry,
-  RailEntry,
-  RailFeature,
-  RailState,
-  Replay,
-  SheetKey,
-  ThreadEntry,
-} from '../types.ts';
+import type { Accepted, NoteEntry, RailEntry, SheetKey, ThreadEntry } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { fileNotes, noted, noteNow, notesChanged, notesOfFile, notesSet } from './notes.ts';
 
 // ---- The conversations and people now -------------------------------------------------------------------------------

@@ -19,7 +19,8 @@ import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { keep, kept, nextId, original, putBack, readOnlyProblem, refuse } from '../state.ts';
-import type { CellValue, PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey } from '../types.ts';
+import type { CellValue, PasteEntry, Refusal, SheetKey } from '../types/entries.ts';
+import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted } from '../words.ts';
 
 // ---- The workbook's feature bags --------------------------------------------------------------------------------------------

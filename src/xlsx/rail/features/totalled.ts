@@ -11,7 +11,8 @@ import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { formulasTyped, standing } from '../state.ts';
-import type { LineChange, RailEntry, RailState, SheetKey, SubtotalsEntry } from '../types.ts';
+import type { LineChange, RailEntry, SheetKey, SubtotalsEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { noRowHeight } from './outline.ts';
 import { siftNow, tablesOn } from './siftedrows.ts';
 

@@ -18,17 +18,8 @@ import { sheetInfo } from '../identity.ts';
 import { KINDS, VIEW_KEYS } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
 import { coversMember, drop, inOrder, nextId, original, put, refuse, standsOn } from '../state.ts';
-import type {
-  Accepted,
-  EntryKey,
-  RailFeature,
-  RailState,
-  Refusal,
-  SheetDraft,
-  SheetKey,
-  ViewEntry,
-  ViewValues,
-} from '../types.ts';
+import type { Accepted, EntryKey, Refusal, SheetKey, ViewEntry, ViewValues } from '../types/entries.ts';
+import type { RailFeature, RailState, SheetDraft } from '../types/state.ts';
 import { newestFirst } from '../words.ts';
 import { TABS_LOCKED } from './locks.ts';
 import { printer } from './paper.ts';

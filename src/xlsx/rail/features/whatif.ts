@@ -18,14 +18,13 @@ import { drop, inOrder, nextId, put, readOnlyProblem, refuse } from '../state.ts
 import type {
   ClearEntry,
   RailEntry,
-  RailFeature,
   RailResult,
-  RailState,
   Refusal,
   SheetKey,
   TogetherEntry,
   WhatIfEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { RailFeature, RailState } from '../types/state.ts';
 import { counted, newestFirst } from '../words.ts';
 
 /** Where the figures along the table's top go, and those down its side; null for none. */

@@ -10,7 +10,8 @@ import { CellChecks } from '../cells/cellchecks.ts';
 import { Members } from '../cells/paste.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { targetOf } from '../identity.ts';
-import type { EntryValue, LineChange, RailState, SheetKey, ShiftEntry, StyleNeed } from '../types.ts';
+import type { EntryValue, LineChange, SheetKey, ShiftEntry, StyleNeed } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 type Title = { readonly to: Area; readonly value: EntryValue; readonly look: StyleNeed };
 

@@ -6,7 +6,8 @@ import { moveIndex } from '../../write/refshift.ts';
 import { cellOf } from '../frame.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { entryAt, put } from '../state.ts';
-import type { LineChange, RailEntry, RailState, ValueEntry, WidthEntry } from '../types.ts';
+import type { LineChange, RailEntry, ValueEntry, WidthEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 /** An entry whose own cell or column went, with what it comes to on the lines beside it. */
 export type LeftBeside =

@@ -16,7 +16,7 @@ import { keyOfEntry, placeKey } from '../kinds.ts';
 import { SIDES } from '../looks/borderlines.ts';
 import { lineOn } from '../looks/looks.ts';
 import { copiedEntries } from '../sheets/copied.ts';
-import type { LineChange, RailResult } from '../types.ts';
+import type { LineChange, RailResult } from '../types/entries.ts';
 import { shiftApply, shiftCheck } from './lines.ts';
 
 const row = (r: number, cells: string) => `<row r="${r}">${cells}</row>`;

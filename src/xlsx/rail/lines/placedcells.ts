@@ -40,7 +40,7 @@ import type {
   TakenFormat,
   ValueEntry,
   WidthEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
 import { sheetRef } from '../words.ts';
 import { MovedEntries } from './movedentries.ts';
 

@@ -4,7 +4,8 @@
  */
 import { axisEnd } from '../../write/refshift.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
-import type { EntryKey, LineChange, RailEntry, RailState } from '../types.ts';
+import type { EntryKey, LineChange, RailEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import type { Meets } from './linesmoved.ts';
 
 /** The last line that an entry, or what it lies on, has to do with; no end where every change has to be asked about. */

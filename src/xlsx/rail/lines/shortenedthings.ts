@@ -7,7 +7,8 @@ import { anchoredIn, heldBy, isShortened } from '../../write/shiftanchors.ts';
 import { fileThingNow, thingsNow, thingsOfFile, thingsProblem } from '../features/things.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import type { LineChange, RailState, SheetKey } from '../types.ts';
+import type { LineChange, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { anchorAfter } from './placedbeside.ts';
 
 /** One of the file's things, and where it is after a change. */

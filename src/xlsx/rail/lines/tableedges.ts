@@ -16,7 +16,8 @@ import { asInFile, formulasOf } from '../formularuns.ts';
 import { sheetsNow, targetOf } from '../identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { formulasTyped, inOrder } from '../state.ts';
-import type { LineChange, RailState, SheetKey } from '../types.ts';
+import type { LineChange, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { sheetRef } from '../words.ts';
 
 /** A table's rows between its headings and its totals. */

@@ -4,7 +4,7 @@ import { growArea } from '../../write/refshift.ts';
 import type { BorderLine } from '../../write/types.ts';
 import { MAX_COL, MAX_ROW, sameArea } from '../areas.ts';
 import { sameValue } from '../samevalue.ts';
-import type { FormatEntry, LineChange, LinePiece } from '../types.ts';
+import type { FormatEntry, LineChange, LinePiece } from '../types/entries.ts';
 
 export type Side = 'left' | 'right' | 'top' | 'bottom';
 export const SIDES: readonly Side[] = ['left', 'right', 'top', 'bottom'];

@@ -20,11 +20,11 @@ import type {
   FormatAttribute,
   FormatEntry,
   PasteEntry,
-  RailState,
   Refusal,
   SheetKey,
-  Styled,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { Styled } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
 import {
   checkFormat,

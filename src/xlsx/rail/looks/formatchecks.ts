@@ -18,7 +18,9 @@ import { base, calcNow, cellOf, extraData, frame, scanOf, standardFont } from '.
 import { addedEntries, partOfSheet, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { kept, original, standing } from '../state.ts';
-import type { FormatAttribute, LockedAct, RailState, SheetKey } from '../types.ts';
+import type { FormatAttribute, SheetKey } from '../types/entries.ts';
+import type { LockedAct } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
 import { facingStrips, linesChange } from './borderlines.ts';
 import { fileLinesOf } from './laying.ts';

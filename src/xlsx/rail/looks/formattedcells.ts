@@ -4,7 +4,8 @@
  */
 import { PER_PART, PER_ROW, placeKey } from '../kinds.ts';
 import { MapView } from '../mapview.ts';
-import type { PlaceKey, StyledCell } from '../types.ts';
+import type { PlaceKey } from '../types/entries.ts';
+import type { StyledCell } from '../types/questions.ts';
 import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 

@@ -1,5 +1,5 @@
 /** What the room of looks adds to the rail: formats, joined cells, and the sizes of rows and columns. */
-import type { RailState } from '../types.ts';
+import type { RailState } from '../types/state.ts';
 import { decimalsMembers } from './decimals.ts';
 import { formatMembers } from './format.ts';
 import { joinsMembers } from './joins.ts';

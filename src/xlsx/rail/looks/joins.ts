@@ -16,12 +16,12 @@ import type {
   EntryKey,
   MergeEntry,
   PasteEntry,
-  RailState,
   Refusal,
   SheetKey,
   UnmergeEntry,
   ValueEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { checkFormat, objectsNow, sheetFormatProblem } from './formatchecks.ts';
 import { heightsProblem } from './rowfit.ts';
 

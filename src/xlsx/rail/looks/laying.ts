@@ -12,7 +12,8 @@ import { type FileRow, rowsOfFile } from '../cellindex.ts';
 import { cellOf, fileFormatsOn, scanOf } from '../frame.ts';
 import { needOfFormat } from '../laidsheets.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
-import type { FormatEntry, LinePiece, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
+import type { FormatEntry, LinePiece, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { facingStrips, type LinesChange, linesChange, type Side, sidesAt } from './borderlines.ts';
 import { keyOfNeed, lineOn, withAttribute, withBorder } from './looks.ts';
 

@@ -5,7 +5,8 @@
 import { hyperlinkStyle } from '../../read/styles.ts';
 import type { CellFormat, FileColour } from '../../read/types.ts';
 import type { BorderChange, FontChange } from '../../write/types.ts';
-import type { FormatAttribute, RailState, StyleNeed } from '../types.ts';
+import type { FormatAttribute, StyleNeed } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import type { Side } from './borderlines.ts';
 
 /** The look of a format attribute's entry is a need; every other attribute has one of these. */

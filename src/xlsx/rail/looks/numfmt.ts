@@ -3,7 +3,9 @@ import { builtinCode, EN_US } from '../../numbers/numfmt.ts';
 import { formatCodeOf } from '../../read/styles.ts';
 import { partOfSheet } from '../identity.ts';
 import { kept } from '../state.ts';
-import type { NumberFormat, RailState, SheetKey, StyleNeed } from '../types.ts';
+import type { SheetKey, StyleNeed } from '../types/entries.ts';
+import type { NumberFormat } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { formatAt } from './looks.ts';
 import { needAt } from './styled.ts';
 

@@ -15,15 +15,15 @@ import { drop, nextId, put, refuse } from '../state.ts';
 import type {
   Accepted,
   ColsEntry,
-  LockedAct,
   RailResult,
-  RailState,
   Refusal,
   RowsEntry,
   SheetKey,
   StyleNeed,
   WidthEntry,
-} from '../types.ts';
+} from '../types/entries.ts';
+import type { LockedAct } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
 import { hasUnfitted, heightsProblem } from './rowfit.ts';

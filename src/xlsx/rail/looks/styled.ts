@@ -16,18 +16,9 @@ import { givesLook } from '../lines/placedcells.ts';
 import { Derived, Overlay } from '../overlay.ts';
 import { changedRuns, cutRuns, type Run, runAt } from '../runs.ts';
 import { kept, keptByGround, layersOf, richBelow, standing } from '../state.ts';
-import type {
-  EntryKey,
-  FormatEntry,
-  Frame,
-  PlaceKey,
-  RailState,
-  Styled,
-  StyledCell,
-  StyledLines,
-  StyleNeed,
-  ValueEntry,
-} from '../types.ts';
+import type { EntryKey, FormatEntry, PlaceKey, StyleNeed, ValueEntry } from '../types/entries.ts';
+import type { Styled, StyledCell, StyledLines } from '../types/questions.ts';
+import type { Frame, RailState } from '../types/state.ts';
 import { otherValues } from '../valueground.ts';
 import { differentRows, FormattedCells } from './formattedcells.ts';
 import {

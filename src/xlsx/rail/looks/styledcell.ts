@@ -1,5 +1,6 @@
 import { cellRef } from '../areas.ts';
-import type { StyledCell, ValueEntry } from '../types.ts';
+import type { ValueEntry } from '../types/entries.ts';
+import type { StyledCell } from '../types/questions.ts';
 
 /** What cells of one sheet that went through the same have in common. */
 export type StyledAlike = Omit<StyledCell, 'row' | 'col' | 'ref' | 'value'>;

@@ -6,7 +6,8 @@ import { base, scanOf, standardDigit, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
 import { entryAt, nextId, put, putAway, refuse } from '../state.ts';
-import type { RailResult, RailState, Refusal, SheetKey, WidthEntry } from '../types.ts';
+import type { RailResult, Refusal, SheetKey, WidthEntry } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { sheetFormatProblem } from './formatchecks.ts';
 
 /** Why a stretch of columns cannot be given a width, or null. */

@@ -19,7 +19,8 @@ import { spelledCode } from '../looks/numfmt.ts';
 import { needAt } from '../looks/styled.ts';
 import { spilledCells, typedAnswers, unspilledCells } from '../recalc.ts';
 import { entryAt, kept } from '../state.ts';
-import type { CellValue, RailState, SheetKey, StyleNeed } from '../types.ts';
+import type { CellValue, SheetKey, StyleNeed } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 // ---- Number formats -----------------------------------------------------------------------------------------------------
 

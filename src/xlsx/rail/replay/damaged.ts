@@ -17,7 +17,7 @@ import { frame, openedScan } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { unspilledCells } from '../recalc.ts';
 import { kept, keptFor, original } from '../state.ts';
-import type { RailState } from '../types.ts';
+import type { RailState } from '../types/state.ts';
 
 /** Throws the refusal of a change that writes into something damaged. */
 export function refuseDamaged(rail: RailState, changed: PartsMap): void {

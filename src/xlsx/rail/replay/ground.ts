@@ -23,18 +23,9 @@ import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../l
 import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
 import { kept, partsWith } from '../state.ts';
-import type {
-  ClearedCell,
-  FilledAhead,
-  FormulaText,
-  PlaceKey,
-  RailState,
-  Replay,
-  Styled,
-  StyledCell,
-  StyleNeed,
-  ValueEntry,
-} from '../types.ts';
+import type { FormulaText, PlaceKey, StyleNeed, ValueEntry } from '../types/entries.ts';
+import type { ClearedCell, Styled, StyledCell } from '../types/questions.ts';
+import type { FilledAhead, RailState, Replay } from '../types/state.ts';
 import { otherValues, type ValuesOn, valuesOn } from '../valueground.ts';
 import { emptyFormat } from './replaylines.ts';
 

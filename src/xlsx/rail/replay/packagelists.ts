@@ -4,7 +4,7 @@
  */
 import { relsFor } from '../../read/workbook.ts';
 import { nextRelationship, typesWith, withRelationships } from '../../write/packagelists.ts';
-import type { RailState, Replay } from '../types.ts';
+import type { RailState, Replay } from '../types/state.ts';
 import { CONTENT_TYPES, relativeTo } from './plan.ts';
 import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 

@@ -25,7 +25,7 @@ import type { RenameMap } from '../../write/types.ts';
 import { base, baseOf, openedView } from '../frame.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../identity.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
-import type { RailState, Replay, SheetInfo, SheetPlan } from '../types.ts';
+import type { RailState, Replay, SheetInfo, SheetPlan } from '../types/state.ts';
 import { refuseUnlisted } from './damaged.ts';
 import { madeOf, putText, removePart, textNow } from './replayparts.ts';
 

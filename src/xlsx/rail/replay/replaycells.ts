@@ -28,17 +28,9 @@ import {
   typedArrays,
 } from '../recalc.ts';
 import { kept, layersOf, original, partsWith, standing, stands } from '../state.ts';
-import type {
-  AnswerValue,
-  CellKey,
-  FormulaText,
-  PlaceKey,
-  RailState,
-  Replay,
-  SheetKey,
-  StyledCell,
-  ValueEntry,
-} from '../types.ts';
+import type { CellKey, FormulaText, PlaceKey, SheetKey, ValueEntry } from '../types/entries.ts';
+import type { AnswerValue, StyledCell } from '../types/questions.ts';
+import type { RailState, Replay } from '../types/state.ts';
 import { valuesOn } from '../valueground.ts';
 import {
   at,

@@ -5,7 +5,8 @@ import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
 import { base, descentAttribute, scanOf } from '../frame.ts';
 import { inOrder, partsWith } from '../state.ts';
-import type { AutoRow, LinesDraft, RailState, Replay, RowState } from '../types.ts';
+import type { AutoRow, RowState } from '../types/questions.ts';
+import type { LinesDraft, RailState, Replay } from '../types/state.ts';
 
 function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
   const known = replay.lines.get(part);

@@ -6,7 +6,7 @@ import { declaring, declaringPart, textPart } from '../../read/parts.ts';
 import { namesTaken } from '../../read/workbook.ts';
 import { baseOf } from '../frame.ts';
 import { kept, original } from '../state.ts';
-import type { RailState, Replay } from '../types.ts';
+import type { RailState, Replay } from '../types/state.ts';
 
 /** Whether a part stands in the workbook as this replay leaves it. */
 export function hasNow(rail: RailState, replay: Replay, part: string): boolean {

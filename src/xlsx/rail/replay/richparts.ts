@@ -23,7 +23,7 @@ import { arraysOfFile, base, richOfFile } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { arraysUsed, recalculation, saysMore } from '../recalc.ts';
 import { keptFor, original } from '../state.ts';
-import type { RailState, Replay } from '../types.ts';
+import type { RailState, Replay } from '../types/state.ts';
 import { dropPart, namePart } from './packagelists.ts';
 import { putText } from './replayparts.ts';
 

@@ -9,7 +9,7 @@ import {
 } from '../../write/packagelists.ts';
 import { base, scanOf } from '../frame.ts';
 import { keptFor } from '../state.ts';
-import type { RailState, Replay, SheetDraft } from '../types.ts';
+import type { RailState, Replay, SheetDraft } from '../types/state.ts';
 import { refuseCopying } from './damaged.ts';
 import { relativeTo } from './plan.ts';
 import { hasNow, madeOf, textNow } from './replayparts.ts';

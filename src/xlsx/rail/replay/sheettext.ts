@@ -12,7 +12,7 @@ import { cellTableOf } from '../../write/elements.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import type { RenameMap } from '../../write/types.ts';
 import { readsAsOpened } from '../restingsheets.ts';
-import type { OpenedPart, SheetDraft } from '../types.ts';
+import type { OpenedPart, SheetDraft } from '../types/state.ts';
 
 /** The elements of a sheet that hold formulas. */
 export const FORMULA_ELEMENTS: readonly string[] = ['f', 'formula', 'formula1', 'formula2'];

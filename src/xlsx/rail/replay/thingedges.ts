@@ -8,7 +8,7 @@ import type { ThingAnchor, ThingPlace } from '../../things/types.ts';
 import { rowAt } from '../../write/place.ts';
 import { scanOf, standardFont } from '../frame.ts';
 import { keptFor } from '../state.ts';
-import type { RailState, Replay, SheetDraft } from '../types.ts';
+import type { RailState, Replay, SheetDraft } from '../types/state.ts';
 
 const layoutOf = (rail: RailState, scan: ScannedSheet): LayoutFacts =>
   sheetLayout(scan, { dpr: rail.dpr, font: standardFont(rail) });

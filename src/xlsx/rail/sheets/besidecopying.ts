@@ -29,7 +29,8 @@ import { copyingProblem } from '../replay/damaged.ts';
 import { newBlock } from '../replay/noteparts.ts';
 import { relativeTo } from '../replay/plan.ts';
 import { addOriginal, original } from '../state.ts';
-import type { CopiedPart, RailState } from '../types.ts';
+import type { CopiedPart } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { showsCell } from './partsnaming.ts';
 
 type Kind = 'sheet' | 'drawing' | 'chart' | 'shapes' | 'boxes' | 'notes' | 'threads' | 'table' | 'look';

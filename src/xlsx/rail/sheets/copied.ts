@@ -1,7 +1,8 @@
 /** What stands on a sheet as it is on a copy of the sheet. Nothing is put on the rail. */
 import { factsOf } from '../kinds.ts';
 import { nextId } from '../state.ts';
-import type { RailEntry, RailState, SheetCopied, SheetKey } from '../types.ts';
+import type { RailEntry, SheetCopied, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 /** The copy's entries in the order in which the sheet's own were made, each with an id of its own. */
 export function copiedEntries(rail: RailState, from: SheetKey, to: Omit<SheetCopied, 'idOf'>): readonly RailEntry[] {

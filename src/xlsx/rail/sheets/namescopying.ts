@@ -12,7 +12,9 @@ import { paperNow } from '../features/paper.ts';
 import { SIFTED } from '../features/siftswritten.ts';
 import { partOfSheet } from '../identity.ts';
 import { nextId, put } from '../state.ts';
-import type { NameNow, RailState, SheetAddEntry, SheetKey } from '../types.ts';
+import type { SheetAddEntry, SheetKey } from '../types/entries.ts';
+import type { NameNow } from '../types/questions.ts';
+import type { RailState } from '../types/state.ts';
 
 /** What of a sheet a name reads: its cells and nothing else, nothing of it, or more. */
 type Reads = 'sheet' | 'nothing' | 'more';

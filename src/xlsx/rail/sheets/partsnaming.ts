@@ -6,7 +6,7 @@ import { contentTypesOf } from '../../read/workbook.ts';
 import { mentions } from '../../write/sheetnames.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { original } from '../state.ts';
-import type { RailState } from '../types.ts';
+import type { RailState } from '../types/state.ts';
 
 /** Markup spells some letters of a name otherwise. */
 export const mentionsIn = (markup: string, name: string): boolean =>

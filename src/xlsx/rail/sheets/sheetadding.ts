@@ -6,7 +6,8 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { everAdded, orderNow, sheetsNow } from '../identity.ts';
 import { allFormulas, readerProblem, runChanged } from '../sheetsindex.ts';
 import { addOriginal, kept, nextId, original, put, refuse } from '../state.ts';
-import type { Accepted, RailState, Refusal, SheetAddEntry, SheetKey } from '../types.ts';
+import type { Accepted, Refusal, SheetAddEntry, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { settleOrder } from '../undo.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 

@@ -31,7 +31,8 @@ import {
   typedNaming,
 } from '../sheetsindex.ts';
 import { drop, keep, nextId, original, put, putBack, refuse, standing, stillStanding } from '../state.ts';
-import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
+import type { EntryKey, RailEntry, RailResult, SheetDeleteEntry, SheetKey } from '../types/entries.ts';
+import type { RailState, SheetInfo } from '../types/state.ts';
 import { asAdded, goneForGood, namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
 import { partNaming, refersIn } from './partsnaming.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';

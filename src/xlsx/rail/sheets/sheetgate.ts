@@ -2,7 +2,8 @@
 import { relsFor } from '../../read/workbook.ts';
 import { TABS_LOCKED } from '../features/locks.ts';
 import { original, putAway, readOnlyProblem } from '../state.ts';
-import type { Accepted, EntryKey, RailState } from '../types.ts';
+import type { Accepted, EntryKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 
 export function sheetsProblem(rail: RailState): string | null {
   const { pkg, workbookPart } = rail.book;

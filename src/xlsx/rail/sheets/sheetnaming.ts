@@ -10,7 +10,8 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { addedEntry, sheetInfo, sheetsNow } from '../identity.ts';
 import { formulaInWay, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
 import { nextId, original, put, refuse } from '../state.ts';
-import type { RailResult, RailState, SheetKey } from '../types.ts';
+import type { RailResult, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { mentionsIn, partNaming } from './partsnaming.ts';
 import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 

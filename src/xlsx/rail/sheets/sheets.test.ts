@@ -11,7 +11,7 @@ import { openWorkbook, partsBehind } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
 import { verify } from '../../save/verify.ts';
 import { openRail, type Rail } from '../index.ts';
-import type { RailResult, SheetKey } from '../types.ts';
+import type { RailResult, SheetKey } from '../types/entries.ts';
 
 const sheet = (cells = '', { root = '', tail = '' } = {}) =>
   `<worksheet${root}><sheetViews><sheetView tabSelected='1' workbookViewId="0"/></sheetViews><sheetFormatPr defaultRowHeight="15"/><sheetData>${cells}</sheetData>${tail}</worksheet>`;

@@ -1,6 +1,6 @@
 /** A sheet's entry rules, and its rules for colours, read back. */
 import { coloursNow, rulesChanged, rulesNow } from '../../rail/features/entryrules.ts';
-import type { RailState } from '../../rail/types.ts';
+import type { RailState } from '../../rail/types/state.ts';
 import { NUMERIC, rulesOf } from '../../tools/entryrules.ts';
 import type { EntryRule } from '../../tools/types.ts';
 import type { RenameMap } from '../../write/types.ts';

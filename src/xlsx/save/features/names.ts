@@ -5,7 +5,7 @@
 import { orNull } from '../../formula/unsupported.ts';
 import { printNamed } from '../../rail/features/paper.ts';
 import { standing } from '../../rail/state.ts';
-import type { EntryOf } from '../../rail/types.ts';
+import type { EntryOf } from '../../rail/types/entries.ts';
 import { keyOfPlace } from '../../read/sheetplaces.ts';
 import { attr, findTags, numberAttr } from '../../read/tags.ts';
 import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedranges.ts';

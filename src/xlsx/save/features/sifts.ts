@@ -1,6 +1,6 @@
 import { noteInSift, siftNames, siftOf, siftPlan, sortNoteOf } from '../../rail/features/siftswritten.ts';
 import { standing, stands } from '../../rail/state.ts';
-import type { RailState } from '../../rail/types.ts';
+import type { RailState } from '../../rail/types/state.ts';
 import { bothCorners } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, flagAttr } from '../../read/tags.ts';

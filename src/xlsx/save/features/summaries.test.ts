@@ -7,7 +7,7 @@ import { madeRail, typeInto } from '../../../../test/rail.ts';
 import { newArchive } from '../../../hearthkit/package.ts';
 import { newWorkbook } from '../../files/blank.ts';
 import { openRail, type Rail } from '../../rail/index.ts';
-import type { SheetKey } from '../../rail/types.ts';
+import type { SheetKey } from '../../rail/types/entries.ts';
 import { textPart } from '../../read/parts.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import type { SummaryField, SummaryRequest } from '../../things/types.ts';

@@ -5,7 +5,7 @@
 import { refreshedCaches } from '../../rail/features/oldersummaries.ts';
 import { pivotCachesOfFile } from '../../rail/features/summaries.ts';
 import { standing, standsOn } from '../../rail/state.ts';
-import type { SummaryEntry } from '../../rail/types.ts';
+import type { SummaryEntry } from '../../rail/types/entries.ts';
 import { cellsOf, scanSheet } from '../../read/sheet.ts';
 import { textIn } from '../../read/strings.ts';
 import { attr, findTag, findTags, flagAttr, numberAttr, prefixedAttr } from '../../read/tags.ts';

@@ -5,7 +5,7 @@
 
 import { imageOf, thingsNow, thingsSet, titledCharts } from '../../rail/features/things.ts';
 import { placesBy } from '../../rail/replay/thingedges.ts';
-import type { ThingEntry } from '../../rail/types.ts';
+import type { ThingEntry } from '../../rail/types/entries.ts';
 import { attr, decodeText, findTag, findTags, prefixedAttr } from '../../read/tags.ts';
 import { readRels, relsFor } from '../../read/workbook.ts';
 import { titleWords } from '../../things/charttitle.ts';

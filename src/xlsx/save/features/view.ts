@@ -4,7 +4,7 @@
  */
 import { papered, printer } from '../../rail/features/paper.ts';
 import { type ViewNow, viewed, viewNow } from '../../rail/features/view.ts';
-import type { PrinterPaper } from '../../rail/types.ts';
+import type { PrinterPaper } from '../../rail/types/state.ts';
 import { panesXml } from '../../read/panes.ts';
 import * as tags from '../../read/tags.ts';
 import type { SavedView } from '../../read/types.ts';

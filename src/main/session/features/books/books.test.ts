@@ -176,9 +176,9 @@ const CASES: readonly Case[] = [
     tool: 'groups',
     on: 'A:B',
     words: 'Totals by group, beside A2:B4',
-    headed: 'D1=Group E1=Total F1=How many D2=Rent E2=1000 F2=1 D3=Travel E3=200 D5=All E5=1300 F5=3',
+    headed: 'D1=Group E1=Total of Planned F1=How many D2=Rent E2=1000 F2=1 D3=Travel E3=200 D5=All E5=1300 F5=3',
     changed: ['A3', 'rent', 'E2=1200 F2=2 E3=0 F3=0 E5=1300 F5=3'],
-    bare: 'D1=Group D2=Rent E2=1000 D5=All E5=1300 F5=3',
+    bare: 'D1=Group E1=Total of column B D2=Rent E2=1000 D5=All E5=1300 F5=3',
     mixed: 'D2=Rent E2=1050 F2=2 E3=0 F3=1 D4=Fair E4=0 F4=1 D5=Phones E5=100 D6=All E6=1150 F6=5',
   },
   {
@@ -545,6 +545,26 @@ test('answers have room, figures are read however they are written, and one cell
   assert.ok(sold.books(0, blockNamed('C3'), 'groups', {}).ok);
   holds(sold, 'F2=Nut G2=3 F3=Bolt G3=4 G4=7', 'groups by the column chosen');
 
+  const shops = opened(
+    context,
+    list('A', [
+      ['Date', 'Town', 'Shop', 'Amount', 'Invoice no'],
+      ['soon', 'Ayr', 'Quay', 12.5, 1001],
+      [day(0), 'Ely', 'Mill', 20, 1002],
+      [day(1), 'Ely', 'Quay', 7, 1003],
+      [day(2), 'Ayr', 'Mill', 'free', 1004],
+    ]),
+  );
+  assert.ok(shops.books(0, blockNamed('D3'), 'groups', {}).ok);
+  holds(
+    shops,
+    `G1=Group H1=Total of Amount G2=Quay H2=${12.5 + 7} G3=Mill H3=20 H4=39.5`,
+    'the figures chosen, by shop',
+  );
+  assert.ok(shops.clear(0, blockNamed('G1:I4')).ok);
+  assert.ok(shops.books(0, blockNamed('A2'), 'groups', {}).ok);
+  holds(shops, `G2=Ayr H1=Total of Invoice no H3=${1002 + 1003}`, 'the last figures, and a date in words is no group');
+
   const paid = opened(
     context,
     list('A', [
@@ -632,4 +652,19 @@ test('hours add up past a day', context => {
   assert.ok(session.clear(0, blockNamed('B1:C4')).ok);
   assert.ok(session.books(0, blockNamed('A1:A4'), 'figures', {}).ok);
   holds(session, 'D3=28:15:00 D6=10:45', 'figures');
+});
+
+test('a total that came with the list is none of its figures', context => {
+  for (const [written, at, total, what] of [
+    ['Item,Paid Rent,5 Phone,6 Fuel,7 Total,18', 'E3', 5 + 6 + 7, 'a total'],
+    ['Item,Paid Rent,11 Fuel,7 Totals,18', 'E3', 11 + 7, 'of two'],
+    ['Item,2024,2025 Rent,11,12 Fuel,7,8 Sum,18,20', 'G3', 12 + 8, 'under years'],
+    ['Firm,Paid Shell,6 BP,7 Total,5', 'E3', 6 + 7 + 5, 'a firm of that name'],
+    ['Place,Paid Ayr,6 Ely,7 Summit,13', 'E3', 6 + 7 + 13, 'another word'],
+  ] as const) {
+    const rows = written.split(' ').map(row => row.split(',').map(cell => (/^\d/.test(cell) ? Number(cell) : cell)));
+    const session = opened(context, list('A', rows, false));
+    assert.ok(session.books(0, blockNamed('B2'), 'figures', {}).ok);
+    holds(session, `${at}=${total}`, what);
+  }
 });

@@ -5,16 +5,15 @@ import { cellRef, colName } from '../../../../xlsx/read/view.ts';
 import { refused } from '../../steps.ts';
 import {
   besideProblem,
-  cellIn,
   columnsOf,
   counts,
   Draft,
   dataIn,
   figureIn,
   fixed,
+  headingOf,
   isAmount,
   isOneColumn,
-  isWords,
   liesOnSheet,
   likeLast,
   rowsWith,
@@ -129,7 +128,7 @@ const QUICK = [
 ] as const;
 
 export const figures: Tool = job => {
-  const { area, headings } = job;
+  const { area } = job;
   const columns = columnsOf(job).filter(col => rowsWith(job, col, isAmount).length > 0);
   if (columns.length === 0) return NO_FIGURES;
   const left = area.right + 2;
@@ -142,9 +141,7 @@ export const figures: Tool = job => {
   draft.put(area.top, left, 'Figures', words);
   for (const [down, [name]] of QUICK.entries()) draft.put(area.top + 1 + down, left, name, words);
   for (const [across, col] of columns.entries()) {
-    const heading = headings ? cellIn(job, area.top, col) : undefined;
-    const name = isWords(heading) ? String(heading!.value.v) : colName(col);
-    draft.put(area.top, left + 1 + across, `'${name}`, { row: area.top, col });
+    draft.put(area.top, left + 1 + across, `'${headingOf(job, col) ?? colName(col)}`, { row: area.top, col });
     for (const [down, [, called]] of QUICK.entries()) {
       const like = called === 'COUNT' ? undefined : likeLast(job, col);
       draft.put(area.top + 1 + down, left + 1 + across, totalOf(job, dataIn(job, col, col), called), like);

@@ -17,7 +17,7 @@ import { doneWithLabels } from '../../widening.ts';
 import { hasHeadsOverAmounts, readBlock } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
 import { cases, dcf, figures, rank } from './figures.ts';
-import { columnsOf, isAmount, isDate, isWords, type Job, rowsWith, type Tool } from './job.ts';
+import { columnsOf, isAmount, isDate, type Job, rowsWith, type Tool } from './job.ts';
 import { groups, lookup, match, repeats, text } from './lists.ts';
 import { breakeven, depreciation, loan } from './schedules.ts';
 import { sought } from './seek.ts';
@@ -66,10 +66,6 @@ function aroundCell(tool: Tool, job: Job, col: number): Area {
   const { area } = job;
   if (ON_COLUMNS.has(tool)) return { ...area, left: col, right: col };
   const isAmounts = (one: number): boolean => rowsWith(job, one, isAmount).length > 0;
-  // Words with figures right of them are the groups that are meant.
-  if (tool === groups && rowsWith(job, col, isWords).length > 0) {
-    return columnsOf(job).some(one => one > col && isAmounts(one)) ? { ...area, left: col } : area;
-  }
   // An invoice's own date stands before the one it is due.
   const areDates = (one: number): boolean => rowsWith(job, one, isDate).length > 0;
   if (tool === aged && areDates(col) && columnsOf(job).some(one => one < col && areDates(one))) {
@@ -108,6 +104,7 @@ function books(
     area,
     headings,
     first: area.top + (headings ? 1 : 0),
+    chosen: isOneCell(chosen) ? chosen.left : null,
     cells: blockCells(session.prep, index, area),
     given,
   };

@@ -6,7 +6,7 @@ import { figureTyped } from '../../../../bridge/figures.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import { type PasteItem, saysNothing } from '../../../../xlsx/rail/cells/paste.ts';
 import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
-import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
+import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
@@ -24,6 +24,8 @@ export type Job = {
   /** The row under the headings, or the first where there are none. */
   readonly first: number;
   readonly headings: boolean;
+  /** The column of the one cell that was chosen in the block; null where several were. */
+  readonly chosen: number | null;
   readonly cells: ReadonlyMap<string, BlockCell>;
   readonly given: ToolFigures;
 };
@@ -61,6 +63,12 @@ export const likeLast = (job: Job, col: number): CellPlace => ({
   row: rowsWith(job, col, isAmount).at(-1) ?? job.area.bottom,
   col,
 });
+
+/** What the heading of a column calls it; null where it has none in words. */
+export function headingOf(job: Job, col: number): string | null {
+  const heading = job.headings ? cellIn(job, job.area.top, col) : undefined;
+  return isWords(heading) ? String(heading!.value.v) : null;
+}
 
 /** The block's data, from one of its columns to another. */
 export const dataIn = ({ area, first }: Job, left = area.left, right = area.right): Area => ({

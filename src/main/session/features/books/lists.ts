@@ -16,6 +16,7 @@ import {
   dataIn,
   figureIn,
   fixed,
+  headingOf,
   isAmount,
   isDate,
   isEntry,
@@ -251,16 +252,31 @@ function joinedUnder({ session, index, area, first }: Job, by: number): readonly
   });
 }
 
+/**
+ * The column that names the groups, and the one that is added up. Of a figure chosen that is its own, by the names next before
+ * it; names with figures right of them are the groups that are meant.
+ */
+function groupColumns(job: Job): { readonly by: number | undefined; readonly summed: number | undefined } {
+  const columns = columnsOf(job).map(col => {
+    const [words = 0, dates = 0, amounts = 0] = [isWords, isDate, isAmount].map(
+      test => rowsWith(job, col, test).length,
+    );
+    return { col, isNames: words > dates + amounts, isFigures: amounts > words + dates };
+  });
+  const names = columns.flatMap(({ col, isNames }) => (isNames ? col : []));
+  const figures = columns.flatMap(({ col, isFigures }) => (isFigures ? col : []));
+  const last = figures.at(-1);
+  const { chosen } = job;
+  if (chosen !== null && figures.includes(chosen)) {
+    return { by: names.findLast(col => col < chosen) ?? names[0], summed: chosen };
+  }
+  const isMeant = (col: number): boolean => col === chosen && last !== undefined && last > col;
+  return { by: names.find(isMeant) ?? names[0], summed: last };
+}
+
 export const groups: Tool = job => {
   const { area } = job;
-  const columns = columnsOf(job).map(col => ({
-    col,
-    words: rowsWith(job, col, isWords).length,
-    dates: rowsWith(job, col, isDate).length,
-    amounts: rowsWith(job, col, isAmount).length,
-  }));
-  const by = columns.find(({ words, amounts }) => words > amounts)?.col;
-  const summed = columns.findLast(({ words, dates, amounts }) => amounts > words + dates)?.col;
+  const { by, summed } = groupColumns(job);
   if (by === undefined || summed === undefined) {
     return refused('Choose a list with a column of groups (words) and a column of figures.');
   }
@@ -289,7 +305,8 @@ export const groups: Tool = job => {
   const draft = new Draft(job, table);
   const heading = { row: area.top, col: by };
   const money = likeLast(job, summed);
-  for (const [at, name] of ['Group', 'Total', 'How many'].entries()) draft.put(area.top, left + at, name, heading);
+  const total = `Total of ${headingOf(job, summed) ?? `column ${colName(summed)}`}`;
+  for (const [at, name] of ['Group', total, 'How many'].entries()) draft.put(area.top, left + at, name, heading);
   const data = dataIn(job, by, by);
   const all = fixedText(data);
   const amountsOf = (rows: Area): Area => ({ ...rows, left: summed, right: summed });
