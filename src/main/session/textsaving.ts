@@ -69,17 +69,12 @@ function textOf(
   return textBytes(sheetLines(readerIn(prep.reader, marks), position, shortened), kind, marks);
 }
 
-/**
- * How a copy is written. One with tabs is read by this computer's own signs, here as elsewhere; commas part a CSV, whose
- * decimals then have a point.
- */
+/** A copy is written as this computer's other programs write and read one. */
 function marksOfCopy({ options }: SessionState, kind: TextKindKey): TextMarks {
+  const { list, ...figures } = options.locale.own;
   const { sep } = textKindOf(kind);
-  const { decimal, thousands, pairs } = sep === ',' ? PLAIN : options.locale.own;
-  return { sep, named: false, decimal, thousands, pairs, dates: null };
+  return { sep: sep === ',' ? list : sep, named: false, ...figures, dates: null };
 }
-
-const PLAIN = { decimal: '.', thousands: ',', pairs: false } as const;
 
 type LetteredText = {
   readonly bytes: Uint8Array;

@@ -21,6 +21,7 @@ import {
   sepInto,
   shownText,
   type TextKindKey,
+  type TextMarks,
   type TextReading,
   UTF_8_MARK,
   UTF_16_MARK,
@@ -71,6 +72,7 @@ export function keptText(
       from: from + (raw?.from ?? 0),
       sep,
       into: sepInto(kind, readAs),
+      decimal: marks.decimal,
       writer: readerIn(sides.now.reader, marks),
       fresh,
       shortened,
@@ -174,6 +176,7 @@ type LinesOf = {
   readonly sep: string;
   /** What separates those that are written. */
   readonly into: string;
+  readonly decimal: TextMarks['decimal'];
   /** Shows what is typed anew as the file writes it. */
   readonly writer: Reader;
   /** What is typed anew, in the units of `text`. */
@@ -186,6 +189,7 @@ class KeptLines {
   readonly #from: number;
   readonly #readSep: string;
   readonly #sep: string;
+  readonly #decimal: TextMarks['decimal'];
   readonly #writer: Reader;
   readonly #fresh: LinesOf['fresh'];
   readonly #shortened: Shortened;
@@ -197,11 +201,15 @@ class KeptLines {
   readonly #starts: readonly number[];
   readonly #first = newLine();
 
-  constructor({ text, from, sep, into, writer, fresh, shortened }: LinesOf, { opened, now, changes }: SheetSides) {
+  constructor(
+    { text, from, sep, into, decimal, writer, fresh, shortened }: LinesOf,
+    { opened, now, changes }: SheetSides,
+  ) {
     this.#text = text;
     this.#from = from;
     this.#readSep = sep;
     this.#sep = into;
+    this.#decimal = decimal;
     this.#writer = writer;
     this.#fresh = fresh;
     this.#shortened = shortened;
@@ -430,14 +438,14 @@ class KeptLines {
   #written(cell: CellRecord): string {
     const text = shownText(this.#writer, this.#now.sheet, cell) ?? '';
     noteShortened(this.#shortened, this.#now.reader, cell, text);
-    return this.#fresh(fieldText(text, this.#sep));
+    return this.#fresh(fieldText(text, { sep: this.#sep, decimal: this.#decimal }));
   }
 
   /** A field as the file has it, where it can stand among others so. */
   #stays(line: TextLine, place: number): string {
     const isOpen = line.open && place === line.ends.length;
     if (this.#sep === this.#readSep) return writtenField(this.#text, line, place - 1) + (isOpen ? '"' : '');
-    return fieldText(fieldOf(this.#text, line, place - 1), this.#sep);
+    return fieldText(fieldOf(this.#text, line, place - 1), { sep: this.#sep, decimal: this.#decimal });
   }
 }
 
