@@ -8,6 +8,7 @@
 import { basename, extname } from 'node:path';
 import type { SaveAnswer } from '../bridge/types.ts';
 import type { DesktopWindow, MessageBox, SavePicker } from '../desktop/types.ts';
+import { counted } from '../xlsx/numbers/drawnumber.ts';
 import { KINDS, type TextMarks } from '../xlsx/tools/textfile.ts';
 import { TITLE } from './assets.ts';
 import type { MacroTrust } from './macrotrust.ts';
@@ -56,6 +57,7 @@ export type Questions = {
   | 'confirmReplace'
   | 'confirmTextSave'
   | 'confirmDropMacros'
+  | 'confirmShortened'
   | 'confirmMacros'
 >;
 
@@ -205,6 +207,18 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return (['sheet', 'workbook'] as const)[chosen] ?? 'cancel';
   }
 
+  /** Nothing is asked of a workbook that has every number as its text file writes it. */
+  async function confirmShortened(session: Session): Promise<boolean> {
+    const { digits, zeros } = session.lostInWorkbook();
+    if (digits + zeros === 0) return true;
+    return agrees({
+      kind: 'warning',
+      buttons: ['Save as a workbook', 'Cancel'],
+      message: shortenedWords(digits, zeros),
+      detail: `${session.label} keeps them as they are. To keep one in the workbook too, type it there with an apostrophe before it.`,
+    });
+  }
+
   const confirmDropMacros = (session: Session, target: string): Promise<boolean> => {
     const recorded = session.changes().some(({ kind, saved }) => kind === 'vba' && !saved);
     const lost = recorded ? ` What was recorded since ${session.label} was last saved will be in neither.` : '';
@@ -291,6 +305,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     confirmLostLetters: answered('confirmLostLetters', confirmLostLetters),
     confirmPutBack: answered('confirmPutBack', confirmPutBack),
     confirmTextSave: answered('confirmTextSave', confirmTextSave),
+    confirmShortened: answered('confirmShortened', confirmShortened),
     confirmDropMacros: answered('confirmDropMacros', confirmDropMacros),
     confirmMacros: answered('confirmMacros', confirmMacros),
     choosePlace: answered('choosePlace', async picker => (await window()?.showSavePicker(picker)) ?? null),
@@ -406,6 +421,16 @@ function seemsWords({ sep, named, decimal }: TextMarks): string {
   return isParted
     ? 'This file seems to be parted by semicolons, with a comma before its decimals.'
     : 'This file seems to have a comma before its decimals.';
+}
+
+/** What a workbook does not keep of a text file's numbers. */
+function shortenedWords(digits: number, zeros: number): string {
+  const long =
+    digits === 1 ? '1 long number loses its last digits' : `${counted(digits)} long numbers lose their last digits`;
+  const led =
+    zeros === 1 ? '1 number loses the zeros before it' : `${counted(zeros)} numbers lose the zeros before them`;
+  const lost = [digits > 0 ? long : null, zeros > 0 ? led : null].filter(one => one !== null);
+  return `In a workbook ${lost.join(', and ')}.`;
 }
 
 const notWritten = (ext: string, formats: readonly SaveFormat[]): RefusedPlace => ({

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { after, test } from 'node:test';
 import { cellNamed } from '../../test/places.ts';
-import { bytesOf, madeSession } from '../../test/session.ts';
+import { bytesOf, madeSession, shown } from '../../test/session.ts';
+import type { BookView } from '../bridge/types.ts';
 import type { ComputerFacts, DesktopWindow, MessageBox, SavePicker } from '../desktop/types.ts';
 import { lock } from '../xlsx/files/locked.ts';
 import { EN_US } from '../xlsx/numbers/numfmt.ts';
@@ -13,7 +14,7 @@ import { createDialogs } from './dialogs.ts';
 import { createDoor, freeName, putNew } from './door.ts';
 import { Handles } from './handles.ts';
 import { createQueue } from './operations/queue.ts';
-import type { SaveFormat } from './session/index.ts';
+import type { SaveFormat, Session } from './session/index.ts';
 import { openStore } from './store.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'calvora-door-'));
@@ -75,6 +76,49 @@ test('what is typed while a password is checked is asked about before another wo
   });
   assert.deepEqual(await door.openPath(path, { asked: true, password: 'x' }), { opened: false, canceled: true });
   assert.equal(asked, 1);
+});
+
+test('a text file from elsewhere is asked about once, and read as the person says', async () => {
+  const path = pathOf('Umsatz.csv');
+  writeFileSync(path, 'Tag;Betrag\r\n01.02.2026;1.234,50\r\n');
+  const home = pathOf('Sales.csv');
+  writeFileSync(home, 'Day,Owed\r\n2/1/2026,"1,234.50"\r\n');
+  const books = new Map<number, Session>();
+  const asked: string[] = [];
+  let answer: 'file' | 'own' | 'cancel' = 'file';
+  const door = createDoor({
+    books,
+    store: openStore(null),
+    handles: new Handles(),
+    facts: { screenScale: 1 } as ComputerFacts,
+    settings: () => ({ locale: EN_US, typing: { currency: '$', order: 'mdy' }, codeFor: () => null }),
+    documents: folder,
+    confirmLetters: async () => assert.fail('its letters are plain'),
+    confirmMarks: async (name, { sep, decimal }) => {
+      asked.push(`${name} ${sep} ${decimal}`);
+      return answer;
+    },
+    offerWork: async () => null,
+    inSlices: () => assert.fail('it has no password'),
+    mayLeave: async () => true,
+    keepJournal: () => {},
+    letGo: () => {},
+    viewOf: () => ({ opened: true }) as BookView,
+    onShown: () => {},
+    report: error => assert.fail(String(error)),
+  });
+  const held = async (file: string): Promise<readonly string[] | false> => {
+    const { opened } = await door.openPath(file);
+    return opened && [...books.values()].flatMap(book => ['A2', 'B2', 'C2'].map(ref => shown(book, ref)));
+  };
+  assert.deepEqual(await held(path), ['2/1/2026', '1,234.50', '']);
+  answer = 'own';
+  assert.deepEqual(await held(path), ['01.02.2026;1.234', '50', '']);
+  answer = 'cancel';
+  assert.equal(await held(path), false);
+  assert.deepEqual(asked, Array(3).fill('Umsatz.csv ; ,'));
+  assert.deepEqual(await held(home), ['2/1/2026', '1,234.50', '']);
+  assert.equal(asked.length, 3);
 });
 
 /** Dialogs over a window whose save picker answers these paths in turn. */

@@ -23,7 +23,7 @@ import { inWords } from './diskwords.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
 import { availability, isOpenablePath, labelFor, lastFolder, list, remember } from './recents.ts';
-import { openSession, otherMarks, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
+import { foundMarks, openSession, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
 import type { Slices } from './slices.ts';
 
 /** How this computer writes and reads values, made from its regional settings. */
@@ -116,13 +116,13 @@ export function createDoor(needs: DoorNeeds) {
         letters = await needs.confirmLetters(label);
         if (letters === 'cancel') return CANCELED;
       }
-      const others = marksInQuestion(filePath, bytes, { letters, locale: settings().locale });
-      if (signs === null && others !== null) {
+      const found = marksOfFile(filePath, bytes, { letters, locale: settings().locale });
+      if (signs === null && found?.others) {
         waited = true;
-        signs = await needs.confirmMarks(label, others);
+        signs = await needs.confirmMarks(label, found.others);
         if (signs === 'cancel') return CANCELED;
       }
-      const marks = signs === 'file' ? others : null;
+      const marks = (signs === 'file' ? found?.others : null) ?? found?.marks ?? null;
       let made: Read | OpenRefusal;
       try {
         made = await readFile(filePath, bytes, { password, letters, marks, dpr });
@@ -363,14 +363,14 @@ function isLettersQuestion(filePath: string, bytes: Uint8Array): boolean {
   return !marked && looksUtf8(bytes);
 }
 
-/** What a text file seems to be written with, where this computer writes otherwise. */
-function marksInQuestion(
+/** What a text file is written with; null for a workbook. */
+function marksOfFile(
   filePath: string,
   bytes: Uint8Array,
   { letters, locale }: { readonly letters: Letters; readonly locale: Locale },
-): TextMarks | null {
+): ReturnType<typeof foundMarks> {
   const ext = extname(filePath).toLowerCase();
-  return TEXT_EXTENSIONS.has(ext) ? otherMarks(bytes, { ext, letters: chosen(letters), locale }) : null;
+  return TEXT_EXTENSIONS.has(ext) ? foundMarks(bytes, { ext, letters: chosen(letters), locale }) : null;
 }
 
 /** Writes a file where there is none; answers why it could not, and then leaves none behind. */

@@ -129,6 +129,7 @@ export function fileHandlers(shell: Shell) {
     if (format.losesMacros && !(await shell.confirmDropMacros(book, target))) return STOPPED;
     const stop = await oneSheetAsked(book, format);
     if (stop !== null) return stop;
+    if (!KINDS.has(format.kind) && !(await mayShorten(book))) return STOPPED;
 
     const answer = await shell.savingTrust(book, () =>
       shell.withLetters(letters => book.saveAs(target, format.kind, book.shownTab(), letters)),
@@ -149,6 +150,10 @@ export function fileHandlers(shell: Shell) {
     const reason = 'reason' in opened && opened.reason ? opened.reason : 'it asks for its password.';
     return { saved: true, says: `${answer.says} It could not be opened here: ${reason}` };
   };
+
+  /** A workbook made of a text file may have less of its numbers. */
+  const mayShorten = async (book: Session): Promise<boolean> =>
+    book.textKind === null || (await shell.confirmShortened(book));
 
   /** A text file holds one sheet: of a workbook with more, a person says which is meant, as Save asks too. */
   const oneSheetAsked = async (book: Session, { kind }: SaveFormat): Promise<SaveAnswer | null> => {
@@ -184,7 +189,7 @@ export function fileHandlers(shell: Shell) {
     });
     if (target === null) return STOPPED;
     if (!isOpen(book)) return GONE;
-    if (textKind === undefined) return book.saveCopy(target);
+    if (textKind === undefined) return (await mayShorten(book)) ? book.saveCopy(target) : STOPPED;
     const index = positionOf(book, sheet);
     if (index < 0) return notSaved(NO_SUCH_SHEET);
     return shell.withLetters(letters => book.saveTextCopy(target, kind, index, letters));

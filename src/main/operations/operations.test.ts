@@ -11,11 +11,14 @@ import { cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { OPERATIONS } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
+import type { DesktopWindow, MessageBox } from '../../desktop/types.ts';
 import { EN_US, makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import { plainMarks } from '../../xlsx/tools/textfilemarks.ts';
+import { createDialogs } from '../dialogs.ts';
 import { createTrust } from '../macrotrust.ts';
 import type { Session } from '../session/index.ts';
 import { keepJournal } from '../session/putback.ts';
+import { textWorkbook } from '../session/textfile.ts';
 import { createSlices } from '../slices.ts';
 import { openStore } from '../store.ts';
 import { plain } from './checks.ts';
@@ -396,6 +399,42 @@ test('Save as to a text file asks for the one sheet it keeps, and writes the she
   how = 'sheet';
   const saved = await ask<SaveAnswer>('saveAs', 1);
   assert.deepEqual([saved.saved, saved.view?.label, names], [true, 'Two.csv', ['Two', 'Two', 'Two']]);
+});
+
+test('how many numbers a workbook has less of than its text file is said before it is written', async t => {
+  const folder = folderFor(t);
+  const cases: readonly (readonly [lines: string, says: string | null])[] = [
+    [
+      'id,zip\n123456789012345678,01234\n"987654321098765432",7\n5,"0078"\n6,0099\n',
+      'In a workbook 2 long numbers lose their last digits, and 3 numbers lose the zeros before them.',
+    ],
+    ['id\n123456789012345678\n', 'In a workbook 1 long number loses its last digits.'],
+    ['id,zip\n1234567890123450,0.5\n00:30,0\n', null],
+  ];
+  for (const [lines, says] of cases) {
+    const disk = new TextEncoder().encode(lines);
+    const made = textWorkbook(disk, { ext: '.csv', stem: 'Ids', locale: EN_US, codeFor: () => null });
+    assert.ok(made.ok);
+    const session = sessionOver(join(folder, 'Ids.csv'), made.bytes, {
+      text: { kind: made.kind, readAs: made.readAs, disk },
+    });
+    const target = join(folder, `${lines.length}.xlsx`);
+    const said: string[] = [];
+    const showMessage = async ({ message, cancelButton }: MessageBox) => {
+      said.push(message);
+      return cancelButton;
+    };
+    const { confirmShortened } = createDialogs(
+      () => ({ showMessage }) as Partial<DesktopWindow> as DesktopWindow,
+      createQueue(),
+    );
+    const ask = asking(session, {
+      askWhereAs: async ({ formats }) => ({ target, format: formats.find(({ kind }) => kind === 'xlsx')! }),
+      confirmShortened,
+    });
+    assert.equal((await ask<SaveAnswer>('saveAs', 1)).saved, says === null, lines);
+    assert.deepEqual([said, existsSync(target)], [says === null ? [] : [says], says === null], lines);
+  }
 });
 
 test('a file that was replaced is named, even where the new one fails', async t => {

@@ -117,6 +117,8 @@ export type Shell = Slices &
     readonly confirmReplace: (sentence: string) => Promise<boolean>;
     /** The name is that of the one sheet a text file would keep. */
     readonly confirmTextSave: (session: Session, sheet: string) => Promise<'sheet' | 'workbook' | 'cancel'>;
+    /** Of a text file about to become a workbook: false when the person stops, as it would lose digits. */
+    readonly confirmShortened: (session: Session) => Promise<boolean>;
     readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
     readonly confirmMacros: (session: Session, label: string, trust: MacroTrust) => Promise<boolean>;
     /** The password of a locked workbook; null when the person stops. `problem` says why the last one did not do. */

@@ -10,7 +10,7 @@ import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { systemDateFormats, withLanguageDefaults } from '../os.ts';
 import type { Session } from './index.ts';
-import { otherMarks, textWorkbook } from './textfile.ts';
+import { foundMarks, textWorkbook } from './textfile.ts';
 
 function computerOf(language: string) {
   const settings = withLanguageDefaults(systemDateFormats({ localeName: language }, () => null));
@@ -20,12 +20,13 @@ function computerOf(language: string) {
 /** The file opened at a computer of this language; a person who is asked wants it read as it seems to be written. */
 function opened(t: TestContext, disk: Uint8Array, ext: string, language: string) {
   const computer = computerOf(language);
-  const marks = otherMarks(disk, { ext, locale: computer.locale });
+  const found = foundMarks(disk, { ext, locale: computer.locale });
+  const marks = found?.others ?? found?.marks ?? null;
   const made = textWorkbook(disk, { ...computer, ext, stem: 'May', marks });
   assert.ok(made.ok, made.ok ? '' : made.why);
   const { bytes, kind, readAs, says } = made;
   const text = { kind, readAs, disk };
-  return { session: sessionOver(join(folderFor(t), `May${ext}`), bytes, { ...computer, text }), marks, says };
+  return { session: sessionOver(join(folderFor(t), `May${ext}`), bytes, { ...computer, text }), says };
 }
 
 /** What the cells of a column hold; a text is not a number. */
@@ -68,7 +69,7 @@ function comesRight(t: TestContext, file: Export, language: string): void {
   ];
   const changed = before.flatMap((line, at) => (line === after[at] ? [] : [at + 1]));
   assert.deepEqual([changed, after.length], [[first + place], before.length]);
-  assert.ok(after[first + place - 1]!.includes(typed[1]), after[first + place - 1]);
+  assert.match(after[first + place - 1]!, new RegExp(`[;,\\t]${typed[1]}(?:[;\\t]|\\r?$)`));
 
   const again = opened(t, saved, ext, language).session;
   const wanted = CENTS.with(place, Math.round(Number(typed[0]) * 100));
@@ -77,7 +78,19 @@ function comesRight(t: TestContext, file: Export, language: string): void {
 
 for (const file of EXPORTS) {
   test(`${file.what} comes right at a computer of its own and at an American one, and is saved as it came`, t => {
-    assert.equal(otherMarks(file.bytes, { ext: file.ext, locale: computerOf(file.language).locale }), null);
+    assert.equal(foundMarks(file.bytes, { ext: file.ext, locale: computerOf(file.language).locale })?.others, null);
     for (const language of [file.language, 'en-US']) comesRight(t, file, language);
   });
 }
+
+test('a day typed at an American computer is written as the file writes its days', t => {
+  const days = { 'de-DE': '15.02.2026', 'fr-FR': '15/02/2026', 'sv-SE': '2026-02-15' };
+  for (const [language, day] of Object.entries(days)) {
+    const { ext, bytes, first, columns } = EXPORTS.find(one => one.language === language)!;
+    const { session } = opened(t, bytes, ext, 'en-US');
+    assert.equal(session.type(0, cellNamed(`${columns.day}${first}`), '2/15/2026').ok, true);
+    assert.equal(session.save().saved, true);
+    const line = readFileSync(session.path, 'latin1').split(/\r?\n/)[first - 1];
+    assert.equal(line?.split(';')[0], day);
+  }
+});

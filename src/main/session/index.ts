@@ -63,7 +63,7 @@ import { typingMembers } from './typing.ts';
 
 export { today } from './clock.ts';
 export type { SaveFormat } from './saving.ts';
-export { type OpenedText, otherMarks, type TextFileOptions, textWorkbook } from './textfile.ts';
+export { foundMarks, type OpenedText, type TextFileOptions, textWorkbook } from './textfile.ts';
 export type { TextSaved } from './textsaving.ts';
 export type { SessionAnswer, SessionOptions } from './types.ts';
 

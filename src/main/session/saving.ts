@@ -25,6 +25,7 @@ import {
   kindOf,
   type LettersChoice,
   lettered,
+  lostInWorkbook,
   type TextSaved,
   unkeptWords,
   workbookWords,
@@ -267,7 +268,7 @@ function saveAs(
 
   const isBack = sameFile(into, session.path);
   const before = existsSync(session.path) ? ` ${session.label} stays as it was last saved.` : '';
-  const shortened = text?.short ?? (session.textKind === null ? '' : workbookWords(session, session.label));
+  const shortened = text?.short ?? workbookWords(session, session.label);
   becameFile(session, into, fingerprintOf(bytes), textKind);
   noteSaved(session);
   savedLine(session, { path: into, textKind });
@@ -403,6 +404,7 @@ export const savingMembers = (session: SessionState) => ({
   isWritten: () => isWritten(session),
   save: (options?: Parameters<typeof save>[1]) => save(session, options),
   saveAsFormats: () => saveAsFormats(session),
+  lostInWorkbook: () => lostInWorkbook(session),
   saveAs: (into: string, kind: string, sheet?: number, letters?: LettersChoice) =>
     saveAs(session, into, kind, sheet, letters),
   saveCopy: (into: string) => copyTo(session, into),

@@ -193,7 +193,7 @@ test('a figure that stands as text, as others of its file are written otherwise,
   assert.equal(said('who,owed\nZoe,1.234\nAda,"Rue 7,5"\n', 'de-DE'), null);
   assert.equal(
     said('who;owed\r\nZoe;1.234,50\r\nAda;0.750\r\nMia;12,5\r\n', 'de-DE'),
-    "B3 holds 0.750, written with a point where this file's decimals have a comma. It stands here as the file has it, and a save leaves it so.",
+    "B3 holds 0.750, written with a point where this file's decimals are read with a comma. It stands here as the file has it, and a save leaves it so.",
   );
 });
 

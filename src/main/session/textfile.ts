@@ -26,7 +26,7 @@ import {
 } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
 import { fieldsIn } from '../../xlsx/tools/textfilelines.ts';
-import { marksOf, plainMarks } from '../../xlsx/tools/textfilemarks.ts';
+import { type FoundMarks, marksOf, plainMarks } from '../../xlsx/tools/textfilemarks.ts';
 import { writesComma, writesOtherLetters } from '../formats.ts';
 import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
@@ -38,7 +38,7 @@ export type TextFileOptions = {
   readonly stem: string;
   /** The person chose to read the bytes as UTF-8. */
   readonly letters?: 'utf8' | null;
-  /** What the person chose to read it by, or what it was read by before; found in the file where absent. */
+  /** What it is read by; found in the file where absent. */
   readonly marks?: TextMarks | null;
   readonly locale: Locale;
   readonly typing?: Partial<TypingLocale> | null;
@@ -66,13 +66,13 @@ const read = (bytes: Uint8Array, { ext, letters }: Pick<TextFileOptions, 'ext' |
     ? { ok: true, text: new TextDecoder().decode(bytes), kind: ext === '.csv' ? 'csv8bare' : 'tab8bare' }
     : decode(bytes, ext);
 
-/** The marks that a file seems to be written with, where this computer writes otherwise and the person is to be asked. */
-export function otherMarks(
+/** What a file is written with; null where its letters cannot be read. */
+export function foundMarks(
   bytes: Uint8Array,
   { locale, ...how }: Pick<TextFileOptions, 'ext' | 'letters' | 'locale'>,
-): TextMarks | null {
+): FoundMarks | null {
   const text = read(bytes.subarray(0, BYTES_LOOKED_AT), how);
-  return text.ok ? marksOf(text.text, text.kind, locale.own).others : null;
+  return text.ok ? marksOf(text.text, text.kind, locale.own) : null;
 }
 
 /** The marks that earlier versions read every file by: their journals do not say. */

@@ -17,7 +17,7 @@ import {
   type WrittenText,
   withAllLetters,
 } from '../../xlsx/tools/textfile.ts';
-import { fieldShortened, keptText } from '../../xlsx/tools/textfilekept.ts';
+import { fieldsShortened, keptText, type ShortenedFields } from '../../xlsx/tools/textfilekept.ts';
 import { writesComma } from '../formats.ts';
 import { asOpened } from './standing.ts';
 import { railOf, refused } from './steps.ts';
@@ -69,17 +69,12 @@ function textOf(
   return textBytes(sheetLines(readerIn(prep.reader, marks), position, shortened), kind, marks);
 }
 
-/**
- * How a copy is written. One with tabs is read by this computer's own signs, here as elsewhere; commas part a CSV, whose
- * decimals then have a point.
- */
+/** A copy is written as this computer's other programs write and read one. */
 function marksOfCopy({ options }: SessionState, kind: TextKindKey): TextMarks {
+  const { list, ...figures } = options.locale.own;
   const { sep } = textKindOf(kind);
-  const { decimal, thousands, pairs } = sep === ',' ? PLAIN : options.locale.own;
-  return { sep, named: false, decimal, thousands, pairs, dates: null };
+  return { sep: sep === ',' ? list : sep, named: false, ...figures, dates: null };
 }
-
-const PLAIN = { decimal: '.', thousands: ',', pairs: false } as const;
 
 type LetteredText = {
   readonly bytes: Uint8Array;
@@ -113,18 +108,20 @@ function shortWords({ options }: SessionState, { first, decimals }: Shortened): 
   return decimals && writesComma(options.locale) ? `${cut} Decimals have a point in it: ${decimals}.` : cut;
 }
 
-/**
- * What is said of a workbook made of a text file whose numbers it has not as they were written, with a space before it; ''
- * for nothing.
- */
-export function workbookWords(session: SessionState, label: string): string {
+/** The numbers that a workbook made of a text file has not as they were written there. */
+export function lostInWorkbook(session: SessionState): ShortenedFields {
   const { options, prep } = session;
   const position = prep.book.sheets.findIndex(({ key }) => key === OPENED_TEXT);
   const sheet = prep.reader.sheet(position);
-  if (!options.text?.readAs || !sheet) return '';
+  if (session.textKind === null || !options.text?.readAs || !sheet) return { first: null, digits: 0, zeros: 0 };
   const { disk, readAs } = options.text;
-  const found = fieldShortened({ disk, readAs }, { now: { reader: prep.reader, sheet }, changes: textShifts(session) });
-  return found ? ` ${found.ref} holds ${found.shown} in it, where ${label} has ${found.field}.` : '';
+  return fieldsShortened({ disk, readAs }, { now: { reader: prep.reader, sheet }, changes: textShifts(session) });
+}
+
+/** What is said of the first of them, with a space before it; '' for nothing. */
+export function workbookWords(session: SessionState, label: string): string {
+  const { first } = lostInWorkbook(session);
+  return first ? ` ${first.ref} holds ${first.shown} in it, where ${label} has ${first.field}.` : '';
 }
 
 /** The rows and columns that were put into the text file's own sheet, and taken out. */

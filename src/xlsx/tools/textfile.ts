@@ -277,9 +277,16 @@ export type WrittenText = {
   readonly lacks: string | null;
 };
 
-/** A field as it stands between separators. A first line "sep=;" would be taken for no row. */
-export function fieldText(text: string, sep: string): string {
-  const quoted = /[",\t\r\n]/.test(text) || text.includes(sep) || /^sep=.$/.test(text);
+/** How a file is parted and written, as far as its fields have to know. */
+type FieldMarks = Pick<TextMarks, 'sep' | 'decimal'>;
+
+/**
+ * A field as it stands between separators. A comma is quoted wherever it is not a sign of decimals; a first line "sep=;" would
+ * be taken for no row.
+ */
+export function fieldText(text: string, { sep, decimal }: FieldMarks): string {
+  const special = decimal === ',' ? /["\t\r\n]/ : /[",\t\r\n]/;
+  const quoted = special.test(text) || text.includes(sep) || /^sep=.$/.test(text);
   return quoted ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
@@ -289,8 +296,9 @@ const PIECE = 1 << 20;
 export function textBytes(
   lines: Iterable<readonly (string | null)[]>,
   textKind: string,
-  { sep, named }: Pick<TextMarks, 'sep' | 'named'> = { sep: kindOf(textKind).sep, named: false },
+  marks: FieldMarks & Pick<TextMarks, 'named'> = { sep: kindOf(textKind).sep, decimal: '.', named: false },
 ): WrittenText {
+  const { sep, named } = marks;
   const { mark, code } = kindOf(textKind);
   const pieces: Uint8Array[] = mark ? [code === 'utf-8' ? UTF_8_MARK : UTF_16_MARK] : [];
   let lacks: string | null = null;
@@ -304,7 +312,7 @@ export function textBytes(
   for (const line of lines) {
     let before = '';
     for (const field of line) {
-      text += before + (field === null ? '' : fieldText(field, sep));
+      text += before + (field === null ? '' : fieldText(field, marks));
       before = sep;
     }
     text += '\r\n';

@@ -94,7 +94,7 @@ export function fieldValue(field: string, ctx: FieldContext): FieldFormula | Fie
   const asTyped = figure === null ? null : interpret(figure, GENERAL, options);
   const typed = asTyped?.kind === 'n' ? asTyped : interpret(field, GENERAL, options);
   if (figures?.comma && typed !== asTyped && isPointed(field, typed)) {
-    return { ...text, unlike: `${field}, written with a point where this file's decimals have a comma` };
+    return { ...text, unlike: `${field}, written with a point where this file's decimals are read with a comma` };
   }
   if (typed.refused === undefined) {
     // A file may hold a million fields: no record more than needed for each.

@@ -21,12 +21,13 @@ import {
   sepInto,
   shownText,
   type TextKindKey,
+  type TextMarks,
   type TextReading,
   UTF_8_MARK,
   UTF_16_MARK,
   type WrittenText,
 } from './textfile.ts';
-import { fieldOf, fieldsIn, firstRowIn, newLine, readLine, type TextLine, writtenField } from './textfilelines.ts';
+import { eachLine, fieldOf, firstRowIn, newLine, readLine, type TextLine, writtenField } from './textfilelines.ts';
 
 type OpenedText = {
   /** The file's own bytes. */
@@ -71,6 +72,7 @@ export function keptText(
       from: from + (raw?.from ?? 0),
       sep,
       into: sepInto(kind, readAs),
+      decimal: marks.decimal,
       writer: readerIn(sides.now.reader, marks),
       fresh,
       shortened,
@@ -109,29 +111,60 @@ function unitsOf(disk: Uint8Array, kind: TextKindKey): Units {
   };
 }
 
-/** What is written so stands in more than the last lines. */
-const LINES_LOOKED_AT = 10_000;
+/** The numbers of a text file that its sheet has not as the file writes them. */
+export type ShortenedFields = {
+  readonly first: { readonly ref: string; readonly field: string; readonly shown: string } | null;
+  /** How many lost digits behind their fifteenth. */
+  readonly digits: number;
+  /** How many lost the zeros before them. */
+  readonly zeros: number;
+};
 
-/** The first number that its file writes with zeros before it or with more than fifteen figures, and its cell has without. */
-export function fieldShortened(
+export function fieldsShortened(
   { disk, readAs }: OpenedText,
   { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
-): { readonly ref: string; readonly field: string; readonly shown: string } | null {
+): ShortenedFields {
   const text = decodedAs(disk, readAs.kind);
   const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
   const [rows, cols] = [ofAxis('row'), ofAxis('col')];
-  for (const { row, col, field } of fieldsIn(text, readAs.marks, LINES_LOOKED_AT)) {
-    if (!/^(?:0\d+|\d{16,})$/.test(field)) continue;
-    const [row2, col2] = [lineAfter(row, rows), lineAfter(col, cols)];
-    const stands = row2 === null ? null : rowAt(now, row2);
-    const cell = stands && cellsOf(now.sheet.text, stands).find(one => one.col === col2);
-    const held = cell ? heldIn(now, cell) : null;
-    if (!cell || held?.kind !== 'n' || Math.abs(held.v / Number(field) - 1) > 1e-14) continue;
-    const shown = shownIn(now, cell);
-    if (shown !== field) return { ref: cell.ref, field, shown };
-  }
-  return null;
+  let first: ShortenedFields['first'] = null;
+  let [digits, zeros] = [0, 0];
+  eachLine(text, readAs.marks, (line, row) => {
+    /** The row's cells, read where a field of it is in question. */
+    let cells: readonly CellRecord[] | null = null;
+    for (let place = 0; place < line.ends.length; place++) {
+      if (!isLongOrZeros(text, line, place)) continue;
+      const [, zero = '', number = ''] = LONG_OR_ZEROS.exec(fieldOf(text, line, place)) ?? [];
+      const isCut = /[1-9]/.test(number.slice(MOST_DIGITS));
+      if (zero === '' && !isCut) continue;
+      const [row2, col2] = [lineAfter(row, rows), lineAfter(place + 1, cols)];
+      const stands = row2 === null ? null : rowAt(now, row2);
+      cells ??= stands === null ? [] : cellsOf(now.sheet.text, stands);
+      const cell = cells.find(one => one.col === col2);
+      const held = cell ? heldIn(now, cell) : null;
+      if (!cell || held?.kind !== 'n' || Math.abs(Math.abs(held.v) / Number(number) - 1) > 1e-14) continue;
+      const [field, shown] = [fieldOf(text, line, place), shownIn(now, cell)];
+      if (shown === field) continue;
+      first ??= { ref: cell.ref, field, shown };
+      if (isCut) digits++;
+      if (zero !== '') zeros++;
+    }
+  });
+  return { first, digits, zeros };
 }
+
+/** A number holds so many digits. */
+const MOST_DIGITS = 15;
+const LONG_OR_ZEROS = /^[-+]?(0*)(\d+)$/;
+
+/** Whether a field may be one, told without reading it: a file has very many. */
+function isLongOrZeros(text: string, { start, ends }: TextLine, place: number): boolean {
+  const [from, to] = [place === 0 ? start : (ends[place - 1] as number) + 1, ends[place] as number];
+  const first = /["+-]/.test(text.charAt(from)) ? from + 1 : from;
+  return to - from > MOST_DIGITS || (text.charCodeAt(first) === ZERO && to - first > 1);
+}
+
+const ZERO = 0x30;
 
 // ---- The lines ------------------------------------------------------------------------------------------------------------
 
@@ -143,6 +176,7 @@ type LinesOf = {
   readonly sep: string;
   /** What separates those that are written. */
   readonly into: string;
+  readonly decimal: TextMarks['decimal'];
   /** Shows what is typed anew as the file writes it. */
   readonly writer: Reader;
   /** What is typed anew, in the units of `text`. */
@@ -155,6 +189,7 @@ class KeptLines {
   readonly #from: number;
   readonly #readSep: string;
   readonly #sep: string;
+  readonly #decimal: TextMarks['decimal'];
   readonly #writer: Reader;
   readonly #fresh: LinesOf['fresh'];
   readonly #shortened: Shortened;
@@ -166,11 +201,15 @@ class KeptLines {
   readonly #starts: readonly number[];
   readonly #first = newLine();
 
-  constructor({ text, from, sep, into, writer, fresh, shortened }: LinesOf, { opened, now, changes }: SheetSides) {
+  constructor(
+    { text, from, sep, into, decimal, writer, fresh, shortened }: LinesOf,
+    { opened, now, changes }: SheetSides,
+  ) {
     this.#text = text;
     this.#from = from;
     this.#readSep = sep;
     this.#sep = into;
+    this.#decimal = decimal;
     this.#writer = writer;
     this.#fresh = fresh;
     this.#shortened = shortened;
@@ -399,14 +438,14 @@ class KeptLines {
   #written(cell: CellRecord): string {
     const text = shownText(this.#writer, this.#now.sheet, cell) ?? '';
     noteShortened(this.#shortened, this.#now.reader, cell, text);
-    return this.#fresh(fieldText(text, this.#sep));
+    return this.#fresh(fieldText(text, { sep: this.#sep, decimal: this.#decimal }));
   }
 
   /** A field as the file has it, where it can stand among others so. */
   #stays(line: TextLine, place: number): string {
     const isOpen = line.open && place === line.ends.length;
     if (this.#sep === this.#readSep) return writtenField(this.#text, line, place - 1) + (isOpen ? '"' : '');
-    return fieldText(fieldOf(this.#text, line, place - 1), this.#sep);
+    return fieldText(fieldOf(this.#text, line, place - 1), { sep: this.#sep, decimal: this.#decimal });
   }
 }
 

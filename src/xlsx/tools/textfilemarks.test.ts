@@ -67,6 +67,8 @@ test('a file with a comma before its decimals is asked about where they have a p
     ['Day;Pieces\n02/25/2026;1\n02/03/2026;2\n', '; , .', 'MM/dd/yyyy'],
     ['sep=;\nNom;Prix\nThé;1 234,50\n', '; ,  ', 'dd/MM/yyyy'],
     ['Nom\tPrix\nThé\t12,50\n', 'tab , .', 'dd/MM/yyyy', 'tab'],
+    ['Liter\tkg\tStück\n1,899\t0,750\t1.500\n', 'tab , .', 'dd/MM/yyyy', 'tab'],
+    ['Liter;kg;Stück\n1,899;1,250;1 500\n', '; ,  ', 'dd/MM/yyyy'],
   ];
   for (const [text, expected, dates, kind = 'csv'] of cases) {
     const { marks, others } = found(text, 'en-US', kind);

@@ -7,7 +7,7 @@ import type { OwnMarks } from '../numbers/types.ts';
 import { kindOf, type TextKindKey, type TextMarks } from './textfile.ts';
 import { besideQuotes, fieldOf, newLine, readLine } from './textfilelines.ts';
 
-type FoundMarks = {
+export type FoundMarks = {
   /** What the file is read by where nobody is asked, and where a person wants it read as this computer writes. */
   readonly marks: TextMarks;
   /** What it seems to be written with, where this computer writes otherwise: a person is to be asked. */
@@ -15,7 +15,7 @@ type FoundMarks = {
 };
 
 /** So many letters are looked at. */
-const LETTERS_LOOKED_AT = 1 << 18;
+const LETTERS_LOOKED_AT = 1 << 17;
 
 const firstLines = (text: string): string =>
   text.length <= LETTERS_LOOKED_AT
@@ -49,15 +49,15 @@ export function marksOf(whole: string, textKind: TextKindKey, own: OwnMarks): Fo
   const sep = named || usual !== ',' ? plain.sep : partedBy(text, own.list);
   /** Semicolons part the fields where decimals have a comma. */
   const isOthers = sep === ';' && sep !== own.list && !named;
+  const likely = sep === ',' ? '.' : isOthers ? ',' : own.decimal;
   const figures = figuresIn(text, sep, own);
-  const decimal = figures.decimal ?? (sep === ',' ? '.' : isOthers ? ',' : own.decimal);
+  const decimal = figures.decimal(likely);
   const isOwn = decimal === own.decimal;
   const marks: TextMarks = {
     sep,
     named,
     decimal,
-    thousands:
-      figures.parts[decimal] ?? (isOwn ? own.thousands : (figures.parts.alone ?? (decimal === ',' ? '.' : ','))),
+    thousands: figures.thousands(decimal, isOwn ? own.thousands : null),
     pairs: decimal === '.' && (own.pairs || figures.pairs),
     dates: null,
   };
@@ -74,10 +74,10 @@ export function marksOf(whole: string, textKind: TextKindKey, own: OwnMarks): Fo
 
 /** The sign that parts most of the lines evenly; this computer's own where another does it no better. */
 function partedBy(text: string, own: string): string {
-  let best = own;
-  let most = own === ',' && !commasPart(text) ? 0 : evenness(text, own);
-  for (const sep of [',', ';']) {
-    if (sep === own || (sep === ',' && !commasPart(text))) continue;
+  const signs = new Set([own, ',', ';']);
+  if (!commasPart(text)) signs.delete(',');
+  let [best, most] = [own, 0];
+  for (const sep of signs) {
     const even = evenness(text, sep);
     if (even > most) [best, most] = [sep, even];
   }
@@ -129,26 +129,29 @@ function* linesOf(text: string, sep: string) {
 /** Digits with signs between them, and what may stand round them. */
 const DIGITS = /^(?:[-+−(\s]|\p{Sc}|[A-Z]{3}\s)*(\d[\d.,'’\s]*?)(?:\s|\p{Sc}|[A-Z]{3}|[-%)])*$/u;
 
-const GROUPED = /^\d{1,3}(?:([.,'’\s])\d{3})(?:\1\d{3})*(?:(?!\1)([.,])\d+)?$/;
+const GROUPED = /^[1-9]\d{0,2}(?:([.,'’\s])\d{3})(?:\1\d{3})*(?:(?!\1)([.,])\d+)?$/;
 const PAIRED = /^\d{1,2}(?:,\d{2})+,\d{3}\.\d+$/;
 /** Three digits behind a sign may be thousands, but not behind a 0, or behind more than three. */
 const DECIMALS = /^(?:\d+([.,])(?:\d{1,2}|\d{4,})|(?:0|\d{4,})([.,])\d{3})$/;
 const DAY = /^(?:[0-2]?\d|3[01])\.(?:0?\d|1[0-2])$/;
 
-/** Where this computer writes otherwise, figures have to say so on one line in so many. */
+/** What is not likely has to be shown on one line in so many. */
 const SELDOM = 20;
 
+type Decimal = TextMarks['decimal'];
+
 type ShownFigures = {
-  /** Null where none shows it. */
-  readonly decimal: '.' | ',' | null;
-  /** What parts thousands before either sign, and in figures without decimals. */
-  readonly parts: { readonly [before in '.' | ',' | 'alone']: string | null };
+  /** What stands before decimals; what is likely, where they do not show it. */
+  readonly decimal: (likely: Decimal) => Decimal;
+  /** What parts thousands; where no figure with decimals shows it, what this computer has. */
+  readonly thousands: (decimal: Decimal, own: string | null) => string;
   readonly pairs: boolean;
 };
 
 /** What the figures of a text show beyond doubt. */
 function figuresIn(text: string, sep: string, own: OwnMarks): ShownFigures {
   const shown = { ',': 0, '.': 0 };
+  /** What parts thousands before either sign, and in figures without decimals. */
   const parts = { ',': new Map<string, number>(), '.': new Map<string, number>(), alone: new Map<string, number>() };
   let [lines, pairs] = [0, false];
   for (const line of linesOf(text, sep)) {
@@ -156,31 +159,35 @@ function figuresIn(text: string, sep: string, own: OwnMarks): ShownFigures {
     for (let place = 0; place < line.ends.length; place++) {
       const digits = figureIn(fieldOf(text, line, place));
       if (digits === null) continue;
-      const [, part, last] = GROUPED.exec(digits) ?? [];
-      if (PAIRED.test(digits)) {
-        pairs = true;
-        shown['.']++;
-      } else if (part !== undefined) {
-        const before = (last ?? 'alone') as keyof typeof parts;
-        parts[before].set(part, (parts[before].get(part) ?? 0) + 1);
-        if (before !== 'alone') shown[before]++;
+      const [, part, last = 'alone'] = GROUPED.exec(digits) ?? [];
+      if (part !== undefined) {
+        const before = parts[last as keyof typeof parts];
+        before.set(part, (before.get(part) ?? 0) + 1);
       }
-      if (part === undefined) {
-        const found = DECIMALS.exec(digits);
-        const mark = (found?.[1] ?? found?.[2]) as '.' | ',' | undefined;
-        // Between commas "3,15" may be two figures, and where decimals have one "24.12" is a day.
-        const isDoubtful = mark === ',' ? sep === ',' && own.decimal === '.' : own.decimal === ',' && DAY.test(digits);
-        if (mark !== undefined && !isDoubtful) shown[mark]++;
-      }
+      const isPaired = PAIRED.test(digits);
+      pairs ||= isPaired;
+      const mark = isPaired ? '.' : part !== undefined ? last : DECIMALS.exec(digits)?.find(isMark);
+      // Between commas "3,15" may be two figures, and where decimals have one "24.12" is a day.
+      const isDoubtful =
+        part === undefined &&
+        (mark === ',' ? sep === ',' && own.decimal === '.' : own.decimal === ',' && DAY.test(digits));
+      if (isMark(mark) && !isDoubtful) shown[mark]++;
     }
   }
-  const most = shown[','] > shown['.'] ? ',' : shown['.'] > shown[','] ? '.' : null;
   return {
-    decimal: most === null || (most !== own.decimal && shown[most] * SELDOM < lines) ? null : most,
-    parts: { ',': mostIn(parts[',']), '.': mostIn(parts['.']), alone: mostIn(parts.alone) },
+    decimal: likely => {
+      const other = likely === ',' ? '.' : ',';
+      return shown[other] > shown[likely] && shown[other] * SELDOM >= lines ? other : likely;
+    },
+    thousands: (decimal, own) => {
+      const alone = [...parts.alone].filter(([sign]) => sign !== decimal);
+      return mostIn(parts[decimal]) ?? own ?? mostIn(alone) ?? (decimal === ',' ? '.' : ',');
+    },
     pairs,
   };
 }
+
+const isMark = (sign: string | undefined): sign is Decimal => sign === ',' || sign === '.';
 
 const SIGN_INSIDE = /\d[.,'’\s]\d/;
 
@@ -188,8 +195,10 @@ function figureIn(field: string): string | null {
   return field.length <= LONGEST_FIGURE && SIGN_INSIDE.test(field) ? (DIGITS.exec(field)?.[1] ?? null) : null;
 }
 
-const mostIn = (counts: ReadonlyMap<string, number>): string | null =>
-  [...counts].reduce<[string | null, number]>((best, one) => (one[1] > best[1] ? one : best), [null, 0])[0];
+function mostIn(counts: Iterable<readonly [sign: string, count: number]>): string | null {
+  const [first] = [...counts].sort((a, b) => b[1] - a[1]);
+  return first?.[0] ?? null;
+}
 
 // ---- How dates are written --------------------------------------------------------------------------------------------------
 
