@@ -136,6 +136,8 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await pressCell(2, 2);
   await key('-', { ctrl: true });
   assert.equal(await run('__calvora.linesMenu'), 'cell');
+  assert.equal(await run('document.activeElement.textContent'), 'Delete row 2', 'what was asked for is at hand');
+  await keys('Home');
   await key('Tab', { shift: true });
   assert.equal(await run('document.activeElement.textContent'), 'Column width…', 'the keyboard goes round in the menu');
   await pick('lines-menu', 'Insert a column to the left');
