@@ -35,4 +35,5 @@ export { MAX_ROWS, sheetRows } from './rows.ts';
 export { colourOfDxf, type PlacedSift, type SheetTable, siftsOf, tableAt, tablesOn } from './sifts.ts';
 export { chartAt, drawnChart, everyThing, pictureAt, thingsAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';
+export { undrawnOn } from './undrawn.ts';
 export { cutTexts, widerFor } from './widen.ts';
