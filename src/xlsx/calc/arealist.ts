@@ -33,8 +33,8 @@ export class AreaList {
   }
 
   /**
-   * The formulas, each once and in order, one of whose areas holds a cell. The many that read one area, or areas side by side in
-   * the order, are an audience: one that was told of before is left out.
+   * The formulas, each once and in order, one of whose areas holds a cell. The many that read one area, or areas side by side
+   * in the order, are an audience: one that was told of before is left out.
    */
   holding(row: number, col: number, formulas: readonly CalcFormula[], audiences: Audiences | null): number[] {
     const found: number[] = [];
