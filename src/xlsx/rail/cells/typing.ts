@@ -319,7 +319,7 @@ function callsKnown(rail: RailState, sheet: SheetKey, text: string): boolean {
 }
 
 /** A money format that neither the file nor this computer spells out: a file cannot be written with it. */
-const unspelled = (rail: RailState, id: number | null): boolean =>
+export const unspelled = (rail: RailState, id: number | null): boolean =>
   id !== null && id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
 
 /** The sheets and names that a typed formula may call by the names they have now, and the tables it may not call yet. */
