@@ -4,6 +4,7 @@
  */
 
 import { FACTS } from '../formula/functions/index.ts';
+import { isPlain } from '../formula/plain.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, FormulaScan, SheetChange } from '../formula/types.ts';
@@ -17,7 +18,7 @@ import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
 import { closeOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
-import { isFigure } from '../write/refshift.ts';
+import { isFigure, scanned } from '../write/refshift.ts';
 import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
@@ -57,7 +58,6 @@ export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFor
 class CellFormula implements BookFormula {
   readonly #record: FormulaRecord;
   readonly #sheet: SheetKey;
-  #parsed: FormulaScan | null = null;
 
   constructor(record: FormulaRecord, sheet: SheetKey) {
     this.#record = record;
@@ -73,8 +73,7 @@ class CellFormula implements BookFormula {
   }
 
   get parsed(): FormulaScan {
-    this.#parsed ??= parseFormula(this.text);
-    return this.#parsed;
+    return scanned(this.text);
   }
 }
 
@@ -459,7 +458,9 @@ function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; 
   const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
   for (const formula of [...allFormulas(rail), ...here]) {
     const { text } = formula;
-    if (!text.includes('!') || !text.includes(':') || !(here.has(formula) || standsNow(rail, formula))) continue;
+    // A plain one names single sheets.
+    if (!text.includes('!') || !text.includes(':') || isPlain(text) || !(here.has(formula) || standsNow(rail, formula)))
+      continue;
     for (const { sheet, external } of formula.parsed.prefixes) {
       if (!external && sheet?.to) yield { formula, run: { from: sheet.from, to: sheet.to } };
     }

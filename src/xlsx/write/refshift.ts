@@ -156,7 +156,7 @@ const untouched = (text: string, bad: boolean): FormulaRewrite => ({ text, chang
 /** The latest texts as scanned, valid for ever: one formula is read from many cells, and compared with its neighbours'. */
 const scans = new Recent<FormulaScan>();
 
-const scanned = (text: string): FormulaScan => scans.of(text, parseFormula);
+export const scanned = (text: string): FormulaScan => scans.of(text, parseFormula);
 
 /** The formula with its references replaced, those into other workbooks left out. */
 function rewrite(text: string, replace: (ref: ScannedRef) => Replacement): FormulaRewrite {

@@ -282,7 +282,8 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
   if (orig === null) return null;
   const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
   for (const formula of formulas) {
-    if (!formula.text.includes('!')) continue;
+    // A plain one names single sheets.
+    if (!formula.text.includes('!') || isPlain(formula.text)) continue;
     for (const { sheet: span, external } of formula.parsed.prefixes) {
       if (external || span === null || span.to === null) continue;
       const from = indexOf(span.from);
