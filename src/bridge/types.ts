@@ -1085,7 +1085,7 @@ export type SheetLockOptions = {
 export type SummaryFields = {
   readonly ok: true;
   readonly ref: string;
-  /** Dates may stand in the list, and are not shown. */
+  /** Others, of dates, times, truth values or errors, may stand in the list, and are not shown. */
   readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' | 'other' }[];
 };
 
