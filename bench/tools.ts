@@ -13,7 +13,9 @@ type Cells = readonly (readonly [col: string, text: string])[];
 
 const sheetOf = (rows: number, cellsOf: (row: number) => Cells): string => {
   const lines = Array.from({ length: rows }, (_, at) => {
-    const cells = cellsOf(at + 1).map(([col, text]) => `<c r="${col}${at + 1}">${text}</c>`);
+    const cells = cellsOf(at + 1).map(([col, text]) => {
+      return `<c r="${col}${at + 1}"${text.startsWith('<is>') ? ' t="inlineStr"' : ''}>${text}</c>`;
+    });
     return `<row r="${at + 1}">${cells.join('')}</row>`;
   });
   return `<worksheet><sheetData>${lines.join('')}</sheetData></worksheet>`;
@@ -59,16 +61,27 @@ function tableOver(others: number, of: string): readonly Measure[] {
 /** Ten thousand amounts with room beside them. */
 const AMOUNTS = sheetOf(ROWS, row => [['B', `<v>${((row * 37) % 1000) + 0.5}</v>`]]);
 
-const tool = (name: string, given: Parameters<Session['books']>[3], what: string): Measure => ({
-  what: `${what} beside ${ROWS} amounts`,
+/** A hundred thousand of them in two thousand groups. */
+const GROUPED = sheetOf(100_000, row => [
+  ['A', `<is><t>Shop ${(row * 7) % 2000}</t></is>`],
+  ['B', `<v>${((row * 37) % 1000) + 0.5}</v>`],
+]);
+
+const tool = (
+  name: string,
+  given: Parameters<Session['books']>[3],
+  what: string,
+  [text, block] = [AMOUNTS, `B1:B${ROWS}`],
+): Measure => ({
+  what: `${what} beside ${text === AMOUNTS ? ROWS : 100_000} amounts`,
   beside: 'walking the text once',
-  promised: { ms: 2000 },
+  promised: { ms: text === AMOUNTS ? 2000 : 4000 },
   measure: () => {
-    const session = openedSession(packed({ Plan: AMOUNTS }));
+    const session = openedSession(packed({ Plan: text }));
     must(session.type(0, cellNamed('H1'), 'words'));
     return {
-      took: timed(() => answered(session, () => session.books(0, blockNamed(`B1:B${ROWS}`), name, given))),
-      unavoidable: timed(() => walked(AMOUNTS)),
+      took: timed(() => answered(session, () => session.books(0, blockNamed(block), name, given))),
+      unavoidable: timed(() => walked(text)),
     };
   },
 });
@@ -79,4 +92,6 @@ export const measures: readonly Measure[] = [
   tool('vat', { rate: 20 }, 'VAT and the amount with it'),
   tool('rank', {}, 'rank and running total'),
   tool('repeats', {}, 'repeats marked'),
+  tool('groups', {}, 'totals of 2,000 groups', [GROUPED, 'A1:B100000']),
+  tool('figures', {}, 'quick figures', [GROUPED, 'A1:B100000']),
 ];

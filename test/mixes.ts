@@ -539,8 +539,9 @@ const MIX_STEPS: readonly MixStep[] = [
     make: onBlock((rail, { key }, block, random) => {
       const onto = random.pick(worksheets(rail));
       const { row, col } = somewhere(rail, onto, random);
-      const rows = copiedRows(rail, key, block, { row, col }, random.below(4));
-      const put = rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+      const way = random.below(4);
+      const rows = copiedRows(rail, key, block, { row, col }, way);
+      const put = rows && rail.paste(onto.key, row, col, rows, { how: way === 3 ? 'text' : 'all' });
       const copies = put?.ok ? [{ from: block, to: put.area }] : [];
       if (put?.ok) rail.copyRules(onto.key, { from: key, copies, swapped: random.below(6) === 0 }, put.entry.id);
       return put;

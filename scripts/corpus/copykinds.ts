@@ -1,10 +1,10 @@
-/** Cells copied to where others are as a rule: onto joined ones. */
+/** Cells copied to where others are as a rule: joined ones, and those that take only some words. */
 
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { oneCell } from '../../src/xlsx/read/areas.ts';
 import type { Area } from '../../src/xlsx/read/types.ts';
-import { type Answer, alike, below, type Change, heldAt, looked, type Place, worksheets } from './places.ts';
+import { type Answer, alike, below, type Change, heldAt, looked, type Place, WORDS, worksheets } from './places.ts';
 
 /** The joined areas of each sheet, by their first cells. */
 const joined = (session: Session): readonly (Place & { readonly area: Area })[] =>
@@ -31,4 +31,27 @@ function ontoJoined(session: Session, place: Place): Answer | null {
   });
 }
 
-export const COPY_KINDS: readonly Change[] = [{ what: 'paste onto joined', places: joined, make: ontoJoined }];
+/** The first cell of each drop-down. */
+const dropDowns = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet => {
+    const part = railOf(session).sheetInfo(sheet)?.part;
+    const lists = part
+      ? railOf(session)
+          .rulesNow(part)
+          .filter(({ type, showError }) => type === 'list' && showError)
+      : [];
+    return lists
+      .slice(0, 5)
+      .flatMap(({ areas }) => areas.slice(0, 1).map(({ top, left }) => ({ sheet, row: top, col: left })));
+  });
+
+/** Words of another program that no list has. */
+const intoList = (session: Session, place: Place): Answer => {
+  const pasted = session.paste(place.sheet, oneCell(place.row, place.col), { text: WORDS });
+  return looked(pasted, () => heldAt(session, place)?.v === WORDS && pasted.ok && pasted.said != null);
+};
+
+export const COPY_KINDS: readonly Change[] = [
+  { what: 'paste onto joined', places: joined, make: ontoJoined },
+  { what: 'paste to drop-downs', places: dropDowns, make: intoList },
+];

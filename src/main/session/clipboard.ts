@@ -3,17 +3,14 @@
  * copy by the clipboard's text, and puts in its cells rather than that text. Anything else there is another program's
  * text, each field read as if it were typed.
  */
-import { figureReader, isThousandfold, writtenHere } from '../../bridge/figures.ts';
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
-import type { Locale } from '../../xlsx/numbers/types.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace } from '../../xlsx/read/types.ts';
-import { cellRef } from '../../xlsx/read/view.ts';
+import type { Area } from '../../xlsx/read/types.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
@@ -40,6 +37,7 @@ import { leftBehind, moveWithCells } from './features/thingsalong.ts';
 import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
+import { figuresSaid, formulasSaid, rulesSaid } from './pastedtext.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
 import { copying, done, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
@@ -341,70 +339,10 @@ function pasteText(
   const figures = isCopiedHere(given)
     ? onlyFigures(session, withLineFeeds(given))
     : figuresSaid(cells, { row: top, col: left }, session.options.locale);
-  const formulas = formulasSaid(session, key, cells, { row: top, col: left });
-  const said = [hiddenSaid(pieces, target.area), formulas, figures].filter(Boolean).join(' ') || null;
+  const came = [formulasSaid, rulesSaid].map(what => what(session, key, cells, { row: top, col: left }));
+  const said = [hiddenSaid(pieces, target.area), ...came, figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
   return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
-}
-
-/** Which formulas came as text, because they cannot be worked out here; a line of = is none. */
-function formulasSaid(
-  session: SessionState,
-  key: SheetKey,
-  cells: readonly (readonly (PasteItem | null)[])[],
-  { row: top, col: left }: CellPlace,
-): string | null {
-  const rail = railOf(session);
-  const texts = cells.flatMap((row, down) =>
-    row.flatMap((item, across) => {
-      if (!/^=[\s(+-]*[\p{L}\d"]/u.test(item?.input ?? '')) return [];
-      const [at, col] = [top + down, left + across];
-      const keepsText = rail.numberFormatAt(key, at, col).code === '@';
-      return keepsText || rail.holdsFormula(key, at, col) ? [] : cellRef(at, col);
-    }),
-  );
-  if (texts.length === 0) return null;
-  return texts.length === 1
-    ? `${texts[0]} came as text: its formula cannot be worked out here.`
-    : `${counted(texts.length)} formulas came as text, ${texts[0]} first: they cannot be worked out here.`;
-}
-
-/** A figure of more letters is none. */
-const LONGEST_FIGURE = 30;
-
-/**
- * What became of figures that are written as this computer's own are: above all of those that are other figures now, which
- * nobody sees; then how many are text.
- */
-function figuresSaid(
-  cells: readonly (readonly (PasteItem | null)[])[],
-  { row: top, col: left }: CellPlace,
-  { own }: Locale,
-): string | null {
-  const [ownComma, { thousands }] = [own.decimal === ',', own];
-  const split = figureReader(own);
-  const wrong: string[] = [];
-  const amounts: string[] = [];
-  let other: string | null = null;
-  for (const [down, row] of cells.entries()) {
-    for (const [across, item] of row.entries()) {
-      const input = item?.input ?? '';
-      const says = input.length <= LONGEST_FIGURE ? writtenHere(input, ownComma) : null;
-      if (says === null) continue;
-      const came = `${cellRef(top + down, left + across)} came as ${input.trim()}`;
-      if (isThousandfold(input, ownComma, thousands)) wrong.push(`${came}. ${says}`);
-      else if (split(input) !== null) amounts.push(came);
-      else other ??= `${came}. ${says}`;
-    }
-  }
-  const [first] = wrong;
-  const likeIt = wrong.length > 1 ? ` Look at ${counted(wrong.length - 1)} more like it.` : '';
-  const texts =
-    amounts.length === 1 ? `${amounts[0]}, which is text here` : `${counted(amounts.length)} amounts came as text`;
-  const figures = amounts.length === 1 ? 'a figure of it' : 'figures of them';
-  const tidy = amounts.length === 0 ? null : `${texts}. Tidy, “Split text” makes ${figures}.`;
-  const said = [first && `${first}${likeIt}`, tidy].filter(Boolean).join(' ');
-  return said || other;
 }
 
 export const clipboardMembers = (session: SessionState) => ({

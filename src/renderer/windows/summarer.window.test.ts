@@ -16,10 +16,10 @@ const noted = (words: string) =>
   until(`document.getElementById('edit-note-text').textContent.startsWith(${JSON.stringify(words)})`);
 
 test('the cell that is in the way is said and chosen, and the list stays chosen round it', async () => {
-  await open('Dates.xlsx', book({ B2: 'Town', C2: 'town', B3: 'Ayr', C3: 1, B4: 'Ely', C4: 2 }));
+  await open('Dates.xlsx', book({ B2: 'Town', B3: 'Ayr', C3: 1, B4: 'Ely', C4: 2 }));
   await pressCell(2, 2);
   ask();
-  await noted('Two columns of the list are headed ');
+  await noted('C2 has no heading.');
   await until(`__calvora.range.name === 'C2'`);
   await run('__calvora.grid.chooseBlock({ top: 2, left: 2, bottom: 4, right: 3 }, { row: 2, col: 2 })');
   ask();

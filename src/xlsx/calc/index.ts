@@ -23,7 +23,7 @@ import { goOnFrom, letGoOfMany, recalculate } from './recalculate.ts';
 import { takeOver } from './renamed.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
-import { FILE_ALONE, gateBefore, TOO_MUCH } from './state.ts';
+import { FILE_ALONE, gateBefore, tooMuch } from './state.ts';
 import { trialOf } from './trials.ts';
 import { callsProblem } from './typed.ts';
 import type { CalcBook, CalcOptions, CalcState, Calculator, SheetCell, StaleCell } from './types.ts';
@@ -53,16 +53,9 @@ export type Renamed = {
 
 function calculatorOf(state: CalcState): Calculator {
   return {
-    affected: (cells, options) =>
-      together(
-        () => affected(state, cells, options),
-        () => TOO_MUCH,
-      ),
+    affected: (cells, options) => together(() => affected(state, cells, options), tooMuch),
     recalculate: (typed, forced, rowsNow, more) =>
-      together(
-        () => recalculate(state, typed, forced, rowsNow, more),
-        () => TOO_MUCH,
-      ),
+      together(() => recalculate(state, typed, forced, rowsNow, more), tooMuch),
     goOnFrom: (before, moves) => goOnFrom(state, states.get(before)!, moves),
     letGoOfMany: () => letGoOfMany(state),
     selfCheck: formula => selfCheck(state, formula),
@@ -72,10 +65,7 @@ function calculatorOf(state: CalcState): Calculator {
     evaluateAt: (sheet, row, col) => evaluateAt(state, sheet, row, col),
     evaluateRule: (sheet, row, col, text, anchor) => evaluateRule(state, sheet, row, col, text, anchor),
     evaluateRuleWith: (typed, sheet, row, col, text, anchor) =>
-      together(
-        () => evaluateRuleWith(state, typed, sheet, row, col, text, anchor),
-        () => TOO_MUCH,
-      ),
+      together(() => evaluateRuleWith(state, typed, sheet, row, col, text, anchor), tooMuch),
     cellsNamed: (sheet, text, at) => cellsNamed(state, sheet, text, at),
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),

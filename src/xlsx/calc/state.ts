@@ -108,6 +108,18 @@ export const TOO_MUCH: CalcRefusal = {
   tooMuch: true,
 };
 
+/** What is answered where the workbook's formulas take longer to read than a change waits for. They are read on in the quiet. */
+export const UNREAD: CalcRefusal = {
+  ok: false,
+  why: "Try again in a minute: this app is still reading the workbook's formulas",
+  tooMuch: true,
+};
+
+export const tooMuch = (unread: boolean): CalcRefusal => (unread ? UNREAD : TOO_MUCH);
+
+/** Whether a refusal is about no formula, but about all of them together. */
+export const isTooMuch = (why: string): boolean => why === TOO_MUCH.why || why === UNREAD.why;
+
 /** A formula's place in a sentence: "Totals!B3", or "B3" where the calculator does not name sheets. */
 export function placeOf(state: Pick<CalcState, 'options'>, formula: Pick<CalcFormula, 'sheet' | 'ref'>): string {
   const named = state.options.sheetRef;

@@ -171,12 +171,15 @@ export type TextMemo = {
   /** Why its tree can never be worked out; undefined before it was asked (check). */
   unworkable: string | null | undefined;
   /** The references of a tree that reads nothing else, so that a shared copy only moves them; null for any other. */
-  refs: readonly RefNode[] | null | undefined;
+  refs: readonly PlacedRef[] | null | undefined;
   /** What it reads from any cell of its sheet; null where more than the row counts (readers). */
   reads: readonly (AreaRead | RowRead)[] | null | undefined;
   /** It takes of a block what stands beside its own cell (answerkind). */
   takesBeside: boolean | undefined;
 };
+
+/** A reference as it is written, and the sheet that it names. */
+export type PlacedRef = { readonly ref: RefNode; readonly sheet: SheetKey };
 
 /** What a defined name reads. The flags say how its formula's own areas are to be widened by it. */
 export type NameReads = {

@@ -2,7 +2,7 @@
  * Every formula of a workbook worked out from its typed cells alone, held to nothing: what Excel does as it opens a file
  * whose answers are not its own.
  */
-import { budgeted, stepsTaken } from '../formula/budget.ts';
+import { budgeted, stepsWithReading } from '../formula/budget.ts';
 import type { PlainValue, SheetKey } from '../formula/types.ts';
 import { Unsupported } from '../formula/unsupported.ts';
 import { BLANK, isError } from '../formula/values.ts';
@@ -44,7 +44,7 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
   const answers: WorkedCell[] = [];
   const left: LeftCell[] = [];
   const laid = laidWith();
-  const began = stepsTaken();
+  const began = stepsWithReading();
 
   const put = (sheet: SheetKey, row: number, col: number, value: PlainValue, filled = false, block?: string): void => {
     const was = sheetOf(state, sheet)?.values.at(row, col) ?? BLANK;
@@ -57,7 +57,7 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
     );
   };
   const work = (formula: CalcFormula): void => {
-    if (stepsTaken() - began > MOST_STEPS) throw new Unsupported('more time than this app gives to one workbook');
+    if (stepsWithReading() - began > MOST_STEPS) throw new Unsupported('more time than this app gives to one workbook');
     const { sheet, row, col } = formula;
     if (formula.t === 'dataTable') {
       workTable(formula);
@@ -103,8 +103,8 @@ function* workRound(state: CalcState, spills: Map<CalcFormula, Area>): Generator
     },
   });
   for (let done = false; !done; ) {
-    const until = stepsTaken() + SLICE;
-    done = laidOver(state, laid, () => pull.goOn(() => stepsTaken() > until));
+    const until = stepsWithReading() + SLICE;
+    done = laidOver(state, laid, () => pull.goOn(() => stepsWithReading() > until));
     yield pull.done;
   }
   // Many programs write 0 for every answer that they leave to others: of what cannot be worked out that is none either.

@@ -170,18 +170,22 @@ test('many formulas together have one time, and nobody takes its end for a refus
   assert.deepEqual([held(2), held(3)], [2, 'too much'], 'clearing away what each held takes time as well');
   const read = (letters: number) =>
     together(
-      () => learnText('x'.repeat(letters)) ?? 'read',
-      () => 'too much',
+      () => learnText('x'.repeat(letters)) ?? tried(),
+      unread => (unread ? 'unread' : 'too much'),
       5_000,
     );
-  assert.deepEqual([read(500), read(600)], ['read', 'too much'], 'and so does reading what they say');
+  assert.deepEqual([read(1_600), read(1_700)], ['done', 'unread'], 'reading what they say has a time of its own');
   const expected = (letters: number) =>
     together(
       () => expectTexts(letters) ?? 'begun',
-      () => 'too much',
+      unread => (unread ? 'unread' : 'too much'),
       5_000,
     );
-  assert.deepEqual([expected(500), expected(600)], ['begun', 'too much'], 'which is known before any is read');
+  assert.deepEqual(
+    [expected(1_600), expected(1_700)],
+    ['begun', 'unread'],
+    'and where it is too short, that is known before any is read',
+  );
   let begun = 0;
   const counted = () => {
     begun++;

@@ -31,6 +31,12 @@ const DEEPEST = 500;
 /** What all formulas of one change may take together: about ten seconds. */
 export const CHANGE_STEPS = 131_000_000;
 
+/**
+ * How much longer formulas may be read for a change than it may take itself. They are read once for all changes, and in the quiet
+ * before the first one as a rule: so what a change may take hangs on nothing but the change.
+ */
+const READING = 3;
+
 /** What a formula takes besides its own steps: to be found, put in order and compared. */
 const EACH = 10;
 
@@ -48,10 +54,15 @@ const own: Budget = { left: 0, room: 0, least: 0, deep: 0 };
 /** Steps that the change at hand may still take, all its formulas together; null outside one. */
 let change: number | null = null;
 
-/** Steps that all changes took since the program began. */
+/** Steps that may still go into reading formulas for it. */
+let reading = 0;
+
+/** Steps that went into working formulas out since the program began, and into reading them. */
 let taken = 0;
+let read = 0;
 
 export const stepsTaken = (): number => taken;
+export const stepsWithReading = (): number => taken + read;
 
 // ---------------------------------------------------------------- one formula, one change
 
@@ -84,23 +95,29 @@ export function budgeted<T>(work: () => T, given: Partial<Budget> = WHOLE): T {
 
 /** There is no time left for the formulas of a change. No refusal of any one of them: nobody keeps it as one. */
 class ChangeSpent extends Error {
-  constructor() {
+  /** The formulas are not even read yet: another time they may be. */
+  readonly unread: boolean;
+
+  constructor(unread = false) {
     super('formula: a change ran out of time with nobody to say so');
     this.name = 'ChangeSpent';
+    this.unread = unread;
   }
 }
 
 /**
  * Works out many formulas as one piece of work: what a change reaches, the rules of a screen. Where they take more than
- * `steps`, the answer is that of `instead`. Inside another such work it is part of that.
+ * `steps`, the answer is that of `instead`, which is told whether it was reading them that took too long. Inside another such
+ * work it is part of that.
  */
-export function together<T>(work: () => T, instead: () => T, steps = CHANGE_STEPS): T {
+export function together<T>(work: () => T, instead: (unread: boolean) => T, steps = CHANGE_STEPS): T {
   if (change !== null) return work();
   change = steps;
+  reading = READING * steps;
   try {
     return work();
   } catch (error) {
-    if (error instanceof ChangeSpent) return instead();
+    if (error instanceof ChangeSpent) return instead(error.unread);
     throw error;
   } finally {
     change = null;
@@ -159,25 +176,27 @@ const FILED = 10;
 /** To note that a formula reads another one's cell. */
 const MET = 3;
 
-/** Charges the change at hand for formulas read before any of them is worked out. */
 function learn(steps: number): void {
-  taken += steps;
-  if (change !== null && (change -= steps) < 0) throw new ChangeSpent();
+  read += steps;
+  if (change !== null && (reading -= steps) < 0) throw new ChangeSpent(true);
 }
 
-/** Charges a formula's text about to be read for the first time. */
+/** Counts a formula's text about to be read for the first time. */
 export const learnText = (text: string): void => learn(LETTER * text.length);
 
 /** Ends the change at hand at once where texts of so many letters are to be read for it and there is no time for all. */
 export function expectTexts(letters: number): void {
-  if (change !== null && change < LETTER * letters) throw new ChangeSpent();
+  if (change !== null && reading < LETTER * letters) throw new ChangeSpent(true);
 }
 
-/** Charges areas about to be filed by who reads them. */
+/** Counts areas about to be filed by who reads them. */
 export const learnAreas = (count: number): void => learn(FILED * count);
 
-/** Charges formulas found to read a cell: thousands may each read all the others. */
-export const learnReaders = (count: number): void => learn(MET * count);
+/** Charges the change at hand for formulas found to read a cell: thousands may each read all the others. */
+export function learnReaders(count: number): void {
+  taken += MET * count;
+  if (change !== null && (change -= MET * count) < 0) throw new ChangeSpent();
+}
 
 /** Charges a list before it is made. */
 export function holdList(height: number, width: number): void {

@@ -17,6 +17,12 @@ test('a formula is known for the one it would be filled down or across', () => {
     ['A1:B2', 'C5', false],
     ['A1+', 'C5+A1', false],
     ['1+1', '1+1', true],
+    ["VLOOKUP(A1,'It''s me'!$A$2:$D$9,2,FALSE)", "VLOOKUP(C5,'It''s me'!$A$2:$D$9,2,FALSE)", true],
+    ['_xlfn.XLOOKUP(A1,Data!A1,Data!B:$C)', '_xlfn.XLOOKUP(C5,Data!C5,Data!D:$C)', false],
+    ['_xlfn.XLOOKUP(A1,Data!A1,Data!$B:C)', '_xlfn.XLOOKUP(C5,Data!C5,Data!$B:E)', true],
+    ['Data!A1', 'Date!C5', false],
+    ['Data!A1', 'Data!A1', false],
+    ['SUM(A1:A1048576)', 'SUM(C:C)', false],
   ];
   for (const [first, second, same] of cases) {
     assert.equal(saysTheSame(second, E9, first, C5), same, `${first} in C5, ${second} in E9`);
@@ -24,17 +30,17 @@ test('a formula is known for the one it would be filled down or across', () => {
   }
 });
 
-test('whatever reads more than cells of its own sheet is not plain', () => {
-  for (const text of ['A1', 'IF(A1>=1.5E-3,"it""s A1",T.TEST(A1:B2,C3,1,2))', 'A1:B2 B2:C3', '-A1%']) {
+test('whatever names more than cells is not plain', () => {
+  for (const text of [
+    ...['Data!A1', "'My data'!A:$C+Jan_24.2!$B2", 'TRUE=A1', '_xlfn.XLOOKUP(A1,B1,C1)', 'A:C'],
+    ...['A1', 'IF(A1>=1.5E-3,"it""s A1",T.TEST(A1:B2,C3,1,2))', 'A1:B2 B2:C3', '-A1%'],
+  ]) {
     assert.ok(isPlain(text), text);
   }
   for (const text of [
-    ...['Rates', 'TRUE', 'A:C', '3:5', 'Data!A1', "'My data'!A1", '[1]Data!A1', 'Table1[Sum]', 'A1#', '@A1', '#REF!'],
-    ...['B2:A1', 'XFE1', 'A0', 'A1048577', 'A1:Rates', '{1,2}', 'a1', 'A1_x', 'TAX2024_A', 'SUM(A1', '"A1'].slice(
-      0,
-      -2,
-    ),
-    ...['"A1', 'R1C1', 'A1.B2', 'Ümsatz', '_xlfn.XLOOKUP(A1,B1,C1)', '1A'],
+    ...['Rates', '3:5', 'Table1[Sum]', 'A1#', '@A1', '#REF!', '{1,2}', 'a1', 'Ümsatz', '1A', 'TRUE""', 'Data!Rates'],
+    ...['[1]Data!A1', "'[1]Data'!A1", "'Jan:Mar'!A1", 'Jan:Mar!A1', 'JAN:MAR!A1', "'Data'(A1)"],
+    ...['B2:A1', 'B:A', 'XFE1', 'A0', 'A1048577', 'A1:Rates', 'A1_x', 'TAX2024_A', 'R1C1', 'A1.B2', 'SUM(A1', '"A1'],
   ]) {
     assert.ok(!isPlain(text), text);
   }

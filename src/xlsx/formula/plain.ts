@@ -1,7 +1,7 @@
 /**
- * Formulas made of numbers, texts, calls and references without a sheet, as nearly every one of a large sheet is. What is
- * asked about all of them at once is told from their characters, without a list of what each holds: by the hundred
- * thousand that takes a fraction of the time, and no memory.
+ * Formulas made of numbers, texts, calls and references, as nearly every one of a large sheet is. What is asked about all of
+ * them at once is told from their characters, without a list of what each holds: by the hundred thousand that takes a fraction
+ * of the time, and no memory.
  */
 import type { CellPlace } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -10,10 +10,18 @@ const DOLLAR = 0x24;
 const POINT = 0x2e;
 const COLON = 0x3a;
 const OPEN = 0x28;
+const CLOSE = 0x29;
 const QUOTATION = 0x22;
+const QUOTE = 0x27;
+const BANG = 0x21;
+const UNDERSCORE = 0x5f;
+const BRACKET = 0x5b;
 
 const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
 const isCapital = (code: number): boolean => code >= 0x41 && code <= 0x5a;
+const isLetter = (code: number): boolean => isCapital(code & ~0x20);
+/** What the names of functions and of plainly written sheets are made of. */
+const isOfWord = (code: number): boolean => isLetter(code) || isDigit(code) || code === POINT || code === UNDERSCORE;
 
 /** What stands between references, numbers and calls. */
 const SIGNS = new Uint8Array(128);
@@ -55,22 +63,43 @@ function readCorner(text: string, start: number, corner: Corner): boolean {
   return corner.row <= MAX_ROW && corner.col <= MAX_COL;
 }
 
+/** Reads "$B:" or "D" of whole columns, with all their rows between the two corners; false for anything else. */
+function readColumn(text: string, start: number, corner: Corner, row: number): boolean {
+  let at = start;
+  let code = text.charCodeAt(at);
+  corner.colFixed = code === DOLLAR;
+  if (corner.colFixed) code = text.charCodeAt(++at);
+  const letters = at;
+  for (corner.col = 0; isCapital(code); code = text.charCodeAt(++at)) corner.col = corner.col * 26 + code - 0x40;
+  corner.row = row;
+  corner.rowFixed = true;
+  corner.end = at;
+  return at > letters && at <= letters + 3 && corner.col <= MAX_COL;
+}
+
 /** Goes through a plain formula from one reference to the next. */
 export class PlainReader {
   /** The reference's corners; the same twice for a single cell. */
   readonly from: Corner = new Corner();
   readonly to: Corner = new Corner();
-  /** Where the reference lies. */
+  /** Where the reference lies, without the sheet that it may name. */
   start = 0;
   end = 0;
+  /** Where that sheet's name begins; `start` for a cell of the formula's own sheet. */
+  sheet = 0;
   /** It is written as a block. */
   block = false;
+  /** It is one of whole columns. */
+  whole = false;
   /** The formula turned out to be none of these. */
   odd = false;
   #text = '';
+  /** Brackets that are open. */
+  #open = 0;
 
   begin(text: string): void {
     this.#text = text;
+    this.#open = 0;
     this.end = 0;
     this.odd = false;
   }
@@ -80,27 +109,49 @@ export class PlainReader {
     const text = this.#text;
     for (let at = this.end; at < text.length; ) {
       const code = text.charCodeAt(at);
-      if (code < 128 && SIGNS[code] === 1) at++;
-      else if (!isCapital(code) && code !== DOLLAR) {
+      if (code < 128 && SIGNS[code] === 1) {
+        if (code === OPEN) this.#open++;
+        else if (code === CLOSE) this.#open--;
+        at++;
+        continue;
+      }
+      if (code === QUOTATION || isDigit(code) || code === POINT) {
         at = code === QUOTATION ? text.indexOf('"', at + 1) + 1 : pastNumber(text, at);
         if (at <= 0) return this.#isOdd();
-      } else if (readCorner(text, at, this.from) && text.charCodeAt(this.from.end) !== OPEN) return this.#reference(at);
-      else {
-        // Neither a name nor whole columns: only what is called, LOG10 among it.
-        while (isCapital(text.charCodeAt(at)) || isDigit(text.charCodeAt(at)) || text.charCodeAt(at) === POINT) at++;
-        if (text.charCodeAt(at) !== OPEN) return this.#isOdd();
+        continue;
       }
+      if ((isCapital(code) || code === DOLLAR) && this.#isReference(at)) return this.#reference(at, at);
+      const end = code === QUOTE ? pastQuoted(text, at) : pastWord(text, at);
+      const after = text.charCodeAt(end);
+      if (end > at && after === BANG) return this.#isReference(end + 1) ? this.#reference(at, end + 1) : this.#isOdd();
+      // Else only what is called, LOG10 among it, and no name.
+      if (end === at || !((after === OPEN && code !== QUOTE) || isTrueOrFalse(text, at, end))) return this.#isOdd();
+      at = end;
     }
-    return false;
+    return this.#open !== 0 && this.#isOdd();
   }
 
-  #reference(start: number): boolean {
+  /** Reads the first corner of what may be a reference. */
+  #isReference(at: number): boolean {
     const text = this.#text;
-    const { from, to } = this;
+    this.whole = false;
+    if (readCorner(text, at, this.from)) {
+      const after = text.charCodeAt(this.from.end);
+      return after !== OPEN && after !== BANG && !isOfWord(after);
+    }
+    this.whole = readColumn(text, at, this.from, 1) && text.charCodeAt(this.from.end) === COLON;
+    return this.whole;
+  }
+
+  #reference(sheet: number, start: number): boolean {
+    const text = this.#text;
+    const { from, to, whole } = this;
+    this.sheet = sheet;
     this.start = start;
     this.block = text.charCodeAt(from.end) === COLON;
     if (this.block) {
-      if (!readCorner(text, from.end + 1, to)) return this.#isOdd();
+      const second = from.end + 1;
+      if (!(whole ? readColumn(text, second, to, MAX_ROW) : readCorner(text, second, to))) return this.#isOdd();
     } else {
       to.row = from.row;
       to.col = from.col;
@@ -118,6 +169,26 @@ export class PlainReader {
     return false;
   }
 }
+
+function pastWord(text: string, start: number): number {
+  let at = start;
+  while (isOfWord(text.charCodeAt(at))) at++;
+  return at;
+}
+
+/** Where the name of one sheet of this workbook ends that is written in quotes; the place itself for anything else. */
+function pastQuoted(text: string, start: number): number {
+  for (let at = start + 1; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    // Of several sheets, or of another workbook.
+    if (code === COLON || code === BRACKET) break;
+    if (code === QUOTE && text.charCodeAt(++at) !== QUOTE) return at;
+  }
+  return start;
+}
+
+const isTrueOrFalse = (text: string, start: number, end: number): boolean =>
+  endsOperand(text, end) && text.startsWith(end - start === 4 ? 'TRUE' : 'FALSE', start);
 
 /** Where a number ends; -1 where it may be whole rows, or is none. */
 function pastNumber(text: string, start: number): number {
@@ -160,6 +231,7 @@ export function saysTheSame(text: string, at: CellPlace, other: string, otherAt:
     if (length !== (more ? two.start : other.length) - otherFrom) return false;
     for (let i = 0; i < length; i++) if (text.charCodeAt(from + i) !== other.charCodeAt(otherFrom + i)) return false;
     if (!more) return true;
-    if (one.block !== two.block || !alike(one.from, two.from) || !alike(one.to, two.to)) return false;
+    if (one.block !== two.block || one.whole !== two.whole || !alike(one.from, two.from) || !alike(one.to, two.to))
+      return false;
   }
 }

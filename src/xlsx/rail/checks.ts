@@ -3,6 +3,7 @@
  * questions is part of the answer: the first that applies is what the person reads.
  */
 import { roundsAsShown } from '../calc/calcmode.ts';
+import { isTooMuch, UNREAD } from '../calc/state.ts';
 import type { SheetCell } from '../calc/types.ts';
 import { areaAt, areasOver } from '../formula/areaindex.ts';
 import { formulasIn } from '../formula/reads.ts';
@@ -158,7 +159,7 @@ export function cellProblem(
     const rounded = roundedProblem(rail);
     if (rounded) return rounded;
     const why = reachProblem(rail, sheet, row, col);
-    if (why !== null) return `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
+    if (why !== null) return leftForReach(why, ref);
   }
   if (asked.lockedCell !== false && facts.protected && rail.ask.lockedCell(rail, part, row, col)) {
     return CELL_LOCKED;
@@ -176,10 +177,14 @@ function reachProblem(rail: RailState, sheet: SheetKey, row: number, col: number
   let why = known.get(key);
   if (why === undefined) {
     why = reachedProblem(rail, [{ sheet, row, col }]);
-    known.set(key, why);
+    if (why !== UNREAD.why) known.set(key, why);
   }
   return why;
 }
+
+/** The whole sentence, of what keeps a formula from being worked out or of all formulas together. */
+export const leftForReach = (why: string, ref: string): string =>
+  isTooMuch(why) ? `${why}. So ${ref} is left as it is.` : `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
 
 /** What keeps a formula that some cells reach from being worked out. Only one that stands now refuses. */
 export function reachedProblem(rail: RailState, cells: readonly SheetCell[]): string | null {

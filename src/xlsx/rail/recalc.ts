@@ -6,7 +6,7 @@
  */
 import { cellOfKey } from '../calc/cellkey.ts';
 import { LayeredList, type MadeBelow, type MadeList } from '../calc/layeredlist.ts';
-import { TOO_MUCH } from '../calc/state.ts';
+import { TOO_MUCH, tooMuch } from '../calc/state.ts';
 import type {
   CalcFormula,
   CalcResult,
@@ -197,11 +197,7 @@ const worked = (
   inputs: readonly TypedInput[],
   ground: ValueInputs = [],
   after?: () => void,
-): Recalculation =>
-  together(
-    () => workedTogether(rail, inputs, ground, after),
-    () => TOO_MUCH,
-  );
+): Recalculation => together(() => workedTogether(rail, inputs, ground, after), tooMuch);
 
 function workedTogether(
   rail: RailState,

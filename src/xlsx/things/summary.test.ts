@@ -62,22 +62,6 @@ test('what a list may not hold is refused by the cell that holds it', () => {
       /^The heading in B1 is longer than a summary table takes: 246 letters\./,
       'B1',
     ],
-    [
-      [
-        ['Region', 'region'],
-        ['x', 1],
-      ],
-      /^Two columns of the list are headed "region"/,
-      'B1',
-    ],
-    [
-      [
-        ['A', 'B'],
-        ['x', true],
-      ],
-      /^B2 holds TRUE, FALSE or an error/,
-      'B2',
-    ],
   ];
   for (const [rows, says, cell] of cases) {
     const answer = read(rows);
@@ -85,6 +69,25 @@ test('what a list may not hold is refused by the cell that holds it', () => {
     assert.match(answer.why, says);
     assert.equal(answer.cell, cell);
   }
+});
+
+test('the second column of a heading is numbered, and so is a total that a column is called as', () => {
+  const fields = fieldsIn([
+    ['Sales', 'sales', 'Sales2', 'Sum of Sales', 'Town'],
+    [1, 2, 3, 4, 'Ayr'],
+  ]);
+  assert.deepEqual(
+    fields.map(({ name }) => name),
+    ['Sales', 'sales2', 'Sales22', 'Sum of Sales', 'Town'],
+  );
+  assert.equal(layoutOf(fields, { down: [4], across: [], value: { field: 0, count: false } }).caption, 'Sum of Sales2');
+});
+
+test('dates of a workbook that begins in 1904 are written as the days they are', () => {
+  const days = fieldsOf([[plainOf('Day')], [{ kind: 'n', v: 44_561, isDate: true }]], () => '', 1462);
+  assert.ok(days.ok);
+  assert.deepEqual(days.fields[0]!.values, [44_561]);
+  assert.match(recordsPart(days.fields, new Map()), /<d v="2026-01-01T00:00:00"\/>/);
 });
 
 /** The cells row by row, an empty place as "". */

@@ -33,21 +33,46 @@ export type ListCell = PlainCellValue & {
   readonly isDate?: boolean;
 };
 
-const kindOf = ({ kind, isDate }: ListCell): SummaryField['kind'] | null => {
-  if (kind === 's') return 'text';
-  if (kind === 'n') return isDate ? 'date' : 'number';
-  return null;
-};
-
 const no = (why: string, cell?: string): FieldsRead => ({ ok: false, why, ...(cell === undefined ? {} : { cell }) });
 
 /** A field's name has 255 letters at most, with the "Count of " that may come before it. */
 const MOST_LETTERS = 246;
 
-/** The columns of a list, row by row with its headings first. `refOf` names a cell by its place in it, from 0. */
+function fieldOf(cells: readonly ListCell[], daysBefore: number): Omit<SummaryField, 'name' | 'heading'> {
+  const filled = cells.filter(({ kind }) => kind !== 'blank');
+  const has = (test: (cell: ListCell) => boolean): boolean => filled.some(test);
+  const hasDates = has(cell => cell.isDate === true);
+  const hasNumbers = has(({ kind, isDate }) => kind === 'n' && !isDate);
+  const isOdd = has(({ kind }) => kind === 'b' || kind === 'e');
+  const hasWords = (hasDates || hasNumbers) && has(({ kind }) => kind !== 'n');
+  // Among numbers a date is the number that it is kept as.
+  const kind = hasNumbers ? 'number' : hasDates ? 'date' : 'text';
+  const beside = isOdd
+    ? 'holds TRUE, FALSE or an error'
+    : hasDates && hasNumbers
+      ? 'holds both dates and numbers'
+      : has(({ isDate, v }) => isDate === true && !Number.isInteger(v))
+        ? 'holds times'
+        : null;
+  const { format } = filled[0] ?? {};
+  return {
+    kind,
+    values: cells.map(({ kind: own, v }) => (own === 'e' ? { error: v } : v)),
+    ...(kind === 'date' && daysBefore !== 0 ? { daysBefore } : {}),
+    ...(hasWords ? { hasWords } : {}),
+    ...(beside === null ? {} : { beside }),
+    ...(format !== undefined && filled.every(cell => cell.format === format) ? { format } : {}),
+  };
+}
+
+/**
+ * The columns of a list, row by row with its headings first. `refOf` names a cell by its place in it, from 0; `daysBefore` is
+ * how much later than usual the workbook begins to count days.
+ */
 export function fieldsOf(
   cells: readonly (readonly ListCell[])[],
   refOf: (row: number, col: number) => string,
+  daysBefore = 0,
 ): FieldsRead {
   const [heads, ...rows] = cells;
   if (heads === undefined || rows.length === 0) {
@@ -60,49 +85,15 @@ export function fieldsOf(
     if (head.kind !== 's' || head.v.trim() === '') {
       return no(`${at} has no heading. Each column of the list needs one.`, at);
     }
-    const name = head.v;
+    // As Excel does, the second of one heading is numbered.
+    let name = head.v;
+    for (let number = 2; known.has(name.toLowerCase()); number++) name = `${head.v}${number}`;
     if (name.length > MOST_LETTERS) {
       return no(`The heading in ${at} is longer than a summary table takes: ${MOST_LETTERS} letters. Shorten it.`, at);
     }
-    if (known.has(name.toLowerCase())) {
-      return no(`Two columns of the list are headed "${name}". Each heading needs to be its own.`, at);
-    }
     known.add(name.toLowerCase());
-    const values: (string | number | null)[] = [];
-    const kinds = new Set<SummaryField['kind']>();
-    const { format } = rows.find(line => line[col]!.kind !== 'blank')?.[col] ?? {};
-    let isAlike = true;
-    for (const [row, line] of rows.entries()) {
-      const value = line[col]!;
-      if (value.kind === 'blank') {
-        values.push(null);
-        continue;
-      }
-      const kind = kindOf(value);
-      isAlike &&= value.format === format;
-      const ref = refOf(row + 1, col);
-      if (kind === null) {
-        return no(
-          `${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet: choose the list without that column.`,
-          ref,
-        );
-      }
-      kinds.add(kind);
-      if (kinds.has('date') && kinds.has('number')) {
-        return no(
-          `Column "${name}" holds both dates and numbers. A summary table of that is not built yet: choose the list without it.`,
-          ref,
-        );
-      }
-      values.push(value.v as string | number);
-    }
-    const hasWords = kinds.size > 1;
-    const kind = kinds.has('date') ? 'date' : kinds.has('number') ? 'number' : 'text';
-    fields.push({
-      ...{ name, kind, values },
-      ...(hasWords ? { hasWords } : {}),
-      ...(isAlike && format !== undefined ? { format } : {}),
-    });
+    const column = rows.map(row => row[col]!);
+    fields.push({ name, ...(name === head.v ? {} : { heading: head.v }), ...fieldOf(column, daysBefore) });
   }
   return { ok: true, fields };
 }
@@ -201,7 +192,11 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
     top === undefined
       ? [{ item: null, records: all }]
       : [...byItem(top, all)].map(([item, records]) => ({ item, records }));
-  const caption = `${value.count ? WORDS.count : WORDS.sum}${fields[value.field]!.name}`;
+  const called = `${value.count ? WORDS.count : WORDS.sum}${fields[value.field]!.name}`;
+  // No column of the list may be called the same.
+  const isTaken = (caption: string): boolean => fields.some(({ name }) => name.toLowerCase() === caption.toLowerCase());
+  let caption = called;
+  for (let number = 2; isTaken(caption); number++) caption = `${called}${number}`;
 
   const cells: SummaryCell[] = [];
   const put = (row: number, col: number, v: string | number, look: SummaryCell['look'], bold = false, fitted = true) =>

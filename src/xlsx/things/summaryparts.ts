@@ -49,12 +49,15 @@ type CacheFacts = {
   readonly uid: string;
 };
 
-/** A whole day's serial as these parts write it. */
-const dayText = (serial: number): string => new Date((serial - 25_569) * 86_400_000).toISOString().slice(0, 19);
+/** A date's serial as these parts write it, to the second. Excel writes a time of day as one of 30 December 1899. */
+const dayText = (serial: number): string =>
+  new Date(Math.round((serial - 25_569) * 86_400) * 1000).toISOString().slice(0, 19);
+/** 31 December 9999. */
+const LAST_DAY = 2_958_465;
 
 const EMPTY = '<m/>';
 
-function sharedItems({ kind, hasWords, values }: SummaryField, items: Items | undefined): string {
+function sharedItems({ kind, hasWords, values, daysBefore = 0 }: SummaryField, items: Items | undefined): string {
   const filled = values.filter(value => value !== null);
   const blank = filled.length < values.length ? ' containsBlank="1"' : '';
   // Without a word among them.
@@ -69,9 +72,10 @@ function sharedItems({ kind, hasWords, values }: SummaryField, items: Items | un
   // Empty cells count as a kind of their own beside the others.
   const mixed = blank === '' ? ' containsSemiMixedTypes="0"' : '';
   if (kind === 'date') {
-    // Excel says where the dates end, not which is the last.
-    const [from, to] = [Math.min, Math.max].map(end => numbers.reduce((a, b) => end(a, b)));
-    const ends = `minDate="${dayText(from!)}" maxDate="${dayText(to! + 1)}"`;
+    const [from = 0, to = 0] = [Math.min, Math.max].map(end => numbers.reduce((a, b) => end(a, b)) + daysBefore);
+    // Excel says where the last day ends, and of times the last.
+    const end = Number.isInteger(to) ? Math.min(to + 1, LAST_DAY) : to;
+    const ends = `minDate="${dayText(from)}" maxDate="${dayText(end)}"`;
     return hasWords
       ? `<sharedItems containsDate="1"${blank} containsMixedTypes="1" ${ends}${long}/>`
       : `<sharedItems${mixed} containsNonDate="0" containsDate="1" containsString="0"${blank} ${ends}/>`;
@@ -103,12 +107,14 @@ export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts)
 // ---- The records --------------------------------------------------------------------------------------------------------
 
 export function recordsPart(fields: readonly SummaryField[], axes: Axes): string {
-  const columns = fields.map(({ kind, values }, at) => {
+  const columns = fields.map(({ kind, values, daysBefore = 0 }, at) => {
     const places = new Map(axes.get(at)?.map((word, place) => [itemKey(word), place]));
     return values.map(value => {
       if (typeof value === 'number') {
-        return kind === 'date' ? `<d v="${dayText(value)}"/>` : `<n v="${numberText(value)}"/>`;
+        return kind === 'date' ? `<d v="${dayText(value + daysBefore)}"/>` : `<n v="${numberText(value)}"/>`;
       }
+      if (typeof value === 'boolean') return `<b v="${Number(value)}"/>`;
+      if (value !== null && typeof value === 'object') return `<e v="${escapeAttr(value.error)}"/>`;
       const place = places.get(itemKey(value));
       if (place !== undefined) return `<x v="${place}"/>`;
       return value === null ? EMPTY : `<s v="${escapeAttr(value)}"/>`;

@@ -98,14 +98,22 @@ export type ThingPlace = {
 
 // ---- Summary tables ---------------------------------------------------------------------------------------------------
 
+/** A date is its serial, an empty cell null. */
+type SummaryValue = string | number | boolean | { readonly error: string } | null;
+
 /** One column of a summary table's list. */
 export type SummaryField = {
   readonly name: string;
+  /** What stands over the column, where another one is headed so and this is numbered. */
+  readonly heading?: string;
   readonly kind: 'text' | 'number' | 'date';
-  /** Words stand among its numbers or dates. */
+  /** Words stand among its numbers or dates, or what counts as words to a cache: truth values and errors. */
   readonly hasWords?: true;
-  /** Dates as their serials; an empty cell is null. */
-  readonly values: readonly (string | number | null)[];
+  /** What it holds that no table shows yet, after its name: "holds times". It stands in the list beside what is shown. */
+  readonly beside?: string;
+  readonly values: readonly SummaryValue[];
+  /** Of dates: how much later than usual the workbook begins to count days. */
+  readonly daysBefore?: number;
   /** The id of the number format that all its cells have, where that is not General. */
   readonly format?: number;
 };

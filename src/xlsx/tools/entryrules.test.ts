@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sqrefOf } from '../write/shiftrules.ts';
 import type { CellValue } from '../write/types.ts';
-import { acceptRule, inList, meetsRule, rulesOf, rulesWithout, rulesXml } from './entryrules.ts';
+import { acceptRule, meetsRule, rulesOf, rulesWithout, rulesXml, takenBy } from './entryrules.ts';
 import type { EntryRule, ListItems } from './types.ts';
 
 const n = (v: number): CellValue => ({ kind: 'n', v });
@@ -44,7 +44,7 @@ test('a list takes what Excel takes from it', () => {
     [n(0.3), '0.3', cells, true],
     [s('12'), "'12", cells, false],
   ];
-  for (const [value, input, list, taken] of cases) assert.equal(inList(value, input, list), taken, input);
+  for (const [value, input, list, taken] of cases) assert.equal(takenBy(list)(value, input), taken, input);
 });
 
 test('what meets a rule', () => {

@@ -137,7 +137,8 @@ function linesNamed(piece: string): Area | null {
 
 // ---- The rule of one cell ---------------------------------------------------------------------------------------------
 
-function checked(rule: EntryRule): CellRule {
+/** A rule as its cells are asked it. */
+export function checked(rule: EntryRule): CellRule {
   const { type, operator, formula1, formula2, errorStyle, showError, allowBlank } = rule;
   const { errorTitle, error, showInput, promptTitle, prompt, showDropDown } = rule;
   const [first] = rule.areas;
@@ -217,19 +218,21 @@ export function plainNumber(text: string): number | null {
   return NUMBER.test(bare) ? Number(bare) : null;
 }
 
-export function inList(value: CellValue, typed: string, list: ListItems): boolean {
-  const entry = typed.replace(/^'/, '').trim();
+/** What a list takes. One that many entries are held to is gone through once. */
+export function takenBy(list: ListItems): (value: CellValue, typed: string) => boolean {
+  const bare = (typed: string): string => typed.replace(/^'/, '').trim();
   if ('literal' in list) {
-    if (list.literal.includes(entry)) return true;
-    return value.kind === 'n' && list.literal.some(item => plainNumber(item) === value.v);
+    const words = new Set(list.literal);
+    const numbers = new Set(list.literal.map(plainNumber));
+    return (value, typed) => words.has(bare(typed)) || (value.kind === 'n' && numbers.has(value.v));
   }
-  if (value.kind === 'blank' || value.kind === 'e') return false;
-  return list.cells.some(cell => {
-    if (cell.kind !== value.kind) return false;
-    if (cell.kind === 'n') return p15(cell.v) === p15(value.v as number);
-    if (cell.kind === 's') return cell.v.toLowerCase() === entry.toLowerCase();
-    return cell.v === value.v;
-  });
+  const said = ({ kind, v }: CellValue): string =>
+    `${kind} ${kind === 'n' ? p15(v as number) : String(v).toLowerCase()}`;
+  const items = new Set(list.cells.map(said));
+  return (value, typed) => {
+    if (value.kind === 'blank' || value.kind === 'e') return false;
+    return items.has(said(value.kind === 's' ? { kind: 's', v: bare(typed) } : value));
+  };
 }
 
 function within(n: number, operator: RuleOperator, b1: number, b2: number): boolean {

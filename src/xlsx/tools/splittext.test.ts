@@ -30,6 +30,17 @@ test('dates in an order of their own, a minus at the end, and marks of another c
     ['1 1 30', 'mdy', '1930-1-1'],
     ['05/0013/2020', 'dmy', null],
     ['1/2/2020', 'xyz', null],
+    ...[
+      ['20251231', 'ymd'],
+      ['31122025', 'dmy'],
+      ['12312025', 'mdy'],
+      ['12202531', 'myd'],
+      ['31202512', 'dym'],
+      ['20253112 ', 'ydm'],
+    ].map(([piece, order]) => [piece!, order!, '2025-12-31'] as const),
+    ['20251331', 'ymd', null],
+    ['251231', 'ymd', null],
+    ['202512311', 'ymd', null],
   ];
   for (const [piece, order, wanted] of dates) {
     const date = dateIn(piece, order);

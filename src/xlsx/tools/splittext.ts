@@ -78,10 +78,18 @@ const daysIn = (y: number, m: number): number =>
 
 const THREE_NUMBERS = /^ *(\d{1,4})[/\-. ](\d{1,4})[/\-. ](\d{1,4}) *$/;
 
+/** 20251231, in any order: the year has four figures. */
+const EIGHT_FIGURES = new Map(
+  ORDERS.map(order => {
+    const parts = Array.from(order, part => `(\\d{${part === 'y' ? 4 : 2}})`);
+    return [order, new RegExp(`^ *${parts.join('')} *$`)];
+  }),
+);
+
 /** A date written in an order of its own, or null. */
 export function dateIn(piece: string, order: string): Today | null {
-  const found = THREE_NUMBERS.exec(piece);
-  if (!found || !ORDERS.includes(order)) return null;
+  const found = ORDERS.includes(order) ? (THREE_NUMBERS.exec(piece) ?? EIGHT_FIGURES.get(order)?.exec(piece)) : null;
+  if (!found) return null;
   const written = (part: string): string => found[order.indexOf(part) + 1]!;
   const [year, month, day] = [written('y'), written('m'), written('d')];
   if (month.length > 2 || day.length > 2) return null;

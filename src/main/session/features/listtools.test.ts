@@ -256,3 +256,31 @@ test('text is split as its columns say, and asks before it goes over anything', 
   );
   assert.equal(why(session.splitText(0, blockNamed('H1:H3'), SPLIT)), 'There is no text here to split.');
 });
+
+test('the dates and figures of a bank export become some', t => {
+  const styles =
+    '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="2"><xf/><xf numFmtId="49" applyNumberFormat="1"/></cellXfs></styleSheet>';
+  const kept = (ref: string, text: string) => ({ xml: `<c r="${ref}" s="1" t="str"><v>${text}</v></c>` });
+  const cells: MadeSheet = {
+    ...{ A1: 20251231, A2: '20260102', A3: 251231, A4: kept('A4', '20251130'), A5: kept('A5', 'soon') },
+    ...{ B1: '2.270,48', B2: kept('B2', '1.000,02'), B3: kept('B3', '3-'), B4: kept('B4', 'none') },
+    ...{ C1: kept('C1', '2025-12-31'), D1: kept('D1', '12%'), F1: ['SUM(B1:B4)', 0] },
+  };
+  const session = madeSession(t, { Bank: cells }, { parts: { 'xl/styles.xml': styles } });
+  const uncut = { ...SPLIT, comma: false };
+  const dated = { ...uncut, columns: [{ kind: 'date', order: 'ymd' }] } as const;
+  const column = (letter: string) => [1, 2, 3, 4, 5].map(row => shown(session, `${letter}${row}`));
+  assert.equal(why(session.splitText(0, blockNamed('A1:A5'), dated)), null);
+  assert.deepEqual(column('A'), ['12/31/2025', '1/2/2026', '251231', '11/30/2025', 'soon']);
+  assert.equal(why(session.splitText(0, blockNamed('B1:B4'), { ...uncut, decimal: ',', thousands: '.' })), null);
+  assert.deepEqual(column('B'), ['2,270.48', '1,000.02', '-3', 'none', '']);
+  assert.equal(shown(session, 'F1'), String(2270.48 + 1000.02 - 3));
+  for (const [ref, text] of [
+    ['C1', '12/31/2025'],
+    ['D1', '12%'],
+  ] as const) {
+    assert.equal(why(session.splitText(0, blockNamed(ref), SPLIT)), null);
+    assert.equal(shown(session, ref), text);
+  }
+  assert.equal(session.save().saved, true);
+});

@@ -3,8 +3,11 @@
 import { figureReader } from '../../../bridge/figures.ts';
 import type { SplitColumn, SplitOptions } from '../../../bridge/types.ts';
 import { parse } from '../../../xlsx/formula/parser.ts';
-import { serialOf } from '../../../xlsx/numbers/typing.ts';
+import type { TypedContent } from '../../../xlsx/numbers/types.ts';
+import { categoryOf, serialOf } from '../../../xlsx/numbers/typing.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
+import { unspelledMoney } from '../../../xlsx/rail/looks/format.ts';
+import type { StyleNeed } from '../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';
@@ -76,7 +79,13 @@ function linesOf(
       continue;
     }
     const isFigure = cell.value.kind === 'n' && !asText;
-    if (isFigure && inPlace && isWhole(editTextOf(session.prep, index, { row, col: left }), options)) {
+    const typed = editTextOf(session.prep, index, { row, col: left });
+    const digits = isFigure && cell.date === null && !typed.startsWith('=') ? String(cell.value.v) : '';
+    if (first.kind === 'date' && isWhole(digits, options) && dateIn(digits, first.order)) {
+      lines.push([{ text: digits, as: first }]);
+      continue;
+    }
+    if (isFigure && inPlace && isWhole(typed, options)) {
       lines.push(null);
       continue;
     }
@@ -118,6 +127,7 @@ function shownOtherwise(
 
 // ---- Reading the pieces ---------------------------------------------------------------------------------------------------------
 
+const NO_FORMAT = 0;
 const TEXT_FORMAT = 49;
 const SHORT_DATE = 14;
 
@@ -162,6 +172,22 @@ function generalItem(session: SessionState, text: string, reading: Reading): Pas
   return { input: dated ?? reading.figure(text) ?? text, lenient: true };
 }
 
+/** What a piece is read as, where that is more than words; null for words, and for a formula. */
+function readAs(session: SessionState, { value, input = '' }: PasteItem): TypedContent | null {
+  if (value?.kind === 'n') return { ...value, numFmtId: null, quotePrefix: null };
+  const read = input.startsWith('=') ? null : readTyped(session, input);
+  return read && read.refused === undefined && (read.kind === 'n' || read.kind === 'b') ? read : null;
+}
+
+/** What a cell of the format Text would keep as words: the format goes where they are a figure. */
+function outOfText(session: SessionState, item: PasteItem, look: StyleNeed): PasteItem {
+  const read = readAs(session, item);
+  if (read === null) return item;
+  const { numFmtId, quotePrefix: _, ...value } = read;
+  const isSpelt = numFmtId !== null && !unspelledMoney(railOf(session).state, numFmtId);
+  return { value, look: { ...look, numFmtId: isSpelt ? numFmtId : NO_FORMAT } };
+}
+
 function itemOf(
   session: SessionState,
   key: SheetKey,
@@ -174,12 +200,14 @@ function itemOf(
   const rail = railOf(session);
   const look = rail.lookOf(key, place.row, place.col);
   if (as.kind === 'text') return { ...words(text), look: { ...look, numFmtId: TEXT_FORMAT } };
+  const format = categoryOf(rail.numberFormatAt(key, place.row, place.col).code);
   const date = as.kind === 'date' && ORDERS.includes(as.order) ? dateIn(text, as.order) : null;
-  if (date === null) return generalItem(session, text, reading);
-  const v = serialOf(date.y, date.m, date.d, session.book.date1904);
-  if (v === null) return generalItem(session, text, reading);
-  const { code } = rail.numberFormatAt(key, place.row, place.col);
-  return { value: { kind: 'n', v }, ...(code === 'General' ? { look: { ...look, numFmtId: SHORT_DATE } } : {}) };
+  const v = date && serialOf(date.y, date.m, date.d, session.book.date1904);
+  if (v === null) {
+    const item = generalItem(session, text, reading);
+    return format === 'text' ? outOfText(session, item, look) : item;
+  }
+  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { look: { ...look, numFmtId: SHORT_DATE } }) };
 }
 
 // ---- Splitting --------------------------------------------------------------------------------------------------------------------
@@ -191,9 +219,6 @@ function splitText(session: SessionState, key: SheetKey, chosen: Area, options: 
   const area = usedBlock(session, key, chosen);
   const to = options.destination ? cellIn(options.destination) : { row: area.top, col: area.left };
   if (to === null) return refused('That is not a cell to put the pieces in.');
-  if (options.by !== 'widths' && separatorsOf({ ...options, by: 'separators' }).size === 0) {
-    return refused('Choose what the text is split at.');
-  }
   const height = area.bottom - area.top + 1;
   const many = railOf(session).pasteProblem(key, to.row, to.col, height, 1, 'splits');
   if (many) return refused(many);
@@ -214,6 +239,11 @@ function splitText(session: SessionState, key: SheetKey, chosen: Area, options: 
       return piece ? itemOf(session, key, place, piece, reading) : null;
     }),
   );
+  // Texts that are figures need no separator to become some.
+  const isCut = options.by === 'widths' || separatorsOf(options).size > 0;
+  if (!isCut && !grid.some(([item]) => item && (item.look || readAs(session, item)))) {
+    return refused('Choose what the text is split at.');
+  }
   const answer = railOf(session).paste(key, to.row, to.col, grid, {
     how: 'split',
     today: session.today,

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
-import { spreadTest } from '../../../../test/shared.ts';
+import { packageChecker, spreadTest } from '../../../../test/shared.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
 import { partText } from '../../../xlsx/read/parts.ts';
@@ -69,31 +69,48 @@ test('one cell stands for the filled cells round it, and a cell in the way is na
     'A summary table of more than 100,000 rows or 100 columns is not built yet.',
     undefined,
   ]);
-  const cases: readonly (readonly [typed: string, why: string])[] = [
-    [
-      '1/2/2026',
-      'Column "Sales" holds both dates and numbers. A summary table of that is not built yet: choose the list without it.',
-    ],
-    [
-      '1/2/2026 10:30',
-      'D4 holds a time. A summary table of times is not built yet: choose the list without that column.',
-    ],
-    ['10:30', 'D4 holds a time. A summary table of times is not built yet: choose the list without that column.'],
-    [
-      '1/2/1900',
-      'D4 holds a date from before March 1900, or one counted in another way. A summary table of those is not built yet: choose the list without that column.',
-    ],
+});
+
+test('whatever a column holds that the table does not use, it is made, and the column stands in its cache', t => {
+  const list = [
+    ['Town', 'Paid', 'Check', 'Opens', 'Seen', 'Town', 'Sold'],
+    ['Ayr', 'TRUE', '=NA()', '12:00', '', '', '7'],
+    ['Ely', 'FALSE', '5', '12:30', '1/2/2026', 'x', '8'],
+    ['Ayr', 'TRUE', 'ok', '', '12', '', '9'],
   ];
-  for (const [text, why] of cases) {
-    session.type(0, cellNamed('D4'), text);
-    assert.deepEqual(refusal('B2'), [why, 'D4'], text);
+  const session = sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options);
+  for (const [row, line] of list.entries()) {
+    for (const [col, text] of line.entries()) session.type(0, cellNamed(`${'ABCDEFG'[col]}${row + 1}`), text);
   }
-  session.type(0, cellNamed('D4'), '7');
-  session.format(0, blockNamed('D4'), 'numFmtCode', '0.000" kg"');
-  assert.deepEqual(refusal('B2'), [
-    'D4 has a number format made since this workbook was opened. Save it and open it again, and a summary table can be made of it.',
-    'D4',
-  ]);
+  const layout = { down: [0], across: [], value: { field: 6, count: false } };
+  assert.partialDeepStrictEqual(session.makeSummary(0, blockNamed('A1:G4'), layout), { ok: true });
+  assert.deepEqual([shown(session, 'B4'), shown(session, 'B5'), shown(session, 'B6')], ['16', '8', '24']);
+  const part = (name: string) => session.rail?.parts().get(`xl/pivotCache/pivotCache${name}1.xml`)?.text() ?? '';
+  for (const field of [
+    '"Paid" numFmtId="0"><sharedItems/>',
+    '"Check" numFmtId="0"><sharedItems containsMixedTypes="1" containsNumber="1" containsInteger="1" minValue="5" maxValue="5"/>',
+    `"Opens" numFmtId="20"><sharedItems containsNonDate="0" containsDate="1" containsString="0" containsBlank="1" minDate="1899-12-30T12:00:00" maxDate="1899-12-30T12:30:00"/>`,
+    '"Seen" numFmtId="0"><sharedItems containsString="0" containsBlank="1" containsNumber="1" containsInteger="1" minValue="12" maxValue="46024"/>',
+    '"Town2" numFmtId="0"><sharedItems containsBlank="1"/>',
+  ]) {
+    assert.ok(part('Definition').includes(`<cacheField name=${field}`), `${field} in ${part('Definition')}`);
+  }
+  const record = `<r><x v="0"/><b v="1"/><e v="#N/A"/><d v="1899-12-30T12:00:00"/><m/><m/><n v="7"/></r>`;
+  assert.ok(part('Records').includes(record), part('Records'));
+  const { saved, says: why } = session.save();
+  assert.ok(saved, why ?? '');
+  // What the list holds is what the table was made of: Excel has nothing to refresh.
+  assert.doesNotMatch(part('Definition'), /refreshOnLoad/);
+  packageChecker()?.([session.path]);
+  for (const [field, says] of [
+    [1, '"Paid" holds TRUE, FALSE or an error'],
+    [3, '"Opens" holds times'],
+    [4, '"Seen" holds both dates and numbers'],
+  ] as const) {
+    const answer = session.makeSummary(0, blockNamed('A1:G4'), { ...layout, value: { field, count: true } });
+    const rest = 'It can stand in the list, but a summary of it is not built yet: choose another field.';
+    assert.equal(answer.ok || answer.why, `${says}. ${rest}`);
+  }
 });
 
 test('dates and formats may stand beside what is shown, and are written down as they are', t => {

@@ -36,8 +36,6 @@ type List = {
   readonly fields: readonly SummaryField[];
 };
 
-const refusedAt = (cell: string, why: string): SummaryRefusal => ({ ok: false, why, cell });
-
 /** The last list read of each workbook: the table is made of the one that the window asked about, as long as nothing changed. */
 const lastLists = new WeakMap<SessionState, { readonly ticks: number; readonly asked: string; readonly list: List }>();
 
@@ -55,9 +53,8 @@ function listAt(session: SessionState, key: SheetKey, chosen: Area): List | Summ
   const asked = `${key}!${ref}`;
   const last = lastLists.get(session);
   if (last?.ticks === ticks && last.asked === asked) return last.list;
-  const cells = cellsIn(session, index, key, area);
-  if (!('length' in cells)) return cells;
-  const read = fieldsOf(cells, (row, col) => cellRef(area.top + row, area.left + col));
+  const refOf = (row: number, col: number): string => cellRef(area.top + row, area.left + col);
+  const read = fieldsOf(cellsIn(session, index, key, area), refOf, daysBefore(session));
   if (!read.ok) return read;
   const list = { ok: true, key, area, ref, fields: read.fields } as const;
   lastLists.set(session, { ticks, asked, list });
@@ -66,13 +63,8 @@ function listAt(session: SessionState, key: SheetKey, chosen: Area): List | Summ
 
 const BLANK: ListCell = { kind: 'blank', v: null };
 
-/** What the list's cells hold, row by row, or the first that cannot stand in one. */
-function cellsIn(
-  session: SessionState,
-  index: number,
-  key: SheetKey,
-  area: Area,
-): readonly (readonly ListCell[])[] | SummaryRefusal {
+/** What the list's cells hold, row by row. */
+function cellsIn(session: SessionState, index: number, key: SheetKey, area: Area): readonly (readonly ListCell[])[] {
   const { prep, hand } = session;
   const rail = railOf(session);
   const part = rail.sheetInfo(key)?.part ?? '';
@@ -81,74 +73,53 @@ function cellsIn(
   // What is worked out by hand shows answers from before, and an array's cells do not say that they are part of it.
   const askAll = hand !== null || olderBlocks(rail.state, part).some(block => meets(block.area, area));
   const formats = new Map<number, CellFormat>();
-  let refusal: SummaryRefusal | null = null;
   eachHeld(prep, index, area, (row, col, s, value) => {
-    if (refusal !== null) return;
-    const refuse = (why: string): void => {
-      refusal = refusedAt(cellRef(row, col), why);
-    };
-    let held: ListCell;
-    if (askAll || value === null) {
-      const content = rail.contentAt(key, row, col);
-      if (content.why !== undefined) {
-        refuse(`${content.holds}. A summary table of that is not built yet.`);
-        return;
-      }
-      held = content.shown;
-    } else held = typeof value === 'number' ? { kind: 'n', v: value } : { kind: 's', v: value };
+    const held: ListCell =
+      askAll || value === null
+        ? rail.contentAt(key, row, col).shown
+        : typeof value === 'number'
+          ? { kind: 'n', v: value }
+          : { kind: 's', v: value };
     if (held.kind === 'blank') return;
+    const format = formats.get(s) ?? formatIn(session, s);
+    formats.set(s, format);
     // A heading is its words, whatever its format.
-    if (row > area.top) {
-      const format = formats.get(s) ?? formatIn(session, s);
-      formats.set(s, format);
-      const problem = formatProblem(session, held, format);
-      if (problem) {
-        refuse(`${cellRef(row, col)} ${problem}`);
-        return;
-      }
-      if (format.id !== 0) held = { ...held, format: format.id, isDate: format.isDate };
-    }
-    rows[row - area.top]![col - area.left] = held;
+    rows[row - area.top]![col - area.left] = row > area.top ? { ...held, ...dressed(session, held, format) } : held;
   });
-  return refusal ?? rows;
+  return rows;
 }
 
-type CellFormat = { readonly id: number; readonly isDate: boolean; readonly isTime: boolean };
+type CellFormat = { readonly id: number; readonly isDate: boolean };
 
 function formatIn({ prep }: SessionState, s: number): CellFormat {
   const { id, code } = numberFormatOf(prep, s);
   const { date, time } = dateOrTime(code);
-  return { id, isDate: date, isTime: time && !date };
+  return { id, isDate: date || time };
 }
 
 /** The first id of a format that a file has to spell out. */
 const FIRST_OWN = 164;
-/** 1 March 1900, before which days are counted in two ways, and the last day but one that Excel has. */
-const [FIRST_DAY, LAST_DAY] = [61, 2_958_464];
+/** From where days are counted in a workbook that begins in 1904, and the first day past the calendar. */
+const [FROM_1904, NO_DAY] = [1462, 2_958_466];
+const daysBefore = ({ book }: SessionState): number => (book.date1904 ? FROM_1904 : 0);
 
-/** Why a value cannot be written down with its format, or null. */
-function formatProblem(
+/** What a cell's number format says of it. */
+function dressed(
   session: SessionState,
   { kind, v }: ListCell,
-  { id, isDate, isTime }: CellFormat,
-): string | null {
-  if (kind === 'n' && (isTime || (isDate && !Number.isInteger(v)))) {
-    return 'holds a time. A summary table of times is not built yet: choose the list without that column.';
-  }
-  if (kind === 'n' && isDate && (v < FIRST_DAY || v > LAST_DAY || session.book.date1904)) {
-    return 'holds a date from before March 1900, or one counted in another way. A summary table of those is not built yet: choose the list without that column.';
-  }
-  // One made here goes when its change is taken back, and the table would name it still.
-  return id >= FIRST_OWN && !railOf(session).reader.styles.numFmts.has(id)
-    ? 'has a number format made since this workbook was opened. Save it and open it again, and a summary table can be made of it.'
-    : null;
+  { id, isDate }: CellFormat,
+): Pick<ListCell, 'format' | 'isDate'> {
+  const day = kind === 'n' && isDate ? v + daysBefore(session) : -1;
+  // One made since the workbook was opened goes when its change is taken back, and the table would name it still.
+  const isKept = id > 0 && (id < FIRST_OWN || railOf(session).reader.styles.numFmts.has(id));
+  return { ...(isKept ? { format: id } : {}), ...(day >= 0 && day < NO_DAY ? { isDate: true } : {}) };
 }
 
 function summaryList(session: SessionState, key: SheetKey, chosen: Area): SummaryFields | SummaryRefusal {
   const list = listAt(session, key, chosen);
   if (!list.ok) return list;
-  const fields = list.fields.map(({ name, kind, hasWords }) => {
-    return { name, kind: kind === 'date' || hasWords ? 'other' : kind } as const;
+  const fields = list.fields.map(({ name, kind, hasWords, beside }) => {
+    return { name, kind: kind === 'date' || hasWords || beside ? 'other' : kind } as const;
   });
   return { ok: true, ref: list.ref, fields };
 }
@@ -165,6 +136,10 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
   if (across.length > 1 || !across.every(fieldAt)) return 'One field across the top is built here, at most.';
   if (sides.length > 2) return 'Two fields down the side and one across the top is not built yet.';
   if (new Set(sides).size < sides.length) return 'A field goes down the side or across the top — once.';
+  const odd = [...sides, value.field].map(fieldAt).find(field => field?.beside);
+  if (odd) {
+    return `"${odd.name}" ${odd.beside}. It can stand in the list, but a summary of it is not built yet: choose another field.`;
+  }
   const numbers = sides.find(at => fieldAt(at)?.kind === 'number');
   if (numbers !== undefined) {
     return `"${fieldAt(numbers)!.name}" holds numbers. Numbers down the side or across the top are not built yet.`;

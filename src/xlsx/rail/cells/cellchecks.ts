@@ -2,13 +2,13 @@
  * The checks of typing for the many cells of one change. What one cell is asked, each is asked; only which formulas they
  * reach is asked of all at once, because those are mostly the same.
  */
-import { TOO_MUCH } from '../../calc/state.ts';
+import { isTooMuch } from '../../calc/state.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
 import { cellRef, covers, meets, oneCell } from '../areas.ts';
-import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
+import { type CellQuestion, cellProblem, leftForReach, reachedProblem } from '../checks.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { figuresProblem, looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
@@ -108,12 +108,12 @@ export function firstReached(
   const asked = (count: number) => reachedProblem(rail, cells.slice(0, count));
   const whole = asked(cells.length);
   if (whole === null) return null;
-  if (whole === TOO_MUCH.why) return { at: cells.length - 1, why: `${whole}. So nothing is changed.` };
+  if (isTooMuch(whole)) return { at: cells.length - 1, why: `${whole}. So nothing is changed.` };
   const count = firstCount(cells.length, count => asked(count) !== null);
   const { row, col } = cells[count - 1] as SheetCell;
   const why = asked(count);
   const ref = cellRef(row, col);
-  return why === null ? null : { at: count - 1, why: `${why}. It depends on ${ref}, so ${ref} is left as it is.` };
+  return why === null ? null : { at: count - 1, why: leftForReach(why, ref) };
 }
 
 /** How many of some things it takes until something fails that fails with all of them. */

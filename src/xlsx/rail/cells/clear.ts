@@ -14,6 +14,7 @@ import {
   cellProblem,
   cutsBlock,
   inWhatIf,
+  leftForReach,
   reachedProblem,
   sheetFacts,
   spillsFrom,
@@ -228,7 +229,7 @@ function cellsProblem(
   if (read.length === 0) return null;
   // All at once: the formulas that many cells reach are mostly the same.
   const why = reachedProblem(rail, read);
-  return why === null ? null : `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
+  return why === null ? null : leftForReach(why, ref);
 }
 
 /** What was typed may have been locked since. */

@@ -295,7 +295,8 @@ function gather(
   { how, today, alike }: { readonly how: PasteHow; readonly today: Today | null; readonly alike: readonly Area[] },
 ): Refusal | null {
   const part = sheetInfo(rail, sheet)?.part as string;
-  const checks = new CellChecks(rail, sheet, area, { alike });
+  // Another program's text is held to no entry rule, as in Excel.
+  const checks = new CellChecks(rail, sheet, area, { alike, rules: how !== 'text' });
   // A link asks the lock whether links may be put on.
   const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
   const noStyles = stylesProblem(rail);

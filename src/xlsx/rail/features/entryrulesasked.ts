@@ -4,7 +4,7 @@
  */
 import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
 import { numberText } from '../../formula/coerce.ts';
-import type { PlainValue } from '../../formula/types.ts';
+import type { PlainValue, SheetArea } from '../../formula/types.ts';
 import { isBlank, isError } from '../../formula/values.ts';
 import { dateTyped } from '../../numbers/datetyped.ts';
 import { EN_US } from '../../numbers/numfmt.ts';
@@ -13,7 +13,6 @@ import type { CellPlace } from '../../read/types.ts';
 import {
   acceptRule,
   type Bounds,
-  inList,
   meetsRule,
   NUMERIC,
   offeredItems,
@@ -21,6 +20,7 @@ import {
   type RulePlaces,
   ruleAmong,
   rulePlaces,
+  takenBy,
 } from '../../tools/entryrules.ts';
 import type { CellRule, ListItems, RuleOperator, RuleType } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
@@ -48,8 +48,8 @@ export function ruleAtNow(rail: RailState, part: string, row: number, col: numbe
 
 // ---- Working a rule out -------------------------------------------------------------------------------------------------------
 
-/** Why a rule cannot be worked out, as a phrase. It never leaves this file. */
-class Cannot extends Error {}
+/** Why a rule cannot be worked out, as a phrase. Whoever asks makes a sentence of it. */
+export class Cannot extends Error {}
 
 type Typed = ValueInput | FormulaInput;
 
@@ -103,44 +103,56 @@ function answerOf(
   return answer.ok ? fromCalc(answer.value) : null;
 }
 
-function ruleBounds(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  rule: CellRule,
-  value: CellValue,
-): Bounds {
+/** What a formula of a rule comes to at the cell. It throws `Cannot`. */
+type WorkedOut = (text: string) => PlainValue;
+
+function ruleBounds({ formula1, formula2, operator }: CellRule, workedOut: WorkedOut): Bounds {
   const bound = (text: string | null): number | null => {
     if (!text) return null;
     const plain = plainNumber(text);
     if (plain !== null) return plain;
-    const worked = ruleValue(rail, sheet, row, col, text, rule, value);
+    const worked = workedOut(text);
     if (typeof worked === 'number' || typeof worked === 'boolean') return Number(worked);
     throw new Cannot('one of its bounds does not work out to a number');
   };
-  const b1 = bound(rule.formula1);
+  const b1 = bound(formula1);
   if (b1 === null) throw new Cannot('it has no bound');
-  if (rule.operator !== 'between' && rule.operator !== 'notBetween') return { b1, b2: b1 };
-  const b2 = bound(rule.formula2);
+  if (operator !== 'between' && operator !== 'notBetween') return { b1, b2: b1 };
+  const b2 = bound(formula2);
   if (b2 === null) throw new Cannot('it has only one of its two bounds');
   return { b1, b2 };
 }
 
-/** Whether a bound is a cell that is empty: a rule that allows blanks then takes anything, as in Excel. */
-function readsBlank(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): boolean {
-  const { type, operator, allowBlank, anchor, formula1, formula2 } = rule;
-  if (!allowBlank || !NUMERIC.has(type)) return false;
-  const bounds = operator === 'between' || operator === 'notBetween' ? [formula1, formula2] : [formula1];
-  const texts = bounds.filter(text => text !== null && text !== '' && plainNumber(text) === null) as string[];
-  if (texts.length === 0) return false;
-  return overStanding(rail, calc =>
-    texts.some(text => {
-      const items = itemsNamed(calc, sheet, text, { row, col, anchor });
-      return items !== null && 'cells' in items && items.cells.length === 0;
-    }),
-  );
+/** Whether a value meets a rule that is no list, and the bounds it was held to. */
+export function heldTo(
+  rail: RailState,
+  rule: CellRule,
+  value: CellValue,
+  workedOut: WorkedOut,
+): { readonly meets: boolean; readonly bounds: Bounds | null } {
+  const bounds = NUMERIC.has(rule.type) && value.kind !== 'blank' ? ruleBounds(rule, workedOut) : null;
+  let custom: number | boolean | string | null = null;
+  if (rule.type === 'custom' && value.kind !== 'blank' && value.kind !== 'e') {
+    const worked = workedOut(rule.formula1 ?? '');
+    custom = isError(worked) ? null : isBlank(worked) ? false : worked;
+  }
+  return { meets: meetsRule(rule, value, { bounds, custom, lengthOf: one => lengthOf(rail, one) }), bounds };
 }
+
+/** The formulas among a rule's bounds. */
+function boundsRead({ type, operator, formula1, formula2 }: CellRule): readonly string[] {
+  if (!NUMERIC.has(type)) return [];
+  const bounds = operator === 'between' || operator === 'notBetween' ? [formula1, formula2] : [formula1];
+  return bounds.filter(text => text !== null && text !== '' && plainNumber(text) === null) as string[];
+}
+
+/** Whether a bound is a cell that is empty: a rule that allows blanks then takes anything, as in Excel. */
+export const readsBlank = (calc: Calculator, sheet: SheetKey, { row, col }: CellPlace, rule: CellRule): boolean =>
+  rule.allowBlank &&
+  boundsRead(rule).some(text => {
+    const areas = calc.cellsNamed(sheet, text, { row, col, anchor: rule.anchor });
+    return areas !== null && cellsHeld(calc, areas).length === 0;
+  });
 
 // ---- A rule in words ------------------------------------------------------------------------------------------------------------
 
@@ -203,26 +215,22 @@ export function ruleProblem(
   const ref = cellRef(row, col);
   const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
   if (value === null) return null;
-  if (value.kind !== 'blank' && readsBlank(rail, sheet, row, col, rule)) return null;
-  let bounds: Bounds | null = null;
-  let custom: number | boolean | string | null = null;
+  const mayBeBlank = value.kind !== 'blank' && rule.allowBlank && boundsRead(rule).length > 0;
+  if (mayBeBlank && overStanding(rail, calc => readsBlank(calc, sheet, { row, col }, rule))) return null;
+  let held: ReturnType<typeof heldTo>;
   try {
-    if (NUMERIC.has(rule.type) && value.kind !== 'blank') bounds = ruleBounds(rail, sheet, row, col, rule, value);
-    if (rule.type === 'custom' && value.kind !== 'blank' && value.kind !== 'e') {
-      const worked = ruleValue(rail, sheet, row, col, rule.formula1 ?? '', rule, value);
-      custom = isError(worked) ? null : isBlank(worked) ? false : worked;
-    }
+    held = heldTo(rail, rule, value, text => ruleValue(rail, sheet, row, col, text, rule, value));
   } catch (fault) {
     if (!(fault instanceof Cannot)) throw fault;
     return `${ref} has an entry rule this app could not work out (${fault.message}), so the cell is left as it is.`;
   }
-  if (meetsRule(rule, value, { bounds, custom, lengthOf: one => lengthOf(rail, one) })) return null;
+  if (held.meets) return null;
   const sentence =
     value.kind === 'blank'
       ? `${ref} may not be left empty.`
       : rule.type === 'custom'
         ? `${ref} does not take that: it does not meet the cell's rule.`
-        : `${ref} only takes ${ruleWords(rail, rule, bounds)}.`;
+        : `${ref} only takes ${ruleWords(rail, rule, held.bounds)}.`;
   return alerted(ref, rule, sentence, keep);
 }
 
@@ -250,7 +258,11 @@ function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, r
 
 function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePlace): ItemsNow | null {
   const areas = calc.cellsNamed(sheet, text, at);
-  if (!areas) return null;
+  return areas && { cells: cellsHeld(calc, areas) };
+}
+
+/** The cells of some blocks that hold anything. */
+export function cellsHeld(calc: Calculator, areas: readonly SheetArea[]): readonly ListCell[] {
   const cells: ListCell[] = [];
   for (const area of areas) {
     calc.model.each(area.sheet, area, (row, col, value) => {
@@ -258,7 +270,7 @@ function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePla
       if (held.kind !== 'blank') cells.push({ ...held, sheet: area.sheet, row, col } as ListCell);
     });
   }
-  return { cells };
+  return cells;
 }
 
 function itemWords(rail: RailState, { kind, v, sheet, row, col }: ListCell): string {
@@ -290,7 +302,7 @@ export function listProblem(
   // Excel leaves out a rule in error.
   if (!list) return null;
   const said = entry.kind === 'f' ? String(value.v) : input;
-  if (inList(value, said, list)) return null;
+  if (takenBy(list)(value, said)) return null;
   // A column of a table may say the same many times over.
   const items = new Map<string, string | ListCell>();
   for (const one of 'literal' in list ? list.literal : list.cells)

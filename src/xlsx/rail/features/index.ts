@@ -17,6 +17,7 @@ import { olderSummariesFeature, olderSummariesMembers } from './oldersummaries.t
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
 import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
+import { rulesBrokenMembers } from './rulesbroken.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
 import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
@@ -67,6 +68,7 @@ export const featureMembers = (rail: RailState) => ({
   ...tableRowsMembers(rail),
   ...entryRulesMembers(rail),
   ...ruleCopiesMembers(rail),
+  ...rulesBrokenMembers(rail),
   ...outlineMembers(rail),
   ...subtotalsMembers(rail),
   ...namesMembers(rail),

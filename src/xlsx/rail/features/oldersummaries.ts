@@ -38,7 +38,8 @@ function sourceMade(entry: SummaryEntry): Source | null {
   const { top, left, bottom, right } = area;
   const held = (row: number, col: number): CellValue['v'] => {
     const field = fields[col - left];
-    return (row === top ? field?.name : field?.values[row - top - 1]) ?? null;
+    const value = row === top ? (field?.heading ?? field?.name) : field?.values[row - top - 1];
+    return (typeof value === 'object' ? value?.error : value) ?? null;
   };
   const resized = fields.length !== right - left + 1 || fields[0]?.values.length !== bottom - top;
   return { of: entry, sheet, area, held, resized };

@@ -598,6 +598,27 @@ test('answers have room, figures are read however they are written, and one cell
   holds(waiting, 'C1=1 C2= D2=', 'a formula that shows nothing yet is no line');
 });
 
+test('a table beside a list is made of a hundred thousand rows', context => {
+  const rows = Array.from({ length: 10_002 }, (_, at) => at + 2);
+  const cells = Object.fromEntries(
+    rows.flatMap(row => [
+      [`A${row}`, row % 2 ? 'Ayr' : 'Ely'],
+      [`B${row}`, row],
+    ]),
+  );
+  const session = opened(context, { A1: 'Town', B1: 'Sold', ...cells });
+  const sold = (odd: number): number => rows.reduce((sum, row) => sum + (row % 2 === odd ? row : 0), 0);
+  assert.ok(session.books(0, blockNamed('B2'), 'groups', {}).ok);
+  holds(session, `D2=Ely E2=${sold(0)} D3=Ayr E3=${sold(1)}`, 'groups');
+  assert.ok(session.clear(0, blockNamed('D1:F4')).ok);
+  assert.ok(session.books(0, blockNamed('B2'), 'figures', {}).ok);
+  holds(session, `E2=${rows.length} E3=${sold(0) + sold(1)}`, 'figures');
+  const ranked = session.books(0, blockNamed('B2'), 'rank', {});
+  assert.equal(ranked.ok ? 'done' : ranked.why, 'That is more than 10,000 rows. Choose fewer.');
+  const over = session.books(0, blockNamed('A1:B100002'), 'groups', {});
+  assert.equal(over.ok ? 'done' : over.why, 'That is more than 100,000 rows. Choose fewer.');
+});
+
 test('codes and account numbers that read as one number are told apart', context => {
   const codes = ['007', '7', '007', '1234567890123456', '1234567890123457', '1234567890123456'];
   const cells: { [ref: string]: MadeCell } = { A1: 'Account', B1: 'Paid', N1: '1234567890123458', N2: '7' };
@@ -614,6 +635,32 @@ test('codes and account numbers that read as one number are told apart', context
   assert.ok(session.clear(0, blockNamed('B1:B7')).ok);
   assert.ok(session.books(0, blockNamed('A1:A7'), 'match', { against: 'N1:N2' }).ok);
   holds(session, 'B3=Matched B5=Not in the other list B6=Not in the other list', 'match');
+});
+
+test('codes are matched as they are written, and with figures as what they say', context => {
+  const sought = ['0012', '12', '1E5', 'A-7', '40', '~5', '1234567890123456'];
+  const cells = Object.fromEntries(sought.map((code, at) => [`A${at + 1}`, code]));
+  const others = {
+    H1: '12',
+    H2: '100000',
+    H3: 'a-7',
+    I2: { xml: '<c r="I2" t="e"><v>#N/A</v></c>' },
+    J1: 40,
+    J2: 5,
+    J3: '1234567890123457',
+  };
+  const session = opened(context, { ...cells, ...others });
+  const found = ['Not', 'Matched', 'Not', 'Matched'];
+  for (const [against, matched] of [
+    ['H1:H3', [...found, 'Not', 'Not', 'Not']],
+    ['H1:J3', [...found, 'Matched', 'Not', 'Not']],
+    ['J1:J3', ['Not', 'Not', 'Not', 'Not', 'Matched', 'Not', 'Not']],
+  ] as const) {
+    assert.ok(session.books(0, blockNamed('A1:A7'), 'match', { against }).ok);
+    const said = sought.map((_, at) => shown(session, `B${at + 1}`).split(' ')[0]);
+    assert.deepEqual(said, matched, against);
+    assert.ok(session.clear(0, blockNamed('B1:B7')).ok);
+  }
 });
 
 test('whole columns stand for the list in them, wherever it begins and the sheet ends', context => {

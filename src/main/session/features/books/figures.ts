@@ -142,9 +142,13 @@ export const figures: Tool = job => {
   for (const [down, [name]] of QUICK.entries()) draft.put(area.top + 1 + down, left, name, words);
   for (const [across, col] of columns.entries()) {
     draft.put(area.top, left + 1 + across, `'${headingOf(job, col) ?? colName(col)}`, { row: area.top, col });
+    const data = withoutDates(job, dataIn(job, col, col))
+      .map(areaText)
+      .join();
+    const last = likeLast(job, col);
     for (const [down, [, called]] of QUICK.entries()) {
-      const like = called === 'COUNT' ? undefined : likeLast(job, col);
-      draft.put(area.top + 1 + down, left + 1 + across, totalOf(job, dataIn(job, col, col), called), like);
+      const like = called === 'COUNT' ? undefined : last;
+      draft.put(area.top + 1 + down, left + 1 + across, `=${called}(${data})`, like);
     }
   }
   return { ok: true, draft, words: `Quick figures, beside ${areaText(dataIn(job))}` };

@@ -22,7 +22,12 @@ import { groups, lookup, match, repeats, text } from './lists.ts';
 import { breakeven, depreciation, loan } from './schedules.ts';
 import { sought } from './seek.ts';
 
+/** Most tools write a formula in each row; those of a rank even read the whole column. */
 const MOST_ROWS = 10_000;
+
+/** For those that write a table beside the list, however long that is: with a row of headings. */
+const MOST_SUMMED = 100_001;
+const SUMMED: ReadonlySet<string> = new Set(['groups', 'figures']);
 
 /** The tools that work on a block: one cell chosen inside it is enough. */
 const ON_BLOCKS: ReadonlyMap<string, Tool> = new Map(
@@ -95,7 +100,10 @@ function books(
   const here = oneCell(cell.row, cell.col);
   const block = AT_CELL.has(name) ? { area: here, table: null } : readBlock(session, index, chosen);
   const { area } = block;
-  if (area.bottom - area.top >= MOST_ROWS) return refused('That is more than 10,000 rows. Choose fewer.');
+  const isSummed = SUMMED.has(name);
+  if (area.bottom - area.top >= (isSummed ? MOST_SUMMED : MOST_ROWS)) {
+    return refused(`That is more than ${isSummed ? '100,000' : '10,000'} rows. Choose fewer.`);
+  }
   const headings = hasHeadsOverAmounts(session, index, block);
   const whole: Job = {
     session,

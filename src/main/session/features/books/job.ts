@@ -146,6 +146,20 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
   return compares && /^[<>=]/.test(text) ? `"="&${plain}` : plain;
 }
 
+/** The number as which COUNTIF and SUMIF read an entry; null for words that are none. */
+function numberRead({ session }: Job, { value }: BlockCell): number | null {
+  if (value.kind === 'n') return value.v;
+  const text = value.kind === 's' ? value.v : '';
+  const read = /\d/.test(text) ? readTyped(session, text.toLowerCase()) : null;
+  return read && !('refused' in read) && read.kind === 'n' ? read.v : null;
+}
+
+/** Whether a cell's words read as a number: "0012", which COUNTIF takes for "12". */
+export function isNumberInWords(job: Job, row: number, col: number): boolean {
+  const cell = cellIn(job, row, col);
+  return cell?.value.kind === 's' && numberRead(job, cell) !== null;
+}
+
 /**
  * The rows of a column whose entry COUNTIF and SUMIF take for another one of it, since both read as the same number: "007"
  * and "7", or two card numbers that differ after their 15th figure.
@@ -153,15 +167,14 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
 export function takenForOthers(job: Job, col: number): ReadonlySet<number> {
   const found = new Map<number, { readonly text: string; readonly rows: number[]; isMixed: boolean }>();
   for (const row of rowsWith(job, col, isEntry)) {
-    const { value } = cellIn(job, row, col)!;
-    const text = String(value.kind === 'blank' ? '' : value.v).toLowerCase();
-    if (!/\d/.test(text)) continue;
-    const read = value.kind === 'n' ? value : readTyped(job.session, text);
-    if ('refused' in read || read.kind !== 'n') continue;
-    const alike = found.get(read.v) ?? { text, rows: [], isMixed: false };
+    const cell = cellIn(job, row, col)!;
+    const read = numberRead(job, cell);
+    if (read === null) continue;
+    const text = String(cell.value.v).toLowerCase();
+    const alike = found.get(read) ?? { text, rows: [], isMixed: false };
     alike.rows.push(row);
     alike.isMixed ||= alike.text !== text;
-    found.set(read.v, alike);
+    found.set(read, alike);
   }
   return new Set([...found.values()].flatMap(({ rows, isMixed }) => (isMixed ? rows : [])));
 }

@@ -20,6 +20,7 @@ import {
   isAmount,
   isDate,
   isEntry,
+  isNumberInWords,
   isOneColumn,
   isWords,
   type Job,
@@ -189,10 +190,16 @@ export const match: Tool = job => {
     test: isEntry,
     formula: (row, col) => {
       const cell = cellRef(row, col);
-      // COUNTIF reads figures in words as a number, and of a number only the first 15.
+      // COUNTIF reads figures in words as a number, and of a number only the first 15: "0012" would be "12".
+      const stands = (sought: string): string =>
+        (list.width ?? 1) === 1
+          ? `ISNUMBER(MATCH(${sought},${list.fixed},0))`
+          : `SUMPRODUCT(--ISNUMBER(1/(${list.fixed}=${sought})))>0`;
       const isFound = LONG_NUMBER.test(nameIn(job, row, col))
-        ? `ISNUMBER(MATCH(${cell},${list.fixed},0))`
-        : `COUNTIF(${list.fixed},${soughtIn(job, row, col, cell)})>0`;
+        ? stands(cell)
+        : isNumberInWords(job, row, col)
+          ? `OR(${stands(cell)},${stands(`VALUE(${cell})`)})`
+          : `COUNTIF(${list.fixed},${soughtIn(job, row, col, cell)})>0`;
       return `=IF(${isFound},"Matched","Not in the other list")`;
     },
     alike: true,
@@ -310,20 +317,20 @@ export const groups: Tool = job => {
   const data = dataIn(job, by, by);
   const all = fixedText(data);
   const amountsOf = (rows: Area): Area => ({ ...rows, left: summed, right: summed });
-  /** What the amounts of some rows come to, where a test of their names holds. */
-  const sumOf = (rows: Area, test: (names: string, amounts: string) => string): string =>
-    withoutDates(job, amountsOf(rows))
-      .map(piece => test(fixedText({ ...piece, left: by, right: by }), fixedText(piece)))
-      .join('+') || '0';
-  const unnamed = (rows: Area): string => sumOf(rows, (names, amounts) => `SUMIF(${names},"",${amounts})`);
+  const amounts = withoutDates(job, amountsOf(data));
+  /** What amounts come to, where a test of their names holds. */
+  const sumOf = (pieces: readonly Area[], test: (names: string, amounts: string) => string): string =>
+    pieces.map(piece => test(fixedText({ ...piece, left: by, right: by }), fixedText(piece))).join('+') || '0';
+  const unnamed = (rows: Area): string =>
+    sumOf(rows === data ? amounts : withoutDates(job, amountsOf(rows)), (names, sums) => `SUMIF(${names},"",${sums})`);
   const mistaken = takenForOthers(job, by);
   for (const [at, { from, amount }] of [...found.values()].entries()) {
     const row = area.top + 1 + at;
     const name = cellRef(row, left);
     const sought = soughtIn(job, from, by, name);
     const isExact = mistaken.has(from);
-    const sum = sumOf(data, (names, amounts) =>
-      isExact ? `SUMPRODUCT(--(${names}=${name}),${amounts})` : `SUMIF(${names},${sought},${amounts})`,
+    const sum = sumOf(amounts, (names, sums) =>
+      isExact ? `SUMPRODUCT(--(${names}=${name}),${sums})` : `SUMIF(${names},${sought},${sums})`,
     );
     const count = isExact ? `SUMPRODUCT(--(${all}=${name}))` : `COUNTIF(${all},${sought})`;
     const withJoined = (own: string, more: (rows: Area) => string): string =>
