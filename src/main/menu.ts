@@ -67,12 +67,16 @@ export function template({ command, hasWorkbook = () => false, canBeChosen = () 
       { kind: 'role', label: 'Cut', role: 'cut' },
       { kind: 'role', label: 'Copy', role: 'copy' },
       { kind: 'role', label: 'Paste', role: 'paste' },
-      group('Paste as', [
-        item('Values only', 'paste-values', 'Ctrl+Shift+V'),
-        item('Formats only', 'paste-formats'),
-        item('Formulas only', 'paste-formulas'),
-        item('Rows and columns swapped', 'paste-transposed'),
-      ]),
+      group(
+        'Paste as',
+        [
+          item('Values only', 'paste-values', 'Ctrl+Shift+V'),
+          item('Formats only', 'paste-formats'),
+          item('Formulas only', 'paste-formulas'),
+          item('Rows and columns swapped', 'paste-transposed'),
+        ],
+        inExcel('paste-as'),
+      ),
       always('Select all', 'select-all', 'Ctrl+A'),
       item('Empty the chosen cells', 'empty'),
       item('Fill down', 'fill-down', 'Ctrl+D'),

@@ -106,7 +106,7 @@ export function createProgram({ places, version, launch, installation, report }:
     temporary: places.temporary,
     store,
     reopened: launch.argv.includes('--updated'),
-    unsaved: () => [...books.values()].filter(session => session.dirty()).length,
+    unsaved: () => [...books.values()].filter(session => session.hasWork()).length,
     tell: (channel, payload) => window?.send(channel, payload),
     leave: () => void window?.close(),
   });
@@ -126,7 +126,7 @@ export function createProgram({ places, version, launch, installation, report }:
   async function mayLeave(): Promise<boolean> {
     for (const session of books.values()) {
       const isRecording = session.recording !== null && session.recording.steps.steps > 0;
-      if (!session.dirty() && !isRecording) continue;
+      if (!session.hasWork() && !isRecording) continue;
       const answer = await dialogs.confirmUnsaved(session);
       if (answer === 'cancel') return false;
       if (answer === 'discard') continue;

@@ -53,6 +53,9 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       return button;
     });
 
+  /** Under boxes to fill in, as in a window of the page: what is given first, and Enter presses, stands last. */
+  const formRow = (labels: readonly string[], press: (index: number) => void) => buttonRow(labels, 0, press).reverse();
+
   /** The arrow keys go along the buttons; Enter presses the one with the focus, else the default one. */
   const pressButtons = (event: KeyboardEvent, buttons: readonly HTMLButtonElement[], defaultButton: number) => {
     const at = buttons.indexOf(root.activeElement as HTMLButtonElement);
@@ -112,10 +115,10 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       if (button === box.buttons.length - 1) return tell({ kind: 'cancel', id });
       tell({ kind: 'typed', id, button, texts: inputs.map(({ value }) => value) });
     };
-    const buttons = buttonRow(box.buttons, 0, answer);
+    const buttons = formRow(box.buttons, answer);
     const press = (event: KeyboardEvent) => {
       if (event.key === 'Escape') answer(buttons.length - 1);
-      else pressButtons(event, buttons, 0);
+      else pressButtons(event, buttons, buttons.length - 1);
     };
     const dialog = showWords({ ...box, kind: 'question' }, [...fields, problem], buttons);
     open({ id, dialog, press }, box.message);
@@ -256,7 +259,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     const newFolder = make('button', 'quiet', 'New folder');
     newFolder.title = 'Ctrl+Shift+N';
     newFolder.addEventListener('click', nameFolder);
-    const buttons = buttonRow([picker.buttonLabel, 'Cancel'], 0, index => (index === 0 ? take() : cancel()));
+    const buttons = formRow([picker.buttonLabel, 'Cancel'], index => (index === 0 ? take() : cancel()));
     const dialog = make(
       'dialog',
       'picker',
@@ -307,7 +310,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
         if (event.key.length === 1 && !event.ctrlKey && !event.altKey) seek(event);
         return;
       }
-      if (active !== filter) pressButtons(event, buttons, 0);
+      if (active !== filter) pressButtons(event, buttons, buttons.length - 1);
     };
     const showProblem = (text: string) => {
       isTaken = false;

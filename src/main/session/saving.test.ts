@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
-import { bytesOf, folderFor, sessionOver, shown } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { isLocked, unlock } from '../../xlsx/files/locked.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { readWorkbook } from '../../xlsx/read/reader.ts';
@@ -273,4 +273,21 @@ test('a template makes a workbook that is opened as itself', t => {
   });
   assert.partialDeepStrictEqual(openWorkbook(new Uint8Array(readFileSync(into))), { kind: 'xlsx', readOnly: false });
   assert.equal(existsSync(template.path), true);
+});
+
+test('coming nearer to read is nothing that a person would miss, and can be saved all the same', t => {
+  const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 1 } });
+  const unsaved = () => [session.dirty(), session.hasWork()];
+  assert.equal(session.view(0, { zoom: 150 }).ok, true);
+  assert.equal(session.view(1, { zoom: 75 }).ok, true);
+  assert.deepEqual(unsaved(), [true, false]);
+  assert.equal(session.save().saved, true);
+  // The other way round too: the file has 150% now.
+  assert.equal(session.view(0, { zoom: 100 }).ok, true);
+  assert.deepEqual(unsaved(), [true, false]);
+  const typed = session.type(0, cellNamed('A1'), '2');
+  assert.deepEqual([typed.ok, ...unsaved()], [true, true, true]);
+  assert.equal(session.save().saved, true);
+  assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+  assert.deepEqual(unsaved(), [true, true]);
 });

@@ -18,7 +18,7 @@ import { notYet } from './answered.ts';
 import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
 import { savedLine, savingLine } from './journalling.ts';
-import { asOpened, standingNow, standsAs } from './standing.ts';
+import { asOpened, onlyZoomed, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
 import {
   keepsLines,
@@ -48,6 +48,10 @@ const lockChanged = ({ lock: held, lockOnDisk }: SessionState): boolean => held?
 const isWritten = (session: SessionState): boolean => !lockChanged(session) && standsAs(session, session.savedAs);
 
 export const dirty = (session: SessionState): boolean => !isWritten(session) || leavesSheets(session);
+
+/** Something is unsaved that a person would miss: who only came nearer to read has changed nothing. */
+const hasWork = (session: SessionState): boolean =>
+  dirty(session) && (lockChanged(session) || leavesSheets(session) || !onlyZoomed(session, session.savedAs));
 
 // ---- The bytes ------------------------------------------------------------------------------------------------------------
 
@@ -401,6 +405,7 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
 
 export const savingMembers = (session: SessionState) => ({
   dirty: () => dirty(session),
+  hasWork: () => hasWork(session),
   isWritten: () => isWritten(session),
   save: (options?: Parameters<typeof save>[1]) => save(session, options),
   saveAsFormats: () => saveAsFormats(session),

@@ -57,6 +57,17 @@ export function standsAs(session: SessionState, then: Standing): boolean {
   return !touchesSheets(added, gone) || sheetsText(session) === then.sheets;
 }
 
+/** Whether nothing else came or went since then than how near a sheet is seen. */
+export function onlyZoomed(session: SessionState, then: Standing): boolean {
+  const now = session.rail?.state.entries ?? NONE;
+  return [...standingOnlyIn(now, then.entries), ...standingOnlyIn(then.entries, now)].every(isZoom);
+}
+
+const isZoom = (entry: RailEntry): boolean =>
+  entry.kind === 'back'
+    ? isZoom(entry.under)
+    : entry.kind === 'view' && (entry.aspect === 'zoom' || entry.aspect === 'mapZoom');
+
 const cellsStanding = ({ rail }: SessionState): readonly number[] =>
   (['value', 'format'] as const).map(kind => rail?.state.byKind.get(kind)?.size ?? 0);
 

@@ -14,26 +14,31 @@ import { MAX_COL, MAX_ROW } from './state.ts';
 const block = (top: number, left: number, bottom: number, right: number) => ({ top, left, bottom, right });
 
 test('the menu over cells and headings offers what can be done there', () => {
-  const words = (on: 'cell' | 'row' | 'col', area: ReturnType<typeof block>) =>
-    linesItems({ on, block: area })
+  const words = (on: 'cell' | 'row' | 'col', area: ReturnType<typeof block>, heading?: string) =>
+    linesItems({ on, block: area }, heading)
       .slice(1)
       .map(group => group.map(([label]) => label));
-  assert.deepEqual(words('cell', block(2, 2, 2, 2)), [
-    ['Empty this cell'],
+  const cell = ['Cell look…', 'Note…', 'Link…'];
+  assert.deepEqual(words('cell', block(2, 2, 2, 2), 'B1'), [
     ['Insert a row above', 'Delete row 2'],
     ['Insert a column to the left', 'Delete column B'],
+    ['Empty this cell'],
+    cell,
+    ['Sort…', 'Sift…'],
     ['Column width…'],
   ]);
   assert.deepEqual(words('col', block(1, 3, MAX_ROW, 5)), [
-    ['Empty columns C to E'],
     ['Insert 3 columns to the left', 'Delete columns C to E'],
-    ['Column width…'],
+    ['Empty columns C to E'],
+    ['Column width…', 'Hide columns', 'Bring back columns'],
   ]);
   assert.deepEqual(words('row', block(5, 1, 7, MAX_COL)), [
-    ['Empty rows 5 to 7'],
     ['Insert 3 rows above', 'Delete rows 5 to 7'],
+    ['Empty rows 5 to 7'],
+    ['Row height…', 'Hide rows', 'Bring back rows'],
   ]);
-  assert.deepEqual(words('cell', block(1, 1, MAX_ROW, MAX_COL)), [['Empty every cell'], ['Column width…']]);
+  const everyCell = [['Empty every cell'], cell, ['Sort…'], ['Column width…']];
+  assert.deepEqual(words('cell', block(1, 1, MAX_ROW, MAX_COL)), everyCell);
 });
 
 test('what a cell carries is said in one line', () => {

@@ -136,6 +136,8 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await pressCell(2, 2);
   await key('-', { ctrl: true });
   assert.equal(await run('__calvora.linesMenu'), 'cell');
+  assert.equal(await run('document.activeElement.textContent'), 'Delete row 2', 'what was asked for is at hand');
+  await keys('Home');
   await key('Tab', { shift: true });
   assert.equal(await run('document.activeElement.textContent'), 'Column width…', 'the keyboard goes round in the menu');
   await pick('lines-menu', 'Insert a column to the left');
@@ -252,6 +254,20 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
   await hands.until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
   program.window.send('qor:menu-action', { action: 'undo-all' });
   await says('Every change has been taken back.');
+
+  await pressCell(1, 1);
+  await key('v', { ctrl: true, alt: true });
+  await hands.until(`document.activeElement.textContent === 'Values only'`);
+  await keys('Escape');
+  // What is not there says what comes nearest.
+  for (const [pressed, ctrl, words] of [
+    ['t', true, 'Tables cannot be made here: sift buttons'],
+    ['e', true, 'There is no Flash Fill here: Split text'],
+    ['F4', false, 'F4 repeats nothing here: Copy look'],
+  ] as const) {
+    await key(pressed, { ctrl });
+    await says(words);
+  }
 });
 
 test('a command that finds everything as it wants it says so', async () => {

@@ -3,6 +3,7 @@
 import { figureKey } from '../grid/keys.ts';
 import { act } from './actions.ts';
 import { $ } from './elements.ts';
+import { note } from './note.ts';
 import { todayTyped } from './ribbon/menus.ts';
 import { gridFocused, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
@@ -13,6 +14,9 @@ import { isTypingBox, typeInto } from './typing/typingbox.ts';
 const goTo = (): void => $('cellbar-ref').focus();
 
 const numberFormat = (value: number) => () => act('fmt-choose', { list: 'fmt-number', value });
+
+/** Of what is not there at all: what comes nearest to it. */
+const saysOf = (nearest: string) => () => note(nearest);
 
 /** By what they write: where a sign lies, and whether Shift is held for it, is the keyboard's own. */
 const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
@@ -27,6 +31,10 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+9', () => act('rows-hide')],
   ['Ctrl+0', () => act('cols-hide')],
   ['Alt+F1', () => act('chart-column')],
+  ['Ctrl+Alt+v', () => act('ribbon-list', { list: 'paste-as' })],
+  ['Ctrl+t', saysOf('Tables cannot be made here: sift buttons (Ctrl+Shift+L) sort and sift any list.')],
+  ['Ctrl+e', saysOf('There is no Flash Fill here: Split text, on the Tidy tab, parts a column of texts.')],
+  ['F4', saysOf("F4 repeats nothing here: Copy look, on the Cells tab, puts a cell's look on others.")],
 ]);
 
 /** With Ctrl and Shift, by where they lie: Excel's people know them as the figures of that row. */
@@ -69,7 +77,9 @@ export const usualKeysFeature: Feature = {
     if (!isBeside && (target as Element).matches('input, textarea')) return false;
     const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
     const sign = shiftKey && !/^[&*~]$/.test(key) ? undefined : SIGNS;
-    const does = figure ?? sign?.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${key}`);
+    // A letter is the same with the capitals locked.
+    const letter = /^[A-Z]$/.test(key) ? key.toLowerCase() : key;
+    const does = figure ?? sign?.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${letter}`);
     if (does === undefined) return false;
     event.preventDefault();
     void does();

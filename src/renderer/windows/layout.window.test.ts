@@ -182,7 +182,7 @@ const IN_THE_FOOT = {
   'sheet-kept':
     'This sheet also has 12 colour rules of a kind this version does not know and 12 form controls. They are kept exactly as they are in the file; this version does not draw them.',
   'book-left': '1,234 formulas cannot be worked out here. Choose one to read why.',
-  'book-fonts': `Text may look different from Excel, because this computer does not have ${Array(5).fill('Arial Narrow (drawn in Liberation Sans Narrow)').join(', ')}.`,
+  'book-fonts': '112 fonts are missing here',
 };
 
 test('every sentence in the foot can be read whole, beside the longest totals', async () => {

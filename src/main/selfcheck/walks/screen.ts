@@ -120,9 +120,9 @@ export async function screen(kit: FamilyKit): Promise<void> {
     const first = await grid();
     say(first.shown && first.cells > 0, 'the grid is drawn', `${first.cells} cell boxes, ${first.texts} with text`);
     say(
-      first.fontNotice === '' || (first.fontNotice.includes('Excel') && !first.fontNotice.includes('Word')),
-      'typefaces that are missing are compared with Excel',
-      first.fontNotice.slice(0, 100),
+      /^$|^\d+ fonts? (is|are) missing here$/.test(first.fontNotice),
+      'typefaces that are missing are counted, in a few words',
+      first.fontNotice,
     );
     await compareScreen(textsOf('sheets', 'Summary'), 'sheets.xlsx, Summary');
     await press('#sheet-tabs [data-index="2"]');

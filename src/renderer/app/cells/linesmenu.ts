@@ -1,4 +1,6 @@
 /** Rows and columns inserted and deleted, and the menu a right-click opens: over cells and headings this one. */
+
+import { inExcel } from '../../../bridge/excelwords.ts';
 import type { Axis } from '../../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';
@@ -15,7 +17,7 @@ import { MAX_COL, MAX_ROW, state } from '../state.ts';
 import type { Feature } from '../types.ts';
 import { openPickMenu } from '../typing/picklist.ts';
 import { linesWords } from '../words.ts';
-import { openSiftAtCell } from './sifts.ts';
+import { headingOver, openSiftAtCell } from './sifts.ts';
 
 /** From the window's edges. */
 const EDGE = 8;
@@ -56,14 +58,38 @@ const CLIPBOARD: readonly Item[] = [
   ['Copy', 'copy', 'copy'],
   ['Cut', 'cut', 'cut'],
   ['Paste', 'paste', 'paste'],
+];
+
+/** What the line of Paste opens. */
+const PASTES: readonly Item[] = [
   ['Paste values only', 'paste-values', 'listNumber'],
   ['Paste formats only', 'paste-formats', 'highlighter'],
   ['Paste formulas only', 'paste-formulas', 'code'],
   ['Paste with rows and columns swapped', 'paste-transposed', 'refresh'],
 ];
 
-/** What the menu offers, in groups. */
-export function linesItems({ on, block }: Pick<ContextRequest, 'on' | 'block'>): readonly (readonly Item[])[] {
+const CELL: readonly Item[] = [
+  ['Cell look…', 'looks-open', 'draft'],
+  ['Note…', 'note-open', 'note'],
+  ['Link…', 'link-open', 'link'],
+];
+const ROW: readonly Item[] = [
+  ['Row height…', 'rows-height', 'expand'],
+  ['Hide rows', 'rows-hide', 'rowsHide'],
+  ['Bring back rows', 'rows-show', 'rowsShow'],
+];
+const WIDTH: Item = ['Column width…', 'fmt-width', 'expand'];
+const COLUMN: readonly Item[] = [
+  WIDTH,
+  ['Hide columns', 'cols-hide', 'columnsHide'],
+  ['Bring back columns', 'cols-show', 'columnsShow'],
+];
+
+/** What the menu offers, in groups. `heading` is the cell with the sift button of the chosen cell's column, where it has one. */
+export function linesItems(
+  { on, block }: Pick<ContextRequest, 'on' | 'block'>,
+  heading: string | null = null,
+): readonly (readonly Item[])[] {
   const { top, left, bottom, right } = block;
   const [rows, cols] = [bottom - top + 1, right - left + 1];
   const everyRow = top === 1 && bottom === MAX_ROW;
@@ -89,21 +115,54 @@ export function linesItems({ on, block }: Pick<ContextRequest, 'on' | 'block'>):
     cols,
     cols === 1 ? 'Insert a column to the left' : `Insert ${cols} columns to the left`,
   );
-  const width: readonly Item[] = [['Column width…', 'fmt-width', 'expand']];
+  const lists: readonly Item[] = [
+    ['Sort…', 'sort-open', 'sortAz'],
+    ...(heading === null ? [] : ([['Sift…', 'sift-open', 'funnel', { ref: heading }]] as const)),
+  ];
   return [
     CLIPBOARD,
-    [[empties, 'empty', 'eraser']],
     ...(on === 'row' || (on === 'cell' && !everyRow) ? [rowItems] : []),
     ...(on === 'col' || (on === 'cell' && !everyCol) ? [colItems] : []),
-    ...(on === 'row' ? [] : [width]),
+    [[empties, 'empty', 'eraser']],
+    ...(on === 'cell' ? [CELL, lists, [WIDTH]] : [on === 'row' ? ROW : COLUMN]),
   ];
 }
 
 export function menuItem([words, action, drawing, data]: Item): HTMLElement {
   const item = button(words, action, data, 'cv-tab-menu-item');
   item.role = 'menuitem';
+  item.title = inExcel(action) ?? '';
   item.prepend(icon(drawing));
   return item;
+}
+
+/** Paste as a line that pastes, and opens the other ways to paste below it. */
+function pasteItems(paste: HTMLElement): readonly HTMLElement[] {
+  const ways = PASTES.map(menuItem);
+  const opener = el('button', 'cv-menu-opener');
+  Object.assign(opener, { type: 'button', ariaLabel: 'Paste as', title: inExcel('paste-as') ?? '' });
+  opener.setAttribute('role', 'menuitem');
+  opener.append(icon('chevronDown'));
+  const show = (on: boolean): void => {
+    opener.ariaExpanded = String(on);
+    for (const way of ways) way.hidden = !on;
+  };
+  show(false);
+  opener.addEventListener('click', event => {
+    // The menu stays.
+    event.stopPropagation();
+    show(opener.ariaExpanded !== 'true');
+    keepInside($('lines-menu'));
+  });
+  const line = el('div', 'cv-menu-line');
+  line.append(paste, opener);
+  return [line, ...ways];
+}
+
+/** Moves a menu up as far as it stands out of the window below. */
+function keepInside(menu: HTMLElement): void {
+  const most = window.innerHeight - menu.offsetHeight - EDGE;
+  menu.style.top = `${Math.max(EDGE, Math.min(menu.offsetTop, most))}px`;
 }
 
 /** Opens the menu of a right-click at a place in the window, its groups with a line between them. */
@@ -118,14 +177,18 @@ export function openMenuAt(
   menu.replaceChildren(...groups.flatMap((group, at) => (at > 0 ? [el('div', 'cv-menu-sep'), ...group] : group)));
   menu.hidden = false;
   menu.style.left = `${Math.max(EDGE, Math.min(x, window.innerWidth - menu.offsetWidth - EDGE))}px`;
-  menu.style.top = `${Math.max(EDGE, Math.min(y, window.innerHeight - menu.offsetHeight - EDGE))}px`;
+  menu.style.top = `${y}px`;
+  keepInside(menu);
   state.linesMenu = on;
   menu.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
 }
 
 function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>): void {
   if (state.sheetView === null || !changeable()) return;
-  const groups = linesItems(request).map(group => group.map(menuItem));
+  const { row, col } = gridOf().selected();
+  const groups = linesItems(request, headingOver(row, col)).map(group =>
+    group.flatMap(item => (item[1] === 'paste' ? pasteItems(menuItem(item)) : menuItem(item))),
+  );
   openMenuAt(request, groups);
 }
 
@@ -149,6 +212,9 @@ async function keyRequested(request: KeyRequest): Promise<void> {
       const { right, bottom } = box ? inWindow(box) : { right: 0, bottom: 0 };
       const corner = $('grid').getBoundingClientRect();
       openLinesMenu({ on: 'cell', block, x: box ? right : corner.left, y: box ? bottom : corner.top });
+      $('lines-menu')
+        .querySelector<HTMLElement>(`[data-insert="${insert ? 1 : 0}"]`)
+        ?.focus();
     }
   }
 }

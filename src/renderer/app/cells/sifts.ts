@@ -79,6 +79,14 @@ function placeSiftArrows(): void {
 const headingAt = (row: number, col: number): SheetSift | undefined =>
   state.sifts.find(({ area: { top, left, right } }) => row === top && col >= left && col <= right);
 
+/** The heading with the button of the column of the list that a cell stands in; null where there is none. */
+export function headingOver(row: number, col: number): string | null {
+  const over = ({ area: { top, left, bottom, right } }: SheetSift): boolean =>
+    row >= top && row <= bottom && col >= left && col <= right;
+  const sift = state.sifts.find(over);
+  return sift ? cellRef(sift.area.top, col) : null;
+}
+
 /** Opens the menu of the chosen cell, where that is a heading with a button: the list may have got it by the press before. */
 export async function openSiftAtCell(): Promise<boolean> {
   await waitedFor(refreshSifts());

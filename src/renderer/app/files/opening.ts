@@ -9,6 +9,7 @@ import { drawHiddenNote, showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { ShownBook } from '../types.ts';
 import { editRequested } from '../typing/typing.ts';
+import { plural } from '../words.ts';
 
 /** What the main process hands over; an empty record is an event without a payload. */
 type Opened = OpenAnswer | Record<string, never> | null | undefined;
@@ -60,7 +61,9 @@ async function chooseFonts(book: ShownBook): Promise<void> {
   const answer = await qor.resolveFonts(book.bookId, probeFonts(book.fontCandidates ?? []));
   if (state.book !== book) return;
   state.fonts = answer?.byFont ?? {};
-  say('book-fonts', answer?.summary);
+  const missing = Object.values(state.fonts).filter(({ exact }) => !exact).length;
+  say('book-fonts', missing > 0 ? `${plural(missing, 'font is', 'fonts are')} missing here` : '');
+  $('book-fonts').title = answer?.summary ?? '';
 }
 
 /** The workbook's name and whether it may be changed, in the window's head. */

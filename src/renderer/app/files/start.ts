@@ -10,6 +10,7 @@ import { $, button, el, icon } from '../elements.ts';
 import { readyForCommand, readyToLeave, tell, tellInTurn } from '../followers.ts';
 import { leftUndone, note, noteAbove, refuse } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
+import { closeTabMenu } from '../sheets/tabmenu.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
 import { plural } from '../words.ts';
@@ -224,6 +225,7 @@ async function showOrHide(index: number, to: 'hidden' | 'visible'): Promise<void
   const { book } = state;
   if (book === null || !changeable() || !(await readyForCommand()) || state.book !== book) return;
   closeMenu();
+  closeTabMenu();
   await applied(() => qor.sheetState(book.bookId, index, to), 'That sheet could not be changed.');
 }
 
@@ -302,7 +304,7 @@ export const startFeature: Feature = {
     'go-home': async () => {
       if (await leaving()) await showStart();
     },
-    'sheet-hide': () => (state.sheet === null ? undefined : showOrHide(state.sheet, 'hidden')),
+    'sheet-hide': ({ index = state.sheet }) => (index === null ? undefined : showOrHide(Number(index), 'hidden')),
     'sheet-show-one': ({ index }) => showOrHide(Number(index), 'visible'),
     'sheet-unhide': () => {
       if (state.book === null) return;

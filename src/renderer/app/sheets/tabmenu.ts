@@ -1,4 +1,5 @@
 /** A sheet tab's own menu, and the palette its tab is painted from. One of them at a time stands in the same place. */
+import { inExcel } from '../../../bridge/excelwords.ts';
 import type { TabPaint } from '../../../bridge/types.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
@@ -52,6 +53,7 @@ export function openTabMenu(index: number, anchor: Element): void {
     ['Move left', 'sheet-left', 'chevronLeft', place > 0],
     ['Move right', 'sheet-right', 'chevronRight', place >= 0 && place < visible.length - 1],
     ['Paint the tab…', 'tab-paint', 'highlighter', cells],
+    ['Hide', 'sheet-hide', 'columnsHide', visible.length > 1],
     null,
     ['Delete', 'sheet-delete', 'trash', true],
   ] as const;
@@ -61,6 +63,7 @@ export function openTabMenu(index: number, anchor: Element): void {
     const made = button(words, action, { index }, 'cv-tab-menu-item');
     made.role = 'menuitem';
     made.disabled = !may;
+    made.title = inExcel(action) ?? '';
     made.prepend(icon(drawing));
     return [made];
   });
