@@ -7,7 +7,7 @@ import { writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { macroSession } from '../../../test/macrobook.ts';
-import { cellNamed } from '../../../test/places.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { OPERATIONS } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
@@ -424,6 +424,13 @@ test('how many numbers a workbook has less of than its text file is said before 
       said.push(message);
       return cancelButton;
     };
+    // Where they stand does not matter.
+    session.sort(0, blockNamed('A1:B9'), {
+      keys: [{ at: 1, descending: true }],
+      headings: true,
+      matchCase: false,
+      across: false,
+    });
     const { confirmShortened } = createDialogs(
       () => ({ showMessage }) as Partial<DesktopWindow> as DesktopWindow,
       createQueue(),

@@ -322,7 +322,7 @@ export function textBytes(
   return { bytes: new Uint8Array(Buffer.concat(pieces)), lacks };
 }
 
-/** What parts the fields of a file that was read as one kind and is written as another: a single line may change from one to the other. */
+/** What parts the fields of a file as it is written: one of a single line may be written as another kind than it was read. */
 export const sepInto = (textKind: TextKindKey, { kind: read, marks }: TextReading): string =>
   kindOf(textKind).sep === kindOf(read).sep ? marks.sep : kindOf(textKind).sep;
 

@@ -120,42 +120,72 @@ export type ShortenedFields = {
   readonly zeros: number;
 };
 
+/**
+ * They are known by their column and the number that a cell has of them: rows that were sorted have theirs elsewhere. Where
+ * a number is written in several ways, each counts as the first.
+ */
 export function fieldsShortened(
   { disk, readAs }: OpenedText,
   { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
 ): ShortenedFields {
   const text = decodedAs(disk, readAs.kind);
-  const ofAxis = (axis: LineChange['axis']) => changes.filter(change => change.axis === axis);
-  const [rows, cols] = [ofAxis('row'), ofAxis('col')];
+  const cols = changes.filter(({ axis }) => axis === 'col');
+  const written = new Map<number, Map<number, WrittenNumber>>();
+  eachLine(text, readAs.marks, line => {
+    for (let place = 0; place < line.ends.length; place++) {
+      const found = isLongOrZeros(text, line, place) ? numberWritten(fieldOf(text, line, place)) : null;
+      const col = found === null ? null : lineAfter(place + 1, cols);
+      if (found === null || col === null) continue;
+      const numbers = written.get(col) ?? new Map<number, WrittenNumber>();
+      written.set(col, numbers);
+      const known = numbers.get(found.value);
+      if (known === undefined) numbers.set(found.value, found);
+      else known.count++;
+    }
+  });
   let first: ShortenedFields['first'] = null;
   let [digits, zeros] = [0, 0];
-  eachLine(text, readAs.marks, (line, row) => {
-    /** The row's cells, read where a field of it is in question. */
-    let cells: readonly CellRecord[] | null = null;
-    for (let place = 0; place < line.ends.length; place++) {
-      if (!isLongOrZeros(text, line, place)) continue;
-      const [, zero = '', number = ''] = LONG_OR_ZEROS.exec(fieldOf(text, line, place)) ?? [];
-      const isCut = /[1-9]/.test(number.slice(MOST_DIGITS));
-      if (zero === '' && !isCut) continue;
-      const [row2, col2] = [lineAfter(row, rows), lineAfter(place + 1, cols)];
-      const stands = row2 === null ? null : rowAt(now, row2);
-      cells ??= stands === null ? [] : cellsOf(now.sheet.text, stands);
-      const cell = cells.find(one => one.col === col2);
-      const held = cell ? heldIn(now, cell) : null;
-      if (!cell || held?.kind !== 'n' || Math.abs(Math.abs(held.v) / Number(number) - 1) > 1e-14) continue;
-      const [field, shown] = [fieldOf(text, line, place), shownIn(now, cell)];
+  for (const row of written.size === 0 ? [] : now.sheet.rows) {
+    for (const cell of cellsOf(now.sheet.text, row)) {
+      const numbers = written.get(cell.col);
+      const held = numbers && cell.f === null ? heldIn(now, cell) : null;
+      const found = held?.kind === 'n' ? numbers?.get(held.v) : undefined;
+      if (found === undefined || found.count === 0) continue;
+      const { field, isCut, hasZeros } = found;
+      const shown = shownIn(now, cell);
+      found.count--;
       if (shown === field) continue;
       first ??= { ref: cell.ref, field, shown };
       if (isCut) digits++;
-      if (zero !== '') zeros++;
+      if (hasZeros) zeros++;
     }
-  });
+  }
   return { first, digits, zeros };
+}
+
+/** A number of which a cell has less than the file. */
+type WrittenNumber = {
+  /** As the cell has it. */
+  readonly value: number;
+  readonly field: string;
+  readonly isCut: boolean;
+  readonly hasZeros: boolean;
+  /** How often the column has it. */
+  count: number;
+};
+
+function numberWritten(field: string): WrittenNumber | null {
+  const [, sign = '', zero = '', number = ''] = LONG_OR_ZEROS.exec(field) ?? [];
+  const [isCut, hasZeros] = [/[1-9]/.test(number.slice(MOST_DIGITS)), zero !== ''];
+  const value = Number(number.slice(0, MOST_DIGITS).padEnd(number.length, '0'));
+  return isCut || hasZeros
+    ? { value: sign === '-' && value !== 0 ? -value : value, field, isCut, hasZeros, count: 1 }
+    : null;
 }
 
 /** A number holds so many digits. */
 const MOST_DIGITS = 15;
-const LONG_OR_ZEROS = /^[-+]?(0*)(\d+)$/;
+const LONG_OR_ZEROS = /^([-+]?)(0*)(\d+)$/;
 
 /** Whether a field may be one, told without reading it: a file has very many. */
 function isLongOrZeros(text: string, { start, ends }: TextLine, place: number): boolean {

@@ -24,6 +24,8 @@ test('an American file is read as ever at an American computer, and nobody is as
     ['sep=;\r\na;b\r\n1;2.5\r\n'],
     [`who\towed\tpages\n${'Zoe\t1.234\t12\n'.repeat(40)}Ada\t0.750\t3,15\n`, 'tab'],
     ['sep=;\na;b\n', 'tab'],
+    ['a,b\n7,1\n8,2\n', 'tab'],
+    ['Dear all,\nthank you\nfor tea; and cake\n'],
     [''],
   ];
   for (const [text, kind = 'csv'] of files) {

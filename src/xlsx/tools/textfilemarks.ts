@@ -84,7 +84,10 @@ function partedBy(text: string, own: string): string {
   return best;
 }
 
-/** How many lines have the width of the table, the fewer the more others stand between them. Those above it do not count. */
+/**
+ * How many lines have the width of the table, the fewer the more others stand between them. Those above it do not count, but
+ * what leaves most lines whole parts none.
+ */
 function evenness(text: string, sep: string): number {
   const widths: number[] = [];
   const counts = new Map<number, number>();
@@ -93,6 +96,7 @@ function evenness(text: string, sep: string): number {
     widths.push(ends.length);
     counts.set(ends.length, (counts.get(ends.length) ?? 0) + 1);
   }
+  if ((counts.get(1) ?? 0) * 2 > widths.length) return 0;
   counts.delete(1);
   const [width, even] = [...counts].reduce(
     (best, one) => ((one[1] - best[1] || one[0] - best[0]) > 0 ? one : best),
@@ -153,6 +157,8 @@ function figuresIn(text: string, sep: string, own: OwnMarks): ShownFigures {
   const shown = { ',': 0, '.': 0 };
   /** What parts thousands before either sign, and in figures without decimals. */
   const parts = { ',': new Map<string, number>(), '.': new Map<string, number>(), alone: new Map<string, number>() };
+  /** Where commas may part fields, "3,15" may be two figures. */
+  const mayPart = own.decimal === '.' && (sep === ',' || !text.includes(sep));
   let [lines, pairs] = [0, false];
   for (const line of linesOf(text, sep)) {
     lines++;
@@ -167,10 +173,8 @@ function figuresIn(text: string, sep: string, own: OwnMarks): ShownFigures {
       const isPaired = PAIRED.test(digits);
       pairs ||= isPaired;
       const mark = isPaired ? '.' : part !== undefined ? last : DECIMALS.exec(digits)?.find(isMark);
-      // Between commas "3,15" may be two figures, and where decimals have one "24.12" is a day.
-      const isDoubtful =
-        part === undefined &&
-        (mark === ',' ? sep === ',' && own.decimal === '.' : own.decimal === ',' && DAY.test(digits));
+      // Where decimals have a comma, "24.12" is a day.
+      const isDoubtful = part === undefined && (mark === ',' ? mayPart : own.decimal === ',' && DAY.test(digits));
       if (isMark(mark) && !isDoubtful) shown[mark]++;
     }
   }
