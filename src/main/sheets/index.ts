@@ -9,7 +9,7 @@ export { fitsRow } from './fittedrows.ts';
 export { linesOn, sheetView } from './layout.ts';
 export { type LaidPages, pagesOn, standardFont } from './pages.ts';
 export { placeNamed } from './places.ts';
-export { calcOf, prepare, resolveFonts } from './prepare.ts';
+export { calcOf, objectsNow, prepare, resolveFonts } from './prepare.ts';
 export {
   blockCells,
   copyBlock,

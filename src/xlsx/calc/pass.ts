@@ -312,7 +312,10 @@ export class Pass {
     const filed = !typed && isNone(was) && block === null;
     // Its spill is Excel's to find again.
     const alone = isFileDynamic(state, formula) && block !== null ? { block: ref, stopped: false } : {};
-    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...alone, ...(filed && { filed }) });
+    // Excel keeps it as an array formula or not by its text, whatever it will come to there.
+    const dynamic = typed && !formula.plain && formula.cse === null && formula.memo.rule?.kept != null;
+    const marks = { ...alone, ...(filed && { filed }), ...(dynamic && { dynamic }) };
+    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...marks });
     if (block !== null) {
       eachCell(block, (r, c) => {
         if ((r === row && c === col) || state.laid.gone.get(sheet, r, c) === true) return;
@@ -320,7 +323,7 @@ export class Pass {
         state.laid.values.set(sheet, r, c, none);
       });
     }
-    return { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false, left };
+    return { value: BLANK, spill: null, blocked: null, rich: null, dynamic, readsSpill: false, left };
   }
 
   /** Formulas of which the references alone do not say which comes first. */
