@@ -26,9 +26,19 @@ import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/s
 import { cellRef } from './areas.ts';
 import { asInFile, cellsSaying } from './formularuns.ts';
 import { frame, openedFormulas, openedSheetOf } from './frame.ts';
-import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
+import {
+  addedEntries,
+  calcSheetName,
+  copiedParts,
+  everAdded,
+  isDeleted,
+  isThere,
+  partOfSheet,
+  sheetInfo,
+  sheetsNow,
+} from './identity.ts';
 import { fileNameKey } from './kinds.ts';
-import { formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
+import { entryAt, formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { SheetKey, ValueEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
@@ -270,13 +280,13 @@ const writtenName = (rail: RailState, key: SheetKey): string | null =>
 const nameChanged = (rail: RailState, { where }: BookFormula): boolean =>
   where.kind === 'name' &&
   typeof where.local !== 'string' &&
-  rail.entries.has(fileNameKey({ name: where.name, scope: where.local ?? -1 }));
+  entryAt(rail, 'name', fileNameKey({ name: where.name, scope: where.local ?? -1 })) !== null;
 
 /** The names made and changed here, as formulas of the workbook; a deleted sheet's own are none. */
 const namesMade = (rail: RailState): readonly BookFormula[] =>
   inOrder(rail, 'name').flatMap(({ now }) => {
     const local = now === null ? null : scopeOf(rail, now.scope);
-    if (now === null || (local !== null && sheetInfo(rail, local) === null)) return [];
+    if (now === null || (local !== null && !isThere(rail, local))) return [];
     return [new IndexedFormula({ kind: 'name', name: now.name, local }, now.text)];
   });
 
@@ -298,7 +308,7 @@ function standsNow(rail: RailState, formula: BookFormula): boolean {
     return !inOrder(rail, 'sheet-delete').some(({ part }) => part !== null && partsOn(rail, part).has(where.part));
   }
   const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
-  return sheet === null || !rail.entries.has(`sd:${sheet}`);
+  return sheet === null || !isDeleted(rail, sheet);
 }
 
 /** Everything that the file keeps beside a sheet's cells, by its parts: notes, charts, pictures, tables. */

@@ -99,7 +99,8 @@ export type BookFormula = { readonly where: FormulaPlace; readonly text: string;
 
 export type ShiftContext = {
   readonly book: ShiftBook;
-  readonly sheet: ShiftTarget;
+  /** With its name now, for sentences. */
+  readonly sheet: ShiftTarget & { readonly shown: string };
   /** Every formula of the workbook as opened, and of the sheets copied since. */
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */

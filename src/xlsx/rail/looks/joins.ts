@@ -29,7 +29,7 @@ import { heightsProblem } from './rowfit.ts';
 
 /** A sheet's joined areas in the order Excel lists them: the file's that still stand, then those made here. */
 export const mergesNow: (rail: RailState, part: string) => readonly Area[] = keptFor(
-  ['rest', 'frame'],
+  ['rest', 'frame', 'sheets'],
   (rail, part) => {
     const { merges } = scanOf(rail, part);
     const changes = standing(rail, 'merge', 'unmerge').filter(entry => entry.part === part);
