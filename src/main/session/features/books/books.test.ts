@@ -707,10 +707,12 @@ test('a total that came with the list is none of its figures', context => {
     ['Item,Paid Rent,11 Fuel,7 Totals,18', 'E3', 11 + 7, 'of two'],
     ['Item,2024,2025 Rent,11,12 Fuel,7,8 Sum,18,20', 'G3', 12 + 8, 'under years'],
     ['Firm,Paid Shell,6 BP,7 Total,5', 'E3', 6 + 7 + 5, 'a firm of that name'],
+    ['Item,Paid Rent,=5+6 Fuel,7 Total,18', 'E3', 11 + 7, 'of an answer'],
     ['Place,Paid Ayr,6 Ely,7 Summit,13', 'E3', 6 + 7 + 13, 'another word'],
   ] as const) {
     const rows = written.split(' ').map(row => row.split(',').map(cell => (/^\d/.test(cell) ? Number(cell) : cell)));
     const session = opened(context, list('A', rows, false));
+    if (written.includes('=')) assert.ok(session.type(0, cellNamed('B2'), '=5+6').ok);
     assert.ok(session.books(0, blockNamed('B2'), 'figures', {}).ok);
     holds(session, `${at}=${total}`, what);
   }
