@@ -78,9 +78,9 @@ async function furnish(
   const keyboard: Keyboard = {
     take: () => tellPage(() => guest.command('holdKeys', true)),
     taken: () => tellPage(() => guest.command('awaitKeyboard', false)),
-    giveBack: () =>
+    giveBack: typesOn =>
       tellPage(async () => {
-        await guest.command('holdKeys', false);
+        await guest.command('holdKeys', false, typesOn);
         await guest.command('awaitKeyboard', true);
       }),
   };

@@ -252,7 +252,7 @@ test('a message box is answered by key, by mouse and by a check; the page hears 
   const next = window.showMessage(QUESTION);
   await window.driver.dialog();
   // The rest of what somebody types as it comes up is not its answer.
-  for (const key of ['a', ' ', 'Enter']) await window.driver.press({ key });
+  await Promise.all(['a', ' ', 'Enter'].map(key => window.driver.strike({ key })));
   await pause(350);
   await window.driver.press({ key: 'Enter' });
   assert.equal(await byKey, 0);

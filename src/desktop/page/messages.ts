@@ -112,7 +112,8 @@ export interface CoverCommands {
   showFolder(id: number, folder: FolderView): void;
   /** A sentence under the picker's name field. */
   showProblem(id: number, problem: string): void;
-  closeDialog(id: number): void;
+  /** Answers whether somebody types on who began before the dialog came up. */
+  closeDialog(id: number): boolean;
   /** What the system shows as the window's title. */
   setTitle(title: string): void;
   /** From now on the window closes without asking. */
@@ -138,9 +139,10 @@ export interface GroundCommands {
   setMenu(menu: MenuView): void;
   /**
    * While a question is asked above the page, no key reaches it, whatever it does to get the keyboard. Afterwards what had
-   * the focus has it again when this settles.
+   * the focus has it again when this settles; with `typesOn` the keys of somebody who began before the question are for nothing
+   * until a pause.
    */
-  holdKeys(on: boolean): Promise<void>;
+  holdKeys(on: boolean, typesOn?: boolean): Promise<void>;
   /** Settles when the keyboard is in the page, or out of it; a window that is not in front is not waited for. */
   awaitKeyboard(here: boolean): Promise<void>;
   /** Whether the person has just pressed something that nothing has been let out for yet. */
