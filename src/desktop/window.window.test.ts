@@ -347,6 +347,17 @@ test('the clipboard holds text and HTML together, and the menu’s Paste reaches
   assert.deepEqual(await run('[box.value, pasted]'), ['a\tb “é”', 1]);
 });
 
+test('what the clipboard refuses for a moment is put there all the same', async () => {
+  await run(`globalThis.refuses = true;
+    addEventListener('copy', event => refuses && event.stopImmediatePropagation(), true); 0`);
+  assert.equal(await window.writeClipboard({ text: 'refused', html: '' }), false);
+  const writing = window.writeClipboard({ text: 'in the end', html: '' });
+  await pause(200);
+  await run('refuses = false');
+  assert.equal(await writing, true);
+  assert.equal((await window.readClipboard()).text, 'in the end');
+});
+
 test('the window keeps its least size and remembers the rectangle it is un-maximised to', async () => {
   let places = 0;
   window.on('place', () => places++);
