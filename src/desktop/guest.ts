@@ -130,7 +130,7 @@ export function makeGuest(connection: Connection, cover: Session, options: Guest
         command('pressed', message.turn, may).catch(() => {});
       } else {
         await options.onMenu(message.path);
-        command('menuChosen').catch(() => {});
+        command('menuChosen', message.turn).catch(() => {});
       }
     });
     next.on('Runtime.executionContextCreated', ({ context }) => {

@@ -323,4 +323,19 @@ test('the wheel turns at once, while nothing else waits', async () => {
   await window.driver.mouse({ kind: 'wheel', x, y, deltaY: 200 });
   await settled();
   assert.equal(await run('far.scrollTop'), 200);
+  // One that waits turns what it was over, and nothing that has come up there since.
+  await run('busy(true)');
+  await press('a');
+  await window.driver.mouse({ kind: 'wheel', x, y, deltaY: 100 });
+  await run(`{
+    const over = far.cloneNode(true);
+    const { left, top, width, height } = far.getBoundingClientRect();
+    over.id = 'over';
+    over.style.cssText += ';position: fixed; left: ' + left + 'px; top: ' + top + 'px; width: ' + width + 'px';
+    document.body.append(over);
+    busy(false);
+  }`);
+  await settled();
+  assert.deepEqual(await run('[far.scrollTop, over.scrollTop]'), [300, 0]);
+  await run('over.remove()');
 });
