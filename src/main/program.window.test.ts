@@ -343,12 +343,13 @@ for (const [next, button] of [
     await launch(work);
     await shows('Work.xlsx');
     await pressCell(2, 2);
-    program.window.driver.heldBack();
     const typing = (async () => {
+      const struck: Promise<void>[] = [];
       for (const key of TYPED) {
-        await program.window.driver.press({ key });
+        struck.push(program.window.driver.strike({ key }));
         await pause(30);
       }
+      await Promise.all(struck);
     })();
     await until('__calvora.editing');
     const opened = await program.told('onWorkbookOpened');

@@ -1,7 +1,7 @@
 // Keys of somebody who typed on through a question, and has not looked up since it was answered with the mouse. What they were
 // meant for may be gone, and what the answer brought has not been seen: they are for nothing until a pause.
 
-export interface Unawares {
+interface Unawares {
   /** A question has been answered, and somebody types on. */
   readonly begin: () => void;
   /** Whether the key is one of these. */
