@@ -1,4 +1,7 @@
 /** A person's hands on the page of a window: real presses and keys, and looks at what came of them. */
+import assert from 'node:assert/strict';
+import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { WindowDriver } from '../src/desktop/types.ts';
 
 export type Hands = ReturnType<typeof handsOn>;
@@ -18,6 +21,19 @@ export function handsOn(driver: WindowDriver) {
       look();
     })`);
     if (!held) throw new Error(`hands: never came true: ${condition}`);
+  }
+
+  /**
+   * Waits until an expression in the page has that value. What is read after a wait of its own may be a page in the middle of
+   * being drawn anew.
+   */
+  async function reads(expression: string, value: unknown): Promise<void> {
+    let read = await run(expression);
+    for (const end = Date.now() + 20_000; !isDeepStrictEqual(read, value) && Date.now() < end; ) {
+      await pause(10);
+      read = await run(expression);
+    }
+    assert.deepEqual(read, value);
   }
 
   type Point = readonly [x: number, y: number];
@@ -56,6 +72,7 @@ export function handsOn(driver: WindowDriver) {
   return {
     run,
     until,
+    reads,
     press,
     pressAt,
     cellAt,

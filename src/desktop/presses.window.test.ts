@@ -10,13 +10,16 @@ const PAGE = `<!doctype html>
 <title>Page</title>
 <body style="margin: 40px">
   <input id="box"><button id="go">Go</button> <button id="off" disabled>Off</button>
-  <select id="list"><option>One<option>Two<option>Three</select>
+  <select id="list"><option>One<option>Two<option>Three</select> <input type="color" id="color">
   <div id="far" style="overflow: auto; height: 100px"><div style="height: 900px">Far</div></div>
   <script src="page.js"></script>`;
 const SCRIPT = `
   globalThis.heard = [];
   for (const name of ['keydown', 'mousedown', 'click', 'contextmenu'])
     addEventListener(name, event => heard.push([name, event.target.id, event.key].filter(Boolean).join(' ')));
+  globalThis.told = [];
+  for (const name of ['typedpast', 'pressesunheard'])
+    document.addEventListener(name, () => told.push(name + ' ' + document.documentElement.dataset.forgotten));
   globalThis.busy = on => document.documentElement.toggleAttribute('data-busy', on);`;
 const page = smallPage({ 'index.html': PAGE, 'page.js': SCRIPT });
 
@@ -45,7 +48,9 @@ before(async () => {
   await window.load('index.html');
 });
 beforeEach(() =>
-  run(`busy(false); box.value = ''; box.focus(); list.selectedIndex = 0; off.disabled = true; heard.length = 0; 0`),
+  run(
+    `busy(false); box.value = ''; box.focus(); list.selectedIndex = 0; off.disabled = true; heard.length = told.length = 0; 0`,
+  ),
 );
 after(async () => {
   await window?.destroy();
@@ -65,7 +70,7 @@ test('keys and presses wait for an answer and come in their order, each as the b
   // Greyed until the answer.
   await run('off.disabled = false; busy(false); 0');
   await settled();
-  assert.deepEqual(await run('[box.value, list.value]'), ['cab', 'Three']);
+  assert.deepEqual(await run('[box.value, list.value, told]'), ['cab', 'Three', []]);
   assert.deepEqual(
     ((await run('heard')) as string[]).filter(one => /off/.test(one)),
     ['mousedown off', 'click off'],
@@ -265,6 +270,34 @@ test('what waits never answers a question asked above the page, and goes on afte
   assert.equal(await run('box.value'), 'a');
 });
 
+test('keys of somebody who types on through a question that the mouse answers are for nothing until a pause', async () => {
+  const typing = setInterval(() => window.driver.strike({ key: 'x' }), 20);
+  const asked = window.showMessage(QUESTION);
+  await window.driver.dialog();
+  const before = await run('box.value');
+  const { x, y, width, height } = (await window.driver.find('Cancel'))!;
+  await window.driver.click(x + width / 2, y + height / 2);
+  assert.equal(await asked, 1);
+  await pause(200);
+  clearInterval(typing);
+  await pause(1100);
+  await press('b');
+  const [value, told] = (await run('[box.value, told.join()]')) as [string, string];
+  assert.equal(value, `${before}b`);
+  assert.match(told, /^typedpast \d+$/);
+});
+
+test('keys that the browser brings to nobody are told of', async () => {
+  await click('go');
+  await run('box.focus(); busy(true)');
+  await press('a', 'b');
+  // Its palette has the keyboard, whatever has the focus.
+  await run('color.showPicker(); box.focus(); busy(false)');
+  await settled();
+  assert.deepEqual(await run('[box.value, told]'), ['', ['pressesunheard 2']]);
+  await press('Escape');
+});
+
 test('Escape waits too, and pressed twice or after a second it lets go of what waits', async () => {
   await run(`globalThis.lost = []; document.addEventListener('waitgivenup', () => {
     lost.push(document.documentElement.getAttribute('data-forgotten'));
@@ -290,4 +323,19 @@ test('the wheel turns at once, while nothing else waits', async () => {
   await window.driver.mouse({ kind: 'wheel', x, y, deltaY: 200 });
   await settled();
   assert.equal(await run('far.scrollTop'), 200);
+  // One that waits turns what it was over, and nothing that has come up there since.
+  await run('busy(true)');
+  await press('a');
+  await window.driver.mouse({ kind: 'wheel', x, y, deltaY: 100 });
+  await run(`{
+    const over = far.cloneNode(true);
+    const { left, top, width, height } = far.getBoundingClientRect();
+    over.id = 'over';
+    over.style.cssText += ';position: fixed; left: ' + left + 'px; top: ' + top + 'px; width: ' + width + 'px';
+    document.body.append(over);
+    busy(false);
+  }`);
+  await settled();
+  assert.deepEqual(await run('[far.scrollTop, over.scrollTop]'), [300, 0]);
+  await run('over.remove()');
 });

@@ -47,7 +47,8 @@ export interface Keyboard {
   take(): Promise<unknown>;
   /** Every key goes to the box that has been shown. */
   taken(): Promise<unknown>;
-  giveBack(): Promise<unknown>;
+  /** With `typesOn` somebody typed through all that was asked, and has not looked up yet. */
+  giveBack(typesOn: boolean): Promise<unknown>;
 }
 
 export function makeQuestions(command: Command<CoverCommands>, keyboard: Keyboard): Questions {
@@ -74,8 +75,8 @@ export function makeQuestions(command: Command<CoverCommands>, keyboard: Keyboar
         const at = open.findIndex(one => one.id === id);
         if (at < 0) return;
         open.splice(at, 1);
-        await command('closeDialog', id);
-        if (open.length === 0) await keyboard.giveBack();
+        const typesOn = (await command('closeDialog', id)) === true;
+        if (open.length === 0) await keyboard.giveBack(typesOn);
         resolve(answer);
       };
       const { show, shown, hear } = begin(id, settle);

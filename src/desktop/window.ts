@@ -32,6 +32,8 @@ const LEAVING = 5000;
 const HEARING = 500;
 /** How long what was pressed before may take to go in, while the page is at work. */
 const GOING_IN = 30_000;
+/** How long the clipboard may go on refusing what is put there. */
+const WRITING = 1000;
 /** Whoever closes the window so often means it, whatever the page refuses. */
 const REFUSALS = 3;
 /** A page whose process ends more often than this in a minute is given up. */
@@ -78,9 +80,9 @@ async function furnish(
   const keyboard: Keyboard = {
     take: () => tellPage(() => guest.command('holdKeys', true)),
     taken: () => tellPage(() => guest.command('awaitKeyboard', false)),
-    giveBack: () =>
+    giveBack: typesOn =>
       tellPage(async () => {
-        await guest.command('holdKeys', false);
+        await guest.command('holdKeys', false, typesOn);
         await guest.command('awaitKeyboard', true);
       }),
   };
@@ -279,6 +281,14 @@ async function furnish(
     return (await guest.command('takePaste')) as ClipboardContents;
   };
 
+  /** On a busy computer the browser may refuse it for a moment. */
+  const writeClipboard = async ({ text, html }: ClipboardContents): Promise<boolean> => {
+    for (const until = performance.now() + WRITING; ; await pause(50)) {
+      if ((await guest.command('putOnClipboard', text, html)) === true) return true;
+      if (performance.now() >= until) return false;
+    }
+  };
+
   // --- Making it ready ---
 
   let frame: Awaited<ReturnType<typeof makeFrame>> | null = null;
@@ -379,8 +389,7 @@ async function furnish(
     showOpenPicker: picker => (destroyed ? Promise.resolve(null) : questions.showOpenPicker(picker)),
     showSavePicker: picker => (destroyed ? Promise.resolve(null) : questions.showSavePicker(picker)),
     readClipboard: () => whileOpen({ text: '', html: '' }, readClipboard),
-    writeClipboard: ({ text, html }) =>
-      whileOpen(false, async () => (await guest.command('putOnClipboard', text, html)) === true),
+    writeClipboard: contents => whileOpen(false, () => writeClipboard(contents)),
     edit: which => whileOpen(undefined, () => edit(which)),
     takePress: () => whileOpen(false, async () => (await guest.command('takePress')) === true),
     takeWaitingPress: (keeps = false) =>

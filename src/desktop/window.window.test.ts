@@ -252,7 +252,7 @@ test('a message box is answered by key, by mouse and by a check; the page hears 
   const next = window.showMessage(QUESTION);
   await window.driver.dialog();
   // The rest of what somebody types as it comes up is not its answer.
-  for (const key of ['a', ' ', 'Enter']) await window.driver.press({ key });
+  await Promise.all(['a', ' ', 'Enter'].map(key => window.driver.strike({ key })));
   await pause(350);
   await window.driver.press({ key: 'Enter' });
   assert.equal(await byKey, 0);
@@ -345,6 +345,17 @@ test('the clipboard holds text and HTML together, and the menu’s Paste reaches
   await click('Paste');
   for (let looks = 0; looks < 300 && (await run('pasted')) === 0; looks++) await pause(10);
   assert.deepEqual(await run('[box.value, pasted]'), ['a\tb “é”', 1]);
+});
+
+test('what the clipboard refuses for a moment is put there all the same', async () => {
+  await run(`globalThis.refuses = true;
+    addEventListener('copy', event => refuses && event.stopImmediatePropagation(), true); 0`);
+  assert.equal(await window.writeClipboard({ text: 'refused', html: '' }), false);
+  const writing = window.writeClipboard({ text: 'in the end', html: '' });
+  await pause(200);
+  await run('refuses = false');
+  assert.equal(await writing, true);
+  assert.equal((await window.readClipboard()).text, 'in the end');
 });
 
 test('the window keeps its least size and remembers the rectangle it is un-maximised to', async () => {

@@ -329,10 +329,13 @@ for (const [next, button] of [
   ['Next.xlsx', 'Save'],
 ] as const) {
   test(`what is typed while ${next} is handed over goes whole into its own cell (${button ?? 'no question'})`, async () => {
-    const { run, until, pressCell } = handsOn(program.window.driver);
-    const shows = (label: string) =>
-      until(`__calvora.book?.label === '${label}' && __calvora.grid.drawnText().A1 === '${label}'`);
-    const texts = () => run('__calvora.grid.drawnText()');
+    const { until, reads, pressCell } = handsOn(program.window.driver);
+    const shows = (label: string, texts = {}) =>
+      reads('[__calvora.book?.label, __calvora.grid.drawnText(), __calvora.editing]', [
+        label,
+        { A1: label, ...texts },
+        null,
+      ]);
     const [work, other] = ['Work.xlsx', 'Next.xlsx'].map(name => put(name, bytesOf({ One: { A1: name } }))) as [
       string,
       string,
@@ -340,12 +343,13 @@ for (const [next, button] of [
     await launch(work);
     await shows('Work.xlsx');
     await pressCell(2, 2);
-    program.window.driver.heldBack();
     const typing = (async () => {
+      const struck: Promise<void>[] = [];
       for (const key of TYPED) {
-        await program.window.driver.press({ key });
+        struck.push(program.window.driver.strike({ key }));
         await pause(30);
       }
+      await Promise.all(struck);
     })();
     await until('__calvora.editing');
     const opened = await program.told('onWorkbookOpened');
@@ -355,12 +359,9 @@ for (const [next, button] of [
     await opened();
     if (button === 'Save') {
       await shows('Next.xlsx');
-      assert.deepEqual([await texts(), await run('__calvora.editing')], [{ A1: 'Next.xlsx' }, null]);
       await launch(work);
     }
-    await shows('Work.xlsx');
-    await until('!__calvora.editing && __calvora.grid.drawnText().B2');
-    assert.deepEqual(await texts(), { A1: 'Work.xlsx', B2: TYPED });
+    await shows('Work.xlsx', { B2: TYPED });
     await program.page('qor.undoAll(__calvora.book.bookId)');
   });
 }

@@ -11,7 +11,7 @@ export interface Dialogs {
   showPicker(id: number, picker: PickerView, folder: FolderView): void;
   showFolder(id: number, folder: FolderView): void;
   showProblem(id: number, problem: string): void;
-  closeDialog(id: number): void;
+  closeDialog(id: number): boolean;
   /** A key pressed while a dialog is open. */
   press(event: KeyboardEvent): void;
 }
@@ -34,6 +34,9 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
   const IN_ONE_GO = 300;
   /** When a question came up over somebody who may be typing, or the last key came that was not for it; null once it is seen. */
   let typedOn: number | null = null;
+  /** Whether such a key has come. */
+  let goesOn = false;
+  const isTypedOn = () => typedOn !== null && performance.now() - typedOn < IN_ONE_GO;
   const find = (id: number) => shown.find(one => one.id === id);
 
   const open = (one: Shown, label: string) => {
@@ -43,6 +46,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     root.append(one.dialog);
     shown.push(one);
     typedOn = null;
+    goesOn = false;
     one.dialog.showModal();
   };
 
@@ -335,17 +339,18 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     showProblem: (id, problem) => find(id)?.showProblem?.(problem),
     closeDialog: id => {
       const one = find(id);
-      if (!one) return;
+      if (!one) return false;
       shown.splice(shown.indexOf(one), 1);
       one.dialog.close();
       one.dialog.remove();
       // Settles at once that the page may be used again.
       host.getBoundingClientRect();
+      return goesOn && isTypedOn();
     },
     press: event => {
-      const isTypedOn = typedOn !== null && event.key !== 'Escape' && performance.now() - typedOn < IN_ONE_GO;
-      typedOn = isTypedOn ? performance.now() : null;
-      if (isTypedOn) event.preventDefault();
+      goesOn = event.key !== 'Escape' && isTypedOn();
+      typedOn = goesOn ? performance.now() : null;
+      if (goesOn) event.preventDefault();
       else shown.at(-1)?.press(event);
     },
   };

@@ -1,6 +1,6 @@
 // The menu bar and its menus. They never take the focus: what is being typed stays open, and Undo, Cut and Paste find it.
 
-import type { GroundMessage, MenuEntryView, MenuView } from './messages.ts';
+import type { MenuEntryView, MenuView } from './messages.ts';
 import type { Surface } from './surface.ts';
 
 export interface MenuBar {
@@ -17,9 +17,8 @@ export interface MenuBar {
   takeKey(event: KeyboardEvent): boolean;
 }
 
-export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
-  const { make, root, tell } = surface;
-
+/** `tell` is told which entry was chosen: its place among the entries of each level. */
+export function makeMenuBar({ make, root }: Surface<never>, tell: (path: readonly number[]) => void): MenuBar {
   interface Level {
     readonly popup: HTMLElement;
     readonly entries: MenuView;
@@ -60,7 +59,7 @@ export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
   const choose = (path: readonly number[], entry: MenuEntryView) => {
     if (entry.kind !== 'item' || !entry.enabled) return;
     close();
-    tell({ kind: 'menu', path });
+    tell(path);
   };
 
   const mark = (level: Level, index: number) => {

@@ -18,8 +18,8 @@ export interface Target {
 
 export interface Pointing {
   readonly under: (x: number, y: number) => Element | null;
-  /** Turns the wheel there, as the browser would. */
-  readonly turn: (event: WheelEvent) => void;
+  /** What turns the wheel as the browser would, also later: over what lies under the mouse now, whatever covers that by then. */
+  readonly turning: (event: WheelEvent) => () => void;
   readonly remember: (x: number, y: number, isOwnGround: boolean) => Target;
   /** Whether what was pressed is gone, and something else stands in its place. */
   readonly isGone: (press: Press, target: Target | undefined) => boolean;
@@ -62,15 +62,20 @@ export function makePointing({ host }: Pick<Surface<never>, 'host'>): Pointing {
 
   return {
     under,
-    turn: ({ clientX, clientY, deltaX, deltaY, deltaMode, shiftKey, ctrlKey }) => {
-      let at = under(clientX, clientY);
-      const how = { clientX, clientY, deltaX, deltaY, deltaMode, shiftKey, ctrlKey, bubbles: true, cancelable: true };
-      if (!at?.dispatchEvent(new WheelEvent('wheel', how)) || ctrlKey) return;
-      const scrolls = (one: Element) => one.scrollHeight > one.clientHeight || one.scrollWidth > one.clientWidth;
-      while (at && !(scrolls(at) && /auto|scroll/.test(getComputedStyle(at).overflow))) at = at.parentElement;
-      at?.scrollBy(deltaX, deltaY);
-      // The browser tells of it with the next picture, and a press may come first.
-      at?.dispatchEvent(new Event('scroll'));
+    turning: ({ clientX, clientY, deltaX, deltaY, deltaMode, shiftKey, ctrlKey }) => {
+      const over: Element[] = [];
+      for (let at = under(clientX, clientY); at; at = at.parentElement) over.push(at);
+      return () => {
+        // Cells are made anew in the grid that they stand in.
+        let at = over.find(({ isConnected }) => isConnected) ?? null;
+        const how = { clientX, clientY, deltaX, deltaY, deltaMode, shiftKey, ctrlKey, bubbles: true, cancelable: true };
+        if (!at?.dispatchEvent(new WheelEvent('wheel', how)) || ctrlKey) return;
+        const scrolls = (one: Element) => one.scrollHeight > one.clientHeight || one.scrollWidth > one.clientWidth;
+        while (at && !(scrolls(at) && /auto|scroll/.test(getComputedStyle(at).overflow))) at = at.parentElement;
+        at?.scrollBy(deltaX, deltaY);
+        // The browser tells of it with the next picture, and a press may come first.
+        at?.dispatchEvent(new Event('scroll'));
+      };
     },
     remember: (x, y, isOwnGround) => {
       const on = under(x, y);

@@ -31,6 +31,8 @@ export function makeWords({ waits, keep }: { waits: () => boolean; keep: (text: 
   const hear = (event: CompositionEvent | InputEvent) => {
     const box = event.composedPath()[0] as TextBox;
     const isWhole = event.type === 'beforeinput' && (event as InputEvent).inputType === 'insertText' && !isKeys;
+    // A key writes once: what follows at that very moment is none's.
+    if (event.type === 'beforeinput') isKeys = false;
     if (isWhole && composed === null && event.isTrusted && waits()) {
       event.preventDefault();
       event.stopImmediatePropagation();

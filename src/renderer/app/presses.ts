@@ -27,14 +27,23 @@ function comeBack({ detail }: MouseEvent): void {
   if (at) document.dispatchEvent(new MouseEvent('pressplace', { clientX: at[0], clientY: at[1] }));
 }
 
+/** What the window tells of presses that it let go by itself. */
+const LEFT_OUT = {
+  pressesleftout: 'while a workbook was being opened.',
+  typedpast: 'after the question, because you typed on without a pause.',
+  pressesunheard: 'on the way. Look over what you typed last.',
+};
+
 export const pressesFeature: Feature = {
   starts: () => {
     document.addEventListener('presskept', event => keep(event as MouseEvent));
     document.addEventListener('pressback', event => comeBack(event as MouseEvent));
-    document.addEventListener('pressesleftout', () => {
-      const presses = Number(document.documentElement.getAttribute('data-forgotten'));
-      if (presses > 0) note(`${leftOutSaid(presses)} while a workbook was being opened.`);
-    });
+    for (const [event, how] of Object.entries(LEFT_OUT)) {
+      document.addEventListener(event, () => {
+        const presses = Number(document.documentElement.getAttribute('data-forgotten'));
+        if (presses > 0) note(`${leftOutSaid(presses)} ${how}`);
+      });
+    }
     onGivenUp(presses => {
       if (presses > 0) note(`Escape ended the wait: ${leftOutSaid(presses, ' before it')}.`);
     });

@@ -5,7 +5,7 @@ import { workbookBytes } from '../../../test/corpus-maker/workbook.ts';
 import { startAtWork } from '../../../test/program.ts';
 
 const { program, hands, open, leave } = await startAtWork();
-const { run, until, key, keys, pressCell, shown } = hands;
+const { run, until, reads, key, keys, pressCell, shown } = hands;
 after(leave);
 
 const book = (cells: { readonly [ref: string]: string | number }) =>
@@ -36,13 +36,14 @@ test('Enter makes the table that the window offers, also where a list has words 
   await isOpen();
   assert.equal(await shown('summarer-what'), 'A summary table of B2:C5, on a new sheet put in before this one.');
   await keys('Enter');
-  await until(`__calvora.grid.drawnText().B5 === '2' && document.getElementById('summarer').hidden`);
-  assert.deepEqual(await run(`['A3', 'B3', 'A4', 'B4', 'A5'].map(ref => __calvora.grid.drawnText()[ref])`), [
+  await until(`document.getElementById('summarer').hidden`);
+  await reads(`['A3', 'B3', 'A4', 'B4', 'A5', 'B5'].map(ref => __calvora.grid.drawnText()[ref] ?? '')`, [
     'Row Labels',
     'Count of Name',
     'Ayr',
     '1',
     'Ely',
+    '2',
   ]);
   assert.equal(await run(`document.getElementById('grid').contains(document.activeElement)`), true);
   // Taken back, the list is shown again.

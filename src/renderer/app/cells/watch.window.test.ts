@@ -6,7 +6,7 @@ import { startAtWork } from '../../../../test/program.ts';
 import { newWorkbook } from '../../../xlsx/files/blank.ts';
 
 const { hands, open, leave } = await startAtWork();
-const { run, until, press, pressCell, write, key, keys, shown } = hands;
+const { run, until, reads, press, pressCell, write, key, keys, shown } = hands;
 after(leave);
 
 const BOOK = pageBook({
@@ -28,29 +28,18 @@ before(async () => {
   await press('#tab-checks');
 });
 
-const watched = () =>
-  run<string[]>(`[...document.querySelectorAll('#watch-list .cv-change-go')].map(row => row.textContent)`);
-const watches = async (...rows: string[]) => {
-  const wanted = JSON.stringify(rows);
-  await until(
-    `JSON.stringify([...document.querySelectorAll('#watch-list .cv-change-go')].map(row => row.textContent)) === ${JSON.stringify(wanted)}`,
-  ).catch(async () => assert.deepEqual(await watched(), rows));
-};
+const watches = (...rows: string[]) =>
+  reads(`[...document.querySelectorAll('#watch-list .cv-change-go')].map(row => row.textContent)`, rows);
 const menu = (action: string) => run(`void document.querySelector('[data-action="${action}"]')?.click()`);
 
 test('arrows gather step by step, and only from cells that have any', async () => {
-  const arrows = () =>
-    run<string[]>(
-      `[...document.querySelectorAll('.g-main .g-trace-line')].map(l => l.dataset.from + '>' + l.dataset.to).sort()`,
-    );
+  const arrows = `[...document.querySelectorAll('.g-main .g-trace-line')].map(l => l.dataset.from + '>' + l.dataset.to).sort()`;
   await pressCell(4, 2);
   await press('#rb-trace-reads');
-  await until(`document.querySelector('.g-trace-line')`);
-  assert.deepEqual(await arrows(), ['B2>B4', 'B3>B4']);
+  await reads(arrows, ['B2>B4', 'B3>B4']);
   await pressCell(2, 2);
   await press('#rb-trace-readby');
-  await until(`document.querySelectorAll('.g-main .g-trace-line').length === 5`);
-  assert.deepEqual(await arrows(), ['B2>B3', 'B2>B4', 'B2>D1', 'B2>E1', 'B3>B4']);
+  await reads(arrows, ['B2>B3', 'B2>B4', 'B2>D1', 'B2>E1', 'B3>B4']);
   await pressCell(5, 1);
   await press('#rb-trace-reads');
   await until(`document.getElementById('edit-note-text').textContent.includes('A5 holds no formula')`);

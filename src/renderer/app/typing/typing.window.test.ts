@@ -481,8 +481,7 @@ test('a command waits for what was typed before it, and the keys after it for th
   const sought = [{ key: 'f', ctrl: true }, ...['o', 'l', 'd'].map(key => ({ key }))];
   await Promise.all([...typed, ...sought].map(key => driver.press(key)));
   await hands.until(`document.getElementById('find-input').value === 'old'`);
-  await hands.until(`['1', '2', '3'].every((text, at) => __calvora.grid.drawnText()['A' + (at + 5)] === text)`);
-  assert.equal(await hands.run('__calvora.grid.drawnText().A8'), undefined);
+  await hands.reads(`[5, 6, 7, 8].map(row => __calvora.grid.drawnText()['A' + row] ?? '')`, ['1', '2', '3', '']);
   await hands.keys('Escape');
 });
 

@@ -1,0 +1,49 @@
+// Keys of somebody who typed on through a question, and has not looked up since it was answered with the mouse. What they were
+// meant for may be gone, and what the answer brought has not been seen: they are for nothing until a pause.
+
+interface Unawares {
+  /** A question has been answered, and somebody types on. */
+  readonly begin: () => void;
+  /** Whether the key is one of these. */
+  readonly takes: (event: KeyboardEvent) => boolean;
+  readonly end: () => void;
+}
+
+/** `tell` is told how many keys there were, once they have ended. */
+export function makeUnawares(tell: (keys: number) => void): Unawares {
+  /** Keys that follow one another faster, in milliseconds, are typed in one go: the question counts them so too. */
+  const IN_ONE_GO = 300;
+  /** After this nobody types any more. The page may have been at work, and hear of a key that late. */
+  const OVER = 1000;
+  let last: number | null = null;
+  let keys = 0;
+  let timer = 0;
+
+  const end = () => {
+    clearTimeout(timer);
+    const taken = keys;
+    last = null;
+    keys = 0;
+    if (taken > 0) tell(taken);
+  };
+  const goOn = (time: number) => {
+    last = time;
+    clearTimeout(timer);
+    timer = setTimeout(end, OVER) as unknown as number;
+  };
+
+  return {
+    begin: () => goOn(performance.now()),
+    takes: ({ key, timeStamp }) => {
+      if (last === null) return false;
+      if (key === 'Escape' || timeStamp - last >= IN_ONE_GO) {
+        end();
+        return false;
+      }
+      keys++;
+      goOn(timeStamp);
+      return true;
+    },
+    end,
+  };
+}
