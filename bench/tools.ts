@@ -75,7 +75,7 @@ const tool = (
 ): Measure => ({
   what: `${what} beside ${text === AMOUNTS ? ROWS : 100_000} amounts`,
   beside: 'walking the text once',
-  promised: { ms: text === AMOUNTS ? 2000 : 4000 },
+  promised: { ms: 2000 },
   measure: () => {
     const session = openedSession(packed({ Plan: text }));
     must(session.type(0, cellNamed('H1'), 'words'));

@@ -109,6 +109,7 @@ export function madeBook(sheets: { readonly [name: string]: MadeSheet }, options
     why: null,
     unruled: new Set(),
     unanswered: false,
+    rounded: false,
     workbookPart: 'xl/workbook.xml',
     sheets: names.map((name, index) => ({
       index,

@@ -11,6 +11,7 @@ import { answers, contents, type Filling, kept } from './answers.ts';
 import { LISTED } from './catalogue.ts';
 import { DESIGNS } from './designs.ts';
 import { kinds, proveResults, type Written } from './index.ts';
+import { INCOMPLETE } from './plan.ts';
 import type { LaidList } from './references.ts';
 import { laidOut } from './shapes.ts';
 import type { Format, Kind, Laid, LaidCell, Place } from './types.ts';
@@ -141,49 +142,59 @@ function lostFigures(laid: Laid, kind: Kind): string[] {
   return [...faults];
 }
 
+const isIn = ({ row, col }: Place, { first, left, columns }: LaidList, last: number): boolean =>
+  row >= first && row <= last && col >= left && col < left + columns.size;
+
 /**
- * A figure that stands alone on its line is seen, also one typed over a formula: whatever adds its column up has to hold it, in
- * every line. A list beside may not: it counts by words, and there are none.
+ * What a person sees in a list is in its totals: a figure that stands alone on its line, also one typed over a formula, in every
+ * line; and a line put in, which has no formulas yet. A list beside may lack the figure: it counts by words, and there are none.
  */
 function uncounted(laid: Laid, kind: Kind): string[] {
   const faults = new Set<string>();
-  const isIn = ({ row, col }: Place, { first, left, columns }: LaidList, last: number): boolean =>
-    row >= first && row <= last && col >= left && col < left + columns.size;
+  const shown = answers(laid, kind, 'example');
   for (const list of laid.lists) {
-    const lines = laid.cells.filter(cell => isIn(cell, list, list.last));
-    const apart = laid.lists.filter(other => other !== list && other.left !== list.left);
+    const inLines = (cell: LaidCell): boolean => isIn(cell, list, list.last);
+    const apart = laid.lists.filter(other => other.left !== list.left);
     const results = laid.cells.filter(
       cell =>
         cell.formula !== null &&
         !apart.some(other => isIn(cell, other, other.close + 1)) &&
         !laid.lists.some(other => isIn(cell, other, other.last)),
     );
-    const empty = laid.cells.map(cell =>
-      lines.includes(cell) && cell.typed && !cell.given ? { ...cell, value: null } : cell,
-    );
-    const held = (all: ReadonlyMap<string, PlainValue>): readonly number[] =>
-      results.map(({ row, col }) => Number(all.get(cellRef(row, col))) || 0);
-    const whole = answers(laid, kind, 'example');
-    const [full, none] = [held(whole), held(answers({ ...laid, cells: empty }, kind, 'example'))];
+    const come = (cells: readonly LaidCell[]): readonly PlainValue[] => {
+      const all = answers({ ...laid, cells }, kind, 'example');
+      return results.map(({ row, col }) => all.get(cellRef(row, col)) ?? '');
+    };
+    const numbers = (values: readonly PlainValue[]): readonly number[] => values.map(value => Number(value) || 0);
+    const isFilled = ({ typed, given, value }: LaidCell): boolean => typed && !given && value !== null;
+    const full = numbers(come(laid.cells));
+
+    const one = laid.cells.find(cell => inLines(cell) && isFilled(cell))?.row;
+    const put = come(laid.cells.map(cell => (inLines(cell) && cell.row === one ? { ...cell, formula: null } : cell)));
+    for (const [at, result] of results.entries()) {
+      if (put[at] === INCOMPLETE || Math.abs(numbers(put)[at]! - full[at]!) < 1e-6) continue;
+      faults.add(`${cellRef(result.row, result.col)} lacks a line of ${list.name} that was put in`);
+    }
+
+    const empty = laid.cells.map(cell => (inLines(cell) && isFilled(cell) ? { ...cell, value: null } : cell));
+    const none = numbers(come(empty));
     for (const [head, col] of list.columns) {
-      const column = lines.filter(cell => cell.col === col);
-      if (!ADDED.has(column[0]!.format)) continue;
-      const shown = column.flatMap(({ row, value, format }) => {
-        const figure = whole.get(cellRef(row, col)) ?? (value === null ? null : kept(value, format));
+      const column = laid.cells.filter(cell => inLines(cell) && cell.col === col);
+      const figures = column.flatMap(({ row, value, format }) => {
+        const figure = shown.get(cellRef(row, col)) ?? (value === null ? null : kept(value, format));
         return typeof figure === 'number' && figure !== 0 ? figure : [];
       });
-      const sum = shown.reduce((total, figure) => total + figure, 0);
-      if (shown.length < 2 || sum === 0) continue;
+      const sum = figures.reduce((total, figure) => total + figure, 0);
+      if (!ADDED.has(column[0]!.format) || sum === 0) continue;
       const alone = empty.map(cell =>
-        cell.col === col && isIn(cell, list, list.last)
-          ? { ...cell, formula: null, typed: true, value: cell.row }
-          : cell,
+        inLines(cell) && cell.col === col ? { ...cell, formula: null, typed: true, value: cell.row } : cell,
       );
-      const typed = held(answers({ ...laid, cells: alone }, kind, 'example'));
+      const typed = numbers(come(alone));
       const rows = column.reduce((total, { row }) => total + row, 0);
       results.forEach((result, at) => {
-        // What stands under another column is that one's.
-        if (result.row > list.last && result.col !== col && [...list.columns.values()].includes(result.col)) return;
+        // What stands under another column is that one's, and elsewhere a single figure tells nothing.
+        const isUnder = result.row > list.last && [...list.columns.values()].includes(result.col);
+        if (isUnder ? result.col !== col : figures.length < 2) return;
         const adds = [1, -1].find(sign => Math.abs(full[at]! - none[at]! - sign * sum) < 1e-6);
         if (adds !== undefined && Math.abs(typed[at]! - none[at]! - adds * rows) > 1e-6)
           faults.add(`${cellRef(result.row, result.col)} lacks what stands alone under “${list.name}.${head}”`);

@@ -85,6 +85,7 @@ import type {
   OutlineChange,
   OutlineSide,
   PagesAnswer,
+  PagesGoing,
   PaperChanges,
   PaperView,
   PasteWay,
@@ -620,7 +621,7 @@ export const OPERATIONS = {
   savePdf: asks<OnSheet, PdfAnswer>('save-pdf', book, sheet),
   print: asks<OnSheet, PrintAnswer>('print', book, sheet),
   /** How far the pages are that are being made; null for none. */
-  pagesGoing: asks<[], { readonly done: number; readonly count: number } | null>('pages-going'),
+  pagesGoing: asks<[], PagesGoing | null>('pages-going'),
   /** Nobody waits for them any longer. */
   endPages: asks<[], { readonly ok: true }>('end-pages'),
   placeNamed: asks<[...OnSheet, words: string], NamedPlace>('place-named', book, sheet, cut(text, 500)),

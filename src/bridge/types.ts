@@ -692,6 +692,8 @@ export type PrintJob = {
     readonly header: HeaderRuns;
     readonly footer: HeaderRuns;
   }[];
+  /** What stands on the pages and is not drawn, as a sentence; null for nothing. `note` says it too. */
+  readonly missing: string | null;
   readonly note: string | null;
 };
 
@@ -708,6 +710,9 @@ export type PdfAnswer =
   | { readonly ok: true /** The file's name. */; readonly saved: string; readonly pages: number; readonly says: string }
   | Canceled
   | Refusal;
+
+/** How far pages are that are being drawn, and what will not be on them, as `PrintJob` says it. */
+export type PagesGoing = { readonly done: number; readonly count: number; readonly missing: string | null };
 
 export type PrintAnswer = { readonly ok: true; readonly pages: number } | Canceled | Refusal;
 
@@ -1080,7 +1085,7 @@ export type SheetLockOptions = {
 export type SummaryFields = {
   readonly ok: true;
   readonly ref: string;
-  /** Dates may stand in the list, and are not shown. */
+  /** Others, of dates, times, truth values or errors, may stand in the list, and are not shown. */
   readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' | 'other' }[];
 };
 

@@ -157,6 +157,14 @@ test('notes are signed with the full name of the account where there is no Offic
     ),
     'Office',
   );
+  assert.equal(
+    signingName(
+      () => null,
+      'win32',
+      () => ({ login: 'ada', uid: -1, accounts: '' }),
+    ),
+    'ada',
+  );
   const unknown = () => {
     throw new Error('no account');
   };

@@ -3,7 +3,7 @@
  * the default printer's paper and the name Office knows the person by. Only reads, and never a reason to fail: whatever
  * cannot be learnt has a default.
  */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { extname } from 'node:path';
 import { queryRegistry, registryBytes, registryText } from '../desktop/registry.ts';
@@ -187,19 +187,21 @@ type Account = {
 
 const accountNow = (): Account => {
   const { username, uid } = userInfo();
-  return { login: username, uid, accounts: readFileSync('/etc/passwd', 'utf8') };
+  const list = '/etc/passwd';
+  return { login: username, uid, accounts: existsSync(list) ? readFileSync(list, 'utf8') : '' };
 };
 
 /**
- * Who signs notes and comments: the name that Office knows; where there is no Office, the full name of the person's account,
- * or its login where it has none.
+ * Who signs notes, comments and summary tables: the name that Office knows; where there is no Office, the full name of the
+ * person's account, or its login where none is known.
  */
 export function signingName(
   office: () => string | null = officeUserName,
   platform: NodeJS.Platform = process.platform,
   account: () => Account = accountNow,
 ): string | null {
-  if (platform === 'win32') return office();
+  const known = platform === 'win32' ? office() : null;
+  if (known) return known;
   try {
     const { login, uid, accounts } = account();
     const own = accounts.split('\n').find(line => line.split(':')[2] === String(uid));

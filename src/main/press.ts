@@ -7,7 +7,7 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { printAnswersOf } from '../bridge/handlers.ts';
 import { preloadText } from '../bridge/preload.ts';
-import type { Canceled, PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
+import type { Canceled, PagesGoing, PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
 import type { HiddenPage } from '../desktop/hidden.ts';
 import { inWords } from './diskwords.ts';
 import { positionOf } from './session/addresses.ts';
@@ -31,7 +31,7 @@ export type DrawnPages = {
 type Printing = {
   /** Takes the sheet as it stands at this moment; what comes later changes nothing of it. */
   readonly draw: (session: Session, sheet: SheetKey) => Promise<DrawnPages | Canceled | Refusal>;
-  readonly going: () => { readonly done: number; readonly count: number } | null;
+  readonly going: () => PagesGoing | null;
   readonly stop: () => void;
   /** Resolves when the engine is up. */
   readonly ready: () => Promise<unknown>;
@@ -48,7 +48,7 @@ export type Press = {
    */
   readonly begin: (how?: { readonly seen?: boolean }) => Printing | null;
   /** How many of the pages at hand are drawn; null while none are. */
-  readonly going: () => { readonly done: number; readonly count: number } | null;
+  readonly going: () => PagesGoing | null;
   /** Has the pages at hand answered as given up. */
   readonly stop: () => void;
   readonly end: () => Promise<void>;
@@ -93,6 +93,7 @@ type Report = { readonly count: number; readonly why: string };
 
 function printingIn(temporary: string, seen: boolean, patience: number): Printing {
   let job: PrintWindowJob | null = null;
+  let going: Omit<PagesGoing, 'done'> | null = null;
   let view: PreparedView | null = null;
   let at = -1;
   const drawn = Promise.withResolvers<Report>();
@@ -136,6 +137,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
     async draw(session, sheet) {
       const laid = session.printJob(sheet);
       if (!laid.ok) return laid;
+      going = { count: laid.pages.length, missing: laid.missing };
       const index = positionOf(session, sheet);
       const frozen = session.frozen();
       const timer = Promise.withResolvers<Refusal>();
@@ -171,7 +173,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
         clearTimeout(clock);
       }
     },
-    going: () => job && { done, count: job.pages.length },
+    going: () => going && { done, ...going },
     stop: () => stopped.resolve({ ok: false, canceled: true }),
     toPrinter: async () => {
       const page = await opening;

@@ -61,7 +61,7 @@ export function printingHandlers(shell: Shell) {
       const why = gone(book, sheet);
       if (why !== null) return why;
       const drawn = await shell.apart(() => printing.draw(book, sheet));
-      return drawn.ok ? written(drawn, target) : drawn;
+      return drawn.ok ? written(drawn, target, drawn.job.missing) : drawn;
     } finally {
       await shell.apart(printing.end);
     }
@@ -144,12 +144,16 @@ const REASONS: Partial<Record<DiskRefusal['reason'], string>> = {
 };
 
 /** Puts the PDF where it was wanted. One that cannot be written leaves what is there. */
-export function written({ count, pdf }: Pick<DrawnPages, 'count' | 'pdf'>, target: string): PdfAnswer {
+export function written(
+  { count, pdf }: Pick<DrawnPages, 'count' | 'pdf'>,
+  target: string,
+  missing: string | null = null,
+): PdfAnswer {
   const { saved, refused } = saveCopy({ bytes: pdf!, into: target });
   if (refused?.reason === 'readBack') return refusal(refused.says);
   const reason = refused === null ? undefined : REASONS[refused.reason];
   if (!saved) return refusal(`The PDF could not be written${reason ? ` — ${reason}` : ''}. Nothing was changed there.`);
   const name = basename(target);
   const says = count === 1 ? `The page is in ${name}.` : `The ${count} pages are in ${name}.`;
-  return { ok: true, saved: name, pages: count, says };
+  return { ok: true, saved: name, pages: count, says: missing ? `${says} ${missing}` : says };
 }

@@ -9,6 +9,7 @@ import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import { partText } from '../../xlsx/read/parts.ts';
 import { settle, waiting } from '../journal.ts';
 import { viewOf } from '../operations/replies.ts';
 import type { Session } from './index.ts';
@@ -104,6 +105,18 @@ test('what cannot be worked out keeps the answer of the file until a change reac
   assert.match(session.save().says ?? '', /^Saved/);
   assert.ok(session.undoAll().ok);
   assert.deepEqual(all(), ['5', '10', '15', '5', '6', '1', '', '']);
+});
+
+test('a formula typed over many cells is saved as an array also while what it reads has no answer', t => {
+  const cells: MadeSheet = { A1: 1, A2: ['PMT(0.1,12,-100)', 0], A3: 3, B1: ['PMT(0.1,12,-100)', 0] };
+  const session = madeSession(t, { One: cells }, { calc: '<calcPr calcId="1" fullCalcOnLoad="1"/>' });
+  assert.ok(session.type(0, cellNamed('B1'), '=SUM((A1:A3>1)*A1:A3)').ok);
+  assert.ok(session.type(0, cellNamed('B2'), '=SUM(A1:A3)').ok);
+  assert.ok(session.save().saved);
+  const { pkg } = sessionOver(session.path, readFileSync(session.path)).book;
+  const text = partText(pkg, 'xl/worksheets/sheet1.xml');
+  assert.match(text, /<c r="B1"[^>]* cm="1"[^>]*><f t="array" ref="B1">SUM\(\(A1:A3&gt;1\)\*A1:A3\)<\/f>/);
+  assert.match(text, /<c r="B2"[^>]*><f>SUM\(A1:A3\)<\/f>/);
 });
 
 test('what reads an answer that cannot be written shows the same after a change and opened again', t => {

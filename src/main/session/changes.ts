@@ -332,6 +332,9 @@ function piecesOf(rail: Rail, id: number): readonly RailEntry[] {
 /** One change made of a change to each piece: told as theirs, over all of them. */
 function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
   const members = piecesOf(railOf(session), id);
+  // What goes into joined cells from one of them is moved there first.
+  const joined = members.find(entry => entry.kind === 'paste' && entry.how !== 'move');
+  if (joined) return rowOf(session, tabs, joined);
   const widths = members.flatMap(entry => (entry.kind === 'width' ? entry : []));
   if (widths[0]) {
     const cols = widths.map(({ col }) => col);

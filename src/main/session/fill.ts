@@ -13,6 +13,7 @@ import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
+import { objectsNow } from '../sheets/index.ts';
 import { shownAnswer } from './byhand.ts';
 import { type PasteAnswer, pasteCopy, pasteCut } from './clipboard.ts';
 import {
@@ -260,6 +261,8 @@ function seriesCells(
         ? 'same'
         : 'step';
 
+  const columnsOf = (table: string): readonly string[] | undefined =>
+    objectsNow(session.prep).tables.find(({ displayName }) => displayName.toLowerCase() === table)?.columns;
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
   const count = upright ? heightOf(area) : widthOf(area);
@@ -274,6 +277,7 @@ function seriesCells(
     const next = extendLine(starts.filter(isOpen), open.length, i => at(open[i] ?? 0), {
       lone,
       date1904: session.book.date1904,
+      columnsOf,
     });
     const values = new Map(open.map((i, place) => [i, next[place]?.value]));
     for (let i = 0; i < count; i++) {

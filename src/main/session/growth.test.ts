@@ -232,6 +232,21 @@ test('a figure typed into a row put in right above a total is said to be left ou
   }
 });
 
+test('so is a figure that was cut or dragged out of what a total adds up', t => {
+  const says = 'The total in A7 does not count A6: it reads A2:A5.';
+  const ways: readonly ((session: Session) => { readonly ok: boolean; readonly noted?: string | null })[] = [
+    session => session.drag(0, blockNamed('A4:A5'), blockNamed('A5')),
+    session => {
+      const copy = session.copy(0, blockNamed('A4:A5'), { cut: true });
+      return session.paste(0, blockNamed('A5'), { text: copy.ok ? copy.text : '' });
+    },
+  ];
+  for (const move of ways) {
+    const answer = move(madeSession(t, { List: { A2: 1, A3: 2, A4: 3, A5: 4, A7: ['=SUM(A2:A5)', 10] } }));
+    assert.deepEqual([answer.ok, answer.noted], [true, says]);
+  }
+});
+
 test('a column that is filled already is filled anew to the end of the one beside it, not over a total', t => {
   const list = { A1: 'Who', A2: 'Al', A3: 'Bo', A4: 'Cy', B1: 'Sum', B2: 1, B3: 2, B4: 3, C1: 'Share' };
   const shares = { C2: ['=B2*2', 2], C3: 5, C4: 7, B5: ['=SUM(B2:B4)', 6], C5: ['=SUM(C2:C4)', 14] } as const;

@@ -10,9 +10,12 @@ import { positionOf } from './addresses.ts';
 import { BOX_SCALE, railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
-/** Who signs what is written here; null where the computer does not say. */
-export function authorOf({ options: { userName } }: SessionState): string | null {
-  return (typeof userName === 'function' ? userName() : userName) || null;
+/** As Excel signs what nobody signed. */
+const SOMEBODY = 'Author';
+
+/** Who signs what is written here. A computer that does not say keeps nobody from writing. */
+export function authorOf({ options: { userName } }: SessionState): string {
+  return (typeof userName === 'function' ? userName() : userName) || SOMEBODY;
 }
 
 const POINTS = 0.75;

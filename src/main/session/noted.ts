@@ -3,6 +3,7 @@
 import { parseFormula } from '../../xlsx/formula/references.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { areaText, holds, oneCell } from '../../xlsx/read/areas.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import type { ChangeName } from './calls.ts';
@@ -21,7 +22,8 @@ export function withNote<Answer extends Made | Refusal>(
   const before = new Set(session.rail?.olderSummaries().map(({ of }) => of));
   const answer = change();
   if (!answer.ok || answer.noted !== undefined || ORDERS.has(name)) return answer;
-  const noted = uncounted(session, name, given) ?? olderSaid(session, before);
+  const landed = 'pasted' in answer && typeof answer.pasted === 'string' ? parseRange(answer.pasted) : null;
+  const noted = uncounted(session, name, given, landed) ?? olderSaid(session, before);
   return noted === null ? answer : { ...answer, noted };
 }
 
@@ -31,17 +33,26 @@ const WRITES: ReadonlyMap<ChangeName, number> = new Map<ChangeName, number>([
   ['paste', 1],
   ['fill', 1],
   ['autofill', 2],
+  ['drag', 2],
 ]);
 
 /** A total stands no further under the last record than this. */
 const MOST_UNDER = 12;
 
-/** Said of a total right under new figures that adds up only the ones above them; null where there is none. */
-function uncounted(session: SessionState, name: ChangeName, given: readonly unknown[]): string | null {
+/**
+ * Said of a total right under new figures that adds up only the ones above them; null where there is none. `landed` is where
+ * they came to stand, where the change says so.
+ */
+function uncounted(
+  session: SessionState,
+  name: ChangeName,
+  given: readonly unknown[],
+  landed: Area | null,
+): string | null {
   const at = WRITES.get(name);
   if (at === undefined) return null;
   const [key, into] = [given[0] as SheetKey, given[at] as Area | CellPlace];
-  const area = 'row' in into ? oneCell(into.row, into.col) : into;
+  const area = landed ?? ('row' in into ? oneCell(into.row, into.col) : into);
   if (area.right - area.left > MOST_UNDER) return null;
   const rail = railOf(session);
   for (let col = area.left; col <= area.right; col++) {

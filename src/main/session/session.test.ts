@@ -588,6 +588,10 @@ test('an entry goes into every chosen cell that shows, a formula as its copies, 
   assert.equal(why(session.undo(newest(session))), null);
   assert.deepEqual(texts('C'), ['x', '', '', '']);
   assert.match(why(session.type(0, cellNamed('C1'), '=(', { all: 'C1:C2' })) ?? '', /formula/);
+  // As Enter gives it, the day after a date is shown as one.
+  assert.equal(why(session.type(0, cellNamed('F1'), '1-Feb', { all: 'F1:F2' })), null);
+  assert.equal(why(session.type(0, cellNamed('D1'), '=F1+1', { all: 'D1:D2' })), null);
+  assert.deepEqual([shown(session, 'D1'), shown(session, 'D2')], ['2-Feb', '2-Feb']);
   assert.equal(why(session.undoAll()), null);
   assert.equal(session.rail?.parts().size, 0);
 });

@@ -4,12 +4,14 @@
  * ones are, and are no changes of the person's.
  */
 import { isThousandfold, writtenHere } from '../../bridge/figures.ts';
-import { CHANGE_STEPS, together } from '../../xlsx/formula/budget.ts';
+import { newWorkbook } from '../../xlsx/files/blank.ts';
+import { CHANGE_STEPS, stepsTaken, together } from '../../xlsx/formula/budget.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
+import type { RailOptions } from '../../xlsx/rail/types/state.ts';
 import type { OpenedBook } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
@@ -24,7 +26,7 @@ import {
   type TextMarks,
   type TextReading,
 } from '../../xlsx/tools/textfile.ts';
-import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
+import { type FormulaAlone, leftText, type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
 import { fieldsIn } from '../../xlsx/tools/textfilelines.ts';
 import { type FoundMarks, marksOf, plainMarks } from '../../xlsx/tools/textfilemarks.ts';
 import { writesComma, writesOtherLetters } from '../formats.ts';
@@ -92,6 +94,7 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
     name: sheetNameFor(stem),
     ctx: { locale: typing ?? {}, today: day },
     codeFor,
+    alone: workedAlone({ ...options, today: day }),
   });
   if (!plain.ok) return refused(plain.why);
   const made = withFormulas(plain.bytes, plain.formulas, { ...options, today: day });
@@ -178,23 +181,23 @@ const isDoubtful = (text: string): boolean =>
 function withFormulas(
   bytes: Uint8Array,
   formulas: readonly TextFormula[],
-  { locale, typing, codeFor, today: day, dpr = 1 }: TextFileOptions,
+  options: TextFileOptions,
 ): WithFormulas | Refusal {
   if (formulas.length === 0) return { ok: true, bytes, unlike: [], unlikeCount: 0 };
   const book = openWorkbook(bytes);
   if (!book.ok) return refused(book.why);
-  const rail = openRail(book, { locale, typing: typing ?? null, codeFor, today: day ?? null, dpr });
+  const rail = openRail(book, railOptions(options));
   const standing = new Set<TextFormula>();
   let unlike: string | null = null;
   let [alone, tried] = [0, 0];
-  const leave = ({ ref, text }: TextFormula, why: string): void => {
-    unlike ??= `${ref} holds the formula ${text}, which this app cannot work out as Excel would (${why})`;
+  const leave = (formula: TextFormula, why: string): void => {
+    unlike ??= leftText(formula, why);
   };
 
   const typed = (block: readonly TextFormula[]): void => {
     if (tried >= 2 * MOST_TRIED) return;
     tried += block.length + standing.size / STANDING_AT_ONCE;
-    const answer = placed(rail, block, ({ text }) => ({ input: text }), day);
+    const answer = placed(rail, block, ({ text }) => ({ input: text }), options.today);
     if (answer.ok) {
       for (const formula of block) standing.add(formula);
       return;
@@ -220,7 +223,7 @@ function withFormulas(
   const texts = formulas.filter(formula => !standing.has(formula));
   if (texts[0]) leave(texts[0], 'the formulas of this file take too long');
   for (const block of blocksOf(texts)) {
-    const answer = placed(rail, block, ({ field }) => ({ value: { kind: 's', v: field } }), day);
+    const answer = placed(rail, block, ({ field }) => ({ value: { kind: 's', v: field } }), options.today);
     if (!answer.ok) return refused(answer.why);
   }
   const parts = rail.parts();
@@ -229,6 +232,29 @@ function withFormulas(
     ? { ok: true, bytes: whole, unlike: unlike === null ? [] : [unlike], unlikeCount: texts.length }
     : refused('This app could not make the workbook this file opens as, so nothing has been opened.');
 }
+
+/** Works out formulas that read no cell over a blank workbook, for as long as all of them may take. */
+function workedAlone(options: TextFileOptions): (text: string) => FormulaAlone | null {
+  let rail: Rail | null = null;
+  let left = CHANGE_STEPS;
+  return text => {
+    rail ??= blankRail(options);
+    if (rail === null || left < 0) return null;
+    const before = stepsTaken();
+    const answer = rail.writtenAlone(text);
+    left -= stepsTaken() - before;
+    return answer;
+  };
+}
+
+function blankRail(options: TextFileOptions): Rail | null {
+  const book = openWorkbook(newWorkbook());
+  return book.ok ? openRail(book, railOptions(options)) : null;
+}
+
+const railOptions = ({ locale, typing, codeFor, today: day, dpr = 1 }: TextFileOptions): RailOptions => ({
+  ...{ locale, typing: typing ?? null, codeFor, today: day ?? null, dpr },
+});
 
 /** Formulas that lie row by row, in runs that each fit into one block of cells. */
 function* blocksOf(formulas: readonly TextFormula[]): Generator<readonly TextFormula[]> {

@@ -84,7 +84,7 @@ function typeIntoAll(
     if (over && (over.top !== row || over.left !== col)) return null;
     if (held.kind !== 'f') return { input };
     const { text, bad } = translateFormula(held.text, row - active.row, col - active.col);
-    return { value: bad ? held : { ...held, text } };
+    return { value: bad ? held : { ...held, text }, typed: true };
   };
   const cells = Array.from({ length: heightOf(area) }, (_, down) =>
     Array.from({ length: widthOf(area) }, (_, across) => itemAt(area.top + down, area.left + across)),

@@ -81,7 +81,7 @@ test('what the file stores is drawn where the cells cannot say it', t => {
     '<c:val>',
     `<c:cat>${words('#REF!', 'Stored')}</c:cat><c:val>`,
   );
-  assert.deepEqual(seen(sessionWith(t, chartOf(away))), [[1, 2], 'Stored Series1']);
+  assert.deepEqual(seen(sessionWith(t, chartOf(away))), [[1, 2], 'Stored']);
   const pivot = sessionWith(t, chartOf(SALES, '<c:pivotSource><c:name>P</c:name></c:pivotSource>'));
   assert.deepEqual(seen(pivot)[0], [1, 1, 1]);
 });

@@ -9,7 +9,7 @@ export { fitsRow } from './fittedrows.ts';
 export { linesOn, sheetView } from './layout.ts';
 export { type LaidPages, pagesOn, standardFont } from './pages.ts';
 export { placeNamed } from './places.ts';
-export { calcOf, prepare, resolveFonts } from './prepare.ts';
+export { calcOf, objectsNow, prepare, resolveFonts } from './prepare.ts';
 export {
   blockCells,
   copyBlock,
@@ -19,6 +19,7 @@ export {
   find,
   firstFilledIn,
   formulasOf,
+  heldBlock,
   jumpFrom,
   lastCellOf,
   MAX_COPY_CELLS,
@@ -35,4 +36,5 @@ export { MAX_ROWS, sheetRows } from './rows.ts';
 export { colourOfDxf, type PlacedSift, type SheetTable, siftsOf, tableAt, tablesOn } from './sifts.ts';
 export { chartAt, drawnChart, everyThing, pictureAt, thingsAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';
+export { undrawnOn } from './undrawn.ts';
 export { cutTexts, widerFor } from './widen.ts';

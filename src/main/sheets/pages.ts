@@ -76,7 +76,7 @@ function sameHeights(before: readonly RowEntry[], now: readonly RowEntry[]): boo
 }
 
 /** The cells that lie under things. `lines` is asked only where it has to be. */
-function cellsUnder(things: readonly SheetThing[], lines: () => LayoutFacts | null): readonly Area[] {
+export function cellsUnder(things: readonly SheetThing[], lines: () => LayoutFacts | null): readonly Area[] {
   let starts: Starts | null = null;
   const found: Area[] = [];
   for (const { from, to, at, size } of things) {

@@ -22,6 +22,7 @@ import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '.
 import { cellRef, MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, firstFilled, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import { HeldBlock } from './heldblock.ts';
 import { ruledLook, rulesOf } from './overlays.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, CopyLook, PreparedView } from './types.ts';
@@ -215,6 +216,21 @@ function eachDrawn(
       look,
     });
   }
+}
+
+/** What a block's cells hold and no more, however many they are. */
+export function heldBlock(prep: PreparedView, index: number, area: Area): HeldBlock {
+  const held = new HeldBlock(area);
+  const cells = cellsAt(prep, index);
+  if (cells === null) return held;
+  const days = new Map<number, boolean>();
+  for (const cell of cells.block(area)) {
+    const value = heldValue(prep, cells, cell);
+    const isDay = days.get(cell.s) ?? showsDay(prep, cell.s);
+    days.set(cell.s, isDay);
+    held.put(cell.row, cell.col, value, value.kind === 'n' && isDay);
+  }
+  return held;
 }
 
 /** The formulas of a block's cells, as the file writes them. */

@@ -93,6 +93,16 @@ function modelOf(prep: PreparedView, part: string): ChartModel | ChartRefusal {
   return read();
 }
 
+/** Why a chart is not drawn, or null. */
+export function chartProblem(prep: PreparedView, index: number, n: number): string | null {
+  const found = thingAt(prep, index, n);
+  const rid = found?.thing?.chart;
+  const part = found && rid && chartPart(prep.book.pkg, found.part, found.sheet.drawing, rid);
+  if (!part) return 'This chart could not be found in the workbook.';
+  const model = modelOf(prep, part);
+  return model.ok ? null : model.why;
+}
+
 /** The chart kept in a part, drawn; `index` is the sheet on which its references are read. */
 export function drawnChart(
   prep: PreparedView,

@@ -6,6 +6,7 @@ import type { BookId } from '../../bridge/types.ts';
 import type { GridBlock } from '../grid/types.ts';
 import { applyChange } from './apply.ts';
 import { shownNow } from './current.ts';
+import { $ } from './elements.ts';
 import { readyForCommand } from './followers.ts';
 import { note, noteLater, refuse } from './note.ts';
 import { gridNow, gridOf } from './sheetgrid.ts';
@@ -21,8 +22,15 @@ export function changeable(says = READ_ONLY): boolean {
   return !state.book.readOnly;
 }
 
+/** Whether a sheet of cells is shown. Where another kind is, the line says what stands in its place. */
+function hasCells(): boolean {
+  const instead = $('sheet-message');
+  if (state.sheetView === null && state.book !== null && !instead.hidden) refuse(instead.textContent);
+  return state.sheetView !== null;
+}
+
 /** Whether the chosen cells may be changed. */
-export const formattable = (): boolean => state.sheetView !== null && changeable();
+export const formattable = (): boolean => hasCells() && changeable();
 
 /** Any answer to a change: `ok` says whether it was made. */
 export type Answered = { readonly ok: boolean; readonly why?: string | null } | null | undefined;
@@ -49,6 +57,8 @@ const chosenNow = (): Chosen | null => {
  * refused. The arrow pressed right after a command does not change what the command is about.
  */
 async function chosenOnceTyped(): Promise<Chosen | null> {
+  // A formula being typed may point at another kind of sheet.
+  if (state.editing === null && !hasCells()) return null;
   const still = shownNow('book');
   // Typing may have shown another sheet to point at: putting it in brings its own back.
   const pressed = state.editing === null ? chosenNow() : null;

@@ -484,6 +484,11 @@ test('a formula being typed stays in its bar on a sheet that is not drawn', asyn
   await page.until(`__calvora.sheet === 0 && __calvora.grid.drawnText().A1 === '8'`);
   await page.press('.cv-tab[data-index="1"]');
   await page.until(`document.getElementById('cellbar').hidden`);
+  for (const action of ['save-pdf', 'print', 'preview-open', 'fmt-bold', 'sort-open']) {
+    page.window.send('qor:menu-action', { action });
+    await page.until(`document.getElementById('edit-note-text').textContent === '"Notes" is a chart sheet.'`);
+    await page.run(`document.getElementById('edit-note-text').textContent = ''`);
+  }
 });
 
 test('every part of the window is reached from the cells by the keyboard alone', async t => {

@@ -8,7 +8,7 @@ import type { Boxes, DrawnBox } from './boxes.ts';
 import { type CellBlocks, firstFrom } from './cellblocks.ts';
 import { type EdgePath, edgesOf, pathsOf, upright } from './edges.ts';
 import { el, fill, px, svg } from './elements.ts';
-import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
+import { type Geometry, INDENT, refAt } from './geometry.ts';
 import { warnMark } from './marks.ts';
 import { overflowSpans, type Span } from './overflow.ts';
 import type { Spot } from './reuse.ts';
@@ -269,7 +269,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       widthOf,
       isMerged: (r, c) => state.mergeAt(r, c) !== null,
       lastCol: state.nCols,
-      padding: 2 * PAD,
+      padding: 2 * geometry.pad(),
       indent: z(INDENT),
     });
     const grounds = makeGrounds();

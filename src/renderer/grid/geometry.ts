@@ -15,7 +15,7 @@ export const HEADER_H = 20;
 export const headSize = ({ zoom, textScale }: Pick<GridState, 'zoom' | 'textScale'>): number =>
   12 * Math.min(1, zoom * textScale * 1.25);
 export const OUT_LEVEL = 16;
-/** A text box's room on each side; the style sheet's padding. */
+/** A text box's room on each side, on the screen at every zoom; the style sheet's padding. */
 export const PAD = 3;
 /** What one step of indent moves a text, in pixels at 100%. */
 export const INDENT = 9;
@@ -96,6 +96,8 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const z = (v: number): number => v * state.zoom;
   /** A length of what stands in cells or on the sheet: on a printed page these shrink with its scale, as lines did. */
   const scaled = (v: number): number => z(v) * state.textScale;
+  /** That room on a printed page, where it shrinks with the letters. */
+  const pad = (): number => PAD * state.textScale;
   const zl = (v: number): number => lineAtZoom(Math.round(v * dpr()), Math.round(state.zoom * 1e4) / 100) / dpr();
 
   /** Where lines 1 to n + 1 start; kept on whole device pixels, so that a million lines add up exactly. */
@@ -334,6 +336,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
     z,
     unzoomed,
     scaled,
+    pad,
     zl,
     prefix,
     sums,

@@ -884,6 +884,20 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
   })()`);
   assert.deepEqual(fills, [1, 0]);
 
+  // What fits at 100% fits on a page made smaller: the room beside the letters is smaller too.
+  const room = await page.run(`(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 60px';
+    document.body.append(host);
+    const loader = async () => [[1, [[1, 0, 'Name', 'text', null, -1, '', false]]]];
+    const one = { rows: [1, 3], cols: [1, 2], titleRows: null, titleCols: null, scale: 30 };
+    await QOR_GRID.create(host, { still: true }).showPage(sheetView, { looks: [${JSON.stringify(looks[1])}], loader }, one);
+    const { paddingLeft, paddingRight } = getComputedStyle(host.querySelector('.g-txt'));
+    host.remove();
+    return [paddingLeft, paddingRight].map(side => Math.round(10 * Number.parseFloat(side)));
+  })()`);
+  assert.deepEqual(room, [9, 9]);
+
   // Gridlines and the borders of the outermost cells are one line; the headings are those of the lines on the page.
   const lined = await page.run(`(async () => {
     const line = { width: 1, line: 'solid', color: '#FF0000' };

@@ -6,7 +6,7 @@
 import { colName } from '../../bridge/cellref.ts';
 import type { Cell, Look } from '../../bridge/types.ts';
 import { makeBoxes } from './boxes.ts';
-import { BLOCK, makeCellBlocks } from './cellblocks.ts';
+import { makeCellBlocks } from './cellblocks.ts';
 import { emptyPane, makeCells, paneView } from './cells.ts';
 import { makeDraw } from './draw.ts';
 import { makeElements, makeLayout, makeScreen } from './elements.ts';
@@ -19,6 +19,7 @@ import { listenToEdges } from './lineedges.ts';
 import { listenToMouse } from './mouse.ts';
 import { makeOverlay } from './overlay.ts';
 import { makeParting } from './parting.ts';
+import { makePrintedPage } from './printedpage.ts';
 import { blockRef, makeSelection, rangeRef } from './selection.ts';
 import { newState } from './state.ts';
 import { makeText } from './text.ts';
@@ -37,15 +38,10 @@ import type {
   Outline,
   OutlineDrawn,
   PartsDrawn,
-  PrintedPage,
   SheetThing,
   VisibleCells,
 } from './types.ts';
 import { makeWarnings } from './warnings.ts';
-
-/** A printed page whose rows never come is drawn with what came after so many looks for them, this far apart. */
-const PAGE_LOOKS = 201;
-const PAGE_PAUSE = 15;
 
 export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   const state = newState();
@@ -155,51 +151,6 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     layoutPanes();
     parting.scrollToSaved();
     selecting.select(1, 1, { reveal: false });
-  }
-
-  async function showPage(view: GridView, sources: GridSources, page: PrintedPage): Promise<void> {
-    host.classList.add('g-page');
-    state.page = page;
-    state.textScale = (page.scale ?? 100) / 100;
-    const { rows: own, cols, titleRows, titleCols } = page;
-    const count = (lines: readonly [number, number] | null): number => (lines === null ? 0 : lines[1] - lines[0] + 1);
-    const frozen =
-      titleRows === null && titleCols === null
-        ? null
-        : {
-            rows: count(titleRows),
-            cols: count(titleCols),
-            first: { row: titleRows?.[0] ?? own[0], col: titleCols?.[0] ?? cols[0] },
-          };
-    const layout = {
-      ...view.layout,
-      frozen,
-      split: null,
-      // However little is left of the sheet past its first cell, the page begins with that.
-      scrolled: { first: null, main: { row: own[0], col: cols[0] } },
-      headers: (page.headings?.height ?? 0) > 0,
-      zoom: 100,
-      maxRow: Math.max(view.layout.maxRow, own[1]),
-      maxCol: Math.max(view.layout.maxCol, cols[1]),
-    };
-    show({ ...view, layout }, sources);
-    screen.scrollTo(X(cols[0]) - geometry.mainX0(), Y(own[0]) - geometry.mainY0());
-    // Asked for before anything is drawn: a page is to be drawn once.
-    rows.need(own[0], own[1] + 1);
-    if (titleRows !== null) rows.need(titleRows[0], titleRows[1]);
-    for (let looked = 1; ; looked++) {
-      await new Promise(resolve => setTimeout(resolve, looked === 1 ? 0 : PAGE_PAUSE));
-      if (looked === 1 || state.raf !== 0) draw();
-      const here = [...state.pending.keys()].every(block => state.rows.has(block * BLOCK + 1));
-      if ((here || looked >= PAGE_LOOKS) && !things.waiting()) break;
-      // It was closed, and its last pictures may never come.
-      if (!host.isConnected) return;
-    }
-    // A picture that its browser has not read yet would be missing on paper; one that cannot be read is left out.
-    const images = Array.from(host.querySelectorAll('img'));
-    await Promise.all(images.map(image => image.decode().catch(() => image.remove())));
-    cancelAnimationFrame(state.raf);
-    state.raf = 0;
   }
 
   type Corner = { readonly row: number; readonly col: number; readonly dx: number; readonly dy: number };
@@ -555,7 +506,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       hand: all('.g-pages-hand').length,
       auto: all('.g-pages-auto').length,
     }),
-    showPage,
+    showPage: makePrintedPage(state, { host, screen, geometry, rows, things, draw, show }),
     select(row, col, how) {
       endDrag();
       selecting.select(row, col, how);

@@ -1,4 +1,5 @@
 /** Shapes on the sheet: the preset forms that are drawn, and the words that stand in them. */
+import type { DrawnShape } from '../../bridge/shapes.ts';
 import { el, place, px, svg } from './elements.ts';
 import type { Geometry } from './geometry.ts';
 import { familiesFor } from './text.ts';
@@ -17,71 +18,81 @@ type Outline = {
 const lines = (points: readonly (readonly [number, number])[]): string =>
   `M${points.map(([x, y]) => `${x} ${y}`).join('L')}Z`;
 
+type Corner = readonly [x: number, y: number];
+
+/** An arrow as long as `w`, to the right: its outline, and two corners of the room for words. */
+function arrowRight(w: number, h: number): readonly Corner[][] {
+  const dy1 = h / 4;
+  const dx2 = Math.min(w, h) / 2;
+  const x1 = w - dx2;
+  const y1 = h / 2 - dy1;
+  const y2 = h / 2 + dy1;
+  const x2 = x1 + (dy1 * dx2) / (h / 2);
+  const outline: Corner[] = [
+    [0, y1],
+    [x1, y1],
+    [x1, 0],
+    [w, h / 2],
+    [x1, h],
+    [x1, y2],
+    [0, y2],
+  ];
+  const room: Corner[] = [
+    [0, y1],
+    [x2, y2],
+  ];
+  return [outline, room];
+}
+
+/** That arrow turned: `at` says where its corners come to lie. */
+const arrow =
+  (isUpright: boolean, at: (corner: Corner, w: number, h: number) => Corner) =>
+  (w: number, h: number): Outline => {
+    const [outline, room] = arrowRight(...(isUpright ? ([h, w] as const) : ([w, h] as const))).map(corners =>
+      corners.map(corner => at(corner, w, h)),
+    );
+    const [[x1, y1], [x2, y2]] = room as [Corner, Corner];
+    return { path: lines(outline!), room: [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)] };
+  };
+
 /** The preset shapes drawn, at their usual adjustments. */
-const SHAPE_DRAWN: ReadonlyMap<string, (w: number, h: number) => Outline> = new Map([
-  [
-    'rect',
-    (w, h) => ({
-      path: lines([
-        [0, 0],
-        [w, 0],
-        [w, h],
-        [0, h],
-      ]),
-      room: [0, 0, w, h],
-    }),
-  ],
-  [
-    'roundRect',
-    (w, h) => {
-      const r = Math.min(w, h) * 0.16667;
-      const i = r * 0.29289;
-      const arc = `A${r} ${r} 0 0 1 `;
-      const path = `M0 ${r}${arc}${r} 0L${w - r} 0${arc}${w} ${r}L${w} ${h - r}${arc}${w - r} ${h}L${r} ${h}${arc}0 ${h - r}Z`;
-      return { path, room: [i, i, w - i, h - i] };
-    },
-  ],
-  [
-    'ellipse',
-    (w, h) => {
-      const arc = `A${w / 2} ${h / 2} 0 0 1 `;
-      const path = `M0 ${h / 2}${arc}${w} ${h / 2}${arc}0 ${h / 2}Z`;
-      return { path, room: [w * 0.14645, h * 0.14645, w * 0.85355, h * 0.85355] };
-    },
-  ],
-  [
-    'triangle',
-    (w, h) => ({
-      path: lines([
-        [w / 2, 0],
-        [w, h],
-        [0, h],
-      ]),
-      room: [w / 4, h / 2, (w * 3) / 4, h],
-    }),
-  ],
-  [
-    'rightArrow',
-    (w, h) => {
-      const dy1 = h / 4;
-      const dx2 = Math.min(w, h) / 2;
-      const x1 = w - dx2;
-      const y1 = h / 2 - dy1;
-      const y2 = h / 2 + dy1;
-      const x2 = x1 + (dy1 * dx2) / (h / 2);
-      const path = lines([
-        [0, y1],
-        [x1, y1],
-        [x1, 0],
-        [w, h / 2],
-        [x1, h],
-        [x1, y2],
-        [0, y2],
-      ]);
-      return { path, room: [0, y1, x2, y2] };
-    },
-  ],
-]);
+const SHAPES: { readonly [Name in DrawnShape]: (w: number, h: number) => Outline } = {
+  rect: (w, h) => ({
+    path: lines([
+      [0, 0],
+      [w, 0],
+      [w, h],
+      [0, h],
+    ]),
+    room: [0, 0, w, h],
+  }),
+  roundRect: (w, h) => {
+    const r = Math.min(w, h) * 0.16667;
+    const i = r * 0.29289;
+    const arc = `A${r} ${r} 0 0 1 `;
+    const path = `M0 ${r}${arc}${r} 0L${w - r} 0${arc}${w} ${r}L${w} ${h - r}${arc}${w - r} ${h}L${r} ${h}${arc}0 ${h - r}Z`;
+    return { path, room: [i, i, w - i, h - i] };
+  },
+  ellipse: (w, h) => {
+    const arc = `A${w / 2} ${h / 2} 0 0 1 `;
+    const path = `M0 ${h / 2}${arc}${w} ${h / 2}${arc}0 ${h / 2}Z`;
+    return { path, room: [w * 0.14645, h * 0.14645, w * 0.85355, h * 0.85355] };
+  },
+  triangle: (w, h) => ({
+    path: lines([
+      [w / 2, 0],
+      [w, h],
+      [0, h],
+    ]),
+    room: [w / 4, h / 2, (w * 3) / 4, h],
+  }),
+  rightArrow: arrow(false, corner => corner),
+  leftArrow: arrow(false, ([x, y], w) => [w - x, y]),
+  downArrow: arrow(true, ([x, y]) => [y, x]),
+  upArrow: arrow(true, ([x, y], _, h) => [y, h - x]),
+};
+
+const SHAPE_DRAWN: ReadonlyMap<string, (w: number, h: number) => Outline> = new Map(Object.entries(SHAPES));
 
 const EMU = 9525;
 /** A line's height as a share of its letters' size. */

@@ -72,7 +72,7 @@ export function makeTextBoxes(
   state: GridState,
   { geometry, rows, text }: { readonly geometry: Geometry; readonly rows: CellBlocks; readonly text: Texts },
 ) {
-  const { X, scaled: z } = geometry;
+  const { X, scaled: z, pad: padNow } = geometry;
   const { lookFor } = rows;
   const { fontFor, lineFor, measureText, roughWidth } = text;
   const copied = makeModels(state);
@@ -172,7 +172,7 @@ export function makeTextBoxes(
       style.marginTop = '';
       // Each stacked letter has a line of its own, with the room that a line has.
       if (rotation === STACKED) inner.style.letterSpacing = px(lineFor(look).height - emOf(look));
-      style.paddingTop = style.paddingBottom = px(rotation === STACKED ? 0 : PAD);
+      style.paddingTop = style.paddingBottom = px(rotation === STACKED ? 0 : padNow());
       node.append(inner);
       return;
     }
@@ -186,7 +186,7 @@ export function makeTextBoxes(
     // Centred, the line's foot stands in the middle of the cell.
     const foot = high * Math.sin(radians);
     const middle = angle > 0 ? (width - foot) / 2 : (width + foot) / 2 - w;
-    const left = h === 'right' ? width - w - PAD : h === 'center' ? middle : PAD;
+    const left = h === 'right' ? width - w - padNow() : h === 'center' ? middle : padNow();
     const top = vertical === 'top' ? 0 : vertical === 'center' ? (height - t) / 2 : height - t;
     node.classList.add('g-slanted');
     place(inner, { left: left + (w - long) / 2, top: top + (t - high) / 2, width: long, height: high });
@@ -212,7 +212,7 @@ export function makeTextBoxes(
     // Nothing is drawn over an icon, not the money sign at the cell's edge either.
     const iconRoom = hasIcon && !icon && (fillAt >= 0 || h === 'right') ? z(ICON) : 0;
     // Made smaller, a text keeps the breaks it has at 100%.
-    const pad = wraps ? Math.min(PAD, z(PAD)) : PAD;
+    const pad = wraps ? Math.min(padNow(), z(PAD)) : padNow();
     const room = width - 2 * pad - indent - iconRoom;
     const toRight = h === 'right';
 

@@ -182,7 +182,7 @@ export type GridView = Pick<SheetLayout, 'layout'> &
   Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
-export type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
+type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
   /** Percent. */
   readonly scale?: number;
   readonly headings?: PrintJob['headings'];
@@ -379,22 +379,41 @@ export type ThingDrag = {
   moved: boolean;
 };
 
+/**
+ * What the modules of a grid share. Over each group stands which of them write it, `index` being the one with `create`; all
+ * others only read it.
+ */
 export type GridState = {
+  // `index`: the sheet shown, where the rest of it is asked for, and what the page wants drawn over it.
   view: GridView | null;
   looks: readonly Look[];
   fonts: Typefaces;
   loader: GridSources['loader'];
   pictureLoader: GridSources['picture'];
   chartLoader: GridSources['chart'];
-  /** A loaded row's cells in column order; a row that is not here is not loaded. */
-  rows: Map<number, readonly Cell[]>;
-  /** How many blocks of rows have come. */
-  answers: number;
+  thingLoader: NonNullable<GridSources['things']> | null;
   warnings: GridSources['warnings'];
-  /** By row, the columns that an error check warns about. */
-  readonly warned: Map<number, ReadonlySet<number>>;
-  /** The row blocks asked for and not failed, each with the number of its request. */
-  pending: Map<number, number>;
+  links: readonly SheetLink[];
+  notes: Map<string, SheetNote>;
+  /** Those that show all the time. */
+  noteBoxes: readonly SheetNote[];
+  threads: Map<string, ThreadHead>;
+  refs: readonly RefMark[];
+  traces: readonly TraceArrow[];
+  /** The sheet the arrows belong to. */
+  traced: string | null | undefined;
+  copied: Area | null;
+  outline: Outline | null;
+  outW: number;
+  outH: number;
+  pages: PageMap | null;
+
+  // `printedpage`.
+  /** Set while a page is drawn as it prints. */
+  page: PrintedPage | null;
+  textScale: number;
+
+  // `geometry`, from the view's layout.
   /** A fraction: 1 for 100%. */
   zoom: number;
   /** CSS pixels at 100% of the lines not at the default; 0 for a hidden one. */
@@ -410,43 +429,55 @@ export type GridState = {
   pinLeft: number;
   frozenRows: number;
   frozenCols: number;
-  split: Split | null;
-  /** The split's part last pressed in. */
-  activePart: PanePart | null;
   merges: readonly Area[];
   /** The merged area over a cell. */
   mergeAt: (row: number, col: number) => Area | null;
   colStyles: LayoutFacts['colStyles'];
   rowStyles: Map<number, number>;
-  links: readonly SheetLink[];
-  notes: Map<string, SheetNote>;
-  /** Those that show all the time. */
-  noteBoxes: readonly SheetNote[];
-  threads: Map<string, ThreadHead>;
+
+  // `geometry` too, and `parting` as its bars are dragged; `index` begins each sheet without.
+  split: Split | null;
+
+  // `cellblocks`; `index` empties them.
+  /** A loaded row's cells in column order; a row that is not here is not loaded. */
+  rows: Map<number, readonly Cell[]>;
+  /** The row blocks asked for and not failed, each with the number of its request. */
+  pending: Map<number, number>;
+
+  // `cellblocks`.
+  /** How many blocks of rows have come. */
+  answers: number;
+
+  // `warnings`; `index` empties it.
+  /** By row, the columns that an error check warns about. */
+  readonly warned: Map<number, ReadonlySet<number>>;
+
+  // `things`; `index` empties them for another sheet.
   /** Those of very many are `brief` until they have been near the screen. */
   held: SheetThing[];
-  thingLoader: NonNullable<GridSources['things']> | null;
-  /** The places of those asked for since the sheet was last laid out. */
-  thingsAsked: Set<number>;
   /** Null while asked for. */
   pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
   pictureNodes: Map<string, HTMLElement>;
+  chartLast: Map<string, HTMLElement>;
+
+  // `things`.
+  /** The places of those asked for since the sheet was last laid out. */
+  thingsAsked: Set<number>;
   charts: Map<string, Extract<ChartAnswer, { ok: true }> | { readonly why: string } | null>;
   chartNodes: Map<string, HTMLElement>;
   chartWhy: Map<string, string>;
-  chartLast: Map<string, HTMLElement>;
   /** How many times the charts were asked for afresh. */
   chartGen: number;
   thing: { readonly id: number } | null;
-  thingDrag: ThingDrag | null;
-  /** Where a thing was dropped, until the sheet is laid out with it there. */
-  thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
+
+  // `selection`.
   /** The active cell, and the block's two corners. */
   sel: Place;
   anchor: Place;
   far: Place;
   whole: Whole;
-  dragging: Dragging;
+
+  // `lineedges`.
   /** The column or row whose edge is dragged: where from, its length at 100% then, and what it has come to. */
   resizing: {
     readonly axis: 'col' | 'row';
@@ -455,24 +486,24 @@ export type GridState = {
     readonly length: number;
     count: number;
   } | null;
-  /** The animation frame a draw waits for; 0 for none. */
-  raf: number;
-  refs: readonly RefMark[];
-  traces: readonly TraceArrow[];
-  /** The sheet the arrows belong to. */
-  traced: string | null | undefined;
-  copied: Area | null;
+
+  // `mouse`; `index` lets go of them, and `keys` of a thing.
+  dragging: Dragging;
+  thingDrag: ThingDrag | null;
+  /** Where a thing was dropped, until the sheet is laid out with it there. */
+  thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
   fillTo: Area | null;
   /** The block being moved, which of its cells the pointer took hold of, and where in the window that was. */
   moveFrom: { readonly block: Area; readonly held: Place; readonly x: number; readonly y: number } | null;
   moveTo: Area | null;
-  outline: Outline | null;
-  outW: number;
-  outH: number;
-  /** Set while a page is drawn as it prints. */
-  page: PrintedPage | null;
-  textScale: number;
-  pages: PageMap | null;
+  /** The split's part last pressed in. */
+  activePart: PanePart | null;
+
+  // `index` asks for a draw, `draw` and `printedpage` do it.
+  /** The animation frame a draw waits for; 0 for none. */
+  raf: number;
+
+  // `cells`, `geometry` and `index`.
   /** Counts whatever changes how cells look or where they stand; rows drawn under an older count are built again. */
   drawn: number;
 };

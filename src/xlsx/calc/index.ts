@@ -10,6 +10,7 @@ import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
 import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
+import { answerAlone } from './alone.ts';
 import { answerKind, takesBeside } from './answerkind.ts';
 import { roundsAsShown } from './calcmode.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
@@ -69,6 +70,7 @@ function calculatorOf(state: CalcState): Calculator {
     cellsNamed: (sheet, text, at) => cellsNamed(state, sheet, text, at),
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
+    answerAlone: text => answerAlone(state, text),
     callsProblem: (sheet, tree) => callsProblem(state, sheet, tree),
     answerKind: (sheet, tree) => answerKind(state, sheet, tree),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),

@@ -10,7 +10,7 @@ import { holds } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
 import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
-import { compute, isFree, reach, structuralProblem, type Walk } from './check.ts';
+import { compute, isFree, reach, structuralProblem } from './check.ts';
 import { areaText, filedSpill, isFileDynamic, olderBlock, sameArea, treeOf } from './formulas.ts';
 import { eachCell, SheetGrids } from './grid.ts';
 import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
@@ -42,6 +42,7 @@ import type {
   WorkedAround,
   WorkedBase,
 } from './types.ts';
+import type { Walk } from './walk.ts';
 
 /** Typed cells as they lie over the file. */
 export type TypedOver = {
@@ -162,7 +163,7 @@ export class Pass {
         tables.set(formula.memo, answers);
         this.#table(formula, answers);
         // The last run may have come before the table was there.
-        if (changed) for (const reader of walk.readersOf(place)) stale.add(reader);
+        if (changed) walk.addReaders(place, stale);
         this.#made(formula);
         continue;
       }
@@ -177,7 +178,7 @@ export class Pass {
           if (area) filled.push({ ...area, sheet: formula.sheet });
         }
       }
-      if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
+      if (changed && before?.value !== outcome.value) walk.addReaders(place, stale);
       this.#made(formula);
     }
     if (reached.looped.length > 0) this.#byPull(reached.looped);
@@ -311,7 +312,10 @@ export class Pass {
     const filed = !typed && isNone(was) && block === null;
     // Its spill is Excel's to find again.
     const alone = isFileDynamic(state, formula) && block !== null ? { block: ref, stopped: false } : {};
-    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...alone, ...(filed && { filed }) });
+    // Excel keeps it as an array formula or not by its text, whatever it will come to there.
+    const dynamic = typed && !formula.plain && formula.cse === null && formula.memo.rule?.kept != null;
+    const marks = { ...alone, ...(filed && { filed }), ...(dynamic && { dynamic }) };
+    this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...marks });
     if (block !== null) {
       eachCell(block, (r, c) => {
         if ((r === row && c === col) || state.laid.gone.get(sheet, r, c) === true) return;
@@ -319,7 +323,7 @@ export class Pass {
         state.laid.values.set(sheet, r, c, none);
       });
     }
-    return { value: BLANK, spill: null, blocked: null, rich: null, dynamic: false, readsSpill: false, left };
+    return { value: BLANK, spill: null, blocked: null, rich: null, dynamic, readsSpill: false, left };
   }
 
   /** Formulas of which the references alone do not say which comes first. */
@@ -488,12 +492,11 @@ export class Pass {
 
 /** A table met inside another's working out, and everything that reads it, are left out of the pass. */
 function passBy(walk: Walk, table: number, passedBy: Set<CalcFormula>): void {
-  const list = [table];
-  for (const place of list) {
-    const formula = walk.formulas[place]!;
-    if (passedBy.has(formula)) continue;
-    passedBy.add(formula);
-    for (const reader of walk.readersOf(place)) list.push(reader);
+  const places = new Set([table]);
+  for (const place of places) {
+    if (place < 0) continue;
+    passedBy.add(walk.formulas[place]!);
+    walk.addReaders(place, places);
   }
 }
 

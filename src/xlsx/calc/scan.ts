@@ -1,5 +1,5 @@
 /** A worksheet as the calculator holds it: scanned once, on the first ask, and kept for the calculator's life. */
-import { saysTheSame } from '../formula/plain.ts';
+import { FilledDown } from '../formula/filleddown.ts';
 import { formulasIn } from '../formula/reads.ts';
 import { Recent } from '../formula/recent.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
@@ -161,13 +161,11 @@ function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGri
     return put(record, { sheet, master: null, said: text });
   };
   const like = (master: CalcFormula): Alike => ({ sheet, master, said: master.memo.said });
-  /** By column, the last formula that its neighbours may say again: those filled down are read once for all of them. */
-  const filled = new Map<number, Alike>();
+  const filled = new FilledDown<Alike>();
   const own = (record: FormulaRecord): void => {
-    const known = filled.get(record.col);
-    const above = known?.master;
-    if (known && above && saysTheSame(record.text, record, above.text, above)) put(record, known);
-    else filled.set(record.col, like(alone(record)));
+    const known = filled.find(record);
+    if (known) put(record, known.learnt);
+    else filled.keep(record, like(alone(record)));
   };
   // A formula with a text of its own is read from it, whatever run it belongs to; a run's copies use the last such text.
   const masters = new Map<string, Alike>();

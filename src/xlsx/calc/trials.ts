@@ -4,14 +4,15 @@
  */
 import type { PlainValue } from '../formula/types.ts';
 import type { Area } from '../read/types.ts';
-import { compute, provenOf, selfCheck, Walk } from './check.ts';
+import { compute, provenOf, selfCheck } from './check.ts';
 import { filedSpill, olderBlock } from './formulas.ts';
 import { isPlain } from './lastrun.ts';
 import { formulaAt } from './model.ts';
-import { readersIn, readersOf } from './readers.ts';
+import { audiencesOf, readersIn, readersOf } from './readers.ts';
 import { FILE_ALONE, laidOver, laidWith, placeOf, refusalOf, WholeRefusal } from './state.ts';
 import { computeTyped } from './typed.ts';
 import type { CalcFormula, CalcState, Path, SheetCell, Trial, ValueInput } from './types.ts';
+import { Walk } from './walk.ts';
 
 /** What lies between the cells that are given figures and the formulas that are read. */
 export function pathBetween(state: CalcState, from: readonly SheetCell[], to: readonly SheetCell[]): Path {
@@ -27,30 +28,32 @@ export function pathBetween(state: CalcState, from: readonly SheetCell[], to: re
     }
   };
   for (const { sheet, row, col } of from) meet(readersOf(state, sheet, row, col), -1);
+  const audiences = audiencesOf(state);
   for (let place = 0; place < walk.formulas.length; place++) {
     const formula = walk.formulas[place]!;
     const { sheet, row, col } = formula;
     const block = blockOf(state, formula);
-    meet(block === null ? readersOf(state, sheet, row, col) : readersIn(state, sheet, block), place);
+    if (block === null) {
+      meet(readersOf(state, sheet, row, col, audiences.next()), place);
+      for (const audience of audiences.now) walk.tells(place, audience);
+    } else meet(readersIn(state, sheet, block), place);
   }
 
-  const wanted = new Set<number>();
+  const asked = new Set<number>();
   for (const { sheet, row, col } of to) {
     const formula = formulaAt(state, sheet, row, col);
     const place = formula === null ? -1 : walk.placeOf(formula);
-    if (place !== -1) wanted.add(place);
+    if (place !== -1) asked.add(place);
   }
   const order = walk.ordered();
-  let between = 0;
-  for (const place of order.toReversed()) {
-    if (!wanted.has(place) && !walk.readersOf(place).some(reader => wanted.has(reader))) continue;
-    wanted.add(place);
-    between++;
-  }
-  if (between < wanted.size || from.some(cell => isWide(state, formulaAt(state, cell.sheet, cell.row, cell.col)))) {
+  const wanted = walk.leadingTo(asked, order);
+  const path = Array.from(
+    order.filter(place => wanted.has(place)),
+    place => walk.formulas[place]!,
+  );
+  if (path.length < wanted.size || from.some(cell => isWide(state, formulaAt(state, cell.sheet, cell.row, cell.col)))) {
     return null;
   }
-  const path = Array.from(order).flatMap(place => (wanted.has(place) ? walk.formulas[place]! : []));
   return path.some(formula => isWide(state, formula)) ? null : path;
 }
 

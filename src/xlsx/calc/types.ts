@@ -217,6 +217,9 @@ export type FormulaMemo = {
 
 // ---------------------------------------------------------------- questions and answers
 
+/** What a formula comes to that reads no cell, or why it cannot be worked out, as a clause. */
+export type AnswerAlone = { readonly tree: FormulaNode; readonly value: PlainValue } | { readonly why: string };
+
 export type AffectedAnswer =
   | {
       readonly ok: true;
@@ -412,6 +415,8 @@ export type Calculator = {
   /** A piece of the formula in a cell worked out there, for stepping through it; null when it cannot be. */
   workPiece(sheet: SheetKey, row: number, col: number, text: string): PieceAnswer | null;
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
+  /** What a formula comes to wherever it stands; null for one that has to stand in its cell to be worked out. */
+  answerAlone(text: string): AnswerAlone | null;
   /** What Excel would not take of the functions that a formula outside the cells calls, as a phrase after "it". */
   callsProblem(sheet: SheetKey, tree: FormulaNode): string | null;
   answerKind(sheet: SheetKey, tree: FormulaNode): AnswerKind;

@@ -12,8 +12,9 @@ import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
+import { FilledDown } from './filleddown.ts';
 import { NumberList } from './numberlist.ts';
-import { Recent } from './recent.ts';
+import { apart, Recent } from './recent.ts';
 import { type FormulaSaid, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
@@ -81,7 +82,16 @@ export function formulasIn(part: string): PartFormulas {
     return at < 0 ? -1 : at - 1;
   };
 
-  const texts = new Recent<string>();
+  /** By column, the last text: in a table every row often has the very same. */
+  const texts: (readonly [written: string, content: string] | undefined)[] = [];
+  const textOf = (col: number, written: string): string => {
+    const last = texts[col];
+    if (last?.[0] === written) return last[1];
+    const own = apart(written);
+    const content = decodeText(own);
+    texts[col] = [own, content];
+    return content;
+  };
   /** The last cell before `from`, where the search last stood. */
   let cellStart = -1;
   let from = data.end;
@@ -105,7 +115,7 @@ export function formulasIn(part: string): PartFormulas {
       const stop = text.indexOf(closing, tag.end);
       closed = stop >= 0;
       if (closed) {
-        content = texts.of(text.slice(tag.end, stop), decodeText);
+        content = textOf(cell.col, text.slice(tag.end, stop));
         from = stop;
         to = stop;
       }
@@ -145,15 +155,25 @@ function saidBy(tag: TagRecord, attrs: FormulaRecord['attrs']): FormulaSaid {
 /** A cell's place, and its attributes when it carries `cm` or `vm`. */
 type PlacedCell = CellPlace & Pick<FormulaRecord, 'attrs'>;
 
-/** A cell with no more than its address, format and type, as nearly every one is written. */
-const PLAIN_CELL = /<c r="([A-Z]{1,3}\d{1,7})"(?: s="\d*")?(?: t="\w*")?>/y;
+const ADDRESS = '<c r="';
+const QUOTATION = 34;
+const M = 109;
+
+/** Where a cell's address ends that is written first of all in its tag; -1 where it is not, or `cm` or `vm` may follow. */
+function addressEnd(text: string, at: number): number {
+  if (!text.startsWith(ADDRESS, at)) return -1;
+  let end = at + ADDRESS.length;
+  while (text.charCodeAt(end) > QUOTATION) end++;
+  for (let code = 0, i = end; code !== GT; code = text.charCodeAt(++i)) if (code === M || i >= text.length) return -1;
+  return end;
+}
 
 /** The cell whose tag begins at a place; null where it has no address that reads, or is none of that name. */
 function cellAt(text: string, at: number, name: string): PlacedCell | null {
-  PLAIN_CELL.lastIndex = at;
-  const plain = name === 'c' ? PLAIN_CELL.exec(text) : null;
-  const tag = plain === null ? readTag(text, at) : null;
-  const place = plain !== null ? parseRef(plain[1]!) : tag?.name === name ? parseRef(attr(tag, 'r')) : null;
+  const end = name === 'c' ? addressEnd(text, at) : -1;
+  const tag = end < 0 ? readTag(text, at) : null;
+  const place =
+    end >= 0 ? parseRef(text.slice(at + ADDRESS.length, end)) : tag?.name === name ? parseRef(attr(tag, 'r')) : null;
   if (place === null) return null;
   const marked = tag !== null && (tag.attrs.has('cm') || tag.attrs.has('vm'));
   return { row: place.row, col: place.col, attrs: marked ? tag.attrs : null };
@@ -185,7 +205,12 @@ type Reads = {
   readonly whole: Widened[];
   /** Names a spill, or uses a name that does. */
   spills: boolean;
+  /** The references of a text that names nothing else. */
+  readonly refs?: readonly SheetsRef[];
 };
+
+/** A reference, and the sheets that it reads. */
+type SheetsRef = { readonly ref: ScannedRef; readonly sheets: readonly number[] };
 
 /** One of the blocks read: cells of a table on the row that the formula stands on. */
 type RowBlock = { readonly at: number; readonly table: TableRecord; readonly spec: string };
@@ -226,6 +251,8 @@ class Readings {
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
+  /** The same of references alone, by sheet: filled down, they only move. */
+  readonly #filled = new Map<number, FilledDown<readonly SheetsRef[]>>();
   /** By sheet and text: what a formula reads from whatever cell of its sheet. */
   readonly #anywhere = new Map<number, Recent<Reads & { readonly ofRow: readonly RowBlock[] }>>();
   #followed = 0;
@@ -244,7 +271,18 @@ class Readings {
     }
   }
 
-  ofFormula(text: string, sheet: number, row: number, col: number, shift: Shift): Reads {
+  ofFormula(formula: FormulaRecord, sheet: number, shift: Shift): Reads {
+    if (shift !== NO_SHIFT) return this.#anew(formula, sheet, shift);
+    const filled = this.#filled.get(sheet) ?? new FilledDown();
+    this.#filled.set(sheet, filled);
+    const known = filled.find(formula);
+    if (known !== null) return { blocks: movedDown(known.learnt, formula.row - known.row), whole: [], spills: false };
+    const reads = this.#anew(formula, sheet, shift);
+    if (reads.refs !== undefined) filled.keep(formula, reads.refs);
+    return reads;
+  }
+
+  #anew({ text, row, col }: FormulaRecord, sheet: number, shift: Shift): Reads {
     const onSheet = this.#anywhere.get(sheet) ?? new Recent<Reads & { readonly ofRow: readonly RowBlock[] }>();
     this.#anywhere.set(sheet, onSheet);
     const known = shift === NO_SHIFT ? onSheet.get(text) : undefined;
@@ -272,6 +310,7 @@ class Readings {
     if (scan.bad) return everythingToo(reads, 'unreadable');
 
     const inName = at.within.length > 0;
+    const refs: SheetsRef[] = [];
     for (const ref of scan.refs) {
       if (ref.external) continue;
       const sheets = this.#span(ref.sheet, at.sheet);
@@ -279,11 +318,15 @@ class Readings {
       const { top, left, bottom, right } = ref.abs;
       const relative = inName && !(top && left && bottom && right);
       const area = relative ? null : moved(ref, at.shift);
+      refs.push({ ref, sheets });
       for (const sheet of sheets) {
         if (area === null) reads.whole.push({ sheet, why: 'relative name' });
         else if (!isNamed(reads.blocks, sheet, area)) reads.blocks.push(blockOf(sheet, area));
       }
     }
+
+    const { tables, names, dynamic, rangeOp } = scan;
+    if (tables.length + names.length + dynamic.length === 0 && !rangeOp && !spills) return { ...reads, refs };
 
     for (const { table: name, spec } of scan.tables) {
       const table = name === null ? this.#tableAround(at) : this.#tables.get(name.toLowerCase());
@@ -410,6 +453,17 @@ class Readings {
     const scope = sheet === null ? context : this.#sheets.get(sheet.from.toLowerCase());
     return list.find(each => each.scope === scope) ?? list.find(each => each.scope === -1) ?? null;
   }
+}
+
+/** What the same references read so many rows further down. */
+function movedDown(refs: readonly SheetsRef[], rows: number): Block[] {
+  const shift = { top: rows, left: 0, bottom: rows, right: 0 };
+  const blocks: Block[] = [];
+  for (const { ref, sheets } of refs) {
+    const area = moved(ref, shift);
+    for (const sheet of sheets) if (!isNamed(blocks, sheet, area)) blocks.push(blockOf(sheet, area));
+  }
+  return blocks;
 }
 
 function everythingToo(reads: Reads, why: WholeWhy): Reads {
@@ -602,7 +656,7 @@ export function* readingSteps(
         continue;
       }
       const shift = shiftOf(formula, group);
-      const { blocks, whole } = readings.ofFormula(formula.text, index, formula.row, formula.col, shift);
+      const { blocks, whole } = readings.ofFormula(formula, index, shift);
       for (const block of blocks) record(block.sheet, block, formula, index);
       for (const { sheet, why } of whole) widen(sheet, readerOf(formula, index), why);
     }

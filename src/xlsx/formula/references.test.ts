@@ -69,7 +69,7 @@ test('a formula is scanned for everything it may read, with the place of each re
   );
   assert.deepEqual(scan.prefixes, [{ sheet: { from: 'My Sheet', to: null }, external: false, at: 10, used: 11 }]);
   assert.deepEqual(scan.names, [{ name: 'Rate', sheet: null }]);
-  assert.deepEqual(scan.tables, [{ table: 'Sales', spec: '[[#This Row],[Qty]]' }]);
+  assert.deepEqual(scan.tables, [{ table: 'Sales', spec: '[[#This Row],[Qty]]', at: 35 }]);
   assert.equal(scan.bad, false);
 
   const names = (text: string): string =>

@@ -494,7 +494,7 @@ class Scanner {
       if (table !== null) this.#names.push({ name: table, sheet: null });
       return -1;
     }
-    this.#tables.push({ table, spec: this.#text.slice(at, at + length) });
+    this.#tables.push({ table, spec: this.#text.slice(at, at + length), at });
     return this.#isBase({ kind: 'table', table }) ? at + length : -1;
   }
 

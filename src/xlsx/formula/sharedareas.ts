@@ -64,6 +64,26 @@ export class SharedAreas {
   left = (block: number): number => this.#edges.at(block * 4 + 1);
   bottom = (block: number): number => this.#edges.at(block * 4 + 2);
 
+  area = (block: number): Area => ({
+    top: this.top(block),
+    left: this.left(block),
+    bottom: this.bottom(block),
+    right: this.#edges.at(block * 4 + 3),
+  });
+
+  /** Whether so many numbers are filed under a block. */
+  hasMany(block: number, count: number): boolean {
+    if (this.#chains === null) return count <= 1;
+    const { next, last } = this.#chains;
+    let at = next[last[block]!]!;
+    let met = 1;
+    while (met < count && at !== last[block]!) {
+      at = next[at]!;
+      met++;
+    }
+    return met >= count;
+  }
+
   meets(block: number, top: number, left: number, bottom: number, right: number): boolean {
     const edges = this.#edges;
     const at = block * 4;

@@ -74,6 +74,28 @@ export const hasColumns = (table: TableRecord<SheetKey>, spec: string): boolean 
       (item.written !== undefined && columnOf(table, item.written) >= 0),
   ) ?? false;
 
+/** A group of brackets with none inside. */
+const INNERMOST = /\[((?:[^[\]']|'[\s\S])*)\]/g;
+
+/**
+ * The same reference so many columns further along its table, from the last on to the first again; as it is where it names no
+ * column, or a run of them.
+ */
+export function columnsAlong(table: Pick<TableRecord<SheetKey>, 'columns'>, spec: string, by: number): string {
+  const named = specItems(spec)?.filter(item => item.special === undefined) ?? [];
+  const [only] = named;
+  if (named.length !== 1 || only?.column === undefined) return spec;
+  const { columns } = table;
+  const places = [only.written, only.column].map(name =>
+    columns.findIndex(column => column.toLowerCase() === name?.toLowerCase()),
+  );
+  const at = places.find(place => place >= 0);
+  if (at === undefined) return spec;
+  const { length } = columns;
+  const next = columns[(((at + by) % length) + length) % length]!.replace(/[[\]#']/g, "'$&");
+  return spec.replace(INNERMOST, (group, inside: string) => (inside.trim().startsWith('#') ? group : `[${next}]`));
+}
+
 type Run = readonly [first: number, last: number];
 
 /**

@@ -234,6 +234,38 @@ export function compare(a: string, b: string, matchCase = false): -1 | 0 | 1 {
   return (matchCase ? listOrder(x.capitals, y.capitals) : 0) || markOrder(x.marks, y.marks);
 }
 
+/** A hyphen, an apostrophe and their like, which count among words only where nothing else differs. */
+const isMark = (code: number): boolean => weights().script[code] === MARK;
+const hasMark = (text: string): boolean => {
+  for (let at = 0; at < text.length; at++) if (isMark(text.charCodeAt(at))) return true;
+  return false;
+};
+
+/** The order of two texts if marks counted as all other signs do, before every letter and digit; null where that is in doubt. */
+function countedOrder(a: string, b: string): -1 | 0 | 1 | null {
+  const common = Math.min(a.length, b.length);
+  for (let at = 0; at < common; at++) {
+    const [left, right] = [a.charCodeAt(at), b.charCodeAt(at)];
+    const known = isMark(left) || isMark(right) ? 0 : plainOrder(a[at]!, b[at]!);
+    if (known === null) return null;
+    if (known !== 0) return known;
+    if (left === right || !(isMark(left) || isMark(right))) continue;
+    // Which of two signs comes first is not known.
+    const other = isMark(left) ? right : left;
+    if (isMark(left) === isMark(right) || weights().plain[other]! < weights().plain[ZERO]!) return null;
+    return isMark(left) ? -1 : 1;
+  }
+  return signOf(a.length - b.length);
+}
+const ZERO = '0'.charCodeAt(0);
+
+/** The order of two texts, where it is the same whether hyphens and apostrophes count as other signs do or not. */
+export function certainOrder(a: string, b: string): -1 | 0 | 1 {
+  const order = compare(a, b);
+  if (order === 0 || !(hasMark(a) || hasMark(b)) || countedOrder(a, b) === order) return order;
+  throw new Unsupported('putting in order, for a lookup, text whose place hangs on a hyphen or an apostrophe');
+}
+
 /** Whether "=" calls two texts the same, which can be told of more texts than their order. */
 export function equal(a: string, b: string): boolean {
   if (a === b) return true;

@@ -141,7 +141,12 @@ export type ScannedPrefix = {
 export type ScannedName = { readonly name: string; readonly sheet: SheetSpan | null };
 
 /** `table` is null for the table the formula stands in; `spec` is the bracket group as written, brackets included. */
-export type ScannedTable = { readonly table: string | null; readonly spec: string };
+export type ScannedTable = {
+  readonly table: string | null;
+  readonly spec: string;
+  /** Where it begins in the formula's text. */
+  readonly at: number;
+};
 
 /** What OFFSET's first argument names. */
 export type OffsetBase =

@@ -56,6 +56,23 @@ test('so does one of Excel’s own that a script filled in, where a formula lack
   }
 });
 
+test('so does one whose answers were rounded to fifteen digits, whoever it says it is by', () => {
+  const of = (...answers: readonly string[]) => {
+    const cells = answers.map(
+      (answer, at) => `<row r="${at + 1}"><c r="A${at + 1}"><f>1+1</f><v>${answer}</v></c></row>`,
+    );
+    const sheet = `<worksheet><sheetData>${cells.join('')}</sheetData></worksheet>`;
+    const parts = { 'docProps/app.xml': '<Properties><Application>Microsoft Excel</Application></Properties>' };
+    const book = openWorkbook(bookBytes({ sheets: { One: sheet }, names: '<calcPr calcId="191029"/>', parts }));
+    return book.ok && leavesAnswers(book);
+  };
+  const short = ['1167.39477439065', '0.333333333333333', '-12.3456789012345'];
+  assert.equal(of(...short, '5', '2.5'), true);
+  assert.equal(of(...short.slice(1)), false);
+  assert.equal(of(...short, '0.33333333333333331'), false);
+  assert.equal(of('123456789012345', '223456789012345', '323456789012345', '0.1'), false);
+});
+
 test('what cannot be worked out goes with its cell when rows are put in, and loses its answer there', () => {
   const left = [
     { sheet: 0, row: 2, col: 1, why: 'uses PMT' },

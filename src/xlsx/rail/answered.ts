@@ -31,10 +31,10 @@ type AnsweredBook = {
 const TRUSTED = /^(?:Microsoft (?:Excel|Macintosh Excel|Excel Online)|Quorvel Calvora)$/;
 
 /** Whether Excel would work the file out as it opens it, and no figure rounded on the way, which is not done here. */
-export function leavesAnswers({ pkg, workbookPart, unanswered }: OpenedBook): boolean {
+export function leavesAnswers({ pkg, workbookPart, unanswered, rounded }: OpenedBook): boolean {
   const text = partText(pkg, workbookPart);
   if (roundsAsShown(text)) return false;
-  if (unanswered || asksForAnswers(text)) return true;
+  if (unanswered || rounded || asksForAnswers(text)) return true;
   const program = /<(?:\w+:)?Application>([^<]*)</.exec(partText(pkg, APP))?.[1] ?? null;
   return program !== null && !TRUSTED.test(program.trim());
 }

@@ -225,7 +225,7 @@ type SheetFacts = {
 };
 
 /** What a sheet's text says of itself. The lock stands after the cells, so it is looked for once a text. */
-const factsOfText: (rail: RailState, part: string) => SheetFacts = keptFor(['frame'], (rail, part) => {
+const factsOfText: (rail: RailState, part: string) => SheetFacts = keptFor(['frame', 'sheets'], (rail, part) => {
   const text = base(rail, part);
   const scan = scanOf(rail, part);
   return {
@@ -309,7 +309,7 @@ export function cutsBlock(ref: string, { row, col, area }: OlderBlock): string {
 type OwnFormulas = { readonly at: ReadonlyMap<string, FormulaRecord>; readonly filled: readonly FormulaRecord[] };
 
 /** The formulas that a sheet added here has in its own text: none, unless it is a copy. */
-const ownFormulas: (rail: RailState, part: string) => OwnFormulas = keptFor(['frame'], (rail, part) => {
+const ownFormulas: (rail: RailState, part: string) => OwnFormulas = keptFor(['frame', 'sheets'], (rail, part) => {
   const { formulas } = formulasIn(base(rail, part));
   const filled = formulas.filter(({ t, area }) => area !== null && (t === 'array' || t === 'dataTable'));
   const own = formulas.filter(

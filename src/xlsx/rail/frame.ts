@@ -121,9 +121,11 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     renamed,
     forced: eachOnce(found.map(one => one.now)),
     proofs: eachOnce(found.map(one => one.opened)),
-    scans: new Map(Array.from(shifted?.sheets ?? [], ([part, { scan }]) => [part, scan])),
-    rows: new Map(),
-    calc: null,
+    memo: {
+      scans: new Map(Array.from(shifted?.sheets ?? [], ([part, { scan }]) => [part, scan])),
+      rows: new Map(),
+      calc: null,
+    },
   };
 });
 
@@ -203,10 +205,10 @@ function textAmong(rail: RailState, texts: PartTexts, part: string): string | nu
 }
 
 export function scanOf(rail: RailState, part: string): ScannedSheet {
-  const { texts, scans } = frame(rail);
+  const { texts, memo } = frame(rail);
   if (texts.has(part)) {
-    const scan = scans.get(part) ?? scanOfText(rail, part, base(rail, part));
-    scans.set(part, scan);
+    const scan = memo.scans.get(part) ?? scanOfText(rail, part, base(rail, part));
+    memo.scans.set(part, scan);
     return scan;
   }
   return openedScan(rail, part);
@@ -225,11 +227,11 @@ function readerSheet(rail: RailState, part: string): ScannedSheet | null {
 }
 
 export function rowsMemo(rail: RailState, part: string): RowMemo {
-  const { texts, rows } = frame(rail);
+  const { texts, memo } = frame(rail);
   if (!texts.has(part)) return original(rail, part).rows;
-  const memo = rows.get(part) ?? new Map();
-  rows.set(part, memo);
-  return memo;
+  const rows = memo.rows.get(part) ?? new Map();
+  memo.rows.set(part, rows);
+  return rows;
 }
 
 /** So many rows stay read while a change goes over them again and again: each cell is looked at where it stood, and where it goes. */
@@ -459,7 +461,7 @@ const NOTHING_FORCED: readonly SheetCell[] = [];
 /** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
 export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCell[] } {
   const now = frame(rail);
-  const calc = now.calcTexts.size === 0 ? calculator(rail) : (now.calc ?? calcOfFrame(rail, now));
+  const calc = now.calcTexts.size === 0 ? calculator(rail) : (now.memo.calc ?? calcOfFrame(rail, now));
   const last = lastAsked(rail);
   if (last.calc !== calc) {
     const { steps } = now;
@@ -496,9 +498,9 @@ function movesSince(before: readonly FrameStep[], now: readonly FrameStep[]): Ce
 
 function calcOfFrame(rail: RailState, now: Frame): Calculator {
   const before = calcOver(rail, now.view, now.texts);
-  const { calcView, calcTexts, renamed } = now;
-  now.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
-  return now.calc;
+  const { calcView, calcTexts, renamed, memo } = now;
+  memo.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
+  return memo.calc;
 }
 
 function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {

@@ -22,6 +22,13 @@ export const addedEntries = kept<readonly SheetAddEntry[]>(['sheets'], rail =>
 export const addedEntry = (rail: RailState, key: SheetKey): SheetAddEntry | null =>
   entryAt(rail, 'sheet-add', `sa:${key}`);
 
+export const isDeleted = (rail: RailState, key: SheetKey): boolean =>
+  entryAt(rail, 'sheet-delete', `sd:${key}`) !== null;
+
+/** Whether a sheet is there now, whatever it is called. */
+export const isThere = (rail: RailState, key: SheetKey): boolean =>
+  typeof key === 'number' ? key in rail.book.sheets && !isDeleted(rail, key) : addedEntry(rail, key) !== null;
+
 /** What the sheets copied here have beside their cells. */
 export const copiedParts = kept<readonly CopiedPart[]>(['sheets'], rail =>
   addedEntries(rail).flatMap(({ copyOf }) => copyOf?.beside ?? []),
@@ -37,7 +44,7 @@ export const sheetInfo: (rail: RailState, key: SheetKey) => SheetInfo | null = k
     return { key, orig: null, added: true, name, born, part, type: 'worksheet', state: state ?? 'visible', sheetId };
   }
   const opened = typeof key === 'number' ? rail.book.sheets[key] : undefined;
-  if (!opened || rail.entries.has(`sd:${key}`)) return null;
+  if (!opened || isDeleted(rail, key)) return null;
   const { part, type, sheetId } = opened;
   const name = entryAt(rail, 'sheet-name', `sn:${key}`)?.to ?? opened.name;
   return { key, orig: opened.index, added: false, name, born: null, part, type, state: state ?? opened.state, sheetId };
@@ -66,7 +73,7 @@ const everyOrder = kept<readonly SheetKey[]>(['sheets'], rail => {
 
 /** The same without those deleted. */
 export const naturalOrder = kept<readonly SheetKey[]>(['sheets'], rail =>
-  everyOrder(rail).filter(key => !rail.entries.has(`sd:${key}`)),
+  everyOrder(rail).filter(key => !isDeleted(rail, key)),
 );
 
 /** Whether the sheets were moved, those counted that were deleted since: one that comes back stands where it stood. */
@@ -97,7 +104,7 @@ export const orderWithDeleted = kept<readonly SheetKey[]>(['sheets'], rail => {
 
 /** The order now. */
 export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail =>
-  orderWithDeleted(rail).filter(key => !rail.entries.has(`sd:${key}`)),
+  orderWithDeleted(rail).filter(key => !isDeleted(rail, key)),
 );
 
 export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>
@@ -123,14 +130,13 @@ export function keyOfWritten(rail: RailState, name: string): SheetKey {
 
 /** A sheet as the row and column shifts take it. */
 export function targetOf(rail: RailState, key: SheetKey): ShiftTarget {
-  const now = sheetInfo(rail, key);
   if (isAdded(key)) {
     const added = addedEntry(rail, key);
     if (!added) throw new Error(`rail: no sheet ${key}`);
-    return { orig: null, part: added.part, name: added.born, shown: added.name, sheetId: added.sheetId };
+    return { orig: null, part: added.part, name: added.born, sheetId: added.sheetId };
   }
   const opened = rail.book.sheets[Number(key)];
   if (!opened?.part) throw new Error(`rail: no sheet ${key}`);
   const { index, part, name, sheetId } = opened;
-  return { orig: index, part, name, shown: now?.name ?? name, sheetId };
+  return { orig: index, part, name, sheetId };
 }

@@ -299,7 +299,7 @@ const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; re
  * A formula whose answer a row, column or name change can move is worked out whatever it stores. That is only sound
  * where it comes to its stored value on the file as opened: the first that does not refuses.
  */
-const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'], rail => {
+const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame', 'sheets'], rail => {
   const { proofs } = frame(rail);
   if (proofs.length === 0) return null;
   for (const { sheet, row, col } of proofs) {

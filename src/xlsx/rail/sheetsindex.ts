@@ -4,6 +4,7 @@
  */
 
 import { FACTS } from '../formula/functions/index.ts';
+import { isPlain } from '../formula/plain.ts';
 import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, FormulaScan, SheetChange } from '../formula/types.ts';
@@ -17,7 +18,7 @@ import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
 import { closeOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
-import { isFigure } from '../write/refshift.ts';
+import { isFigure, scanned } from '../write/refshift.ts';
 import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
@@ -25,9 +26,19 @@ import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/s
 import { cellRef } from './areas.ts';
 import { asInFile, cellsSaying } from './formularuns.ts';
 import { frame, openedFormulas, openedSheetOf } from './frame.ts';
-import { addedEntries, calcSheetName, copiedParts, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
+import {
+  addedEntries,
+  calcSheetName,
+  copiedParts,
+  everAdded,
+  isDeleted,
+  isThere,
+  partOfSheet,
+  sheetInfo,
+  sheetsNow,
+} from './identity.ts';
 import { fileNameKey } from './kinds.ts';
-import { formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
+import { entryAt, formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { SheetKey, ValueEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
@@ -57,7 +68,6 @@ export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFor
 class CellFormula implements BookFormula {
   readonly #record: FormulaRecord;
   readonly #sheet: SheetKey;
-  #parsed: FormulaScan | null = null;
 
   constructor(record: FormulaRecord, sheet: SheetKey) {
     this.#record = record;
@@ -73,8 +83,7 @@ class CellFormula implements BookFormula {
   }
 
   get parsed(): FormulaScan {
-    this.#parsed ??= parseFormula(this.text);
-    return this.#parsed;
+    return scanned(this.text);
   }
 }
 
@@ -271,13 +280,13 @@ const writtenName = (rail: RailState, key: SheetKey): string | null =>
 const nameChanged = (rail: RailState, { where }: BookFormula): boolean =>
   where.kind === 'name' &&
   typeof where.local !== 'string' &&
-  rail.entries.has(fileNameKey({ name: where.name, scope: where.local ?? -1 }));
+  entryAt(rail, 'name', fileNameKey({ name: where.name, scope: where.local ?? -1 })) !== null;
 
 /** The names made and changed here, as formulas of the workbook; a deleted sheet's own are none. */
 const namesMade = (rail: RailState): readonly BookFormula[] =>
   inOrder(rail, 'name').flatMap(({ now }) => {
     const local = now === null ? null : scopeOf(rail, now.scope);
-    if (now === null || (local !== null && sheetInfo(rail, local) === null)) return [];
+    if (now === null || (local !== null && !isThere(rail, local))) return [];
     return [new IndexedFormula({ kind: 'name', name: now.name, local }, now.text)];
   });
 
@@ -299,7 +308,7 @@ function standsNow(rail: RailState, formula: BookFormula): boolean {
     return !inOrder(rail, 'sheet-delete').some(({ part }) => part !== null && partsOn(rail, part).has(where.part));
   }
   const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
-  return sheet === null || !rail.entries.has(`sd:${sheet}`);
+  return sheet === null || !isDeleted(rail, sheet);
 }
 
 /** Everything that the file keeps beside a sheet's cells, by its parts: notes, charts, pictures, tables. */
@@ -459,7 +468,9 @@ function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; 
   const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
   for (const formula of [...allFormulas(rail), ...here]) {
     const { text } = formula;
-    if (!text.includes('!') || !text.includes(':') || !(here.has(formula) || standsNow(rail, formula))) continue;
+    // A plain one names single sheets.
+    if (!text.includes('!') || !text.includes(':') || isPlain(text) || !(here.has(formula) || standsNow(rail, formula)))
+      continue;
     for (const { sheet, external } of formula.parsed.prefixes) {
       if (!external && sheet?.to) yield { formula, run: { from: sheet.from, to: sheet.to } };
     }

@@ -490,24 +490,45 @@ function stampOf(revisions: Revisions, feeds: readonly Feed[]): number {
   return newest;
 }
 
+/** A question whose answers are kept: what feeds them, and how one is made. */
+export type Question = {
+  readonly feeds: readonly Feed[];
+  readonly make: (rail: RailState, about: never) => unknown;
+};
+
+type Witness = {
+  readonly makes: (rail: RailState, question: Question, about?: string | number) => unknown;
+  readonly uses: (
+    rail: RailState,
+    question: Question,
+    had: { readonly value: unknown },
+    about?: string | number,
+  ) => void;
+};
+
+/** Under test each answer is made, and used again later, before a witness. */
+export const keeping: { witness: Witness | null } = { witness: null };
+
 /** How many questions there are whose answers are kept. */
 let questions = 0;
 
 /** An answer kept for as long as nothing changes that feeds it. */
 export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (rail: RailState) => T {
-  const question = questions++;
+  const number = questions++;
+  const question = { feeds, make };
   return rail => {
     const { revisions } = rail;
-    const had = rail.caches[question];
+    const had = rail.caches[number];
     // Asked for one cell after another, with nothing changed between.
     if (had?.seen === revisions) return had.value as T;
     const stamp = stampOf(revisions, feeds);
     if (had?.stamp === stamp) {
+      keeping.witness?.uses(rail, question, had);
       had.seen = revisions;
       return had.value as T;
     }
-    const value = make(rail);
-    (rail.caches as KeptAnswer[])[question] = { stamp, seen: revisions, value };
+    const value = keeping.witness ? (keeping.witness.makes(rail, question) as T) : make(rail);
+    (rail.caches as KeptAnswer[])[number] = { stamp, seen: revisions, value };
     return value;
   };
 }
@@ -531,11 +552,15 @@ export function keptFor<A extends string | number, T>(
   make: (rail: RailState, about: A) => T,
 ): (rail: RailState, about: A) => T {
   const answers = kept(feeds, () => new Map<A, { readonly value: T }>());
+  const question = { feeds, make };
   return (rail, about) => {
     const map = answers(rail);
     const had = map.get(about);
-    if (had) return had.value;
-    const value = make(rail, about);
+    if (had) {
+      keeping.witness?.uses(rail, question, had, about);
+      return had.value;
+    }
+    const value = keeping.witness ? (keeping.witness.makes(rail, question, about) as T) : make(rail, about);
     map.set(about, { value });
     return value;
   };

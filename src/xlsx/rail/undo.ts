@@ -268,7 +268,7 @@ function tryBack(rail: RailState, id: number, stays: boolean): string | null {
   const wrongly = broughtBackWrongly(rail, group);
   const attempt = (): string | null => {
     takeBack(rail, entry);
-    return leftProblem(rail, feeds.has('sheets')) ?? wrongly();
+    return leftProblem(rail) ?? wrongly();
   };
   return trial(rail, attempt, why => stays && why === null);
 }
@@ -300,11 +300,12 @@ const feedsOf = (entry: RailEntry): readonly Feed[] => {
 };
 
 /** Why what stands cannot stay so, where a change was taken back. */
-export function leftProblem(rail: RailState, sheets: boolean): string | null {
+export function leftProblem(rail: RailState): string | null {
   if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
     return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
   }
-  const otherwise = sheets ? runChanged(rail, orderNow(rail)) : null;
+  // A formula that was typed over may come back, among sheets that moved since.
+  const otherwise = runChanged(rail, orderNow(rail));
   if (otherwise) {
     return `${otherwise}, which would hold other sheets then — its answer would change. Take back first what was done to the sheets since.`;
   }

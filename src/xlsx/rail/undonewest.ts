@@ -49,9 +49,9 @@ function untilRight(rail: RailState): readonly number[] | null {
     if (without(rail, [next.id]) === null) return null;
     ids.push(next.id);
     // Looked at after one, two, four, eight of them.
-    if ((ids.length & (ids.length - 1)) === 0 && leftProblem(rail, true) === null) return ids;
+    if ((ids.length & (ids.length - 1)) === 0 && leftProblem(rail) === null) return ids;
   }
-  return leftProblem(rail, true) === null ? ids : null;
+  return leftProblem(rail) === null ? ids : null;
 }
 
 /** Takes changes back, the newest first, and answers them as they stood; null where one has to wait for others. */
@@ -75,5 +75,5 @@ const isRight = (rail: RailState, ids: readonly number[]): boolean =>
       return entry ? withMembers(rail, entry) : [];
     });
     const wrongly = broughtBackWrongly(rail, change);
-    return without(rail, ids) !== null && leftProblem(rail, true) === null && wrongly() === null;
+    return without(rail, ids) !== null && leftProblem(rail) === null && wrongly() === null;
   });

@@ -133,6 +133,8 @@ export type OpenedBook = {
   readonly unruled: ReadonlySet<string>;
   /** Some formula of it has no answer. */
   readonly unanswered: boolean;
+  /** Its answers were rounded as they were stored, as Excel never does. */
+  readonly rounded: boolean;
   readonly workbookPart: string;
   readonly sheets: readonly BookSheet[];
   /** The index of the sheet in front. */

@@ -9,6 +9,7 @@ import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
 import { isLocked } from '../files/locked.ts';
 import { crowdedWithRules, RULES_LEFT_OUT } from './crowded.ts';
 import { partText } from './parts.ts';
+import { AnswerDigits } from './rounded.ts';
 import { attr, findTag, findTags, isTrue, numberAttr, prefixedAttr } from './tags.ts';
 import type {
   BookKind,
@@ -113,9 +114,11 @@ export function openWorkbook(
   let pkg: OpcPackage;
   const crowded = new Set<string>();
   let unanswered = false;
+  const digits = new AnswerDigits();
   const look = (entry: string, content: Uint8Array): void => {
     if (crowdedWithRules(entry, content)) crowded.add(entry);
     unanswered ||= hasUnanswered(entry, content);
+    digits.see(entry, content);
   };
   try {
     pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts, look);
@@ -167,6 +170,7 @@ export function openWorkbook(
     workbookPart,
     unruled: new Set(formats ? parts : parts.filter(part => crowded.has(part))),
     unanswered,
+    rounded: digits.areRounded,
     sheets,
     activeTab: frontOf(sheets, numberAttr(findTag(text, 'workbookView'), 'activeTab') ?? 0),
     date1904: isTrue(date1904),

@@ -8,6 +8,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { holdKeptAnswers } from '../../../test/keptanswers.ts';
 import { mixSteps, randomFrom } from '../../../test/mixes.ts';
 import { corpusTest, packageChecker } from '../../../test/shared.ts';
 import { openRail, type Rail } from '../rail/index.ts';
@@ -20,6 +21,8 @@ import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
 import { renamedFormula } from './cells.ts';
 import { verify } from './verify.ts';
+
+holdKeptAnswers();
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 24);

@@ -8,7 +8,7 @@
 
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
-import { addedEntries, copiedParts, sheetsNow } from '../rail/identity.ts';
+import { addedEntries, copiedParts, sheetInfo, sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types/state.ts';
 import { REL } from '../read/arrays.ts';
@@ -197,7 +197,7 @@ function linesProblems(rail: RailState, opened: Side, readBacks: readonly ReadBa
   };
   const problems = readBacks.flatMap(one => one.lines?.(check) ?? []);
   if (problems.length === 0) foundRight.set(texts, key);
-  const names = [...new Set(steps.map(({ target }) => target.shown))].join(', ');
+  const names = [...new Set(steps.map(({ sheet, target }) => sheetInfo(rail, sheet)?.name ?? target.name))].join(', ');
   return problems.map(problem => `inserting or deleting ${linesWords(steps)} on ${names}: ${problem}`);
 }
 

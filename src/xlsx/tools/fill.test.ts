@@ -167,3 +167,25 @@ test('a number format shows a date, a time, both or neither', () => {
     assert.equal([date && 'date', time && 'time', months && 'months'].filter(Boolean).join(' '), expected, code);
   }
 });
+
+test('filled across, a formula reads the next column of a table each time, and filled down the same', () => {
+  const columns = new Map([['sales', ['Qty', 'Price [£]', 'Paid']]]);
+  const start: FillStart = {
+    ...{
+      value: { kind: 'f', text: `SUM(Sales[Qty])&"Sales[Qty]"&Sales[[#This Row],[paid]]&SUM(Sales[[Qty]:[Paid]])` },
+    },
+    ...{ date: false, time: false, row: 1, col: 1 },
+  };
+  const options = { columnsOf: (name: string) => columns.get(name) };
+  const to = (at: (i: number) => { row: number; col: number }) =>
+    extendLine([start], 2, at, options).map(({ value }) => (value.kind === 'f' ? value.text : ''));
+  const run = 'SUM(Sales[[Qty]:[Paid]])';
+  assert.deepEqual(
+    to(i => ({ row: 1, col: 2 + i })),
+    [
+      `SUM(Sales[Price '[£']])&"Sales[Qty]"&Sales[[#This Row],[Qty]]&${run}`,
+      `SUM(Sales[Paid])&"Sales[Qty]"&Sales[[#This Row],[Price '[£']]]&${run}`,
+    ],
+  );
+  assert.deepEqual(new Set(to(i => ({ row: 2 + i, col: 1 }))), new Set([(start.value as { text: string }).text]));
+});

@@ -3,6 +3,8 @@
  * at a time, each from its own starting cells: one number is copied, two go on along their line, dates, names of months
  * and days, quarters and text that ends in a number go on as series, and everything else is copied in turn.
  */
+import { parseFormula } from '../formula/references.ts';
+import { columnsAlong } from '../formula/structured.ts';
 import type { PlainCellValue } from '../numbers/types.ts';
 import type { CellPlace } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
@@ -37,6 +39,8 @@ type FillOptions = {
   readonly lone?: Lone;
   /** The workbook counts its days from 1904. */
   readonly date1904?: boolean;
+  /** The columns of a table, by its name in small letters. */
+  readonly columnsOf?: (table: string) => readonly string[] | undefined;
 };
 
 /** The new cells of one line. `starts` stand in the order the fill goes; `at` is the place of each new cell. */
@@ -44,13 +48,13 @@ export function extendLine(
   starts: readonly FillStart[],
   count: number,
   at: (i: number) => CellPlace,
-  { lone = 'copy', date1904 = false }: FillOptions = {},
+  { lone = 'copy', date1904 = false, columnsOf }: FillOptions = {},
 ): readonly FilledCell[] {
   const since = date1904 ? DAYS_TO_1904 : 0;
   const next = lone === 'same' || count < 1 ? null : seriesOf(starts, lone, wayOf(starts[0], at), since);
   return Array.from({ length: Math.max(0, count) }, (_, i) => {
     const from = i % starts.length;
-    return { value: next?.(i) ?? copied(starts[from] as FillStart, at(i)), from };
+    return { value: next?.(i) ?? copied(starts[from] as FillStart, at(i), columnsOf), from };
   });
 }
 
@@ -60,10 +64,23 @@ function wayOf(start: FillStart | undefined, at: (i: number) => CellPlace): 1 | 
   return start !== undefined && (first.row < start.row || first.col < start.col) ? -1 : 1;
 }
 
-function copied({ value, row, col }: FillStart, to: CellPlace): FillValue {
+function copied({ value, row, col }: FillStart, to: CellPlace, columnsOf: FillOptions['columnsOf']): FillValue {
   if (value.kind !== 'f') return value;
   const { text, bad } = translateFormula(value.text, to.row - row, to.col - col);
-  return bad ? value : { ...value, text };
+  return bad ? value : { ...value, text: alongTables(text, to.col - col, columnsOf) };
+}
+
+/** Filled across, a column of a table is followed by the next one; copied, it stays. */
+function alongTables(text: string, by: number, columnsOf: FillOptions['columnsOf']): string {
+  if (by === 0 || columnsOf === undefined || !text.includes('[')) return text;
+  let [made, upTo] = ['', 0];
+  for (const { table, spec, at } of parseFormula(text).tables) {
+    const columns = table === null ? undefined : columnsOf(table.toLowerCase());
+    if (columns === undefined) continue;
+    made += text.slice(upTo, at) + columnsAlong({ columns }, spec, by);
+    upTo = at + spec.length;
+  }
+  return made + text.slice(upTo);
 }
 
 type Series = (i: number) => FillValue | null;

@@ -1,6 +1,7 @@
 /**
  * The workbook that a text file opens as: each field what typing it would make of it, in a blank workbook of one sheet.
- * A formula is never written here: it is handed back, to be typed on the rail, which works it out.
+ * A formula that reads no cell is written with its answer. Any other is handed back, to be typed on the rail, which works
+ * it out.
  *
  * A file may have a million lines. So its cells are written as they are read, and nothing is kept of them but the bytes.
  */
@@ -15,7 +16,7 @@ import { cellMarkup } from '../write/cell.ts';
 import { replaySheet } from '../write/sheet.ts';
 import { attrsMarkup, escapeText } from '../write/splice.ts';
 import { replayStyles } from '../write/styles.ts';
-import type { StyleNeed } from '../write/types.ts';
+import type { StyleNeed, TypedFormula } from '../write/types.ts';
 import type { TextMarks, TextRefusal } from './textfile.ts';
 import { type FieldCell, type FieldContext, fieldValue, figureSigns } from './textfilefields.ts';
 import { eachLine, fieldOf } from './textfilelines.ts';
@@ -30,6 +31,10 @@ export type TextFormula = {
   readonly field: string;
 };
 
+/** A formula that reads no cell, with its answer and the number format that it brings, or why there is none. */
+export type FormulaAlone =
+  { readonly value: TypedFormula; readonly numFmtId: number | null } | { readonly why: string };
+
 type WorkbookOptions = {
   /** The sheet's name. */
   readonly name: string;
@@ -37,6 +42,8 @@ type WorkbookOptions = {
   readonly ctx: Pick<FieldContext, 'locale' | 'today'>;
   /** The code this computer's money gives the built-in formats 5 to 8. */
   readonly codeFor?: MoneyCodes | undefined;
+  /** Works out a formula, as a file writes it, that reads no cell; null for any other. */
+  readonly alone?: ((text: string) => FormulaAlone | null) | undefined;
   /** What the new workbook is stamped with. */
   readonly now?: Date | undefined;
   readonly id?: (() => string) | undefined;
@@ -72,10 +79,14 @@ const PLAIN = /^[\x20-\x7e]*$/;
 
 const refused = (why: string): TextRefusal => ({ ok: false, why });
 
+/** Said of a formula that stays the text it is. */
+export const leftText = ({ ref, text }: Pick<TextFormula, 'ref' | 'text'>, why: string): string =>
+  `${ref} holds the formula ${text}, which this app cannot work out as Excel would (${why})`;
+
 export function workbookFrom(
   text: string,
   marks: TextMarks,
-  { name, ctx: typing, codeFor = () => null, now, id }: WorkbookOptions,
+  { name, ctx: typing, codeFor = () => null, alone = () => null, now, id }: WorkbookOptions,
 ): TextWorkbook | TextRefusal {
   const parts = namedParts(blankParts(now, id), name);
   if (parts === null) return refused("This app's blank workbook is not as it should be, so nothing has been opened.");
@@ -105,7 +116,17 @@ export function workbookFrom(
     if (found === null) return '';
     if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
     if ('formula' in found) {
-      if (!fileFormula(found.formula, context).ok) return cellMarkup(ref, 0, { kind: 's', v: field });
+      const written = fileFormula(found.formula, context);
+      if (!written.ok) return cellMarkup(ref, 0, { kind: 's', v: field });
+      const own = alone(written.text);
+      if (own && 'why' in own) {
+        note(leftText({ ref, text: found.formula }, own.why));
+        return cellMarkup(ref, 0, { kind: 's', v: field });
+      }
+      if (own) {
+        const { numFmtId, value } = own;
+        return cellMarkup(ref, looks.indexFor({ numFmtId, numFmtCode: null, wrap: false }), value);
+      }
       letters += found.formula.length;
       if (formulas.length === MOST_FORMULAS || letters > MOST_LETTERS) {
         note(`${ref} holds a formula after more than this app works out of a text file`);
@@ -249,7 +270,7 @@ class Looks {
     this.#codeFor = codeFor;
   }
 
-  indexFor(cell: FieldCell): number {
+  indexFor(cell: Pick<FieldCell, 'numFmtId' | 'numFmtCode' | 'wrap'>): number {
     const format = this.#formatOf(cell);
     if (format === null && !cell.wrap) return 0;
     const key = 2 * (format ?? -1) + Number(cell.wrap);
@@ -272,7 +293,7 @@ class Looks {
     return replayStyles(this.#opened, this.#needs, number => own.get(number) ?? this.#codeFor(number));
   }
 
-  #formatOf({ numFmtId, numFmtCode }: FieldCell): number | null {
+  #formatOf({ numFmtId, numFmtCode }: Pick<FieldCell, 'numFmtId' | 'numFmtCode'>): number | null {
     if (numFmtCode === null) return numFmtId;
     const known = this.#codes.get(numFmtCode) ?? OWN_FORMATS + this.#codes.size;
     this.#codes.set(numFmtCode, known);

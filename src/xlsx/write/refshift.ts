@@ -23,7 +23,13 @@ export type OnSheet = (sheet: SheetSpan | null) => boolean;
 export type Shiftable = Area & { readonly kind?: RefKind | 'sheet' | undefined };
 
 /** A block cut and pasted: where it was, and how many rows and columns it went. */
-export type BlockMove = { readonly from: Area; readonly dr: number; readonly dc: number };
+export type BlockMove = {
+  readonly from: Area;
+  readonly dr: number;
+  readonly dc: number;
+  /** It lands in empty cells that are the same afterwards: what reads them goes on reading them. */
+  readonly joins?: true | undefined;
+};
 
 /** The last row or column there is. */
 export const axisEnd = (change: Pick<LineChange, 'axis'>): number => (change.axis === 'row' ? MAX_ROW : MAX_COL);
@@ -156,7 +162,7 @@ const untouched = (text: string, bad: boolean): FormulaRewrite => ({ text, chang
 /** The latest texts as scanned, valid for ever: one formula is read from many cells, and compared with its neighbours'. */
 const scans = new Recent<FormulaScan>();
 
-const scanned = (text: string): FormulaScan => scans.of(text, parseFormula);
+export const scanned = (text: string): FormulaScan => scans.of(text, parseFormula);
 
 /** The formula with its references replaced, those into other workbooks left out. */
 function rewrite(text: string, replace: (ref: ScannedRef) => Replacement): FormulaRewrite {
@@ -312,7 +318,7 @@ export function moveFormula(text: string, move: BlockMove, onSheet: OnSheet): Fo
   return rewrite(text, ref => {
     if (isRun(ref.sheet) || !onSheet(ref.sheet)) return null;
     if (covers(move.from, ref)) return { text: writeRef(offset(ref, move.dr, move.dc)) };
-    return covers(landed, ref) ? { text: REF_ERROR, lost: true } : null;
+    return covers(landed, ref) && !move.joins ? { text: REF_ERROR, lost: true } : null;
   });
 }
 

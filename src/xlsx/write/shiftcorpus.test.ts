@@ -17,7 +17,7 @@ import { cellFinder, cellFormulas, formulaElements, type PlacedFormula } from '.
 import { translateFormula, writeRef } from './refshift.ts';
 import { afterCells } from './shiftaround.ts';
 import { shiftProblem, shiftWorkbook } from './shiftbook.ts';
-import type { LineChange, ShiftTarget } from './types.ts';
+import type { LineChange } from './types.ts';
 
 /** The first cell of each shared formula, which has its text. */
 function firstCells(formulas: readonly PlacedFormula[]): ReadonlyMap<string, PlacedFormula> {
@@ -74,7 +74,7 @@ corpusTest('rows and columns put in and taken out again give back every formula'
       const book = over(opened, new Map());
       for (const { index, part, name, type, sheetId } of book.sheets.slice(0, 4)) {
         if (part === null || type !== 'worksheet') continue;
-        const sheet: ShiftTarget = { orig: index, part, name, shown: name, sheetId };
+        const sheet = { orig: index, part, name, shown: name, sheetId };
         const last = scanSheet(partText(book.pkg, part)).rows.at(-1)?.r ?? 1;
         for (const change of [
           { axis: 'row', at: Math.ceil(last / 2), count: 2, insert: true },

@@ -99,7 +99,8 @@ export type BookFormula = { readonly where: FormulaPlace; readonly text: string;
 
 export type ShiftContext = {
   readonly book: ShiftBook;
-  readonly sheet: ShiftTarget;
+  /** With its name now, for sentences. */
+  readonly sheet: ShiftTarget & { readonly shown: string };
   /** Every formula of the workbook as opened, and of the sheets copied since. */
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */
@@ -282,7 +283,8 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
   if (orig === null) return null;
   const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
   for (const formula of formulas) {
-    if (!formula.text.includes('!')) continue;
+    // A plain one names single sheets.
+    if (!formula.text.includes('!') || isPlain(formula.text)) continue;
     for (const { sheet: span, external } of formula.parsed.prefixes) {
       if (external || span === null || span.to === null) continue;
       const from = indexOf(span.from);

@@ -315,8 +315,6 @@ export type ShiftTarget = {
   readonly part: string;
   /** The name that formulas know it by: as opened, or as it was added. */
   readonly name: string;
-  /** Its name now, for sentences. */
-  readonly shown: string;
   readonly sheetId: number | null;
 };
 

@@ -52,10 +52,23 @@ test('a note is put on, changed, shown and taken away, each refusal in its sente
     if (typeof says === 'string') assert.equal(answer(), says);
     else assert.match(answer(), says);
   }
-  assert.equal(
-    said(opened(context, { userName: null }).note(0, cellNamed('B2'), { words: 'a', shown: false })).slice(0, 32),
-    "This computer's Office user name",
+});
+
+test('a computer that knows no name keeps nobody from writing', context => {
+  const session = opened(context, { userName: null });
+  assert.equal(said(session.note(0, cellNamed('B2'), { words: 'a', shown: false })), 'done');
+  assert.equal(said(session.comment(0, cellNamed('B3'), 'b')), 'done');
+  const [note, thread] = [session.noteAt(0, cellNamed('B2')), session.threadAt(0, cellNamed('B3'))];
+  assert.deepEqual(
+    [note.ok && note.note?.author, thread.ok && thread.thread?.messages[0]?.author],
+    ['Author', 'Author'],
   );
+  assert.equal(session.save().saved, true);
+  for (const [ref, text] of Object.entries({ G1: 'Who', H1: 'Owes', G2: 'Ann', H2: '3' })) {
+    assert.equal(said(session.type(0, cellNamed(ref), text)), 'done');
+  }
+  const owed = { down: [0], across: [], value: { field: 1, count: false } };
+  assert.equal(said(session.makeSummary(0, blockNamed('G1:H2'), owed)), 'done');
 });
 
 /** A sheet whose note on B2 is written in these runs. */

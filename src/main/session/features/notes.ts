@@ -74,10 +74,7 @@ function note(
   const locked = rail.lockStops(key, 'notes', oneCell(row, col));
   if (locked) return refused(locked);
   // Made again after a stop, it is signed as it was.
-  const author = fromOutside(session, () => authorOf(session) ?? '');
-  if (author === '') {
-    return refused("This computer's Office user name could not be read, so a note cannot say who wrote it.");
-  }
+  const author = fromOutside(session, () => authorOf(session));
   const box = boxesOn(session, key)(row, col);
   if (box === null) return refused("Where this note's box would go could not be worked out, so it is not put on.");
   rail.setNote(key, row, col, { words, author, shown, box });

@@ -12,7 +12,7 @@ import { breaksOf, type ShapePaper, type Span } from '../../../xlsx/tools/pages.
 import { paperOn, sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
-import { calcOf, everyThing, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { calcOf, everyThing, type LaidPages, pagesOn, sheetView, standardFont, undrawnOn } from '../../sheets/index.ts';
 import { positionOf } from '../addresses.ts';
 import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
@@ -91,6 +91,20 @@ const cutOff = (page: number): string =>
   `Page ${page} holds more than fits on the paper, and the rest is cut off. Choose a smaller scale under Paper.`;
 const ELSEWHERE = 'Excel may end these pages elsewhere.';
 const PICTURE_LEFT = "A picture in this sheet's header or footer is not drawn here yet.";
+/** So many are called by their names. */
+const FEW = 3;
+
+/** What is missing on the pages, by name. */
+function missingSaid(names: readonly string[]): string | null {
+  if (names.length === 0) return null;
+  const [first, ...others] = names;
+  if (others.length === 0) return `${first} is not drawn here yet: its place on the pages stays empty.`;
+  const more = names.length - FEW;
+  const last = more > 0 ? `${more} more` : others.at(-1);
+  const listed = more > 0 ? names.slice(0, FEW) : names.slice(0, -1);
+  return `${listed.join(', ')} and ${last} are not drawn here yet: their places on the pages stay empty.`;
+}
+
 const NOTES_LEFT = "This sheet's notes are to be printed too, which is not built yet.";
 
 function printJob(
@@ -154,6 +168,7 @@ function printJob(
   const room = { across: inPx(plan.room.cols), down: inPx(plan.room.rows) };
   const over = pages.findIndex(({ width, height }) => width > room.across + 1 || height > room.down + 1);
   const notes = setting.cellComments !== 'none' && view.notes.length + view.threads.length > 0;
+  const missing = setting.draft ? null : missingSaid(undrawnOn(session.prep, index, plan.pages));
   const px = (inches: number): number => inches * 96;
   const inPoints = (dots: number): number => (dots * 72) / printer.dpi;
   return {
@@ -183,8 +198,9 @@ function printJob(
     blackAndWhite: setting.blackAndWhite,
     errors: ERRORS[setting.errors],
     pages,
+    missing,
     note:
-      [over >= 0 && cutOff(over + 1), plan.likely && ELSEWHERE, pictures && PICTURE_LEFT, notes && NOTES_LEFT]
+      [over >= 0 && cutOff(over + 1), missing, plan.likely && ELSEWHERE, pictures && PICTURE_LEFT, notes && NOTES_LEFT]
         .filter(Boolean)
         .join(' ') || null,
   };

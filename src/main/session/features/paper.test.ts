@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sheetXml } from '../../../../test/book.ts';
+import { CHART_HERE, chartParts, chartXml, seriesXml } from '../../../../test/charts.ts';
 import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { madeSession } from '../../../../test/session.ts';
 import type { PaperView } from '../../../bridge/types.ts';
@@ -231,6 +233,28 @@ test('the preview says where Excel may end pages elsewhere', t => {
     noted(9, '<pageSetup scale="400"/>', {}, '<cols><col min="1" max="1" width="60"/></cols>') ?? '',
     /^Page 1 holds more than fits on the paper,/,
   );
+});
+
+test('what stands on the printed pages and is not drawn is named', t => {
+  const shape = (name: string, form: string, row: number) =>
+    `<xdr:twoCellAnchor><xdr:from><xdr:col>1</xdr:col><xdr:row>${row}</xdr:row></xdr:from><xdr:to><xdr:col>3</xdr:col><xdr:row>${row + 2}</xdr:row></xdr:to><xdr:sp><xdr:nvSpPr><xdr:cNvPr id="${row}" name="${name}"/></xdr:nvSpPr><xdr:spPr><a:prstGeom prst="${form}"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></xdr:spPr></xdr:sp></xdr:twoCellAnchor>`;
+  const missing = (kind: string, ...shapes: readonly string[]) => {
+    const parts: Record<string, string> = {
+      ...chartParts(chartXml(`<c:${kind}>${seriesXml(0, { values: [1] })}</c:${kind}>`)),
+    };
+    const drawing = 'xl/drawings/drawing1.xml';
+    parts[drawing] = parts[drawing]!.replace('</xdr:wsDr>', `${shapes.join('')}</xdr:wsDr>`);
+    const session = madeSession(t, { A: sheetXml({ A1: 1 }, CHART_HERE) }, { options: LETTER, parts });
+    assert.ok(session.setPaper(0, { area: 'A1:H30' }).ok);
+    const job = session.printJob(0);
+    assert.ok(job.ok, job.ok ? '' : job.why);
+    return [job.missing, job.note];
+  };
+  const one = 'Chart 1 is not drawn here yet: its place on the pages stays empty.';
+  const two = 'Chart 1 and Cube 5 are not drawn here yet: their places on the pages stay empty.';
+  assert.deepEqual(missing('barChart', shape('Arrow', 'upArrow', 22)), [null, null]);
+  assert.deepEqual(missing('bar3DChart', shape('Star far down', 'star5', 60)), [one, one]);
+  assert.deepEqual(missing('bar3DChart', shape('Cube 5', 'cube', 22)), [two, two]);
 });
 
 test('a print job has everything but the cells', t => {

@@ -170,7 +170,7 @@ function keepCase(session: SessionState, key: SheetKey, wanted: WantedCase): Ses
   }
   const read = caseCells(session, key, wanted);
   if (!read.ok) return read;
-  const user = was ? was.user : fromOutside(session, () => authorOf(session) ?? '').slice(0, MOST_USER) || null;
+  const user = was ? was.user : fromOutside(session, () => authorOf(session)).slice(0, MOST_USER) || null;
   const made: SavedCase = {
     name,
     locked: true,

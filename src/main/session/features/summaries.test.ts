@@ -214,9 +214,6 @@ test('a layout that is not built is refused in its sentence', t => {
     assert.match(answer.ok ? '' : answer.why, says);
   }
   assert.equal(tabs(session), 'Sheet1');
-  const nobody = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook()));
-  const unsigned = nobody.makeSummary(0, blockNamed('B2:D5'), SUM);
-  assert.match(unsigned.ok ? '' : unsigned.why, /^This computer's Office user name could not be read/);
 });
 
 test('a table goes with its sheet and comes back with it, and its list stays', t => {

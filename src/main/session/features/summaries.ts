@@ -171,10 +171,7 @@ function makeSummary(session: SessionState, key: SheetKey, chosen: Area, layout:
   const problem = layoutProblem(list.fields, layout);
   if (problem) return refused(problem);
   // Made again after a stop, it is the same table to the last letter.
-  const user = fromOutside(session, () => authorOf(session) ?? '');
-  if (user === '') {
-    return refused("This computer's Office user name could not be read, so a summary table cannot say who made it.");
-  }
+  const user = fromOutside(session, () => authorOf(session));
   const date = fromOutside(session, () => refreshedNow());
   const [cacheUid, tableUid] = [
     fromOutside(session, () => newId(randomUUID)),

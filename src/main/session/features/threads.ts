@@ -27,7 +27,7 @@ function whenWords({ options: { locale } }: SessionState, dT: string): string {
 }
 
 /** The person at this computer, as the workbook knows one who wrote in it without an account. */
-const writerAmong = (persons: Iterable<Person>, name: string | null): Person | undefined =>
+const writerAmong = (persons: Iterable<Person>, name: string): Person | undefined =>
   [...persons].find(one => one.displayName === name && one.providerId === 'None');
 
 const threadOn = (rail: Rail, { key, ref }: OnCell): Thread | null =>
@@ -60,11 +60,10 @@ function threadAt(session: SessionState, key: SheetKey, cell: CellPlace): Thread
 /** Who writes, and what a new comment takes from outside. Asked for in one order, so that the same come back with the call. */
 type Writer = { readonly person: Person; readonly id: string; readonly dT: string };
 
-function writerOf(session: SessionState, rail: Rail): Writer | null {
-  const name = fromOutside(session, () => authorOf(session) ?? '');
+function writerOf(session: SessionState, rail: Rail): Writer {
+  const name = fromOutside(session, () => authorOf(session));
   const [id, own] = [fromOutside(session, () => newId(randomUUID)), fromOutside(session, () => newId(randomUUID))];
   const dT = fromOutside(session, () => timeOf(new Date()));
-  if (name === '') return null;
   const known = writerAmong(rail.personsNow().values(), name);
   return { person: known ?? { displayName: name, id: own, userId: name, providerId: 'None' }, id, dT };
 }
@@ -79,9 +78,6 @@ function threadChange(session: SessionState, key: SheetKey, cell: CellPlace, mak
   const problem = rail.threadsProblem(at.key);
   if (problem) return refused(problem);
   const writer = writerOf(session, rail);
-  if (writer === null) {
-    return refused("This computer's Office user name could not be read, so a comment cannot say who wrote it.");
-  }
   const thread = threadOn(rail, at);
   const now = make(thread && contentOf(thread), writer, at);
   if (typeof now === 'string') return refused(now);

@@ -17,6 +17,7 @@ import {
   type AskedPair,
   askedPair,
   askedPairs,
+  countOf,
   criterionOf,
   type Hit,
   hitsOf,
@@ -202,10 +203,7 @@ const countIfs: WorksheetFunction = (args, h) => {
   if (args.length % 2 === 1) return VALUE;
   const pairs = askedPairs(args, h);
   if (!Array.isArray(pairs)) return pairs;
-  return forCriteria(pairs, h, list => {
-    const hits = hitsOf(list, h);
-    return 'kind' in hits ? hits : hits.length;
-  });
+  return forCriteria(pairs, h, list => countOf(list, h));
 };
 
 /** What functions made of a column's numbers at the places of some hits, for as long as the column reads the same. */

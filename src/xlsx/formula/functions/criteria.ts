@@ -15,7 +15,12 @@ type Criterion = {
   readonly holds: (value: PlainValue) => boolean;
   /** What a cell must equal, where the criterion asks just that: such cells can be looked up. */
   readonly equals: number | string | null;
+  /** It is longer than Excel takes one. */
+  readonly isTooLong?: true;
 };
+
+/** Excel looks for no text of more letters, neither here nor in VLOOKUP, HLOOKUP and MATCH. */
+export const LONGEST_SOUGHT = 255;
 
 /** An area and what its cells must be. */
 export type Pair = { readonly area: SheetArea; readonly criterion: Criterion };
@@ -33,6 +38,7 @@ const OPERATORS: readonly Operator[] = ['<=', '>=', '<>', '=', '<', '>'];
 export function criterionOf(value: LiftedValue, h: FunctionHelper): Criterion {
   if (value === MISSING || value === BLANK) return compared('=', 0, h);
   if (typeof value !== 'string') return compared('=', value as PlainValue, h);
+  if (value.length > LONGEST_SOUGHT) return { ...fixed(() => false), isTooLong: true };
   const operator = OPERATORS.find(one => value.startsWith(one));
   const rest = value.slice(operator?.length ?? 0);
   if (rest !== '') return compared(operator ?? '=', operandOf(rest, h), h);
@@ -170,6 +176,7 @@ type Met = Map<number | string, { readonly count: number; readonly hits: readonl
  * count what equals their own row's cell, most of them the same few values: for these the very same answer comes again.
  */
 export function hitsOf(pairs: readonly Pair[], h: FunctionHelper): readonly Hit[] | ErrorValue {
+  if (pairs.some(({ criterion }) => criterion.isTooLong)) return VALUE;
   const [{ area, criterion }] = pairs as readonly [Pair];
   const part = pairs.length === 1 && criterion.equals !== null ? keptColumn(h.ctx.model, area) : null;
   if (part === null || criterion.equals === null) return hitsAmong(pairs, h);
@@ -210,33 +217,59 @@ function hitsAmong(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValu
 
   // Only cells that hold something can meet the leading criterion.
   const { area: led, criterion: leading } = pairs[leader]!;
-  const visit = (row: number, col: number, value: PlainValue): void => {
-    const down = row - led.top;
-    const across = col - led.left;
+  const visit = (down: number, across: number, value: PlainValue): void => {
     const holds = pairs.every(({ area, criterion }, i) =>
       criterion.holds(i === leader ? value : model.cell(area.sheet, area.top + down, area.left + across)),
     );
     if (holds) hits.push({ down, across });
   };
-  const part = keptColumn(model, led);
-  if (part !== null) {
-    const { column, count } = part;
-    const places = leading.equals === null ? null : lookUp(column, leading.equals, h);
-    h.spend(places === null ? count : places.length);
-    for (let i = 0; i < (places?.length ?? count); i++) {
-      const place = places === null ? i : places[i]!;
-      if (place >= count) break;
-      visit(column.rows[place]!, led.left, column.values[place]!);
-    }
-  } else {
+  eachFilled(led, leading.equals, h, visit);
+  return hits;
+}
+
+/** How many hits there are. Where empty cells meet every criterion, it is all places but those of filled cells that do not. */
+export function countOf(pairs: readonly Pair[], h: FunctionHelper): number | ErrorValue {
+  const first = pairs[0]!.area;
+  if (!pairs.every(({ area, criterion }) => criterion.holds(BLANK) && sameShape(area, first))) {
+    const hits = hitsOf(pairs, h);
+    return 'kind' in hits ? hits : hits.length;
+  }
+  const width = widthOf(first);
+  const failing = new Set<number>();
+  for (const { area, criterion } of pairs) {
+    eachFilled(area, null, h, (down, across, value) => {
+      if (!criterion.holds(value)) failing.add(down * width + across);
+    });
+  }
+  return heightOf(first) * width - failing.size;
+}
+
+/** Visits the cells of an area that hold something, or with `equals` those that may equal it. */
+function eachFilled(
+  area: SheetArea,
+  equals: number | string | null,
+  h: FunctionHelper,
+  visit: (down: number, across: number, value: PlainValue) => void,
+): void {
+  const { model } = h.ctx;
+  const part = keptColumn(model, area);
+  if (part === null) {
     let seen = 0;
-    model.each(led.sheet, led, (row, col, value) => {
+    model.each(area.sheet, area, (row, col, value) => {
       seen++;
-      visit(row, col, value);
+      visit(row - area.top, col - area.left, value);
     });
     h.spend(seen);
+    return;
   }
-  return hits;
+  const { column, count } = part;
+  const places = equals === null ? null : lookUp(column, equals, h);
+  h.spend(places === null ? count : places.length);
+  for (let i = 0; i < (places?.length ?? count); i++) {
+    const place = places === null ? i : places[i]!;
+    if (place >= count) break;
+    visit(column.rows[place]! - area.top, 0, column.values[place]!);
+  }
 }
 
 /** Reads an area's cells, asked for row by row. */

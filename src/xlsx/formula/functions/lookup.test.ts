@@ -22,11 +22,7 @@ formulas('a place or a value is found in a list', cells, [
   ['MATCH(5,A:A)', 4],
   ['MATCH(5,A1:A9,)', 3],
   ['MATCH(2,{1,3,2},1)', order('ascending')],
-  ['MATCH(4,D1:D3)', 'refused: an approximate lookup over a list with gaps or errors in it'],
-  [
-    'MATCH("b",{"a","b-c"},1)',
-    'refused: putting in order, for a lookup, text with more than letters, digits and spaces',
-  ],
+  ['MATCH(4,D1:D3)', 1],
   ['MATCH(0.8,E1,0)', '#N/A'],
   ['MATCH("*b*",{"abc"},0)', 1],
   ['MATCH("a~*",{"a*"},0)', 1],
@@ -79,10 +75,44 @@ formulas('where nothing is greater than what is sought, the last that is left is
   ['MATCH(7,A1:A9)', order('ascending')],
   ['MATCH(6,A2:A9)', order('ascending')],
   ['MATCH(5,{4,#N/A,5,#N/A})', 3],
-  ['MATCH(5,{5,#N/A,4,5,#N/A})', gaps],
+  ['MATCH(5,{5,#N/A,4,5,#N/A})', order('ascending')],
+  ['MATCH(5,{5,#N/A,5,6})', gaps],
   ['LOOKUP(1,1/(A1:A9<>""),A1:A9)', gaps],
-  ['MATCH(5,{4,#N/A,6,#N/A})', gaps],
+  ['MATCH(5,{4,#N/A,6,#N/A})', 1],
   ['MATCH(1,{9,#N/A,5},-1)', gaps],
+]);
+
+/** Steps of a tax under their headings, one of them left empty; codes and names in order. */
+const steps = {
+  ...{ A1: 'From', A2: 0, A3: 10_000, A5: 25_000, A6: 60_000, B1: 'Rate', B2: 0, B3: 0.08, B5: 0.12, B6: 0.3 },
+  ...{ D1: 'AB-001', D2: 'AB-002', D3: 'AB-010', E1: "O'Brien", E2: 'Smith, A', E3: 'Smith, J' },
+  ...{ F1: 'co-op', F2: 'coat', F3: 'cop' },
+};
+const hangs = 'refused: putting in order, for a lookup, text whose place hangs on a hyphen or an apostrophe';
+
+formulas('a number is looked up among numbers, and a text among texts whose order is certain', steps, [
+  ['VLOOKUP(30000,A:B,2)', 0.12],
+  ['VLOOKUP(30000,A1:B6,2)', 0.12],
+  ['LOOKUP(9999,A:A,B:B)', 0],
+  ['MATCH(25000,A:A)', 5],
+  ['MATCH(-1,A:A)', '#N/A'],
+  ['MATCH("To",A:A)', 1],
+  ['MATCH("AB-002",D1:D3)', 2],
+  ['MATCH("AB-005",D:D)', 2],
+  ['MATCH("Smith, B",E1:E3)', 2],
+  ['MATCH("P",E1:E3)', 1],
+  ['MATCH("coat",F1:F3)', hangs],
+]);
+
+const long = 'x'.repeat(256);
+formulas('no text of more than 255 letters is looked for', { A1: long, A2: long.slice(1), B1: 7, B2: 8 }, [
+  ['MATCH(A1,A1:A2,0)', '#VALUE!'],
+  ['MATCH(A2,A1:A2,0)', 2],
+  ['VLOOKUP(A1,A1:B2,2,FALSE)', '#VALUE!'],
+  ['COUNTIF(A1:A2,A1)', '#VALUE!'],
+  ['COUNTIF(A1:A2,A2)', 1],
+  ['SUMIF(A1:A2,A1,B1:B2)', '#VALUE!'],
+  ['XLOOKUP(A1,A1:A2,B1:B2)', 7],
 ]);
 
 formulas('XMATCH and XLOOKUP search the way they are told', cells, [

@@ -18,11 +18,13 @@ import type {
 } from '../types.ts';
 import { array, BLANK, isArray, isError, isRef, MISSING, NA, REF, refValue, Unsupported, VALUE } from '../values.ts';
 import { type LiftedValue, liftedValues, plain, takenEach, whole } from './common.ts';
+import { LONGEST_SOUGHT } from './criteria.ts';
 import {
   exactly,
-  halving,
   inOrder,
   type List,
+  lastDownTo,
+  lastUpTo,
   listIn,
   order,
   sameKind,
@@ -139,6 +141,9 @@ export const numberOr = (value: LiftedValue | undefined, otherwise: number, h: F
 
 // ---------------------------------------------------------------- VLOOKUP, HLOOKUP, MATCH, LOOKUP
 
+/** Excel answers these so where the text is longer than they take it. */
+const isTooLong = (value: PlainValue): boolean => typeof value === 'string' && value.length > LONGEST_SOUGHT;
+
 /** What these four look for: 0 for an empty cell, where XLOOKUP and XMATCH look for one that is empty. */
 function soughtIn(value: LiftedValue | undefined): PlainValue {
   const one = plain(value);
@@ -166,6 +171,7 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
     return liftedValues([sought, column, near], h, ([one, columnGiven, nearGiven]) => {
       const value = soughtIn(one);
       if (isError(value)) return value;
+      if (isTooLong(value)) return VALUE;
       const n = h.toNumber(columnGiven!);
       if (isError(n)) return n;
       const approximate = h.toBool(nearGiven!);
@@ -173,7 +179,7 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
       const at = whole(n) - 1;
       if (at < 0) return VALUE;
       const found = approximate
-        ? halving(keys, value, 'ascending', h)
+        ? lastUpTo(keys, value, h)
         : exactly(keys, value, { texts: 'letters', wild: true }, false, h);
       if (found < 0) return NA;
       if (at >= width) return REF;
@@ -192,12 +198,13 @@ const match: WorksheetFunction = (args, h) => {
   return liftedValues([sought, type], h, ([one, typeGiven]) => {
     const value = soughtIn(one);
     if (isError(value)) return value;
+    if (isTooLong(value)) return VALUE;
     const n = h.toNumber(typeGiven!);
     if (isError(n)) return n;
     const found =
       n === 0
         ? exactly(list, value, { texts: 'letters', wild: true }, false, h)
-        : halving(list, value, n > 0 ? 'ascending' : 'descending', h);
+        : (n > 0 ? lastUpTo : lastDownTo)(list, value, h);
     return found < 0 ? NA : found + 1;
   });
 };
@@ -225,7 +232,7 @@ const lookUp: WorksheetFunction = (args, h) => {
   return liftedValues([sought], h, ([one]) => {
     const value = soughtIn(one);
     if (isError(value)) return value;
-    const found = halving(among, value, 'ascending', h);
+    const found = lastUpTo(among, value, h);
     return found < 0 || found >= from.length ? NA : from.at(found);
   });
 };

@@ -2,7 +2,7 @@
  * The lists and tables the look-up functions search, and their two ways to search them. What a long column of cells
  * tells (where a value stands, whether it is in order) is found out once and kept with the column.
  */
-import { agreed, equal, loosely, sameLetters, wildMatch } from '../textorder.ts';
+import { agreed, certainOrder, equal, loosely, sameLetters, wildMatch } from '../textorder.ts';
 import type { FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
 import { BLANK, isError, refValue, tallOf, Unsupported } from '../values.ts';
 import { type Column, countUpTo, isRefusal, type Key, keptColumn, placesOf, wordKey } from './columns.ts';
@@ -239,14 +239,10 @@ function seekAmong(
 
 // ---------------------------------------------------------------- an approximate search
 
-/** Texts of nothing but these stand in one order whichever way Excel compares them. */
-const PLAINLY = /^[A-Za-z0-9 ]*$/;
-
 /** -1, 0 or 1 as a look-up orders two values: numbers exactly, without the fifteen digits that "=" allows. */
 export function order(a: PlainValue, b: PlainValue, h: FunctionHelper): number {
   if (typeof a === 'number' && typeof b === 'number') return a < b ? -1 : a > b ? 1 : 0;
-  if (typeof a === 'string' && typeof b === 'string' && a !== b && !(PLAINLY.test(a) && PLAINLY.test(b)))
-    throw new Unsupported('putting in order, for a lookup, text with more than letters, digits and spaces');
+  if (typeof a === 'string' && typeof b === 'string') return certainOrder(a, b);
   return h.compare(a, b) as number;
 }
 
@@ -340,31 +336,92 @@ function lastLeft(list: List, value: PlainValue, h: FunctionHelper): number | nu
   return ends ? length - 1 : list.placeOf(of.at);
 }
 
-/** Excel's halving of a list in order: the last item at or below the value (descending: the first of the last at or above). */
-export function halving(list: List, value: PlainValue, direction: Direction, h: FunctionHelper): number {
-  let count: number;
+/** A list's items of one kind: their places among the listed ones, and from which of them on they are out of order. */
+type Alike = { upTo: number; readonly items: number[]; wrong: number; refusal: Error | null };
+
+/** The items of the value's kind, and how far they are in ascending order. */
+function alikeIn(list: List, value: PlainValue, h: FunctionHelper): Alike {
+  const { listed, itemOf } = list;
+  const known = knownOf(list);
+  const name = `alike: ${typeof value}`;
+  let alike = known.get(name) as Alike | undefined;
+  if (alike === undefined)
+    known.set(name, (alike = { upTo: 0, items: [], wrong: Number.POSITIVE_INFINITY, refusal: null }));
+  const { items } = alike;
+  h.spend(4 + Math.ceil(Math.max(0, listed - alike.upTo) / 8));
+  for (; alike.upTo < listed; alike.upTo++) {
+    const item = itemOf(alike.upTo);
+    if (!sameKind(item, value)) continue;
+    if (alike.refusal === null && items.length > 0) {
+      try {
+        neighbours(itemOf(items.at(-1)!), item, 'ascending', h);
+      } catch (refusal) {
+        if (!isRefusal(refusal)) throw refusal;
+        alike.refusal = refusal as Error;
+        alike.wrong = alike.upTo;
+      }
+    }
+    items.push(alike.upTo);
+  }
+  return alike;
+}
+
+/**
+ * Where Excel's halving of a list in ascending order ends: at the last item at or below the value; -1 for none. Only items of
+ * the value's kind count: a heading over numbers, a gap or an error is passed over.
+ */
+export function lastUpTo(list: List, value: PlainValue, h: FunctionHelper): number {
+  const { length, listed, rest, itemOf, placeOf } = list;
+  if (value === BLANK || isError(value)) return -1;
+  const { items, wrong, refusal } = alikeIn(list, value, h);
+  // The column may go on below the list.
+  const count = countUpTo(items, listed - 1);
+  const ends = length > listed && sameKind(rest, value);
   try {
-    count = inOrder(list, direction, h);
-  } catch (refusal) {
-    const last = direction === 'ascending' && isRefusal(refusal) ? lastLeft(list, value, h) : null;
-    if (last === null) throw refusal;
+    if (wrong < listed) throw refusal!;
+    if (ends && count > 0) neighbours(itemOf(items[count - 1]!), rest, 'ascending', h);
+  } catch (why) {
+    const last = isRefusal(why) ? lastLeft(list, value, h) : null;
+    if (last === null) throw why;
     return last;
   }
-  const side = direction === 'ascending' ? 1 : -1;
+  /** How many items are below the value, or with `orAt` not above it. */
+  const below = (orAt: boolean): number => {
+    let [low, high] = [0, count];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      const side = order(itemOf(items[middle]!), value, h);
+      if (side > 0 || (side === 0 && !orAt)) high = middle;
+      else low = middle + 1;
+    }
+    return low;
+  };
+  const upTo = below(true);
+  const side = ends && upTo === count ? order(rest, value, h) : 1;
+  const found = side <= 0 ? length - 1 : upTo === 0 ? -1 : placeOf(items[upTo - 1]!);
+  // The halving ends at an item that is the value, and goes on to the last of its like only where these are neighbours.
+  const first = below(false);
+  if (first < upTo && found - placeOf(items[first]!) !== upTo - 1 - first + (side <= 0 ? length - listed : 0))
+    throw new Unsupported(GAPS);
+  return found;
+}
+
+/** The same of a list in descending order: the first of the last items at or above the value. */
+export function lastDownTo(list: List, value: PlainValue, h: FunctionHelper): number {
   let low = 0;
-  let high = count - 1;
+  let high = inOrder(list, 'descending', h) - 1;
   let found = -1;
   while (low <= high) {
     const middle = (low + high) >> 1;
     const item = list.at(middle);
     // Only a list of one item can hold such.
-    if (item === BLANK || isError(item) || order(item, value, h) * side > 0) high = middle - 1;
+    if (item === BLANK || isError(item) || order(item, value, h) < 0) high = middle - 1;
     else {
       if (sameKind(item, value)) found = middle;
       low = middle + 1;
     }
   }
-  if (direction === 'ascending' || found < 0) return found;
+  if (found < 0) return found;
   const item = list.at(found);
   while (found > 0 && sameKind(list.at(found - 1), item) && order(list.at(found - 1), item, h) === 0) found--;
   return found;

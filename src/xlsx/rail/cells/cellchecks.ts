@@ -23,6 +23,8 @@ type CellWanted = {
   readonly lenient?: boolean | undefined;
   /** Put in as it is. */
   readonly copied?: EntryValue | undefined;
+  /** Such a formula was typed, into several cells at once. */
+  readonly typed?: true | undefined;
   readonly today?: Today | null;
 };
 
@@ -54,8 +56,12 @@ export class CellChecks {
   }
 
   /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */
-  entry(row: number, col: number, { input = '', lenient, copied, today = null }: CellWanted): MadeEntry | Refusal {
-    const options = { copied: copied ?? null, lenient, today, keep: true, asked: this.#asked, listed: false };
+  entry(
+    row: number,
+    col: number,
+    { input = '', typed, lenient, copied, today = null }: CellWanted,
+  ): MadeEntry | Refusal {
+    const options = { copied: copied ?? null, typed, lenient, today, keep: true, asked: this.#asked, listed: false };
     const made = typedEntry(this.#rail, this.#sheet, row, col, input, options);
     // A question is for a person who types; here its sentence refuses.
     if (!made.ok) return this.#refused(made.why);

@@ -1,5 +1,6 @@
 /** What the room of cells adds to the rail. */
 import type { RailState } from '../types/state.ts';
+import { aloneMembers } from './alone.ts';
 import { besideMembers } from './beside.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';
@@ -10,6 +11,7 @@ import { typingMembers } from './typing.ts';
 
 export const cellsMembers = (rail: RailState) => ({
   ...typingMembers(rail),
+  ...aloneMembers(rail),
   ...clearMembers(rail),
   ...pasteMembers(rail),
   ...moveMembers(rail),

@@ -39,6 +39,8 @@ type MoveOptions = {
   readonly today?: Today | null;
   /** The block stands for whole rows or columns, as far as either sheet uses them. */
   readonly lines?: WholeLines | null;
+  /** It lands in empty cells that it is joined with next. */
+  readonly joins?: true;
 };
 
 /** A formula that follows the cells it reads says what it said: neither a lock nor a rule of its cell is asked. */
@@ -49,7 +51,7 @@ const TOGETHER = { merged: false } as const;
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
-const move = (
+export const move = (
   rail: RailState,
   sheet: SheetKey,
   src: Area,
@@ -76,7 +78,7 @@ function moveCells(
   target: SheetKey,
   top: number,
   left: number,
-  { today = null, lines: given = null }: MoveOptions,
+  { today = null, lines: given = null, joins }: MoveOptions,
 ): Pasted | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
@@ -114,7 +116,7 @@ function moveCells(
     joinsProblem(rail, target, joined.map(moved));
   if (problem) return refuse(problem);
 
-  const cells: CellMove = { from, dr, dc, source, target, landed };
+  const cells: CellMove = { from, dr, dc, source, target, landed, joins };
   const taken = linesTaken(rail, lines === null ? [] : linesMoved(rail, cells, lines));
   if (!taken.ok) return taken;
   const group = nextId(rail);

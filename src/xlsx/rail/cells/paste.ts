@@ -39,6 +39,8 @@ const MAX_SORT_CELLS = 1_000_000;
 export type PasteItem = {
   /** Put in as it is; a formula already reads what it is to read there. */
   readonly value?: EntryValue | undefined;
+  /** The formula was typed, and gives a cell without a number format of its own the one that typing would. */
+  readonly typed?: true | undefined;
   /** Text, read as typing reads it. */
   readonly input?: string | undefined;
   /** What typing would refuse for how the text is written stays text: one cell of many must not keep the others out. */
@@ -303,7 +305,7 @@ function gather(
   for (const [down, items] of cells.entries()) {
     for (const [across, item] of items.entries()) {
       if (item === null) continue;
-      const { value, input, lenient, look = null } = item;
+      const { value, input, typed, lenient, look = null } = item;
       const [row, col] = [area.top + down, area.left + across];
       const holds = value !== undefined || input !== undefined;
       if (!holds && look === null) continue;
@@ -312,7 +314,7 @@ function gather(
       if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
       const newLook = noStyles ? null : look;
       if (holds) {
-        const made = checks.entry(row, col, { input, lenient, copied: value, today });
+        const made = checks.entry(row, col, { input, typed, lenient, copied: value, today });
         if (!made.ok) return made;
         members.value(made, newLook);
       } else {

@@ -47,6 +47,8 @@ type TypeOptions = {
   readonly array?: Area | null;
   /** A copied value or formula, put in as it is. */
   readonly copied?: EntryValue | null;
+  /** Such a formula was typed, into several cells at once. */
+  readonly typed?: true | undefined;
   /** What `cellProblem` is asked, for a caller that asks its own. */
   readonly asked?: CellQuestion | null;
   /** In place of the rail's own typing settings: a macro types as Americans do. */
@@ -141,7 +143,7 @@ export function typedEntry(
   input: string,
   options: EntryOptions = {},
 ): MadeEntry | Refusal {
-  const { copied = null, keep = false, keepList = false, cse = null, asked = null, listed = true } = options;
+  const { copied = null, typed, keep = false, keepList = false, cse = null, asked = null, listed = true } = options;
   if (cse && !isFormula(input)) {
     return refuse('Ctrl+Shift+Enter puts a formula over the cells chosen, all at once. Begin it with =.');
   }
@@ -158,7 +160,8 @@ export function typedEntry(
   const { exists, cell, styleFrom } = cellOf(rail, part, row, col);
   const was = originalValue(rail, part, cell);
 
-  const read = copied ? plainly(copied) : readTyped(rail, sheet, row, col, input, options);
+  const brought = typed === true && copied?.kind === 'f' ? formatTaken(rail, sheet, row, col, copied.text) : null;
+  const read = copied ? plainly(copied, brought) : readTyped(rail, sheet, row, col, input, options);
   if (!read.ok) return read;
   const { value } = read;
   const rounded = value.kind === 'n' || value.kind === 'f' ? roundedProblem(rail) : null;
@@ -319,7 +322,7 @@ function callsKnown(rail: RailState, sheet: SheetKey, text: string): boolean {
 }
 
 /** A money format that neither the file nor this computer spells out: a file cannot be written with it. */
-const unspelled = (rail: RailState, id: number | null): boolean =>
+export const unspelled = (rail: RailState, id: number | null): boolean =>
   id !== null && id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
 
 /** The sheets and names that a typed formula may call by the names they have now, and the tables it may not call yet. */
@@ -338,6 +341,13 @@ export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => 
   }
   return { sheets, names, tables };
 });
+
+/** The number format that a cell takes from a formula typed into it with others; null where it has its own. */
+function formatTaken(rail: RailState, sheet: SheetKey, row: number, col: number, text: string): number | null {
+  const { code } = rail.ask.numberFormatNow(rail, sheet, row, col);
+  const brought = categoryOf(code) === 'general' ? formatBrought(rail, sheet, text) : null;
+  return unspelled(rail, brought) ? null : brought;
+}
 
 /** The number format that Excel gives a General cell for what its formula works on. */
 function formatBrought(rail: RailState, sheet: SheetKey, text: string): number | null {

@@ -154,11 +154,11 @@ const linksWriter = keptFor(['rest', 'frame', 'sheets'], (rail, part: string) =>
     last: new Set(set.flatMap(({ entry, again }) => (again ? [entry.ref] : []))),
     shell: relsShell(rail),
   };
-  let last: { readonly around: string; readonly rels: string | null; readonly written: Written } | null = null;
+  let memo: { readonly around: string; readonly rels: string | null; readonly written: Written } | null = null;
   return (around: string, rels: string | null): Written => {
-    if (last?.around !== around || last.rels !== rels)
-      last = { around, rels, written: withLinks(around, rels, changes) };
-    return last.written;
+    if (memo?.around !== around || memo.rels !== rels)
+      memo = { around, rels, written: withLinks(around, rels, changes) };
+    return memo.written;
   };
 });
 

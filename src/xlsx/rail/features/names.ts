@@ -18,7 +18,7 @@ import { renameInFormula } from '../../write/sheetnames.ts';
 import { formulaContext } from '../cells/typing.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { base } from '../frame.ts';
-import { sheetInfo, sheetsNow } from '../identity.ts';
+import { isThere, sheetInfo, sheetsNow } from '../identity.ts';
 import { fileNameKey } from '../kinds.ts';
 import { nameCallers, readBeside, timesUsed } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
@@ -50,7 +50,7 @@ type NameEntry = EntryOf<'name'>;
 // ---- The names now ------------------------------------------------------------------------------------------------------
 
 /** The file's names, its formulas as rows and columns left them. */
-const fileNames = kept<readonly NameNow[]>(['frame'], rail =>
+const fileNames = kept<readonly NameNow[]>(['frame', 'sheets'], rail =>
   namesIn(base(rail, rail.book.workbookPart)).map(({ start: _, end: __, ...name }) => {
     return { ...name, key: fileNameKey(name), made: false };
   }),
@@ -61,8 +61,7 @@ const sheetOf = (rail: RailState, { scope }: Pick<NamePlace, 'scope'>): SheetKey
   keyOfPlace(scope, rail.book.sheets.length);
 
 /** A sheet's own names go with it. */
-const onSheet = (rail: RailState, name: NamePlace): boolean =>
-  name.scope < 0 || sheetInfo(rail, sheetOf(rail, name)) !== null;
+const onSheet = (rail: RailState, name: NamePlace): boolean => name.scope < 0 || isThere(rail, sheetOf(rail, name));
 
 /** Those of the file that nobody changed, then the others in the order they were last changed. */
 export const namesNow = kept<readonly NameNow[]>(['frame', 'sheets'], rail => {

@@ -36,7 +36,7 @@ export type FileThings = {
 };
 
 /** A sheet's drawing as it was opened, or as a copied sheet began with it. */
-export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptFor([], (rail, part) => {
+export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptFor(['sheets'], (rail, part) => {
   const { text } = original(rail, part);
   const after = Math.max(0, text.lastIndexOf('</sheetData'));
   const tag = findTag(text, 'drawing', after) ?? findTag(text, 'drawing');

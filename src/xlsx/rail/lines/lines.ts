@@ -184,7 +184,7 @@ export function shiftCheck(
   const context = {
     // With the names as they stand.
     book: withCopies(rail, frame(rail).calcView ?? frame(rail).view),
-    sheet: targetOf(rail, key),
+    sheet: { ...targetOf(rail, key), shown: name },
     formulas: formulasMoved(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),

@@ -2,6 +2,7 @@
 import type { RailState } from '../types/state.ts';
 import { decimalsMembers } from './decimals.ts';
 import { formatMembers } from './format.ts';
+import { joinedValueMembers } from './joinedvalue.ts';
 import { joinsMembers } from './joins.ts';
 import { numberFormatMembers } from './numfmt.ts';
 import { rowFitMembers } from './rowfit.ts';
@@ -15,6 +16,7 @@ export const looksMembers = (rail: RailState) => ({
   ...numberFormatMembers(rail),
   ...styledMembers(rail),
   ...joinsMembers(rail),
+  ...joinedValueMembers(rail),
   ...widthsMembers(rail),
   ...sizesMembers(rail),
   ...rowFitMembers(rail),

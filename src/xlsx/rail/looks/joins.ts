@@ -1,7 +1,7 @@
 /** Cells joined into one and separated again (Excel's Merge Cells and Unmerge). */
 import { areasOver } from '../../formula/areaindex.ts';
 import { blockAround } from '../../read/areas.ts';
-import type { Area } from '../../read/types.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { cutsBlock } from '../checks.ts';
@@ -29,7 +29,7 @@ import { heightsProblem } from './rowfit.ts';
 
 /** A sheet's joined areas in the order Excel lists them: the file's that still stand, then those made here. */
 export const mergesNow: (rail: RailState, part: string) => readonly Area[] = keptFor(
-  ['rest', 'frame'],
+  ['rest', 'frame', 'sheets'],
   (rail, part) => {
     const { merges } = scanOf(rail, part);
     const changes = standing(rail, 'merge', 'unmerge').filter(entry => entry.part === part);
@@ -93,14 +93,14 @@ const separatedAreas = areasOf('unmerge');
 
 // ---- Joining ----------------------------------------------------------------------------------------------------------------
 
-type JoinOptions = {
+export type JoinOptions = {
   /** Row by row. */
   readonly across?: boolean;
   readonly centre?: boolean;
 };
 
 /** The areas that a block is joined into. */
-const areasJoined = (area: Area, across: boolean): readonly Area[] =>
+export const areasJoined = (area: Area, across: boolean): readonly Area[] =>
   across
     ? Array.from({ length: area.bottom - area.top + 1 }, (_, at) => ({
         ...area,
@@ -110,7 +110,7 @@ const areasJoined = (area: Area, across: boolean): readonly Area[] =>
     : [area];
 
 type JoinLoss = {
-  /** How many cells besides each area's first hold something. */
+  /** How many cells hold something besides the first of each area that does. */
   readonly count: number;
   /** The cell, or cells, that keep their values, in words. */
   readonly keep: string;
@@ -125,25 +125,35 @@ function joinLoses(rail: RailState, sheet: SheetKey, block: Area, { across = fal
   if (!chosen || part === null || wholeKind(chosen)) return { count: 0, keep: '' };
   const area = withMerges(rail, part, chosen);
   const first = cellRef(area.top, area.left);
-  const keep = across ? `Each row's first cell (${first} to ${cellRef(area.bottom, area.left)})` : first;
-  let count = 0;
-  if (cellsIn(area) <= MAX_COUNTED) {
-    eachCellOf(area, (row, col) => {
-      if (col === area.left && (across || row === area.top)) return;
-      const content = contentAt(rail, sheet, row, col);
-      if (content.why !== undefined || content.value.kind !== 'blank') count++;
-    });
-  }
-  return { count, keep };
+  const filled = cellsIn(area) > MAX_COUNTED ? [] : areasJoined(area, across).map(one => filledCells(rail, sheet, one));
+  const count = filled.reduce((sum, { length }) => sum + Math.max(0, length - 1), 0);
+  if (!across) return { count, keep: filled[0]?.[0] ? cellRef(filled[0][0].row, filled[0][0].col) : first };
+  const isFirst = filled.every(([one]) => one === undefined || one.col === area.left);
+  return {
+    count,
+    keep: isFirst
+      ? `Each row's first cell (${first} to ${cellRef(area.bottom, area.left)})`
+      : "Each row's first cell with something in it",
+  };
 }
 
-type Joined = Accepted & {
+/** The cells of an area that hold something, row by row. */
+export function filledCells(rail: RailState, sheet: SheetKey, area: Area): readonly CellPlace[] {
+  const filled: CellPlace[] = [];
+  eachCellOf(area, (row, col) => {
+    const content = contentAt(rail, sheet, row, col);
+    if (content.why !== undefined || content.value.kind !== 'blank') filled.push({ row, col });
+  });
+  return filled;
+}
+
+export type Joined = Accepted & {
   readonly area: Area;
   /** How many cells were emptied. */
   readonly emptied: number;
 };
 
-function join(
+export function join(
   rail: RailState,
   sheet: SheetKey,
   block: Area,
@@ -240,7 +250,11 @@ function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Em
 
 // ---- Separating -----------------------------------------------------------------------------------------------------------------
 
-function separate(rail: RailState, sheet: SheetKey, block: Area): (Accepted & { readonly area: Area }) | Refusal {
+export function separate(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+): (Accepted & { readonly area: Area }) | Refusal {
   const problem = sheetFormatProblem(rail, sheet, 'join');
   if (problem) return refuse(problem);
   const area = blockOf(block);
@@ -261,7 +275,6 @@ function separate(rail: RailState, sheet: SheetKey, block: Area): (Accepted & { 
 }
 
 export const joinsMembers = (rail: RailState) => ({
-  join: (sheet: SheetKey, block: Area, options?: JoinOptions) => join(rail, sheet, block, options),
   joinLoses: (sheet: SheetKey, block: Area, options?: JoinOptions) => joinLoses(rail, sheet, block, options),
   separate: (sheet: SheetKey, block: Area) => separate(rail, sheet, block),
   mergesOf: (part: string) => rail.ask.mergesNow(rail, part),

@@ -145,9 +145,12 @@ export type Frame = {
   /** Formulas to be worked out whatever they store, where they now stand; and where they stood in the file. */
   readonly forced: readonly SheetCell[];
   readonly proofs: readonly SheetCell[];
-  readonly scans: Map<string, ScannedSheet>;
-  readonly rows: Map<string, RowMemo>;
-  calc: Calculator | null;
+  /** What was read of its texts since. */
+  readonly memo: {
+    readonly scans: Map<string, ScannedSheet>;
+    readonly rows: Map<string, RowMemo>;
+    calc: Calculator | null;
+  };
 };
 
 /** How arrays can be written in this workbook. */

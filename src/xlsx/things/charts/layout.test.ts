@@ -339,7 +339,25 @@ test('names, titles and legends', () => {
     );
   const entries = (drawing: DrawnChart) => words(drawing).filter(word => word.startsWith('Series'));
   assert.ok(words(chart(2, 'b')).includes('Chart Title'));
-  assert.deepEqual(entries(chart(1, 'b')), ['Series1', 'Series1'], 'the one series names its chart');
+  assert.deepEqual(entries(chart(1, 'b')), ['Series1'], 'a series without a name names no chart');
+  const alone = (name?: string, before = '') =>
+    words(
+      drawn(chartXml(`<c:barChart>${seriesXml(0, { values: [1], name })}${AXIS_IDS}</c:barChart>`, { before }), {
+        values: (ref, { as }) => (as === 'words' ? [ref === 'C1' ? null : 'Sold'] : null),
+      }),
+    );
+  const titles = ['Sold', 'Series1', 'Chart Title'];
+  for (const [drawing, title] of [
+    [alone('B1'), 'Sold'],
+    [alone(), undefined],
+    [alone('C1'), undefined],
+    [alone(undefined, '<c:title/>'), 'Chart Title'],
+  ] as const) {
+    assert.equal(
+      drawing.find(word => titles.includes(word)),
+      title,
+    );
+  }
   const stacked = '<c:grouping val="percentStacked"/>';
   assert.deepEqual(entries(chart(3, 'r', stacked)), ['Series3', 'Series2', 'Series1']);
   assert.deepEqual(entries(chart(3, 'b', stacked)), ['Series1', 'Series2', 'Series3']);
@@ -418,4 +436,38 @@ test('a damaged part ends in a chart or a sentence, wherever it is cut off', () 
     if (!drawing.ok) assert.match(drawing.why, /^This chart .*\.$/);
     else assert.ok(!/null,"y|NaN|Infinity/.test(JSON.stringify(drawing.items)), `cut at ${end}`);
   }
+});
+
+test('the values of a line stand on the side that the file gives them', () => {
+  const at = (more: string, tail = '') => {
+    const { items, layout } = drawn(plotted('lineChart', [seriesXml(0, { values: [17], more })], { tail }));
+    const { x, y, anchor } = texts(items).find(({ s }) => s === '17')!;
+    const [px, py] = layout.points[0]!.at!;
+    return [anchor, Math.sign(Math.round(x - 4 - px)), Math.sign(Math.round(y - 4 - py))];
+  };
+  const labels = (side: string) => `<c:dLbls>${side && `<c:dLblPos val="${side}"/>`}<c:showVal val="1"/></c:dLbls>`;
+  for (const [side, ...expected] of [
+    ['', 'start', 1, 0],
+    ['r', 'start', 1, 0],
+    ['l', 'end', -1, 0],
+    ['t', 'middle', 0, -1],
+    ['b', 'middle', 0, 1],
+    ['ctr', 'middle', 0, 0],
+  ] as const) {
+    assert.deepEqual(at(labels(side)), expected, side);
+    assert.deepEqual(at('', labels(side)), expected, `${side}, said of all lines`);
+  }
+});
+
+test('a legend put by hand lists a name whose row lacks a hair of its height', () => {
+  const named = (share: number) => {
+    const box = `<c:layout><c:manualLayout><c:xMode val="edge"/><c:yMode val="edge"/><c:x val="0.8"/><c:y val="0.1"/><c:w val="0.2"/><c:h val="${share}"/></c:manualLayout></c:layout>`;
+    const chart = chartXml(`<c:lineChart>${of([1], [2], [3]).join('')}${AXIS_IDS}</c:lineChart>`, {
+      ...MODERN,
+      after: `<c:legend><c:legendPos val="r"/>${box}</c:legend>`,
+    });
+    return words(drawn(chart)).filter(word => word.startsWith('Series')).length;
+  };
+  const row = (1.2 * 10) / 242;
+  assert.deepEqual([named(2.91 * row), named(2.5 * row)], [3, 2]);
 });

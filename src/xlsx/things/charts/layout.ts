@@ -88,9 +88,11 @@ function areaItem({ area }: ChartModel, width: number, height: number, grey: str
 
 const TITLE_EDGE = 6;
 
-function titleBox({ text, style }: ChartTitle, groups: readonly GroupNow[], area: PlotTools['area']) {
+function titleBox({ text, byName, style }: ChartTitle, groups: readonly GroupNow[], area: PlotTools['area']) {
   const [only, ...others] = groups.flatMap(({ series }) => series);
-  const words = text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title');
+  const name = only?.named && others.length === 0 ? only.label : null;
+  if (byName && name === null) return null;
+  const words = text ?? name ?? 'Chart Title';
   const written = words.split('\n');
   const fitting = written.flatMap(line => wrapped(line, style, area.w - 2 * EDGE - TITLE_EDGE));
   // In a chart too small for it the title is rather cut than the plot gone.
@@ -121,6 +123,7 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
   return {
     ...series,
     label: label || `Series${idx + 1}`,
+    named: label !== '',
     cats: now(cat, categoriesAsked(cat, val)),
     /** Asked of the one series whose categories are written. */
     get outer() {

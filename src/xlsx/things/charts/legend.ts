@@ -50,6 +50,8 @@ const SIDE = { before: 5.26, after: 3.7 };
 const ROW = { before: 8.1, after: 3.8 };
 /** The least height of an entry, in sizes of its letters. */
 const LINE = 1.2;
+/** So much of a row may lack in a box given by hand: its height was measured in other units. */
+const LACKING = 0.1;
 
 export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): LegendLaid {
   const { modern, area } = facts;
@@ -91,7 +93,7 @@ export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): L
       return;
     }
     const across = within(Math.floor(box.w / (widestOf(all) + besides)), 1, all.length);
-    const rows = within(Math.floor(box.h / (LINE * size)), 1, Math.ceil(all.length / across));
+    const rows = within(Math.floor(box.h / (LINE * size) + LACKING), 1, Math.ceil(all.length / across));
     const [w, h] = [box.w / across, box.h / rows];
     // The box was as wide as Excel measured its names.
     const named = fitted(all, look, w - besides + size);

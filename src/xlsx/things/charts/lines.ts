@@ -5,11 +5,29 @@ import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { cutArea, cutLine, isInside } from './cut.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { drawMarkers, markerOf } from './markers.ts';
-import { crossingOn, type Ground, type Plot, valueLabels, xOf } from './plot.ts';
-import type { Box, GroupNow, SeriesNow } from './types.ts';
+import { crossingOn, type Ground, type Plot, type ValueLabel, valueLabels, xOf } from './plot.ts';
+import { lineOf } from './text.ts';
+import type { Box, ChartText, GroupNow, SeriesNow } from './types.ts';
 
-/** How far right of its point a value stands. */
+/** How far from its point a value stands. */
 const APART = 3;
+
+/** Where a value stands from its point; on the right where the file does not say. */
+function labelAt([x, y]: Place, { side, text }: ValueLabel): readonly [at: Place, anchor: ChartText['anchor']] {
+  const off = APART + lineOf(text) / 2;
+  switch (side) {
+    case 't':
+      return [[x, y - off], 'middle'];
+    case 'b':
+      return [[x, y + off], 'middle'];
+    case 'l':
+      return [[x - APART, y], 'end'];
+    case 'ctr':
+      return [[x, y], 'middle'];
+    default:
+      return [[x + APART, y], 'start'];
+  }
+}
 
 /** A point, null at a gap; `foot` is the lower edge of what it stands on. */
 type Standing = { readonly i: number; readonly value: number; readonly at: Place; readonly foot: Place };
@@ -54,8 +72,8 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, ground: G
     for (const { i, value, at } of seen) {
       const label = said(i);
       if (label === null) continue;
-      const words = format(value, label.format);
-      labels.words([at[0] + APART, at[1]], words, label.text, label.text.color ?? ink, { anchor: 'start' });
+      const [place, anchor] = labelAt(at, label);
+      labels.words(place, format(value, label.format), label.text, label.text.color ?? ink, { anchor });
     }
   }
 }

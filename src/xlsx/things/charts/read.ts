@@ -110,7 +110,7 @@ export function readChart(text: string, theme: ThemeFacts | null = null): ChartM
     modern,
     pivot: findTag(text, 'pivotSource', 0, chart.tag.start) !== null,
     visibleOnly: said.flag('plotVisOnly', true),
-    title: titleIn(reading, said, modern, groups.reduce((count, { series }) => count + series.length, 0) === 1),
+    title: titleIn(reading, said, modern, groups.flatMap(({ series }) => series).length === 1),
     legend: legendIn(reading, said.child('legend')),
     groups,
     axes: axesIn(reading, inPlot),
@@ -157,10 +157,15 @@ function groupIn(reading: Reading, region: Region, kind: GroupKind): GroupSaid {
     markers: said.flag('marker', false),
     scatterStyle: said.value('scatterStyle') ?? 'lineMarker',
     axIds: said.all('axId').map(({ tag }) => tag.attrs.get('val') ?? ''),
-    labels: labels === null ? null : { value: familyOf(text, labels).flag('showVal', false) },
+    labels: labels === null ? null : groupLabelsIn(familyOf(text, labels)),
     series: series.sort((a, b) => a.order - b.order),
   };
 }
+
+const groupLabelsIn = ({ flag, value }: Family): ChartGroup['labels'] => ({
+  value: flag('showVal', false),
+  side: value('dLblPos'),
+});
 
 function seriesIn({ text, theme, look }: Reading, region: Region, place: number, isPie: boolean): ChartSeries {
   const said = familyOf(text, region);
@@ -202,7 +207,7 @@ function markerIn(text: string, region: Region, theme: ThemeFacts | null): Chart
 }
 
 function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['labels'] {
-  const none = { value: false, category: false, percent: false, format: null, text: look };
+  const none = { value: false, category: false, percent: false, format: null, side: null, text: look };
   const labels = labelIn(text, theme, region, none);
   const single = familyOf(text, region)
     .all('dLbl')
@@ -212,7 +217,7 @@ function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['
 
 /** What the part leaves out is as `usual` has it. */
 function labelIn(text: string, theme: ThemeFacts | null, region: Region, usual: PointLabel): PointLabel {
-  const { child, flag } = familyOf(text, region);
+  const { child, flag, value } = familyOf(text, region);
   const isLeft = child('delete') !== null && flag('delete', true);
   const format = child('numFmt')?.tag.attrs;
   const linked = format !== undefined && isTrue(format.get('sourceLinked') ?? null);
@@ -221,6 +226,7 @@ function labelIn(text: string, theme: ThemeFacts | null, region: Region, usual: 
     category: !isLeft && flag('showCatName', usual.category),
     percent: !isLeft && flag('showPercent', usual.percent),
     format: format === undefined ? usual.format : linked ? null : format.get('formatCode') || null,
+    side: value('dLblPos') ?? usual.side,
     text: textIn(text, child('txPr'), theme, usual.text),
   };
 }
@@ -346,7 +352,7 @@ function titleIn({ text, theme, look }: Reading, chart: Family, modern: boolean,
   const title = chart.child('title');
   if (title === null) {
     const auto = alone && !chart.flag('autoTitleDeleted', false);
-    return auto ? { text: null, auto, style: base, overlay: false } : null;
+    return auto ? { text: null, auto, byName: true, style: base, overlay: false } : null;
   }
   const said = familyOf(text, title);
   const words = said.child('tx');
@@ -357,6 +363,7 @@ function titleIn({ text, theme, look }: Reading, chart: Family, modern: boolean,
   return {
     text: written,
     auto: written === null,
+    byName: false,
     style: run === null ? style : runIn(text, run, theme, style),
     overlay: said.flag('overlay', false),
   };

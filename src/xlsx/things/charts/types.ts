@@ -48,6 +48,8 @@ export type PointLabel = {
   readonly percent: boolean;
   /** The labels' own number format; null where they take that of the values. */
   readonly format: string | null;
+  /** Where it stands from its point, as the format names it; null where Excel puts it by itself. */
+  readonly side: string | null;
   readonly text: ChartTextLook;
 };
 
@@ -83,7 +85,7 @@ export type ChartGroup = {
   readonly markers: boolean;
   readonly scatterStyle: string;
   readonly axIds: readonly string[];
-  readonly labels: { readonly value: boolean } | null;
+  readonly labels: Pick<PointLabel, 'value' | 'side'> | null;
   readonly series: readonly ChartSeries[];
   /** How many series stand before its own in the file: a legend counts its entries so. */
   readonly before: number;
@@ -117,6 +119,8 @@ export type ChartTitle = {
   /** Its lines; null for a title that is made of the chart's one series. */
   readonly text: string | null;
   readonly auto: boolean;
+  /** The part has none: it is there for as long as the one series has a name. */
+  readonly byName: boolean;
   readonly style: ChartTextLook;
   readonly overlay: boolean;
 };
@@ -276,7 +280,9 @@ export type DrawnChart = {
 
 /** A series with its words and numbers as they stand. */
 export type SeriesNow = ChartSeries & {
+  /** What its name comes to; "Series1" and so on where that is nothing. */
   readonly label: string;
+  readonly named: boolean;
   readonly cats: readonly PointValue[];
   /** What groups the categories, the next level first. */
   readonly outer: readonly (readonly PointValue[])[];

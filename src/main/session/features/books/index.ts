@@ -9,7 +9,7 @@ import { areaText, isOneCell, oneCell } from '../../../../xlsx/read/areas.ts';
 import { highest } from '../../../../xlsx/read/lists.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../../../xlsx/read/view.ts';
-import { blockCells } from '../../../sheets/index.ts';
+import { eachHeld, heldBlock } from '../../../sheets/index.ts';
 import { positionOf } from '../../addresses.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
@@ -113,7 +113,7 @@ function books(
     headings,
     first: area.top + (headings ? 1 : 0),
     chosen: isOneCell(chosen) ? chosen.left : null,
-    cells: blockCells(session.prep, index, area),
+    cells: heldBlock(session.prep, index, area),
     given,
   };
   const made = tool(isOneCell(chosen) ? { ...whole, area: aroundCell(tool, whole, chosen.left) } : whole);
@@ -130,9 +130,9 @@ function put(
   words: string,
 ): SessionAnswer<Worked> {
   const width = highest(rows.map(({ length }) => length));
-  const holdsNothing = (at: number): boolean =>
-    blockCells(session.prep, positionOf(session, key), { top: 1, bottom: MAX_ROW, left: at, right: at }).size === 0;
-  const labelled = new Set(Array.from({ length: width }, (_, at) => col + at).filter(holdsNothing));
+  const labelled = new Set(Array.from({ length: width }, (_, at) => col + at));
+  const columns: Area = { top: 1, left: col, bottom: MAX_ROW, right: col + width - 1 };
+  eachHeld(session.prep, positionOf(session, key), columns, (_, at) => void labelled.delete(at));
   const how = { how: 'books', today: session.today, extra: { words } } as const;
   const paste = (wider: PasteOptions['wider']) => railOf(session).paste(key, row, col, rows, { ...how, wider });
   const answer = paste([]);

@@ -10,7 +10,8 @@ import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
-import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
+import type { HeldBlock, HeldCell } from '../../../sheets/heldblock.ts';
+import { blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
 import { readTyped } from '../sorts.ts';
@@ -26,7 +27,7 @@ export type Job = {
   readonly headings: boolean;
   /** The column of the one cell that was chosen in the block; null where several were. */
   readonly chosen: number | null;
-  readonly cells: ReadonlyMap<string, BlockCell>;
+  readonly cells: HeldBlock;
   readonly given: ToolFigures;
 };
 
@@ -36,18 +37,18 @@ export type Tool = (job: Job) => Written | Refusal;
 
 // ---- What the cells hold --------------------------------------------------------------------------------------------------
 
-export const cellIn = ({ cells }: Job, row: number, col: number): BlockCell | undefined => cells.get(`${row}:${col}`);
+export const cellIn = ({ cells }: Job, row: number, col: number): HeldCell | undefined => cells.at(row, col);
 
-export type BlockTest = (cell: BlockCell | undefined) => boolean;
+export type BlockTest = (cell: HeldCell | undefined) => boolean;
 
 /** A number that shows as a date is a label, as words are: nobody wants 46,356 added to a day's takings. */
-export const isAmount = (cell: BlockCell | undefined): boolean => cell?.value.kind === 'n' && cell.date === null;
+export const isAmount = (cell: HeldCell | undefined): boolean => cell?.value.kind === 'n' && !cell.isDay;
 /** What a total of figures counts, or shows: one that leaves an error out would be wrong without a word. */
-export const counts = (cell: BlockCell | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
-export const isDate = (cell: BlockCell | undefined): boolean => cell !== undefined && cell.date !== null;
-export const isWords = (cell: BlockCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
+export const counts = (cell: HeldCell | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
+export const isDate = (cell: HeldCell | undefined): boolean => cell?.isDay === true;
+export const isWords = (cell: HeldCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
 /** Something that can be looked for. */
-export const isEntry = (cell: BlockCell | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
+export const isEntry = (cell: HeldCell | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
 
 export const dataRows = ({ area: { bottom }, first }: Job): readonly number[] =>
   Array.from({ length: bottom - first + 1 }, (_, at) => first + at);
@@ -147,7 +148,7 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
 }
 
 /** The number as which COUNTIF and SUMIF read an entry; null for words that are none. */
-function numberRead({ session }: Job, { value }: BlockCell): number | null {
+function numberRead({ session }: Job, { value }: HeldCell): number | null {
   if (value.kind === 'n') return value.v;
   const text = value.kind === 's' ? value.v : '';
   const read = /\d/.test(text) ? readTyped(session, text.toLowerCase()) : null;

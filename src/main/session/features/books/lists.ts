@@ -335,10 +335,10 @@ export const groups: Tool = job => {
     const count = isExact ? `SUMPRODUCT(--(${all}=${name}))` : `COUNTIF(${all},${sought})`;
     const withJoined = (own: string, more: (rows: Area) => string): string =>
       [own, ...joined.map(rows => `IF(${fixed(rows.top - 1, by)}=${name},${more(rows)},0)`)].join('+');
-    const { value, date } = cellIn(job, from, by)!;
+    const { value, isDay } = cellIn(job, from, by)!;
     // Always words: "1-3" is no date here.
     if (value.kind === 's') draft.put(row, left, `'${value.v}`, { row: from, col: by });
-    else draft.put(row, left, nameIn(job, from, by), date ? { row: from, col: by } : undefined);
+    else draft.put(row, left, nameIn(job, from, by), isDay ? { row: from, col: by } : undefined);
     draft.put(row, left + 1, `=${withJoined(sum, unnamed)}`, amount === null ? money : { row: amount, col: summed });
     draft.put(row, left + 2, `=${withJoined(count, rows => `COUNTIF(${fixedText(rows)},"")`)}`);
   }
@@ -357,4 +357,4 @@ export const groups: Tool = job => {
   return { ok: true, draft, words: `Totals by group, beside ${areaText(dataIn(job))}` };
 };
 
-const nameIn = ({ cells }: Job, row: number, col: number): string => String(cells.get(`${row}:${col}`)?.value.v ?? '');
+const nameIn = (job: Job, row: number, col: number): string => String(cellIn(job, row, col)?.value.v ?? '');

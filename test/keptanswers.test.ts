@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Layered } from '../src/xlsx/rail/layered.ts';
+import { kept, keptFor, nextId, put, standing } from '../src/xlsx/rail/state.ts';
+import type { RailState } from '../src/xlsx/rail/types/state.ts';
+import { difference } from './difference.ts';
+import { holdKeptAnswers } from './keptanswers.ts';
+import { madeRail } from './rail.ts';
+
+holdKeptAnswers();
+
+const changeMode = (state: RailState): void => {
+  put(state, { id: nextId(state), kind: 'calcmode', sheet: null, part: null, ref: '', value: 'manual' });
+};
+
+test('a question that reads more than feeds it is named, also where others read it', () => {
+  const { state } = madeRail({ Data: {} });
+  const modes = kept(['rest'], rail => standing(rail, 'calcmode').length);
+  const through = keptFor(['values', 'frame'], (rail, part: string) => `${part}${modes(rail)}`);
+  assert.equal(modes(state), 0);
+  assert.throws(
+    () => through(state, 'a'),
+    /kept for values, frame reads changes of the kind "calcmode".*\n.*`\$\{part\}/,
+  );
+});
+
+test('an answer that has become another is found at its next use after a change', () => {
+  const { state } = madeRail({ Data: {} });
+  const cells = new Map([['A1', 1]]);
+  const sum = keptFor([], (_rail, part: string) => ({ part, cells: new Map(cells) }));
+  sum(state, 'a');
+  changeMode(state);
+  assert.equal(sum(state, 'a').cells.get('A1'), 1);
+  cells.set('A1', 2);
+  changeMode(state);
+  assert.throws(() => sum(state, 'a'), /kept answer about a is another by now: cells\[A1\] was 1, and is 2/);
+});
+
+test('answers are compared by what they mean', () => {
+  const layered = (...keys: readonly string[]): Layered<string, number> => {
+    const map = new Layered<string, number>();
+    for (const key of keys) map.set(key, key.length);
+    return map;
+  };
+  const shared = { row: 1 };
+  const cases: readonly (readonly [had: unknown, now: unknown, differs: string | null])[] = [
+    [
+      layered('a', 'bb'),
+      new Map([
+        ['bb', 2],
+        ['a', 1],
+      ]),
+      null,
+    ],
+    [new Set(['a', 'b']), new Set(['b', 'a']), null],
+    [new Set(['a']), new Set(['b']), "it was [ 'a' ], and is [ 'b' ]"],
+    [new Map([[shared, 'x']]), new Map([[{ row: 1 }, 'x']]), null],
+    [new Map([[shared, 'x']]), new Map([[{ row: 2 }, 'x']]), '[key 0].row was 1, and is 2'],
+    [{ a: [1, { b: null }] }, { a: [1, { b: undefined }] }, 'a[1].b was null, and is undefined'],
+    [[1, 2], [1], 'it was [ 1, 2 ], and is [ 1 ]'],
+    [{ memo: 1, get: (n: number) => n }, { memo: 2, get: (n: number) => n }, null],
+  ];
+  for (const [had, now, differs] of cases) assert.equal(difference(had, now), differs);
+});
