@@ -17,7 +17,8 @@ import {
   type WrittenText,
   withAllLetters,
 } from '../../xlsx/tools/textfile.ts';
-import { fieldsShortened, keptText, type ShortenedFields } from '../../xlsx/tools/textfilekept.ts';
+import { keptText } from '../../xlsx/tools/textfilekept.ts';
+import { fieldsShortened, type ShortenedFields } from '../../xlsx/tools/textfilelost.ts';
 import { writesComma } from '../formats.ts';
 import { asOpened } from './standing.ts';
 import { railOf, refused } from './steps.ts';

@@ -27,15 +27,15 @@ import {
   UTF_16_MARK,
   type WrittenText,
 } from './textfile.ts';
-import { eachLine, fieldOf, firstRowIn, newLine, readLine, type TextLine, writtenField } from './textfilelines.ts';
+import { fieldOf, firstRowIn, newLine, readLine, type TextLine, writtenField } from './textfilelines.ts';
 
-type OpenedText = {
+export type OpenedText = {
   /** The file's own bytes. */
   readonly disk: Uint8Array;
   readonly readAs: TextReading;
 };
 
-type SheetSides = {
+export type SheetSides = {
   readonly opened: SheetSide;
   readonly now: SheetSide;
   /** The rows and columns put in and taken out between the two, in order. */
@@ -110,91 +110,6 @@ function unitsOf(disk: Uint8Array, kind: TextKindKey): Units {
     bytesOf: text => new Uint8Array(Buffer.concat([Buffer.from(text, encoding), disk.subarray(whole)])),
   };
 }
-
-/** The numbers of a text file that its sheet has not as the file writes them. */
-export type ShortenedFields = {
-  readonly first: { readonly ref: string; readonly field: string; readonly shown: string } | null;
-  /** How many lost digits behind their fifteenth. */
-  readonly digits: number;
-  /** How many lost the zeros before them. */
-  readonly zeros: number;
-};
-
-/**
- * They are known by their column and the number that a cell has of them: rows that were sorted have theirs elsewhere. Where
- * a number is written in several ways, each counts as the first.
- */
-export function fieldsShortened(
-  { disk, readAs }: OpenedText,
-  { now, changes }: Pick<SheetSides, 'now' | 'changes'>,
-): ShortenedFields {
-  const text = decodedAs(disk, readAs.kind);
-  const cols = changes.filter(({ axis }) => axis === 'col');
-  const written = new Map<number, Map<number, WrittenNumber>>();
-  eachLine(text, readAs.marks, line => {
-    for (let place = 0; place < line.ends.length; place++) {
-      const found = isLongOrZeros(text, line, place) ? numberWritten(fieldOf(text, line, place)) : null;
-      const col = found === null ? null : lineAfter(place + 1, cols);
-      if (found === null || col === null) continue;
-      const numbers = written.get(col) ?? new Map<number, WrittenNumber>();
-      written.set(col, numbers);
-      const known = numbers.get(found.value);
-      if (known === undefined) numbers.set(found.value, found);
-      else known.count++;
-    }
-  });
-  let first: ShortenedFields['first'] = null;
-  let [digits, zeros] = [0, 0];
-  for (const row of written.size === 0 ? [] : now.sheet.rows) {
-    for (const cell of cellsOf(now.sheet.text, row)) {
-      const numbers = written.get(cell.col);
-      const held = numbers && cell.f === null ? heldIn(now, cell) : null;
-      const found = held?.kind === 'n' ? numbers?.get(held.v) : undefined;
-      if (found === undefined || found.count === 0) continue;
-      const { field, isCut, hasZeros } = found;
-      const shown = shownIn(now, cell);
-      found.count--;
-      if (shown === field) continue;
-      first ??= { ref: cell.ref, field, shown };
-      if (isCut) digits++;
-      if (hasZeros) zeros++;
-    }
-  }
-  return { first, digits, zeros };
-}
-
-/** A number of which a cell has less than the file. */
-type WrittenNumber = {
-  /** As the cell has it. */
-  readonly value: number;
-  readonly field: string;
-  readonly isCut: boolean;
-  readonly hasZeros: boolean;
-  /** How often the column has it. */
-  count: number;
-};
-
-function numberWritten(field: string): WrittenNumber | null {
-  const [, sign = '', zero = '', number = ''] = LONG_OR_ZEROS.exec(field) ?? [];
-  const [isCut, hasZeros] = [/[1-9]/.test(number.slice(MOST_DIGITS)), zero !== ''];
-  const value = Number(number.slice(0, MOST_DIGITS).padEnd(number.length, '0'));
-  return isCut || hasZeros
-    ? { value: sign === '-' && value !== 0 ? -value : value, field, isCut, hasZeros, count: 1 }
-    : null;
-}
-
-/** A number holds so many digits. */
-const MOST_DIGITS = 15;
-const LONG_OR_ZEROS = /^([-+]?)(0*)(\d+)$/;
-
-/** Whether a field may be one, told without reading it: a file has very many. */
-function isLongOrZeros(text: string, { start, ends }: TextLine, place: number): boolean {
-  const [from, to] = [place === 0 ? start : (ends[place - 1] as number) + 1, ends[place] as number];
-  const first = /["+-]/.test(text.charAt(from)) ? from + 1 : from;
-  return to - from > MOST_DIGITS || (text.charCodeAt(first) === ZERO && to - first > 1);
-}
-
-const ZERO = 0x30;
 
 // ---- The lines ------------------------------------------------------------------------------------------------------------
 
@@ -499,7 +414,7 @@ function lineBefore(index: number, changes: readonly LineChange[]): number | nul
 }
 
 /** Where a row or column stands after the changes; null for one that was taken out. */
-const lineAfter = (index: number, changes: readonly LineChange[]): number | null =>
+export const lineAfter = (index: number, changes: readonly LineChange[]): number | null =>
   changes.reduce<number | null>((at, change) => (at === null ? null : moveIndex(at, change)), index);
 
 function rowAt({ sheet }: SheetSide, row: number): RowEntry | null {
@@ -512,6 +427,7 @@ const markupOf = ({ sheet }: SheetSide, row: RowEntry): string => (row.own ?? sh
 /** A row's cells as they read in another row. */
 const withRow = (markup: string, row: number): string => markup.replace(/(<c r="[A-Z]+)\d+"/g, `$1${row}"`);
 
-const heldIn = ({ reader, sheet }: SheetSide, cell: CellRecord) => fileValue(reader, cell, cell.own ?? sheet.text);
+export const heldIn = ({ reader, sheet }: SheetSide, cell: CellRecord) =>
+  fileValue(reader, cell, cell.own ?? sheet.text);
 const codeOf = ({ reader }: SheetSide, cell: CellRecord): string => formatCodeOf(reader.styles, cell.s, reader.locale);
-const shownIn = ({ reader, sheet }: SheetSide, cell: CellRecord): string => shownText(reader, sheet, cell) ?? '';
+export const shownIn = ({ reader, sheet }: SheetSide, cell: CellRecord): string => shownText(reader, sheet, cell) ?? '';
