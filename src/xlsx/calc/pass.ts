@@ -494,8 +494,9 @@ export class Pass {
 function passBy(walk: Walk, table: number, passedBy: Set<CalcFormula>): void {
   const places = new Set([table]);
   for (const place of places) {
-    if (place < 0) continue;
-    passedBy.add(walk.formulas[place]!);
+    const formula = place < 0 ? undefined : walk.formulas[place]!;
+    if (formula === undefined || passedBy.has(formula)) continue;
+    passedBy.add(formula);
     walk.addReaders(place, places);
   }
 }
