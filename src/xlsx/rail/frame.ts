@@ -12,7 +12,6 @@ import type {
   CalcFormula,
   CalcOptions,
   Calculator,
-  CellMoves,
   LeftCell,
   SheetCell,
   StaleCell,
@@ -39,7 +38,8 @@ import type {
   ScannedSheet,
   StandardFont,
 } from '../read/types.ts';
-import { SheetMoves, STILL } from '../write/linemoves.ts';
+import { BookMoves } from '../write/linemoves.ts';
+import { movedFormula } from '../write/movedformulas.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import { isIgnorable, isStrict, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
@@ -467,7 +467,14 @@ export function calcNow(rail: RailState): { readonly calc: Calculator; readonly 
     const { steps } = now;
     const apart = apartFromLines(rail);
     const moves = last.calc === null || last.apart !== apart ? null : movesSince(last.steps, steps);
-    if (moves) calc.goOnFrom(last.calc!, moves);
+    if (moves) {
+      const partOf = (sheet: SheetKey): string | null => partOfSheet(rail, sheet);
+      calc.goOnFrom(
+        last.calc!,
+        sheet => moves.of(partOf(sheet) ?? ''),
+        (sheet, text) => movedFormula(text, moves.readBy(partOf(sheet))).text,
+      );
+    }
     last.calc?.letGoOfMany();
     Object.assign(last, { calc, steps, apart });
   }
@@ -487,13 +494,10 @@ const apartFromLines = (rail: RailState): string =>
   ].join();
 
 /** Where cells went with the last of the changes; null where others than those before them stand. */
-function movesSince(before: readonly FrameStep[], now: readonly FrameStep[]): CellMoves | null {
+function movesSince(before: readonly FrameStep[], now: readonly FrameStep[]): BookMoves | null {
   const isSame = ({ sheet, c }: FrameStep, other: FrameStep | undefined): boolean =>
     sheet === other?.sheet && sameValue(c, other.c);
-  if (!before.every((step, at) => isSame(step, now[at]))) return null;
-  const since = Map.groupBy(now.slice(before.length), ({ sheet }) => sheet);
-  const moves = new Map(Array.from(since, ([sheet, steps]) => [sheet, new SheetMoves(steps.map(({ c }) => c))]));
-  return sheet => moves.get(sheet) ?? STILL;
+  return before.every((step, at) => isSame(step, now[at])) ? new BookMoves(now.slice(before.length)) : null;
 }
 
 function calcOfFrame(rail: RailState, now: Frame): Calculator {

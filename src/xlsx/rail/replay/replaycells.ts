@@ -19,7 +19,6 @@ import { cellsInRows } from '../looks/formattedcells.ts';
 import { formatsNow, typedCells } from '../looks/styled.ts';
 import {
   filledBlocks,
-  formulaTyped,
   recalculation,
   saysMore,
   spillsNow,
@@ -27,7 +26,7 @@ import {
   typedAnswers,
   typedArrays,
 } from '../recalc.ts';
-import { kept, layersOf, original, partsWith, standing, stands } from '../state.ts';
+import { formulaTyped, kept, layersOf, original, partsWith, standing, stands } from '../state.ts';
 import type { CellKey, FormulaText, PlaceKey, SheetKey, ValueEntry } from '../types/entries.ts';
 import type { AnswerValue, StyledCell } from '../types/questions.ts';
 import type { RailState, Replay } from '../types/state.ts';
