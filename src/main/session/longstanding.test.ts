@@ -52,7 +52,8 @@ test('what stands for long comes to the same as what was just done', t => {
     const random = randomFrom(seed);
     const steps: string[] = [];
     const make = (what: string, step: (session: Session) => { readonly ok: boolean }): void => {
-      const [there, here] = both(session => why(step(session)));
+      // Of a loop any cell may be named.
+      const [there, here] = both(session => why(step(session))?.replace(/\S+(?= is part of a loop)/, 'One') ?? null);
       steps.push(there === null ? what : `(${what})`);
       assert.equal(here, there, `${seed}: ${steps.join(', ')}`);
     };
