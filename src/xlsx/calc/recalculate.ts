@@ -20,10 +20,9 @@ import type {
   Base,
   CalcFormula,
   CalcState,
-  CellMoves,
   FormulaInput,
-  FormulaNow,
   Laid,
+  MovedSince,
   RecalcAnswer,
   RecalcOptions,
   RowsOverlay,
@@ -175,10 +174,10 @@ const MANY_VALUES = 10_000;
  * What lies under the last changes of a workbook goes on holding in another, in which nothing but rows and columns moved
  * since. It is looked at once that is asked for its own.
  */
-export function goOnFrom(state: CalcState, last: CalcState, moves: CellMoves, formulaNow: FormulaNow): void {
+export function goOnFrom(state: CalcState, last: CalcState, since: MovedSince): void {
   const { base } = last;
   if (state.base !== null || !base?.worked) return;
-  state.before = { state: last, worked: base.worked, forced: base.forced, moves, formulaNow };
+  state.before = { ...since, state: last, worked: base.worked, forced: base.forced };
 }
 
 /** Lets go of what lies under the last changes, where that is much: whoever asks again gives the values again. */

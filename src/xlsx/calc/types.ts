@@ -389,7 +389,7 @@ export type Calculator = {
     options?: RecalcOptions,
   ): RecalcAnswer;
   /** For one over the workbook that another was asked about, with nothing but rows and columns moved since. */
-  goOnFrom(before: Calculator, moves: CellMoves, formulaNow: FormulaNow): void;
+  goOnFrom(before: Calculator, since: MovedSince): void;
   /** For one that is kept while another is asked: very many values that lay over its workbook are not kept with it. */
   letGoOfMany(): void;
   /** Why the formula does not reproduce what the file stores for it, as a phrase after its place; null when it does. */
@@ -501,17 +501,21 @@ type LineMoves = {
   readonly breaks: readonly number[];
 };
 
-/** A formula of a sheet as it reads since. */
-export type FormulaNow = (sheet: SheetKey, text: string) => string;
+/** What became of a workbook since another calculator was asked about it. */
+export type MovedSince = {
+  readonly moves: CellMoves;
+  /** A formula of a sheet as it reads since. */
+  readonly formulaNow: (sheet: SheetKey, text: string) => string;
+  /** Lines that had been put in were taken back, with what stood on them. */
+  readonly isBack: boolean;
+};
 
 /** What a base came to before rows and columns moved. */
-export type BaseBefore = {
+export type BaseBefore = MovedSince & {
   /** That of the calculator there. */
   readonly state: CalcState;
   readonly worked: WorkedBase;
   readonly forced: readonly SheetCell[];
-  readonly moves: CellMoves;
-  readonly formulaNow: FormulaNow;
 };
 
 /** Asked before what the file keeps is handed to a formula. It raises a refusal where that is no answer. */

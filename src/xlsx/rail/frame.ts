@@ -13,6 +13,7 @@ import type {
   CalcOptions,
   Calculator,
   LeftCell,
+  MovedSince,
   SheetCell,
   StaleCell,
 } from '../calc/types.ts';
@@ -466,25 +467,19 @@ export function calcNow(rail: RailState): { readonly calc: Calculator; readonly 
   if (last.calc !== calc) {
     const { steps } = now;
     const apart = apartFromLines(rail);
-    const moves = last.calc === null || last.apart !== apart ? null : movesSince(last.steps, steps);
-    if (moves) {
-      const partOf = (sheet: SheetKey): string | null => partOfSheet(rail, sheet);
-      calc.goOnFrom(
-        last.calc!,
-        sheet => moves.of(partOf(sheet) ?? ''),
-        (sheet, text) => movedFormula(text, moves.readBy(partOf(sheet))).text,
-      );
-    }
-    last.calc?.letGoOfMany();
-    Object.assign(last, { calc, steps, apart });
+    const since = last.calc === null || last.apart !== apart ? null : movedSince(rail, last.steps, steps);
+    if (since) calc.goOnFrom(last.calc!, since);
+    // An Undo finds what the last one came to.
+    if (last.before !== calc) last.before?.letGoOfMany();
+    Object.assign(last, { calc, before: last.calc, steps, apart });
   }
   return { calc, forced: now.calcTexts.size === 0 ? NOTHING_FORCED : now.forced };
 }
 
 /** Those over rows and columns as they stood before are kept for Undo. */
-const lastAsked = kept([], (): LastAsked => ({ calc: null, steps: [], apart: '' }));
+const lastAsked = kept([], (): LastAsked => ({ calc: null, before: null, steps: [], apart: '' }));
 
-type LastAsked = { calc: Calculator | null; steps: readonly FrameStep[]; apart: string };
+type LastAsked = { calc: Calculator | null; before: Calculator | null; steps: readonly FrameStep[]; apart: string };
 
 /** All but rows and columns that a calculator is built anew for. */
 const apartFromLines = (rail: RailState): string =>
@@ -493,11 +488,23 @@ const apartFromLines = (rail: RailState): string =>
     ...(['name', 'table', 'summary'] as const).flatMap(kind => standing(rail, kind).map(({ id }) => id)),
   ].join();
 
-/** Where cells went with the last of the changes; null where others than those before them stand. */
-function movesSince(before: readonly FrameStep[], now: readonly FrameStep[]): BookMoves | null {
+/** What the last of the changes moved, or those that were taken back; null where others than before stand. */
+function movedSince(rail: RailState, before: readonly FrameStep[], now: readonly FrameStep[]): MovedSince | null {
   const isSame = ({ sheet, c }: FrameStep, other: FrameStep | undefined): boolean =>
     sheet === other?.sheet && sameValue(c, other.c);
-  return before.every((step, at) => isSame(step, now[at])) ? new BookMoves(now.slice(before.length)) : null;
+  const isBack = now.length < before.length;
+  const [fewer, more] = isBack ? [now, before] : [before, now];
+  const others = more.slice(fewer.length);
+  // Formulas that come back with deleted lines were not worked out while these were gone.
+  if (!fewer.every((step, at) => isSame(step, more[at])) || (isBack && others.some(({ c }) => !c.insert))) return null;
+  const undone = others.toReversed().map(step => ({ ...step, c: { ...step.c, insert: false } }));
+  const moves = new BookMoves(isBack ? undone : others);
+  const partOf = (sheet: SheetKey): string | null => partOfSheet(rail, sheet);
+  return {
+    moves: sheet => moves.of(partOf(sheet) ?? ''),
+    formulaNow: (sheet, text) => movedFormula(text, moves.readBy(partOf(sheet))).text,
+    isBack,
+  };
 }
 
 function calcOfFrame(rail: RailState, now: Frame): Calculator {

@@ -87,11 +87,16 @@ export class Layered<K, V> extends MapView<K, V> {
   copy(): Layered<K, V> {
     this.#settle(false);
     const copy = new Layered<K, V>(this.#grounds);
-    copy.#ground = this.#ground;
-    copy.#over = new Map(this.#over);
-    copy.#gone = new Set(this.#gone);
-    copy.#size = this.#size;
+    copy.become(this);
     return copy;
+  }
+
+  /** Holds what another does, which is not changed any more. */
+  become(other: Layered<K, V>): void {
+    this.#ground = other.#ground;
+    this.#over = new Map(other.#over);
+    this.#gone = new Set(other.#gone);
+    this.#size = other.#size;
   }
 
   /**

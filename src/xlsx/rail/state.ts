@@ -217,6 +217,41 @@ export function putPlain(rail: RailState, plain: PlainValues): void {
   raise(rail, KINDS.value.feeds);
 }
 
+type ValuesKept = Layered<EntryKey, ValueEntry>;
+
+/** All values as they stand now, for `noteValuesMoved`. */
+export const keepValues = (rail: RailState): ValuesKept => allOf(rail).cells.copy();
+
+/** By what a change of lines left of them: the values as they stood before it, for the last few such changes. */
+const valuesBefore = new WeakMap<ReadonlyMap<EntryKey, ValueEntry>, ValuesKept>();
+
+/** Keeps how values stood that a change of lines moved, for an Undo that finds them as it left them. */
+export function noteValuesMoved(rail: RailState, before: ValuesKept): void {
+  const { ground, over } = allOf(rail).cells.layers();
+  if (over.size > 0 || !(ground instanceof ValueGround)) return;
+  valuesBefore.set(ground, before);
+  let last: ValuesKept | undefined = before;
+  for (let count = 1; last && count < FEW_KEPT; count++) last = valuesBefore.get(last.layers().ground);
+  if (last) valuesBefore.delete(last.layers().ground);
+}
+
+/** Of so many changes of lines it is kept how values stood before. */
+const FEW_KEPT = 8;
+
+/** Has them stand so again; false where anything was done to them since. */
+export function takeValuesBack(rail: RailState): boolean {
+  const { cells } = allOf(rail);
+  const { ground, over } = cells.layers();
+  const before = over.size > 0 ? undefined : valuesBefore.get(ground);
+  if (before === undefined) return false;
+  cells.become(before);
+  raise(rail, KINDS.value.feeds);
+  return true;
+}
+
+/** Everything that stands besides values. */
+export const besideValues = (rail: RailState): ReadonlyMap<EntryKey, RailEntry> => allOf(rail).rest;
+
 /** Takes away what stands under a key and answers it. */
 export function drop(rail: RailState, key: EntryKey): RailEntry | null {
   const entry = rail.entries.get(key);
