@@ -9,11 +9,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { crowdedBook } from '../../../test/crowdedbook.ts';
 import { CROWDED_STEPS } from '../../../test/crowdedsteps.ts';
+import { withMany } from '../../../test/many.ts';
 import { randomFrom } from '../../../test/mixes.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { folderFor, sessionOver } from '../../../test/session.ts';
-import { withMany } from '../../xlsx/rail/many.ts';
+
 import { sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 
@@ -52,8 +53,8 @@ test('what stands for long comes to the same as what was just done', t => {
     const random = randomFrom(seed);
     const steps: string[] = [];
     const make = (what: string, step: (session: Session) => { readonly ok: boolean }): void => {
-      // Of a loop any cell may be named.
-      const [there, here] = both(session => why(step(session))?.replace(/\S+(?= is part of a loop)/, 'One') ?? null);
+      // Of several cells in the way, any may be named.
+      const [there, here] = both(session => why(step(session))?.replace(/\b[A-Z]+\d+\b/g, 'A1') ?? null);
       steps.push(there === null ? what : `(${what})`);
       assert.equal(here, there, `${seed}: ${steps.join(', ')}`);
     };

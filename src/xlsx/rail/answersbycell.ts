@@ -47,6 +47,12 @@ export class AnswersByCell<One extends SheetCell> extends MapView<CellKey, Answe
     return at === undefined || this.all.gone.has(at) ? undefined : this.#answer(this.all.below[at]!);
   }
 
+  /** What the answers below have for a cell, whatever lies over them. */
+  below(sheet: SheetKey, row: number, col: number): AnswerValue | undefined {
+    const at = this.#below.get(sheet, row, col);
+    return at === undefined ? undefined : this.#answer(this.all.below[at]!);
+  }
+
   get(key: CellKey): AnswerValue | undefined {
     const { sheet, row, col } = cellOfKey(key);
     return this.at(sheet, row, col);

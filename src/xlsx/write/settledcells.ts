@@ -12,7 +12,7 @@ import { editedRow, withSpans } from './sheet.ts';
 import { hasMarks, knowMarks } from './shiftcells.ts';
 import type { ReplayEdit, WrittenValue } from './types.ts';
 
-export type SettledCells = {
+type SettledCells = {
   readonly text: string;
   readonly scan: ScannedSheet;
   /** What could not be written so: in rows that the text has not, or that have nothing in them. */

@@ -9,7 +9,7 @@
 import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
 import { settledCells } from '../../write/settledcells.ts';
-import type { ReplayEdit } from '../../write/types.ts';
+import type { ReplayEdit, TypedFormula } from '../../write/types.ts';
 import { type FilledFormula, isFilled } from '../filledformulas.ts';
 import { base, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
@@ -45,7 +45,7 @@ type Seen = {
   readonly restyled: ReadonlySet<PlaceKey>;
 };
 
-export type SettledText = {
+type SettledText = {
   readonly text: string;
   readonly scan: ScannedSheet;
   readonly written: Written;
@@ -106,16 +106,24 @@ function settled(
   const edits: ReplayEdit[] = [];
   const put: number[] = [];
   const numbers = new Map<StyleNeed, number>();
+  const standing = typedAnswers(rail);
   for (const place of places) {
     if (typed.upper.has(plain.keyAt(place))) continue;
     const entry = plain.at(place);
     const cell = typed.lower.made(entry);
     if (entry.value.kind !== 'f') continue;
     const value = formula(cell, entry.value);
+    // What later changes made of it goes over the text, and may go again.
+    const result = standing.below(entry.sheet, entry.row, entry.col);
     // What fills other cells, or has a record of its own in the workbook, is written each time.
-    if (value.kind !== 'f' || !value.result || value.result.rich || value.cm || value.spillRef) continue;
+    if (value.kind !== 'f' || !result || result.rich || value.cm || value.spillRef) continue;
     if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
-    edits.push({ row: entry.row, col: entry.col, s: formatOf(replay, cell), value });
+    edits.push({
+      row: entry.row,
+      col: entry.col,
+      s: formatOf(replay, cell),
+      value: { ...value, result } as TypedFormula,
+    });
     put.push(place);
   }
   const now = settledCells(base(rail, part), scanOf(rail, part), edits);
@@ -145,7 +153,7 @@ function settled(
     seen: {
       plain,
       has,
-      answers: typedAnswers(rail).all.below,
+      answers: standing.all.below,
       answered: NONE,
       looks: formatted,
       lines: linesLook(rail, part),
@@ -187,7 +195,7 @@ function heldTo(
   if (answers.all.below !== seen.answers) {
     for (const [at, key] of keys.entries()) {
       const sheet = plain.alikeAt(plain.placeFrom(key)).sheet;
-      const now = answers.at(sheet, rowOf(key), colOf(key));
+      const now = answers.below(sheet, rowOf(key), colOf(key));
       if (!sameAnswer(now, written.answers[at]!)) (answered as Set<PlaceKey>).add(key);
     }
   }
