@@ -49,7 +49,9 @@ test('what values came to goes along with a row put in, and only what may be oth
     };
     const [was, moved, alone] = [madeCalc(sheetWith(3)), madeCalc(sheetWith(4)), madeCalc(sheetWith(4))];
     const old = resultsOf(was, rows ? [cell('G1')] : [], before, rows);
-    moved.goOnFrom(was, { moves: () => down, formulaNow: (_, text) => text.replaceAll('A3', 'A4'), isBack: false });
+    const isAgain = (now: { text: string }, was: { text: string }): boolean =>
+      was.text.replaceAll('A3', 'A4') === now.text;
+    moved.goOnFrom(was, { moves: () => down, isAgain, isBack: false });
     const due = [cell('C1'), cell('E4')];
     const results = resultsOf(moved, due, now);
     assert.deepEqual(results, resultsOf(alone, due, now), what);

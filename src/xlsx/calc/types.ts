@@ -151,6 +151,8 @@ export type CalcFormula = FormulaRecord & {
   readonly older?: boolean;
   /** Copied from one that the file does not keep as an array: of many values it takes one, as that does. */
   readonly plain?: boolean;
+  /** As it was given with the formula. */
+  readonly filled?: object | undefined;
   /** What was learnt of the formula once. Two typed formulas with the same text at the same cell share it. */
   readonly memo: FormulaMemo;
 };
@@ -259,6 +261,8 @@ export type FormulaInput = SheetCell & {
   readonly older?: boolean | undefined;
   /** It is a copy of one that the file does not keep as an array. */
   readonly plain?: boolean | undefined;
+  /** The same for all of a sheet that say the same from their own cells, where that is known. */
+  readonly filled?: object | undefined;
 };
 /** A what-if table made here, given at the first cell of its body. */
 export type WhatIfInput = SheetCell & {
@@ -501,11 +505,13 @@ type LineMoves = {
   readonly breaks: readonly number[];
 };
 
+type TypedText = Pick<CalcFormula, 'sheet' | 'row' | 'col' | 'text' | 'filled'>;
+
 /** What became of a workbook since another calculator was asked about it. */
 export type MovedSince = {
   readonly moves: CellMoves;
-  /** A formula of a sheet as it reads since. */
-  readonly formulaNow: (sheet: SheetKey, text: string) => string;
+  /** Whether a formula typed now is one that was typed then, where it is and as it reads since. */
+  readonly isAgain: (now: TypedText, was: TypedText) => boolean;
   /** Lines that had been put in were taken back, with what stood on them. */
   readonly isBack: boolean;
 };

@@ -48,6 +48,7 @@ import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
+import { type FilledFormula, FilledMoves, isFilled } from './filledformulas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, addedEntry, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -499,11 +500,38 @@ function movedSince(rail: RailState, before: readonly FrameStep[], now: readonly
   if (!fewer.every((step, at) => isSame(step, more[at])) || (isBack && others.some(({ c }) => !c.insert))) return null;
   const undone = others.toReversed().map(step => ({ ...step, c: { ...step.c, insert: false } }));
   const moves = new BookMoves(isBack ? undone : others);
-  const partOf = (sheet: SheetKey): string | null => partOfSheet(rail, sheet);
   return {
-    moves: sheet => moves.of(partOf(sheet) ?? ''),
-    formulaNow: (sheet, text) => movedFormula(text, moves.readBy(partOf(sheet))).text,
+    moves: sheet => moves.of(partOfSheet(rail, sheet) ?? ''),
+    isAgain: againAfter(moves, sheet => partOfSheet(rail, sheet)),
     isBack,
+  };
+}
+
+/** Tells of typed formulas whether one now says what another said before lines moved. */
+function againAfter(moves: BookMoves, partOf: (sheet: SheetKey) => string | null): MovedSince['isAgain'] {
+  const [first] = moves.steps;
+  const isOne =
+    first && moves.steps.every(({ c, target }) => c.axis === first.c.axis && target.part === first.target.part);
+  const lines = first && moves.of(first.target.part)[first.c.axis === 'row' ? 'rows' : 'cols'];
+  const after = (sheet: SheetKey) => {
+    const reads = moves.readBy(partOf(sheet));
+    return (text: string): string => movedFormula(text, reads).text;
+  };
+  /** Of formulas that very many cells read, what became of each, and whether that is one of those now. */
+  const ways = new Map<object, FilledMoves>();
+  const alike = new Map<FilledFormula, object>();
+  return (now, was) => {
+    if (!isOne || !lines || !was.filled || !now.filled) return after(was.sheet)(was.text) === now.text;
+    const before = was.filled as FilledFormula;
+    const way =
+      ways.get(before) ?? new FilledMoves(before, { moves: lines, after: after(was.sheet), before: text => text });
+    ways.set(before, way);
+    const moved = way.at(was, now).formula;
+    const filled = now.filled as FilledFormula;
+    if (moved === filled || alike.get(moved) === filled) return true;
+    const isAlike = isFilled(moved, filled.value, filled);
+    if (isAlike) alike.set(moved, filled);
+    return isAlike;
   };
 }
 

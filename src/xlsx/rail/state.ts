@@ -351,9 +351,7 @@ const othersOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) 
 );
 
 /** The formulas of a ground by their cells: made anew each time, as there may be very many. */
-export function* formulasOfGround(
-  ground: ReadonlyMap<EntryKey, ValueEntry>,
-): Generator<readonly [EntryKey, TypedFormula]> {
+function* formulasOfGround(ground: ReadonlyMap<EntryKey, ValueEntry>): Generator<readonly [EntryKey, TypedFormula]> {
   const plain = plainValues(ground);
   for (const place of plain.formulas) yield [plain.keyAt(place), plain.at(place) as TypedFormula];
   yield* othersOfGround(ground);

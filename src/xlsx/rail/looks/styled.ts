@@ -215,6 +215,26 @@ export function lookAsFiled(
   return (entry, row, col) => entry.exists && entry.originalS !== null && !givesLook(entry) && hasFileFormat(row, col);
 }
 
+/** The format that a cell of a part keeps which a plain value or a formula was typed into; null where looks have to be asked. */
+export function formatsAsFiled(
+  rail: RailState,
+  part: string,
+): (entry: Pick<ValueEntry, 'exists' | 'originalS'>, row: number, col: number) => number | null {
+  if (formattedNow(rail).laying.parts.has(part)) return () => null;
+  const hasFileFormat = fileFormatsOn(rail, part);
+  const scan = scanOf(rail, part);
+  const columns = new Map<number, number>();
+  const ofColumn = (col: number): number => {
+    const s = columns.get(col) ?? columnStyle(scan, col);
+    columns.set(col, s);
+    return s;
+  };
+  return ({ exists, originalS }, row, col) => {
+    if (exists === (originalS === null) || !hasFileFormat(row, col)) return null;
+    return originalS ?? rowAt(scan, row).row?.style ?? ofColumn(col);
+  };
+}
+
 const needsMade = new WeakMap<FormatsMade, ReadonlySet<StyleNeed>>();
 
 /** Every look among the formatted cells that needs a cell format. Gathered once for as long as the formats stay the same. */

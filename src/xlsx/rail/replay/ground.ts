@@ -7,7 +7,7 @@
  * value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
 
-import type { FilledCells } from '../../calc/types.ts';
+import type { FilledCells, SheetCell } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
 import { firstNot } from '../../read/ordered.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
@@ -159,7 +159,7 @@ export type CellsHere = {
   /** The format of a cell as it now looks. */
   readonly formatAt: (row: number, col: number) => number;
   /** A typed formula with its answer. */
-  readonly formula: (cell: StyledCell, formula: FormulaText) => WrittenValue;
+  readonly formula: (cell: SheetCell, formula: FormulaText) => WrittenValue;
 };
 
 /** Those that were not typed over since, as they look. */

@@ -1,7 +1,7 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
 
 import { cellOfKey } from '../../calc/cellkey.ts';
-import type { CalcResult, FilledCells } from '../../calc/types.ts';
+import type { CalcResult, FilledCells, SheetCell } from '../../calc/types.ts';
 import { areasOver } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { signature } from '../../write/splice.ts';
@@ -180,7 +180,7 @@ class CellEdits {
     return cell ? cell.s : emptyFormat(this.#rail, this.#replay, part, row, col);
   }
 
-  #formula({ sheet, row, col }: StyledCell, { text, block }: FormulaText): WrittenValue {
+  #formula({ sheet, row, col }: SheetCell, { text, block }: FormulaText): WrittenValue {
     const held = this.#replay.held?.get(cellKey(sheet, row, col));
     const result = held ?? this.#answers?.at(sheet, row, col) ?? null;
     const spills = spillsNow(this.#rail);

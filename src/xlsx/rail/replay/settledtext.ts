@@ -6,18 +6,19 @@
  * It holds for as long as each of them stands in its cell. Those that come to something else since, or look otherwise, are
  * written over it; once they are many it is made anew.
  */
+import type { SheetCell } from '../../calc/types.ts';
 import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
 import { settledCells } from '../../write/settledcells.ts';
 import type { ReplayEdit, TypedFormula } from '../../write/types.ts';
-import { type FilledFormula, isFilled } from '../filledformulas.ts';
+import { type FilledFormula, formulaIn, isFilled } from '../filledformulas.ts';
 import { base, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import type { StyledRows } from '../looks/formattedcells.ts';
-import { formatsNow } from '../looks/styled.ts';
+import { formatsAsFiled, formatsNow } from '../looks/styled.ts';
 import { MANY } from '../many.ts';
 import { colOf, type PlainValues, rowOf } from '../plainvalues.ts';
-import { typedAnswers } from '../recalc.ts';
+import { spillsNow, typedAnswers, typedArrays } from '../recalc.ts';
 import { partsWith } from '../state.ts';
 import type { PlaceKey, StyleNeed } from '../types/entries.ts';
 import type { AnswerValue, StyledCell } from '../types/questions.ts';
@@ -107,23 +108,25 @@ function settled(
   const put: number[] = [];
   const numbers = new Map<StyleNeed, number>();
   const standing = typedAnswers(rail);
+  const filed = formatsAsFiled(rail, part);
+  const isTyped = typed.upper.size > 0;
+  const plainly = writtenPlainly(rail, formula);
   for (const place of places) {
-    if (typed.upper.has(plain.keyAt(place))) continue;
-    const entry = plain.at(place);
-    const cell = typed.lower.made(entry);
-    if (entry.value.kind !== 'f') continue;
-    const value = formula(cell, entry.value);
+    const key = plain.keyAt(place);
+    if (isTyped && typed.upper.has(key)) continue;
+    const [row, col] = [rowOf(key), colOf(key)];
+    const alike = plain.alikeAt(place);
     // What later changes made of it goes over the text, and may go again.
-    const result = standing.below(entry.sheet, entry.row, entry.col);
-    // What fills other cells, or has a record of its own in the workbook, is written each time.
-    if (value.kind !== 'f' || !result || result.rich || value.cm || value.spillRef) continue;
-    if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
-    edits.push({
-      row: entry.row,
-      col: entry.col,
-      s: formatOf(replay, cell),
-      value: { ...value, result } as TypedFormula,
-    });
+    const result = standing.below(alike.sheet, row, col);
+    const value = result && plainly({ sheet: alike.sheet, row, col }, plain.formulaAt(place)!, result);
+    if (!value) continue;
+    let s = filed(alike, row, col);
+    if (s === null) {
+      const cell = typed.lower.get(key)!;
+      if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
+      s = formatOf(replay, cell);
+    }
+    edits.push({ row, col, s, value });
     put.push(place);
   }
   const now = settledCells(base(rail, part), scanOf(rail, part), edits);
@@ -159,6 +162,23 @@ function settled(
       lines: linesLook(rail, part),
       restyled: NONE,
     },
+  };
+}
+
+/** A formula with its answer; null where it fills other cells too, or has a record of its own in the workbook. */
+function writtenPlainly(
+  rail: RailState,
+  formula: CellsHere['formula'],
+): (at: SheetCell, filled: FilledFormula, result: AnswerValue) => TypedFormula | null {
+  const spills = typedArrays(rail).size + spillsNow(rail).length > 0;
+  const first = new Map<FilledFormula, TypedFormula>();
+  return (at, filled, result) => {
+    const said = formulaIn(filled, at);
+    const known = first.get(filled);
+    const value = known ?? formula(at, said);
+    if (value.kind !== 'f' || value.cm || value.spillRef || result.rich) return null;
+    if (!spills) first.set(filled, value);
+    return { ...value, text: said.text, result: result as TypedFormula['result'] };
   };
 }
 
