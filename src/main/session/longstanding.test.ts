@@ -13,7 +13,7 @@ import { withMany } from '../../../test/many.ts';
 import { randomFrom } from '../../../test/mixes.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
-import { folderFor, sessionOver } from '../../../test/session.ts';
+import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 
 import { sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -81,4 +81,33 @@ test('what stands for long comes to the same as what was just done', t => {
       assert.equal(here.length, there.length, `${seed}: ${steps.join(', ')}`);
     }
   }
+});
+
+test('each cell of a filled column is typed over, emptied, moved, sorted and taken back by itself', t => {
+  const cells = Array.from({ length: 8 }, (_, at) => [`A${at + 1}`, at + 1] as const);
+  const b4 = blockNamed('B4');
+  const steps: readonly (readonly [(session: Session) => { readonly ok: boolean }, string])[] = [
+    [one => one.type(0, cellNamed('B4'), '70'), '2 4 6 70 10 12 14 16'],
+    [one => one.clear(0, b4), '2 4 6  10 12 14 16'],
+    [one => one.drag(0, b4, blockNamed('D4'), { copy: false }), '2 4 6  10 12 14 16 D4 8'],
+    [one => one.type(0, cellNamed('A4'), '40'), '2 4 6 80 10 12 14 16'],
+    [one => one.quickSort(0, blockNamed('A1:B8'), cellNamed('A1'), true), '16 14 12 10 8 6 4 2'],
+    [one => one.shiftLines(0, 'row', 4, 1, false), '2 4 6 10 12 14 16'],
+  ];
+  withMany(FEW, () => {
+    const session = madeSession(t, { One: Object.fromEntries(cells) });
+    const column = (): string => {
+      const moved = shown(session, 'D4');
+      return `${cells.map((_, at) => shown(session, `B${at + 1}`)).join(' ')}${moved && ` D4 ${moved}`}`.trimEnd();
+    };
+    session.type(0, cellNamed('B1'), '=A1*2');
+    assert.equal(why(session.fill(0, blockNamed('B1:B8'), 'down')), null);
+    const filled = column();
+    for (const [step, comes] of steps) {
+      assert.equal(why(step(session)), null, comes);
+      assert.equal(column(), comes);
+      assert.equal(why(session.undo(session.changes()[0]!.id)), null, comes);
+      assert.equal(column(), filled, comes);
+    }
+  });
 });

@@ -460,8 +460,10 @@ type PlainMoved = {
 
 type Line = Pick<LineChange, 'axis' | 'at'>;
 
-export const rowOf = (key: PlaceKey): number => Math.floor((key % PER_PART) / PER_ROW);
-export const colOf = (key: PlaceKey): number => (key % PER_PART) % PER_ROW;
+/** By division: what is left of one takes the engine several times as long to find, and a list has hundreds of thousands. */
+const inPart = (key: PlaceKey): number => key - Math.floor(key / PER_PART) * PER_PART;
+export const rowOf = (key: PlaceKey): number => Math.floor(inPart(key) / PER_ROW);
+export const colOf = (key: PlaceKey): number => inPart(key) - rowOf(key) * PER_ROW;
 const cellOf = (key: PlaceKey): CellPlace => ({ row: rowOf(key), col: colOf(key) });
 
 /** A number for each column of each part. */

@@ -85,8 +85,9 @@ function scanAfter(scan: ScannedSheet, splices: readonly Splice[], dimension: Sp
   };
   const start = moved(scan.data.start);
   const rows = scan.rows.map((row): RowEntry => {
-    // What is put in where the cells begin, or end, is one of them.
-    const [tag, first, end] = [moved(row.tag), moved(row.start), moved(row.end, row.end + 1)];
+    // What is put in where the cells begin, or end, is one of them; a row without any may end where the next one begins.
+    const [tag, first] = [moved(row.tag), moved(row.start)];
+    const end = row.empty ? first : moved(row.end, row.end + 1);
     return tag === row.tag && end === row.end ? row : rowLike(row, row.r, tag, first, end);
   });
   return { ...scan, dimension: dimension?.insert ?? scan.dimension, rows, data: { start, end: moved(scan.data.end) } };
