@@ -79,11 +79,12 @@ export function movedBase(
   const of: CalcFormula[] = [];
   const reached = new Set<CalcFormula>();
   for (const [at, result] of worked.results.entries()) {
-    const formula = result.typed ? typedAt(worked.of[at]!) : formulaAt(result);
+    const isOnlyValue = isValue(result);
+    // One typed in is worked out anew unless its answer goes along.
+    const formula = !result.typed ? formulaAt(result) : isOnlyValue ? typedAt(worked.of[at]!) : undefined;
     if (formula === undefined) continue;
     const { sheet, value, was: stored, typed: isTyped } = result;
     const { row, col } = formula;
-    const isOnlyValue = isValue(result);
     if (!isOnlyValue) again.add(formula);
     if (row === result.row && col === result.col) results.push(result);
     else if (!isOnlyValue || result.filed) results.push({ ...result, row, col, ref: formula.ref });
