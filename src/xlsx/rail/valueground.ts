@@ -10,7 +10,7 @@ type Values = ReadonlyMap<EntryKey, ValueEntry>;
 
 export class ValueGround extends MapView<EntryKey, ValueEntry> {
   readonly plain: PlainValues;
-  /** Formulas, dates typed in, and whatever lies over something: all that is more than a cell's value. */
+  /** Array formulas, dates typed in, and whatever lies over something: all that is more than a cell's value or formula. */
   readonly others: Values;
 
   constructor(plain: PlainValues, others: Values) {
