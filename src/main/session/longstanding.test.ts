@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { crowdedBook } from '../../../test/crowdedbook.ts';
 import { CROWDED_STEPS } from '../../../test/crowdedsteps.ts';
+import { holdKeptAnswers } from '../../../test/keptanswers.ts';
 import { withMany } from '../../../test/many.ts';
 import { randomFrom } from '../../../test/mixes.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
@@ -17,6 +18,8 @@ import { folderFor, madeSession, sessionOver, shown } from '../../../test/sessio
 
 import { sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
+
+holdKeptAnswers();
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const MIXES = Number(process.env['CALVORA_MIXES'] ?? 30);
