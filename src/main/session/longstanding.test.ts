@@ -114,3 +114,22 @@ test('each cell of a filled column is typed over, emptied, moved, sorted and tak
     }
   });
 });
+
+test('rows put into one sheet go back after others were put into another', t => {
+  const cells = Object.fromEntries(Array.from({ length: 6 }, (_, at) => [`A${at + 1}`, at + 1] as const));
+  withMany(FEW, () => {
+    const session = madeSession(t, { One: cells, Two: cells });
+    const columns = (): string =>
+      [0, 1].map(tab => [2, 3, 4, 5].map(row => shown(session, `B${row}`, tab)).join()).join(' ');
+    for (const tab of [0, 1]) {
+      session.type(tab, cellNamed('B1'), '=A1*2');
+      session.fill(tab, blockNamed('B1:B6'), 'down');
+    }
+    for (const tab of [0, 1]) assert.equal(why(session.shiftLines(tab, 'row', 3, 1, true)), null);
+    assert.equal(columns(), '4,,6,8 4,,6,8');
+    assert.equal(why(session.undo(session.changes()[1]!.id)), null);
+    assert.equal(columns(), '4,6,8,10 4,,6,8');
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.equal(columns(), '4,6,8,10 4,6,8,10');
+  });
+});

@@ -222,29 +222,32 @@ type ValuesKept = Layered<EntryKey, ValueEntry>;
 /** All values as they stand now, for `noteValuesMoved`. */
 export const keepValues = (rail: RailState): ValuesKept => allOf(rail).cells.copy();
 
-/** By what a change of lines left of them: the values as they stood before it, for the last few such changes. */
-const valuesBefore = new WeakMap<ReadonlyMap<EntryKey, ValueEntry>, ValuesKept>();
+/** By what a change of lines left of them: its id, and the values as they stood before it. */
+const valuesBefore = new WeakMap<
+  ReadonlyMap<EntryKey, ValueEntry>,
+  { readonly id: number; readonly was: ValuesKept }
+>();
 
 /** Keeps how values stood that a change of lines moved, for an Undo that finds them as it left them. */
-export function noteValuesMoved(rail: RailState, before: ValuesKept): void {
+export function noteValuesMoved(rail: RailState, id: number, was: ValuesKept): void {
   const { ground, over } = allOf(rail).cells.layers();
   if (over.size > 0 || !(ground instanceof ValueGround)) return;
-  valuesBefore.set(ground, before);
-  let last: ValuesKept | undefined = before;
-  for (let count = 1; last && count < FEW_KEPT; count++) last = valuesBefore.get(last.layers().ground);
+  valuesBefore.set(ground, { id, was });
+  let last: ValuesKept | undefined = was;
+  for (let count = 1; last && count < FEW_KEPT; count++) last = valuesBefore.get(last.layers().ground)?.was;
   if (last) valuesBefore.delete(last.layers().ground);
 }
 
-/** Of so many changes of lines it is kept how values stood before. */
+/** So many such changes back it is known how values stood. */
 const FEW_KEPT = 8;
 
-/** Has them stand so again; false where anything was done to them since. */
-export function takeValuesBack(rail: RailState): boolean {
+/** Has them stand as before the change with an id; false where anything moved or changed them since. */
+export function takeValuesBack(rail: RailState, id: number): boolean {
   const { cells } = allOf(rail);
   const { ground, over } = cells.layers();
   const before = over.size > 0 ? undefined : valuesBefore.get(ground);
-  if (before === undefined) return false;
-  cells.become(before);
+  if (before?.id !== id) return false;
+  cells.become(before.was);
   raise(rail, KINDS.value.feeds);
   return true;
 }

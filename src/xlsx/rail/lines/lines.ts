@@ -375,7 +375,7 @@ export function shiftApply(
     if (settled?.for !== left.was) gone.set(keyOfEntry(left.was), left.was);
   }
   moved.settle();
-  noteValuesMoved(rail, values);
+  noteValuesMoved(rail, entry.id, values);
   return entry;
 }
 
@@ -442,7 +442,7 @@ function takeBackShift(rail: RailState, entry: ShiftEntry): void {
   for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member);
   const changed: Changed = new Map();
   drop(rail, keyOfEntry(entry));
-  const areBack = entry.gone.size + entry.there.size === 0 && takeValuesBack(rail);
+  const areBack = entry.gone.size + entry.there.size === 0 && takeValuesBack(rail, entry.id);
   const plain = areBack ? null : plainBefore(rail, entry);
   if (plain !== null) takePlain(rail);
   for (const [at, was] of areBack ? besideValues(rail) : rail.entries) {

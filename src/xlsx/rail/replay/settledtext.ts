@@ -65,8 +65,9 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   const { plain, places } = here.below;
   const [first, past] = places.map(place => firstNot(plain.formulas.length, at => plain.formulas[at]! < place));
   const formulas = plain.formulas.subarray(first, past);
-  if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const scan = scanOf(rail, part);
+  if (formulas.length < MANY.written) known.delete(scan);
+  if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
   const seen = had && heldTo(rail, replay, part, had, here, formulas);
   if (had && seen) had.seen = seen;
@@ -80,7 +81,7 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
 export function* settledSince(
   rail: RailState,
   part: string,
-  { written, seen: { plain, has, answered, restyled } }: SettledText,
+  { seen: { plain, has, answered, restyled } }: SettledText,
   { typed }: Pick<CellsHere, 'typed'>,
 ): Generator<StyledCell> {
   const since = typedAnswers(rail).all.over.flatMap(({ sheet, row, col }) => {
@@ -89,8 +90,7 @@ export function* settledSince(
     return plain.keyAt(place) === key && has[place] === 1 && plain.alikeAt(place).sheet === sheet ? key : [];
   });
   for (const key of new Set([...answered, ...restyled, ...since])) {
-    if (typed.upper.has(key) || written.keys.length === 0) continue;
-    const cell = typed.lower.get(key);
+    const cell = typed.upper.has(key) ? undefined : typed.lower.get(key);
     if (cell) yield cell;
   }
 }
@@ -132,26 +132,18 @@ function settled(
   const now = settledCells(base(rail, part), scanOf(rail, part), edits);
   if (now === null) return null;
   const left = new Set(now.left);
-  const [has, keys, formulas, answers, formats] = [new Uint8Array(plain.length), [], [], [], []] as [
-    Uint8Array,
-    number[],
-    FilledFormula[],
-    AnswerValue[],
-    number[],
-  ];
-  for (const [at, edit] of edits.entries()) {
-    if (left.has(edit)) continue;
-    const place = put[at]!;
-    has[place] = 1;
-    keys.push(plain.keyAt(place));
-    formulas.push(plain.formulaAt(place)!);
-    answers.push((edit.value as { readonly result: AnswerValue }).result);
-    formats.push(edit.s ?? 0);
-  }
+  const there = [...edits.keys()].filter(at => !left.has(edits[at]!));
+  const has = new Uint8Array(plain.length);
+  for (const at of there) has[put[at]!] = 1;
   return {
     text: now.text,
     scan: now.scan,
-    written: { keys: Float64Array.from(keys), formulas, answers, formats: Uint32Array.from(formats) },
+    written: {
+      keys: Float64Array.from(there, at => plain.keyAt(put[at]!)),
+      formulas: there.map(at => plain.formulaAt(put[at]!)!),
+      answers: there.map(at => (edits[at]!.value as TypedFormula).result as AnswerValue),
+      formats: Uint32Array.from(there, at => edits[at]!.s ?? 0),
+    },
     numbers,
     seen: {
       plain,
