@@ -133,3 +133,17 @@ test('rows put into one sheet go back after others were put into another', t => 
     assert.equal(columns(), '4,6,8,10 4,6,8,10');
   });
 });
+
+test('a column that was emptied and filled anew is written, beside what is changed in it later', t => {
+  const cells = Object.fromEntries(Array.from({ length: 8 }, (_, at) => [`A${at + 1}`, at + 1] as const));
+  const file = Object.fromEntries(Object.entries(cells).map(([ref, v]) => [ref.replace('A', 'B'), v]));
+  withMany(FEW, () => {
+    const session = madeSession(t, { One: { ...cells, ...file } });
+    session.clear(0, blockNamed('B1:B8'));
+    session.type(0, cellNamed('B1'), '=A1*2');
+    session.fill(0, blockNamed('B1:B8'), 'down');
+    for (const ref of ['D2', 'D3', 'D4', 'D5', 'B4']) session.type(0, cellNamed(ref), '9');
+    const rows = Array.from({ length: 8 }, (_, at) => shown(session, `B${at + 1}`));
+    assert.equal(rows.join(), '2,4,6,9,10,12,14,16');
+  });
+});
