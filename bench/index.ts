@@ -28,6 +28,7 @@ const TOPICS = [
   'looks',
   'lists',
   'day',
+  'filled',
   'locks',
   'screens',
   'sources',
@@ -44,7 +45,7 @@ const TOPICS = [
 ];
 
 const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {
-  if ('times' in limit) return took < limit.times * unavoidable;
+  if ('times' in limit) return took < Math.max(limit.times * unavoidable, unavoidable + (limit.orMore ?? 0));
   return took < ('ms' in limit ? limit.ms : unavoidable + limit.more);
 };
 
@@ -61,7 +62,7 @@ function verdictOn(limit: Limit | null, times: Times): { readonly words: string;
 }
 
 const limitWords = (limit: Limit): string => {
-  if ('times' in limit) return `under ${limit.times} ×`;
+  if ('times' in limit) return `under ${limit.times} ×${limit.orMore ? ` or ${limit.orMore} ms more` : ''}`;
   const ms = 'ms' in limit ? limit.ms : limit.more;
   return `under ${ms < 1000 ? `${ms} ms` : `${ms / 1000} s`}${'more' in limit ? ' more' : ''}`;
 };
