@@ -5,6 +5,7 @@
  */
 import type { CellPlace } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import type { SheetSpan } from './types.ts';
 
 const DOLLAR = 0x24;
 const POINT = 0x2e;
@@ -96,6 +97,9 @@ export class PlainReader {
   #text = '';
   /** Brackets that are open. */
   #open = 0;
+  /** The sheet named last, and how it was written: of many formulas one after another names the same. */
+  #named = '';
+  #span: SheetSpan = { from: '', to: null };
 
   begin(text: string): void {
     this.#text = text;
@@ -162,6 +166,18 @@ export class PlainReader {
     this.end = to.end;
     // One written from its last corner to its first is left to those who read all of them.
     return (to.row >= from.row && to.col >= from.col && endsOperand(text, to.end)) || this.#isOdd();
+  }
+
+  /** The sheet that the reference names, the very record as long as it is the same; null for the formula's own. */
+  get span(): SheetSpan | null {
+    const { sheet, start } = this;
+    if (sheet === start) return null;
+    if (this.#named.length !== start - sheet || !this.#text.startsWith(this.#named, sheet)) {
+      const name = this.#text.slice(sheet, start - 1);
+      this.#named = `${name}!`;
+      this.#span = { from: name.startsWith("'") ? name.slice(1, -1).replaceAll("''", "'") : name, to: null };
+    }
+    return this.#span;
   }
 
   #isOdd(): false {

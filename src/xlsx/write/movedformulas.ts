@@ -7,15 +7,15 @@
  */
 import { type Corner, PlainReader } from '../formula/plain.ts';
 import { formulaAs } from '../formula/records.ts';
-import { parseFormula, prefixAt } from '../formula/references.ts';
-import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
+import { parseFormula } from '../formula/references.ts';
+import type { FormulaInPart, FormulaRecord, SheetSpan } from '../formula/types.ts';
 
 import { areaText, byPlace } from '../read/areas.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, CellPlace, Splice } from '../read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
-import { type AxisMoves, type MovesRead, type SheetMoves, STILL } from './linemoves.ts';
+import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
 import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
 import { ChangeRefused } from './refused.ts';
 import { applySplices, encodeFormula, opened, tagWithAttr } from './splice.ts';
@@ -268,28 +268,20 @@ function edgeHolds(
 
 const plain = new PlainReader();
 
-/** How the sheet moved that was named last, by the name as it is written: of many formulas one after another names the same. */
-const named: { reads: MovesRead | null; sheet: string; moves: SheetMoves } = { reads: null, sheet: '', moves: STILL };
-
-function movesOf(text: string, from: number, to: number, reads: MovesRead): SheetMoves {
-  const { length } = named.sheet;
-  if (named.reads !== reads || length !== to - from || !text.startsWith(named.sheet, from)) {
-    const sheet = text.slice(from, to);
-    Object.assign(named, { reads, sheet, moves: reads(prefixAt(sheet)?.sheet ?? null) });
-  }
-  return named.moves;
-}
-
 /** The same for a plain formula; null for any other. */
 function plainMoved(text: string, reads: MovesRead): FormulaRewrite | null {
   const own = reads(null);
+  /** The sheet that a reference named last, and how it moved. */
+  let named: SheetSpan | null = null;
+  let there = own;
   let now = '';
   let copied = 0;
   let lost = false;
   plain.begin(text);
   while (plain.next()) {
-    const { from, to, sheet, start, end, block } = plain;
-    const moves = sheet === start ? own : movesOf(text, sheet, start, reads);
+    const { from, to, span, start, end, block } = plain;
+    if (span !== null && span !== named) [named, there] = [span, reads(span)];
+    const moves = span === null ? own : there;
     if (moves.still) continue;
     const [rows, cols] = [moves.rows.span(from.row, to.row), moves.cols.span(from.col, to.col)];
     const gone = rows === null || cols === null;
