@@ -42,7 +42,11 @@ const TOPICS = [
   'start',
   'pages',
   'printing',
+  'large',
 ];
+
+/** The memory that Node takes on a computer with less than 15 GB, where a topic is about what fits there. */
+const MEMORY: { readonly [topic: string]: string } = { large: '--max-old-space-size=2048' };
 
 const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {
   if ('times' in limit) return took < Math.max(limit.times * unavoidable, unavoidable + (limit.orMore ?? 0));
@@ -99,7 +103,10 @@ else {
     process.exit(2);
   }
   for (const topic of asked) {
-    const { status } = spawnSync(process.execPath, [import.meta.filename, '--here', topic], { stdio: 'inherit' });
+    const options = MEMORY[topic] === undefined ? [] : [MEMORY[topic]];
+    const { status } = spawnSync(process.execPath, [...options, import.meta.filename, '--here', topic], {
+      stdio: 'inherit',
+    });
     if (status !== 0) process.exitCode = 1;
   }
   console.log(`The machine's load is ${loadavg()[0]!.toFixed(0)} now.`);

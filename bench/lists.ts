@@ -198,6 +198,25 @@ const pasted = (session: Session): SessionAnswer => {
 
 const withButtons = (session: Session): void => void must(session.siftButtons(0, blockNamed(LIST)));
 
+/** The menu has read the column's cells, and they are not read again. */
+const siftedByMenu: Measure = {
+  what: 'a value chosen in the menu of 100,000 rows',
+  beside: 'the same without the menu',
+  promised: { times: 0.85 },
+  measure: () => {
+    const took = (prepare: (session: Session) => void): number => {
+      const session = openedSession(long);
+      withButtons(session);
+      answered(session, () => sifted(session, '100'));
+      prepare(session);
+      return timed(() => sifted(session, '2000.5'));
+    };
+    const alone = () => took(() => {});
+    const withMenu = () => took(session => session.siftMenu(0, cellNamed('B1')));
+    return { unavoidable: Math.min(alone(), alone()), took: Math.min(withMenu(), withMenu()) };
+  },
+};
+
 export const measures: readonly Measure[] = [
   ...changed(
     '30,000 rows by 12 columns sorted by two columns',
@@ -241,6 +260,7 @@ export const measures: readonly Measure[] = [
       answered(session, () => sifted(session, '100'));
     },
   }),
+  siftedByMenu,
   ...changed('a block of a million cells made bold', 1000, session =>
     session.format(0, blockNamed(LIST), 'bold', true),
   ),

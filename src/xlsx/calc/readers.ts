@@ -56,11 +56,11 @@ function findReads(state: CalcState, formula: CalcFormula): readonly AreaRead[] 
   if (!parsed.ok) return state.options.left ? treeReads(state, formula, namedTree(state, formula)) : everySheet(state);
   const { dr, dc } = offsetOf(formula);
   const { said } = (formula.master ?? formula).memo;
-  if (said.refs === undefined) said.refs = onlyRefs(state, formula.sheet, parsed.ast);
+  if (said.refs === undefined) said.refs = onlyRefs(state, formula, parsed.ast);
   const reads =
     said.refs === null
       ? treeReads(state, formula, parsed.ast)
-      : said.refs.map(({ ref, sheet }) => ({ ...moved(ref, dr, dc), sheet }));
+      : said.refs.map(({ ref, sheet, area }) => (ref === null ? area : { ...moved(ref, dr, dc), sheet }));
   return formula.t === 'array' && !formula.typed ? [...reads, ...spillWay(state, formula)] : reads;
 }
 
@@ -480,15 +480,23 @@ function placeWritten(node: FormulaNode): number | null {
   return node.t === 'num' && Number.isInteger(node.v) ? node.v : null;
 }
 
-/** The references of a tree that holds nothing else that reads; null when something does, or a sheet is not found. */
-function onlyRefs(state: CalcState, own: SheetKey, tree: FormulaNode): readonly PlacedRef[] | null {
+/**
+ * The references of a tree that holds nothing else that reads, and what its names read where that is the same from every cell;
+ * null when something else does, or a sheet is not found.
+ */
+function onlyRefs(state: CalcState, formula: CalcFormula, tree: FormulaNode): readonly PlacedRef[] | null {
   const refs: PlacedRef[] = [];
   let only = true;
   walk(tree, node => {
+    if (!only) return;
     if (node.t === 'ref') {
-      const sheets = node.external ? null : sheetsOf(state, node.sheet, own);
+      const sheets = node.external ? null : sheetsOf(state, node.sheet, formula.sheet);
       if (sheets === null) only = false;
       else for (const sheet of sheets) refs.push({ ref: node, sheet });
+    } else if (node.t === 'name') {
+      const named = nameFrom(state, formula, node);
+      if (named === null) only = false;
+      else for (const area of named) refs.push({ ref: null, sheet: area.sheet, area });
     } else if (
       node.t === 'fn' ? READS_OTHERWISE.has(node.name) || !state.functions.has(node.name) : !PLAIN.has(node.t)
     ) {
@@ -498,13 +506,22 @@ function onlyRefs(state: CalcState, own: SheetKey, tree: FormulaNode): readonly 
   return only ? eachOnce(refs) : null;
 }
 
+/** What a name reads from any cell of the formula's sheet; null where the cell counts. */
+function nameFrom(state: CalcState, formula: CalcFormula, node: NameNode): readonly AreaRead[] | null {
+  const reads = new Reads(state, formula);
+  const found = reads.of(node, { sheet: formula.sheet, dr: 0, dc: 0, whole: false, tree: node });
+  return reads.placed || found.some(isOfRow) ? null : (found as readonly AreaRead[]);
+}
+
 /** A text may name one cell thousands of times, and thousands of copies may share it. */
 function eachOnce(refs: readonly PlacedRef[]): readonly PlacedRef[] {
   if (refs.length < 2) return refs;
   const found = new Map<string, PlacedRef>();
   for (const placed of refs) {
-    const { kind, top, left, bottom, right, abs } = placed.ref;
-    const key = [placed.sheet, kind, top, left, bottom, right, abs.top, abs.left, abs.bottom, abs.right].join();
+    const { top, left, bottom, right } = placed.ref ?? placed.area;
+    const { kind, abs } = placed.ref ?? {};
+    const edges = [top, left, bottom, right, abs?.top, abs?.left, abs?.bottom, abs?.right];
+    const key = [placed.sheet, kind, placed.area?.placeOnly, ...edges].join();
     if (!found.has(key)) found.set(key, placed);
   }
   return found.size === refs.length ? refs : [...found.values()];

@@ -180,8 +180,10 @@ export type TextMemo = {
   takesBeside: boolean | undefined;
 };
 
-/** A reference as it is written, and the sheet that it names. */
-export type PlacedRef = { readonly ref: RefNode; readonly sheet: SheetKey };
+/** A reference as it is written, and the sheet that it names; or what a name reads, which is the same from every cell. */
+export type PlacedRef =
+  | { readonly ref: RefNode; readonly sheet: SheetKey; readonly area?: never }
+  | { readonly ref: null; readonly sheet: SheetKey; readonly area: AreaRead };
 
 /** What a defined name reads. The flags say how its formula's own areas are to be widened by it. */
 export type NameReads = {
