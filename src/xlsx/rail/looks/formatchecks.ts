@@ -31,26 +31,8 @@ const MAX_FORMAT_CELLS = 1_000_000;
 /** The cells that a change of whole rows or columns may take in or write. */
 export const MAX_WHOLE_CELLS = 1_000_000;
 
-/** What is not set on whole rows or columns, and how the refusal begins. */
-export const NOT_WHOLE: ReadonlyMap<string, string> = new Map([
-  ['border', 'A line'],
-  ['hAlign', 'Placing text'],
-  ['vAlign', 'Placing text'],
-  ['indent', 'An indent'],
-  ['shrink', 'Shrinking to fit'],
-  ['wrap', 'Wrapping'],
-  ['rotation', 'Turning text'],
-  ['strike', 'Strikethrough'],
-  ['fontName', 'A font'],
-  ['vertAlign', 'Raised or lowered text'],
-  ['numFmtCode', 'A code of your own'],
-  ['tick', 'A tick box'],
-  ['locked', 'Marking cells locked or not'],
-  ['hidden', 'Marking formulas hidden or shown'],
-]);
-
-export const notOnWhole = (words: string): string =>
-  `${words} on whole rows or columns is not built yet. Choose the cells in them instead.`;
+/** A tick box is a cell that holds TRUE or FALSE: whole rows and columns would be filled with them. */
+export const NO_WHOLE_TICKS = 'A tick box on whole rows or columns is not built yet. Choose the cells in them instead.';
 
 // ---- The sheet ------------------------------------------------------------------------------------------------------------
 
