@@ -1,10 +1,22 @@
-/** Cells copied to where others are as a rule: joined ones, and those that take only some words. */
+/** What goes in where others stand as a rule: joined cells, tables, cells that take only some words, whole columns and rows. */
 
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { oneCell } from '../../src/xlsx/read/areas.ts';
 import type { Area } from '../../src/xlsx/read/types.ts';
-import { type Answer, alike, below, type Change, heldAt, looked, type Place, WORDS, worksheets } from './places.ts';
+import { MAX_COL, MAX_ROW } from '../../src/xlsx/read/view.ts';
+import {
+  type Answer,
+  alike,
+  below,
+  type Change,
+  headings,
+  heldAt,
+  looked,
+  type Place,
+  WORDS,
+  worksheets,
+} from './places.ts';
 
 /** The joined areas of each sheet, by their first cells. */
 const joined = (session: Session): readonly (Place & { readonly area: Area })[] =>
@@ -45,13 +57,54 @@ const dropDowns = (session: Session): readonly Place[] =>
       .flatMap(({ areas }) => areas.slice(0, 1).map(({ top, left }) => ({ sheet, row: top, col: left })));
   });
 
-/** Words of another program that no list has. */
+/** No list has it. */
+const OTHER = `${WORDS}, nowhere listed`;
+
+/** Words of another program that the list does not have. */
 const intoList = (session: Session, place: Place): Answer => {
-  const pasted = session.paste(place.sheet, oneCell(place.row, place.col), { text: WORDS });
-  return looked(pasted, () => heldAt(session, place)?.v === WORDS && pasted.ok && pasted.said != null);
+  const pasted = session.paste(place.sheet, oneCell(place.row, place.col), { text: OTHER });
+  return looked(pasted, () => heldAt(session, place)?.v === OTHER && pasted.ok && pasted.said != null);
+};
+
+/** All that is asked of a column by its letter. */
+const WHOLE = [
+  ['hAlign', 'center'],
+  ['wrap', true],
+  ['fontName', 'Arial'],
+  ['strike', true],
+  ['numFmtCode', '0.000 "kg"'],
+  ['locked', false],
+  ['border', 'outline:thin:auto'],
+] as const;
+
+/** A row's whole columns, and that row whole. */
+const wholeLines = (session: Session, { sheet, row, col }: Place): Answer => {
+  const column = { top: 1, left: col, bottom: MAX_ROW, right: col };
+  const made = session.formatMany(sheet, column, WHOLE);
+  return made.ok ? session.formatMany(sheet, { top: row, left: 1, bottom: row, right: MAX_COL }, WHOLE) : made;
+};
+
+/** The first cells of tables that have headings. */
+const tables = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet => {
+    const found = railOf(session).tablesOn(railOf(session).sheetInfo(sheet)?.part ?? '');
+    return found.flatMap(({ header, area }) => (header ? { sheet, row: area.top, col: area.left } : []));
+  });
+
+/** The headings come again, with other words under the first. */
+const exportAgain = (session: Session, place: Place): Answer | null => {
+  const found = railOf(session).tablesOn(railOf(session).sheetInfo(place.sheet)?.part ?? '');
+  const area = found.find(one => one.area.top === place.row && one.area.left === place.col)?.area;
+  const copied = area && session.copy(place.sheet, { ...area, bottom: area.top });
+  if (!copied?.ok) return null;
+  session.endCopy();
+  const pasted = session.paste(place.sheet, oneCell(place.row, place.col), { text: `${copied.text}${WORDS}` });
+  return looked(pasted, () => heldAt(session, { ...place, row: place.row + 1 })?.v === WORDS);
 };
 
 export const COPY_KINDS: readonly Change[] = [
+  { what: 'formatMany whole', places: headings, make: wholeLines },
+  { what: 'paste over a table', places: tables, make: exportAgain },
   { what: 'paste onto joined', places: joined, make: ontoJoined },
   { what: 'paste to drop-downs', places: dropDowns, make: intoList },
 ];
