@@ -10,6 +10,7 @@ import {
   alike,
   below,
   type Change,
+  cellsOn,
   headings,
   heldAt,
   looked,
@@ -102,7 +103,29 @@ const exportAgain = (session: Session, place: Place): Answer | null => {
   return looked(pasted, () => heldAt(session, { ...place, row: place.row + 1 })?.v === WORDS);
 };
 
+const isLooked = (session: Session, { sheet, row, col }: Place): boolean => {
+  const held = railOf(session).contentAt(sheet, row, col);
+  return held.why === undefined && held.value.kind === 's' && 'runs' in held.value;
+};
+
+/** Texts with some words bold, or the like. */
+const lookedTexts = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet => {
+    const cells = cellsOn(session, sheet).map(({ row, col }) => ({ sheet, row, col }));
+    return cells.filter(place => isLooked(session, place)).slice(0, 3);
+  });
+
+function copyLooked(session: Session, place: Place): Answer {
+  const to = below(session).find(({ sheet }) => sheet === place.sheet)!;
+  const held = heldAt(session, place);
+  return looked(
+    session.drag(place.sheet, oneCell(place.row, place.col), oneCell(to.row, to.col), { copy: true }),
+    () => alike(held, heldAt(session, to)) && isLooked(session, to),
+  );
+}
+
 export const COPY_KINDS: readonly Change[] = [
+  { what: 'drag looked texts', places: lookedTexts, make: copyLooked },
   { what: 'formatMany whole', places: headings, make: wholeLines },
   { what: 'paste over a table', places: tables, make: exportAgain },
   { what: 'paste onto joined', places: joined, make: ontoJoined },

@@ -22,7 +22,11 @@ export function isPlainValue(entry: ValueEntry): boolean {
   const { group, value, need, hadFormula, under, gone, copies } = entry;
   // A member says that it lies on nothing.
   const isPlain =
-    value.kind !== 'f' && !hadFormula && !('spelt' in value) && under === (group === undefined ? undefined : null);
+    value.kind !== 'f' &&
+    !hadFormula &&
+    !('spelt' in value) &&
+    !('runs' in value) &&
+    under === (group === undefined ? undefined : null);
   return isPlain && !gone && !copies && need.numFmtBy === undefined && !givesLook(entry);
 }
 
