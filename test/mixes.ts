@@ -19,6 +19,7 @@ import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
 import { without } from '../src/xlsx/tools/scenarios.ts';
 import type { GroupKey } from '../src/xlsx/tools/subtotals.ts';
+import { newId } from '../src/xlsx/tools/threads.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 import { codePut, macroRun } from './macrosteps.ts';
@@ -260,6 +261,8 @@ const SAID = ['Check', 'two\nlines', ' & <more> _x0041_', 'again'];
 const EDGES = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
 const PERSON = { displayName: 'Ada', id: '{0A}', userId: 'Ada', providerId: 'None' };
 
+const newThreadId = (): string => newId(randomUUID);
+
 const noted = onCell('note', (rail, { key }, at, random) => {
   const notes = rail.notesNow(key);
   const had = notes.length > 0 && random.below(2) === 0 ? random.pick(notes) : null;
@@ -274,11 +277,18 @@ const noted = onCell('note', (rail, { key }, at, random) => {
 const talked = onCell('comment', (rail, { key }, at, random) => {
   const threads = rail.threadsNow(key);
   const had = threads.length > 0 && random.below(2) === 0 ? random.pick(threads) : null;
+  const isFree = !threads.some(({ row, col }) => row === at.row && col === at.col);
+  if (had && isFree && random.below(3) === 0) {
+    const put = rail.paste(key, at.row, at.col, [[{ value: { kind: 's', v: 'copied' } }]]);
+    const box = boxOf(EDGES, at.row, at.col, 1.5);
+    if (put.ok && box) rail.carryThread(key, had.ref, { key, ...at, box }, newThreadId, put.entry.id);
+    return put;
+  }
   const { row, col } = had ?? at;
   const there = had ?? threads.find(thread => thread.row === row && thread.col === col);
   if (there && random.below(3) === 0) return rail.setThread(key, row, col, null, null);
   const said = {
-    id: `{${randomUUID().toUpperCase()}}`,
+    id: newThreadId(),
     dT: '2026-03-14T09:26:53.58',
     personId: PERSON.id,
     words: random.pick(SAID),

@@ -124,7 +124,24 @@ function copyLooked(session: Session, place: Place): Answer {
   );
 }
 
+const commented = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet =>
+    railOf(session)
+      .threadsNow(sheet)
+      .map(({ row, col }) => ({ sheet, row, col })),
+  );
+
+function copyCommented(session: Session, place: Place): Answer {
+  const to = below(session).find(({ sheet }) => sheet === place.sheet)!;
+  const count = railOf(session).threadsNow(place.sheet).length;
+  return looked(
+    session.drag(place.sheet, oneCell(place.row, place.col), oneCell(to.row, to.col), { copy: true }),
+    () => railOf(session).threadsNow(place.sheet).length === count + 1,
+  );
+}
+
 export const COPY_KINDS: readonly Change[] = [
+  { what: 'drag with comments', places: commented, make: copyCommented },
   { what: 'drag looked texts', places: lookedTexts, make: copyLooked },
   { what: 'formatMany whole', places: headings, make: wholeLines },
   { what: 'paste over a table', places: tables, make: exportAgain },

@@ -432,7 +432,7 @@ function linksInTheWay(session: SessionState, source: Way | null, target: Way, w
     : null;
 }
 
-export function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
   const { pkg } = session.prep.book;
   const found = firstIn(session, [source, target], (_, part) => asCells(notesOf(pkg, part)));
   return found
