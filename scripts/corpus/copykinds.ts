@@ -1,10 +1,11 @@
-/** What goes in where others stand as a rule: joined cells, tables, cells that take only some words, whole columns and rows. */
+/** Cells that go where others stand, or take along what stands on them: what once only some roads led to. */
 
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { oneCell } from '../../src/xlsx/read/areas.ts';
 import type { Area } from '../../src/xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../src/xlsx/read/view.ts';
+import { cellNamed } from '../../test/places.ts';
 import {
   type Answer,
   alike,
@@ -15,6 +16,7 @@ import {
   heldAt,
   looked,
   type Place,
+  readOn,
   WORDS,
   worksheets,
 } from './places.ts';
@@ -140,7 +142,40 @@ function copyCommented(session: Session, place: Place): Answer {
   );
 }
 
+/** Cells with something standing on them: a rule for colours, an entry rule, a link, a note, a comment. */
+const withBeside = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet => {
+    const rail = railOf(session);
+    const part = rail.sheetInfo(sheet)?.part ?? '';
+    const coloured = (readOn(session, sheet)?.around ?? '').matchAll(
+      /<conditionalFormatting\b[^>]*\bsqref="([A-Z]+\d+)/g,
+    );
+    const firsts = [
+      ...rail
+        .rulesNow(part)
+        .slice(0, 2)
+        .flatMap(({ areas }) => areas.slice(0, 1)),
+      ...rail
+        .linksNow(sheet)
+        .flatMap(({ area }) => area ?? [])
+        .slice(0, 2),
+    ].map(({ top, left }) => ({ row: top, col: left }));
+    const colours = Array.from(coloured, ([, ref]) => cellNamed(ref!)).slice(0, 2);
+    const noted = [...rail.notesNow(sheet).slice(0, 2), ...rail.threadsNow(sheet).slice(0, 2)];
+    return [...colours, ...firsts, ...noted].map(({ row, col }) => ({ sheet, row, col }));
+  });
+
+function moveWithBeside(session: Session, place: Place): Answer {
+  const to = below(session).find(({ sheet }) => sheet === place.sheet)!;
+  const held = heldAt(session, place);
+  return looked(
+    session.drag(place.sheet, oneCell(place.row, place.col), oneCell(to.row, to.col + 1)),
+    () => alike(held, heldAt(session, { ...to, col: to.col + 1 })) && heldAt(session, place)?.kind === 'blank',
+  );
+}
+
 export const COPY_KINDS: readonly Change[] = [
+  { what: 'drag with beside', places: withBeside, make: moveWithBeside },
   { what: 'drag with comments', places: commented, make: copyCommented },
   { what: 'drag looked texts', places: lookedTexts, make: copyLooked },
   { what: 'formatMany whole', places: headings, make: wholeLines },

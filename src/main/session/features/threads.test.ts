@@ -151,15 +151,15 @@ test('a conversation comes back after a stop with the same ids, times and names'
   assert.equal(textOf(again!), textOf(session));
 });
 
-test('a comment is called one in a saved workbook too, where it keeps its cell from being moved', context => {
+test('a comment is called one in a saved workbook too, where it keeps others from its cell', context => {
   const folder = folderFor(context);
   const session = sessionOver(join(folder, 'Talk.xlsx'), BOOK, { userName: 'Ada' });
   assert.ok(session.comment(0, cellNamed('B2'), 'Agreed?').ok && session.save().saved);
   const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(session.path));
   for (const one of [session, again]) {
     assert.equal(
-      said(one.drag(0, blockNamed('B2'), blockNamed('B9'))),
-      'B2 has a comment. Moving cells with comments is not built yet.',
+      said(one.drag(0, blockNamed('B9'), blockNamed('B2'))),
+      'B2 has a comment. Moving cells over one is not built yet: take it away first.',
     );
   }
 });
