@@ -3,7 +3,7 @@
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
 
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
@@ -347,6 +347,29 @@ const summarised: MixStep['make'] = (rail, random) => {
   return made.ok ? { ok: true, entry: null } : made;
 };
 
+/** A picture copied beside itself, one of the file or one put on here. */
+const pictured: MixStep['make'] = (rail, random) => {
+  const sheet = random.pick(worksheets(rail));
+  const pictures = sheet ? rail.thingsNow(sheet.key).filter(({ kind }) => kind === 'picture') : [];
+  if (!sheet || pictures.length === 0) return null;
+  const why = rail.thingsProblem(sheet.key);
+  const taken = rail.pictureAt(sheet.key, random.pick(pictures).id);
+  if (why !== null || taken === null) return { ok: false, why: why ?? 'That picture is not copied.' };
+  const { bytes, ext, turn, like } = taken;
+  const hash = createHash('sha256').update(bytes).digest('hex');
+  const from = { col: random.below(9), colOff: 0, row: random.below(40), rowOff: 0 };
+  return rail.putThing(sheet.key, {
+    ...{
+      type: 'picture',
+      lang: 'en-US',
+      creation: newThreadId(),
+      anchor: { from, size: { cx: 381_000, cy: 285_750 } },
+    },
+    image: { hash, ext, bytes, ...(turn && { turn }) },
+    ...(like === undefined ? {} : { like }),
+  });
+};
+
 /** Bundles of rows or columns, those that stand as often as not. */
 const bundled = onBlock((rail, { key }, { top, left, bottom, right }, random) => {
   const axis = random.pick(['row', 'row', 'col'] as const);
@@ -505,6 +528,7 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   { name: 'things', weight: 5, make: onBlock(thingStep) },
+  { name: 'a picture copied', weight: 2, make: pictured },
   { name: 'a summary table', weight: 1, make: summarised },
   { name: 'paper', weight: 5, make: onBlock(paperStep) },
   { name: 'tick boxes', weight: 2, make: onBlock((rail, { key }, block) => rail.ticks(key, block)) },

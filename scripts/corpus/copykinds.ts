@@ -174,7 +174,28 @@ function moveWithBeside(session: Session, place: Place): Answer {
   );
 }
 
+/** The rows in which pictures begin. */
+const pictured = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet => {
+    const pictures = railOf(session)
+      .thingsNow(sheet)
+      .filter(({ kind, anchor }) => kind === 'picture' && anchor);
+    return pictures.slice(0, 2).map(({ anchor }) => ({ sheet, row: anchor!.from.row + 1, col: anchor!.from.col + 1 }));
+  });
+
+/** With as many rows and columns as most pictures take; one that does not go along is named. */
+function copyPictured(session: Session, { sheet, row, col }: Place): Answer {
+  const count = (): number => railOf(session).thingsNow(sheet).length;
+  const had = count();
+  const to = below(session).find(one => one.sheet === sheet)!;
+  const copied = session.copy(sheet, { top: row, left: col, bottom: row + 30, right: col + 12 });
+  if (!copied.ok) return copied;
+  const pasted = session.paste(sheet, oneCell(to.row, col), { text: copied.text });
+  return looked(pasted, () => count() > had || (pasted.ok && pasted.said != null));
+}
+
 export const COPY_KINDS: readonly Change[] = [
+  { what: 'paste pictures', places: pictured, make: copyPictured },
   { what: 'drag with beside', places: withBeside, make: moveWithBeside },
   { what: 'drag with comments', places: commented, make: copyCommented },
   { what: 'drag looked texts', places: lookedTexts, make: copyLooked },

@@ -32,7 +32,7 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
-import { leftBehind, moveWithCells } from './features/thingsalong.ts';
+import { copyWithCells, leftBehind, moveWithCells } from './features/thingsalong.ts';
 import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
@@ -225,9 +225,18 @@ export function pasteCopy(
     const how = { swapped: way === 'transposed', looks: way === 'formats' };
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
-  const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
+  // Pictures lie over cells, and are told from their places.
+  const pictures =
+    way !== 'all'
+      ? null
+      : copied.key === key
+        ? copyWithCells(session, key, asChosen(block, whole), made.over, answer.entry.id)
+        : { any: false, said: leftBehind(session, copied.key, asChosen(block, whole)) };
+  const placed =
+    merges.length + sizes.length > 0 || pictures?.any || carried.some(({ any }) => any) ? { relayout: true } : {};
   const hidden = isRow ? null : hiddenSaid(inSight, made.area);
-  const said = [hidden, otherNameSaid(rail, copied.key, key, made.cells)].filter(Boolean).join(' ') || null;
+  const said =
+    [hidden, otherNameSaid(rail, copied.key, key, made.cells), pictures?.said].filter(Boolean).join(' ') || null;
   const ending = done(session, { pasted: areaText(made.over), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
