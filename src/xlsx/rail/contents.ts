@@ -4,7 +4,7 @@
  */
 import type { Area, CellRecord } from '../read/types.ts';
 import { cellRef } from './areas.ts';
-import { richText } from './cellindex.ts';
+import { stretchesIn } from './cellindex.ts';
 import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
 import { answersNow } from './fileanswers.ts';
@@ -82,10 +82,8 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const { cell } = cellOf(rail, part, row, col);
   if (!cell || !holds(cell)) return EMPTY;
   const stored = originalValue(rail, part, cell);
-  if (richText(rail, base(rail, part), cell)) {
-    const holds = `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say)`;
-    return only(stored, holds, 'Copying or moving that is not built yet.');
-  }
+  const runs = stored.kind === 's' ? stretchesIn(rail, base(rail, part), cell) : null;
+  if (runs !== null) return { value: { kind: 's', v: stored.v as string, runs }, shown: stored };
   // Excel shows the value's name there, and a copy of it would hold no more than an error.
   if (cell.t === 'e' && extraData(rail, cell)) {
     const holds = `${cellRef(row, col)} holds a value that this app does not read (a stock or a place, say)`;

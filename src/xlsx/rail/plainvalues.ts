@@ -39,7 +39,8 @@ type Alike = Pick<ValueEntry, 'sheet' | 'part' | 'need' | 'exists' | 'originalS'
 export function isPlainValue(entry: ValueEntry): boolean {
   const { group, value, need, hadFormula, under, gone, copies } = entry;
   // A member says that it lies on nothing.
-  const isPlain = !hadFormula && !('spelt' in value) && under === (group === undefined ? undefined : null);
+  const isPlain =
+    !hadFormula && !('spelt' in value) && !('runs' in value) && under === (group === undefined ? undefined : null);
   const isAlone = isPlain && !gone && !copies && need.numFmtBy === undefined && !givesLook(entry);
   return isAlone && (value.kind !== 'f' || canBeFilled(value));
 }
