@@ -11,7 +11,7 @@ import type { FormulaRecord, FormulaScan, SheetSpan } from '../formula/types.ts'
 import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
-import { parseRange, scanSheet } from '../read/sheet.ts';
+import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
 import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
@@ -386,12 +386,14 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
 
 const columnsMove: Step = ({ text, change, S }) => (change.axis === 'row' || colsMove(text) ? null : columnsUnread(S));
 
+/** Pins of a window that was scrolled on are not the sheet's first lines. */
 const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
   if (change.insert || panesSet) return null;
   const pane = findTag(text, 'pane', 0, scan.data.start);
   if (!pane?.attrs.get('state')?.includes('frozen')) return null;
   const frozen = Number(pane.attrs.get(change.axis === 'row' ? 'ySplit' : 'xSplit') ?? 0) || 0;
-  return change.at <= frozen ? panesCut(S, change) : null;
+  const corner = parseRef(findTag(text, 'sheetView', 0, pane.start)?.attrs.get('topLeftCell') ?? 'A1');
+  return change.at <= frozen && corner?.[change.axis] !== 1 ? panesCut(S, change) : null;
 };
 
 /** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */

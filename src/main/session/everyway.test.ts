@@ -1,0 +1,68 @@
+/**
+ * What a workbook takes by one road it takes by every other: on cells and things made here, and again once the workbook was
+ * saved and opened. What is saved is held to the published schemas and to what Excel asks beyond them.
+ */
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { cellNamed } from '../../../test/places.ts';
+import { folderFor, sessionOver } from '../../../test/session.ts';
+import { packageChecker } from '../../../test/shared.ts';
+import { newWorkbook } from '../../xlsx/files/blank.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import type { Session } from './index.ts';
+
+type Answer = { readonly ok: boolean; readonly why?: string | null };
+
+function made(...answers: readonly Answer[]): void {
+  for (const answer of answers) assert.ok(answer.ok, answer.why ?? '');
+}
+
+const typed = (session: Session, cells: Readonly<Record<string, string>>, sheet: Parameters<Session['type']>[0] = 0) =>
+  made(...Object.entries(cells).map(([ref, text]) => session.type(sheet, cellNamed(ref), text)));
+
+/** Saved, held to the schemas, and opened again as another file. */
+function again(test: TestContext, session: Session): Session {
+  const saved = session.save();
+  assert.ok(saved.saved, JSON.stringify(saved));
+  packageChecker()?.([session.path]);
+  return sessionOver(join(folderFor(test), 'Again.xlsx'), readFileSync(session.path));
+}
+
+/** Tries a change on a workbook as it was made, and on the file that it was saved as. */
+function everyWay(test: TestContext, make: (session: Session) => void, change: (session: Session) => void): void {
+  const fresh = (): Session => {
+    const session = sessionOver(join(folderFor(test), 'Made.xlsx'), newWorkbook());
+    make(session);
+    return session;
+  };
+  for (const session of [fresh(), again(test, fresh())]) {
+    change(session);
+    again(test, session);
+  }
+}
+
+const markup = (session: Session, part: string): string => partText(session.prep.book.pkg, part);
+const SHEET = 'xl/worksheets/sheet1.xml';
+
+test('pinned rows are deleted, and the pins are one shorter until none is left', t => {
+  const visible = { rows: 20, cols: 9 };
+  everyWay(
+    t,
+    session => {
+      typed(session, { A1: '1', A2: '2', A3: '3', A4: '4' });
+      made(session.view(0, { pin: 'here', top: 1, left: 1, active: { row: 4, col: 2 }, visible }));
+    },
+    session => {
+      const pane = () => /<pane [^>]*>/.exec(markup(session, SHEET))?.[0] ?? null;
+      made(session.shiftLines(0, 'row', 2, 1, false));
+      assert.match(pane()!, /xSplit="1" ySplit="2" topLeftCell="B3" activePane="bottomRight"/);
+      made(session.shiftLines(0, 'row', 1, 2, false));
+      assert.match(pane()!, /<pane xSplit="1" topLeftCell="B1" activePane="topRight" state="frozen"/);
+      made(session.shiftLines(0, 'col', 1, 1, false));
+      assert.equal(pane(), null);
+      assert.doesNotMatch(markup(session, SHEET), /<selection[^>]*pane=/);
+    },
+  );
+});
