@@ -11,6 +11,7 @@ import { folderFor, sessionOver } from '../../../test/session.ts';
 import { packageChecker } from '../../../test/shared.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
 import { partText } from '../../xlsx/read/parts.ts';
+import { keyAt } from './addresses.ts';
 import type { Session } from './index.ts';
 
 type Answer = { readonly ok: boolean; readonly why?: string | null };
@@ -63,6 +64,29 @@ test('pinned rows are deleted, and the pins are one shorter until none is left',
       made(session.shiftLines(0, 'col', 1, 1, false));
       assert.equal(pane(), null);
       assert.doesNotMatch(markup(session, SHEET), /<selection[^>]*pane=/);
+    },
+  );
+});
+
+test('a sheet goes that only an unused name refers to, and the name stays as an error', t => {
+  everyWay(
+    t,
+    session => {
+      made(session.addSheet(0), session.addSheet(0));
+      const second = keyAt(session, 1)!;
+      const name = session.prep.book.sheets[1]!.name;
+      typed(session, { A1: '5', A2: '7' }, second);
+      const text = `=OFFSET('${name}'!$A$1,0,0,COUNTA('${name}'!$A:$A),1)`;
+      made(session.setName(null, { name: 'Listed', text, scope: -1, comment: '' }));
+    },
+    session => {
+      const opened = markup(session, 'xl/workbook.xml');
+      const deleted = session.deleteSheet(keyAt(session, 1)!);
+      made(deleted);
+      assert.match(markup(session, 'xl/workbook.xml'), />OFFSET\(#REF!,0,0,COUNTA\(#REF!\),1\)</);
+      made(session.undo(session.changes()[0]!.id));
+      assert.equal(markup(session, 'xl/workbook.xml'), opened);
+      made(session.deleteSheet(keyAt(session, 1)!));
     },
   );
 });

@@ -248,6 +248,36 @@ test('a sheet goes once nothing reads it any more, and what read it comes back a
   }
 });
 
+test('a name that stands for cells of a sheet keeps it only while something says the name', () => {
+  const at = { top: 1, left: 1, bottom: 1, right: 1 };
+  const named = (rail: Rail, name: string, text: string) => rail.setName(null, { name, scope: -1, text, comment: '' });
+  for (const use of [
+    null,
+    (rail: Rail) => rail.type(0, 1, 1, '=SUM(Prices)'),
+    (rail: Rail) => named(rail, 'More', '=SUM(Prices)'),
+    (rail: Rail) => rail.setRules(0, at, { type: 'list', formula1: 'Prices' }),
+    (rail: Rail) => rail.setLink(0, at, { target: null, location: 'Prices', display: null, tooltip: null }, 0),
+  ]) {
+    const rail = madeRail({ One: {}, Two: { A1: 5 } });
+    assert.equal(why(named(rail, 'Prices', '=Two!$A$1')), null);
+    use?.(rail);
+    const before = rail.namesNow();
+    const deleted = rail.deleteSheet(1);
+    if (use) {
+      assert.match(String(why(deleted)), /^The name Prices refers to "Two"/);
+      assert.deepEqual(rail.namesNow(), before);
+      continue;
+    }
+    assert.equal(why(deleted), null);
+    assert.deepEqual(
+      rail.namesNow().map(({ text }) => text),
+      ['#REF!'],
+    );
+    assert.equal(rail.undoOrWhy(idOf(deleted)), null);
+    assert.deepEqual(rail.namesNow(), before);
+  }
+});
+
 test('a sheet stays while a formula, a rule or a name made here reads a table on it', () => {
   const rule = { type: 'custom', formula1: 'COUNT(Sales)>0' } as const;
   const cell = { top: 1, left: 1, bottom: 1, right: 1 };
