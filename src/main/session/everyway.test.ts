@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { cellNamed } from '../../../test/places.ts';
 import { folderFor, sessionOver } from '../../../test/session.ts';
-import { packageChecker } from '../../../test/shared.ts';
+import { corpusFiles, packageChecker } from '../../../test/shared.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keyAt } from './addresses.ts';
@@ -32,9 +32,14 @@ function again(test: TestContext, session: Session): Session {
 }
 
 /** Tries a change on a workbook as it was made, and on the file that it was saved as. */
-function everyWay(test: TestContext, make: (session: Session) => void, change: (session: Session) => void): void {
+function everyWay(
+  test: TestContext,
+  make: (session: Session) => void,
+  change: (session: Session) => void,
+  bytes = newWorkbook(),
+): void {
   const fresh = (): Session => {
-    const session = sessionOver(join(folderFor(test), 'Made.xlsx'), newWorkbook());
+    const session = sessionOver(join(folderFor(test), 'Made.xlsx'), bytes);
     make(session);
     return session;
   };
@@ -88,5 +93,22 @@ test('a sheet goes that only an unused name refers to, and the name stays as an 
       assert.equal(markup(session, 'xl/workbook.xml'), opened);
       made(session.deleteSheet(keyAt(session, 1)!));
     },
+  );
+});
+
+/** A real workbook that Excel saved, by its name; without the folder of them its test is left out. */
+const real = (name: string) => corpusFiles().find(file => file.name === name);
+
+const newer = real('317.xlsx');
+test('a sheet called Data is renamed beside charts of the newer kind', { skip: !newer }, t => {
+  everyWay(
+    t,
+    // The markup of these charts has the word "data" of its own.
+    session => made(session.renameSheet(0, 'Data')),
+    session => {
+      made(session.renameSheet(0, 'Prices'));
+      assert.match(markup(session, 'xl/workbook.xml'), /_xlchart[^>]*>Prices!/);
+    },
+    newer!.read(),
   );
 });

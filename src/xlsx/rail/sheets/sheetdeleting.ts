@@ -192,7 +192,7 @@ function heldProblem(rail: RailState, part: string, name: string): string | null
   const { sheets } = rail.book;
   const written = sheets.find(sheet => sheet.part === part)?.name ?? name;
   const beside = goingWith(rail, part);
-  const holder = partNaming(rail, markup => refersIn(markup, written), beside) ?? tableHolder(rail, beside);
+  const holder = partNaming(rail, written, refersIn, beside) ?? tableHolder(rail, beside);
   return holder && `${holder} may read "${name}", so the sheet is left as it is.`;
 }
 

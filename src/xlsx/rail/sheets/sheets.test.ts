@@ -57,6 +57,11 @@ test('a formula in the way of a sheet change is looked for where rows put in hav
 const SHEETS = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TYPED = `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${SHEETS}.sheet.main+xml"/><Override PartName="/xl/notes/one.xml" ContentType="${SHEETS}.comments+xml"/></Types>`;
 
+const NEWER_CHART = TYPED.replace('/xl/notes/one.xml', '/xl/charts/chartEx1.xml').replace(
+  `${SHEETS}.comments+xml`,
+  'application/vnd.ms-office.chartex+xml',
+);
+
 test('what a sheet change would break refuses it, in a sentence', () => {
   const run = { A: sheet(cell('A1', 'SUM(B:D!A1)')), B: sheet(), C: sheet(), D: sheet(), E: sheet() };
   const cases: readonly (readonly [
@@ -100,6 +105,23 @@ test('what a sheet change would break refuses it, in a sentence', () => {
       /^A shape may name "B"/,
       { 'xl/drawings/drawing1.xml': "<w><sp textlink='B!A1'/></w>" },
     ],
+    ...(
+      [
+        ['_xlchart.v1.0', null],
+        ['Data!$A$1:$A$3', /^A chart of a newer kind \(.*\) may name "Data"/],
+      ] as const
+    ).map(
+      ([formula, sentence]) =>
+        [
+          { A: sheet(), Data: sheet() },
+          (rail: Rail) => rail.renameSheet(1, 'x'),
+          sentence,
+          {
+            'xl/charts/chartEx1.xml': `<cx:chartSpace><cx:chartData><cx:data id="0"><cx:f>${formula}</cx:f></cx:data></cx:chartData></cx:chartSpace>`,
+            '[Content_Types].xml': NEWER_CHART,
+          },
+        ] as const,
+    ),
     [
       { A: sheet(), "Bob's": sheet() },
       rail => rail.renameSheet(1, 'x'),
