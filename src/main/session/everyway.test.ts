@@ -6,7 +6,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { cellNamed } from '../../../test/places.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, sessionOver } from '../../../test/session.ts';
 import { corpusFiles, packageChecker } from '../../../test/shared.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
@@ -110,5 +110,37 @@ test('a sheet called Data is renamed beside charts of the newer kind', { skip: !
       assert.match(markup(session, 'xl/workbook.xml'), /_xlchart[^>]*>Prices!/);
     },
     newer!.read(),
+  );
+});
+
+const listsElsewhere = real('066.xlsx');
+test('a drop-down whose list comes from another sheet is changed and taken away', { skip: !listsElsewhere }, t => {
+  const rule = {
+    ...{ type: 'list', operator: 'between', value1: 'Yes,No', value2: '', allowBlank: true, showError: true },
+    ...{ errorStyle: 'stop', errorTitle: '', error: '', showInput: false, promptTitle: '', prompt: '' },
+    showDropDown: false,
+  };
+  everyWay(
+    t,
+    // In E3:E14 and F3:F14.
+    session => typed(session, { K1: '1' }),
+    session => {
+      const opened = markup(session, SHEET);
+      const later = () => [...markup(session, SHEET).matchAll(/<xm:sqref>([^<]*)</g)].map(([, cells]) => cells);
+      made(session.setEntryRule(0, blockNamed('E5:E6'), rule));
+      assert.deepEqual(later(), ['E3:E4 E7:E14', 'F3:F14']);
+      const there = session.entryRule(0, cellNamed('E5'));
+      assert.equal(there.ok && there.rule?.formula1, '"Yes,No"');
+      // Its own list, chosen in the window again.
+      const [own] = /calculos!\$C\$2:\$C\$11/.exec(opened)!;
+      made(session.setEntryRule(0, blockNamed('E3:E14'), { ...rule, value1: `=${own}` }));
+      assert.deepEqual(later(), ['F3:F14']);
+      made(session.setEntryRule(0, blockNamed('E3:F14'), null));
+      // The extension goes with the last of them.
+      assert.equal(markup(session, SHEET).includes('<extLst'), false);
+      made(session.undo(session.changes()[0]!.id), session.undo(session.changes()[0]!.id));
+      assert.deepEqual(later(), ['E3:E4 E7:E14', 'F3:F14']);
+    },
+    listsElsewhere!.read(),
   );
 });
