@@ -113,13 +113,14 @@ test('a sheet called Data is renamed beside charts of the newer kind', { skip: !
   );
 });
 
+const YES_OR_NO = {
+  ...{ type: 'list', operator: 'between', value1: 'Yes,No', value2: '', allowBlank: true, showError: true },
+  ...{ errorStyle: 'stop', errorTitle: '', error: '', showInput: false, promptTitle: '', prompt: '' },
+  showDropDown: false,
+};
+
 const listsElsewhere = real('066.xlsx');
 test('a drop-down whose list comes from another sheet is changed and taken away', { skip: !listsElsewhere }, t => {
-  const rule = {
-    ...{ type: 'list', operator: 'between', value1: 'Yes,No', value2: '', allowBlank: true, showError: true },
-    ...{ errorStyle: 'stop', errorTitle: '', error: '', showInput: false, promptTitle: '', prompt: '' },
-    showDropDown: false,
-  };
   everyWay(
     t,
     // In E3:E14 and F3:F14.
@@ -127,13 +128,13 @@ test('a drop-down whose list comes from another sheet is changed and taken away'
     session => {
       const opened = markup(session, SHEET);
       const later = () => [...markup(session, SHEET).matchAll(/<xm:sqref>([^<]*)</g)].map(([, cells]) => cells);
-      made(session.setEntryRule(0, blockNamed('E5:E6'), rule));
+      made(session.setEntryRule(0, blockNamed('E5:E6'), YES_OR_NO));
       assert.deepEqual(later(), ['E3:E4 E7:E14', 'F3:F14']);
       const there = session.entryRule(0, cellNamed('E5'));
       assert.equal(there.ok && there.rule?.formula1, '"Yes,No"');
       // Its own list, chosen in the window again.
       const [own] = /calculos!\$C\$2:\$C\$11/.exec(opened)!;
-      made(session.setEntryRule(0, blockNamed('E3:E14'), { ...rule, value1: `=${own}` }));
+      made(session.setEntryRule(0, blockNamed('E3:E14'), { ...YES_OR_NO, value1: `=${own}` }));
       assert.deepEqual(later(), ['F3:F14']);
       made(session.setEntryRule(0, blockNamed('E3:F14'), null));
       // The extension goes with the last of them.
@@ -142,5 +143,24 @@ test('a drop-down whose list comes from another sheet is changed and taken away'
       assert.deepEqual(later(), ['E3:E4 E7:E14', 'F3:F14']);
     },
     listsElsewhere!.read(),
+  );
+});
+
+test('rows go in and out beside a drop-down that depends on another cell', t => {
+  const rule = { ...YES_OR_NO, value1: '=INDIRECT(T40)' };
+  everyWay(
+    t,
+    session => {
+      made(session.addSheet(0));
+      typed(session, { A1: 'a', A2: 'b', T40: 'A1:A2' });
+      made(session.setEntryRule(0, blockNamed('B5:B6'), rule));
+    },
+    session => {
+      const list = () => /sqref="([^"]*)"[^>]*><formula1>([^<]*)</.exec(markup(session, SHEET))?.slice(1);
+      made(session.shiftLines(0, 'row', 3, 1, true), session.shiftLines(keyAt(session, 1)!, 'row', 3, 1, true));
+      assert.deepEqual(list(), ['B6:B7', 'INDIRECT(T41)']);
+      made(session.shiftLines(0, 'row', 10, 2, false));
+      assert.deepEqual(list(), ['B6:B7', 'INDIRECT(T39)']);
+    },
   );
 });

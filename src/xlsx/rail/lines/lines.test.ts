@@ -502,6 +502,35 @@ test('what stands at one of many places refuses all of them', () => {
   assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(1, 2000)])), /inserts up to 1,000 at a time/);
 });
 
+test('of what stands beside cells, dropdowns alone may choose the cells they read while rows go in', () => {
+  const sheet = (beside: string) => `<worksheet><sheetData/>${beside}</worksheet>`;
+  const later = (list: string) => sheet(`<extLst><ext>${list}</ext></extLst>`);
+  for (const [text, goes] of [
+    [
+      sheet(
+        '<dataValidations><dataValidation type="list" sqref="A1"><formula1>INDIRECT(B9)</formula1></dataValidation></dataValidations>',
+      ),
+      true,
+    ],
+    [
+      later(
+        '<x14:dataValidations><x14:dataValidation type="list"><x14:formula1><xm:f>OFFSET(B!$A$1,1,0)</xm:f></x14:formula1><xm:sqref>A1</xm:sqref></x14:dataValidation></x14:dataValidations>',
+      ),
+      true,
+    ],
+    [
+      sheet(
+        '<conditionalFormatting sqref="A1"><cfRule type="expression" priority="1"><formula>INDIRECT(B9)</formula></cfRule></conditionalFormatting>',
+      ),
+      false,
+    ],
+  ] as const) {
+    const answer = said(madeRail({ A: text, B: {} }).shiftLines(0, rows(5, 1)));
+    if (goes) assert.equal(answer, 'done');
+    else assert.match(answer, /^The formula in a rule or dropdown on "A" uses INDIRECT/);
+  }
+});
+
 test('a formula that was emptied is not said to stand in the way of rows', () => {
   const rail = madeRail({ One: { A1: 1, B3: ['INDIRECT("A1")', 1] } });
   const row = () => said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true }));
