@@ -195,6 +195,10 @@ export function movedReferences(
   });
 }
 
+/** The formula once the sheet that `onSheet` accepts is gone: each reference to it is the error that Excel leaves there. */
+export const withoutReferences = (text: string, onSheet: OnSheet): string =>
+  rewrite(text, ref => (isRun(ref.sheet) || !onSheet(ref.sheet) ? null : { text: REF_ERROR, whole: true })).text;
+
 /** The formula after rows or columns were inserted or deleted on the sheet that `onSheet` accepts. */
 export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet): FormulaRewrite {
   return rewrite(text, ref => {
