@@ -459,6 +459,34 @@ test('the values of a line stand on the side that the file gives them', () => {
   }
 });
 
+test('the values of bars stand where the file puts them, from the base of each to its free end', () => {
+  const cases = [
+    ['clustered', '', 'beyond'],
+    ['clustered', 'outEnd', 'beyond'],
+    ['clustered', 'inEnd', 'end'],
+    ['clustered', 'ctr', 'middle'],
+    ['clustered', 'inBase', 'base'],
+    ['stacked', '', 'middle'],
+    ['stacked', 'inEnd', 'end'],
+    ['percentStacked', 'inBase', 'base'],
+  ] as const;
+  for (const [grouping, side, expected] of cases) {
+    for (const dir of ['col', 'bar']) {
+      const head = `<c:barDir val="${dir}"/><c:grouping val="${grouping}"/>`;
+      const tail = `<c:dLbls>${side && `<c:dLblPos val="${side}"/>`}<c:showVal val="1"/></c:dLbls>`;
+      const { items, layout } = drawn(plotted('barChart', of([31, -37]), { head, tail }));
+      for (const [i, word] of ['31', '-37'].entries()) {
+        const { x, y } = texts(items).find(({ s }) => s === word)!;
+        const { box } = layout.points[i]!;
+        const up = dir === 'bar' ? (x - 4 - box.x) / box.w : 1 - (y - 4 - box.y) / box.h;
+        const share = i === 0 ? up : 1 - up;
+        const found = share > 1 ? 'beyond' : share > 0.51 ? 'end' : share < 0.49 ? 'base' : 'middle';
+        assert.equal(found, expected, `${grouping} ${dir} ${side}: ${word}`);
+      }
+    }
+  }
+});
+
 test('a legend put by hand lists a name whose row lacks a hair of its height', () => {
   const named = (share: number) => {
     const box = `<c:layout><c:manualLayout><c:xMode val="edge"/><c:yMode val="edge"/><c:x val="0.8"/><c:y val="0.1"/><c:w val="0.2"/><c:h val="${share}"/></c:manualLayout></c:layout>`;
