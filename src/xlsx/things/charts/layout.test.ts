@@ -457,6 +457,8 @@ test('the values of a line stand on the side that the file gives them', () => {
     assert.deepEqual(at(labels(side)), expected, side);
     assert.deepEqual(at('', labels(side)), expected, `${side}, said of all lines`);
   }
+  const level = drawn(plotted('lineChart', of([17, 17, 17]), { tail: labels('l') }));
+  assert.equal(texts(readable(level.items)).filter(({ s }) => s === '17').length, 3, 'beside one another');
 });
 
 test('the values of bars stand where the file puts them, from the base of each to its free end', () => {
