@@ -1,11 +1,12 @@
 /** Columns, and bars on their side. */
-import type { Canvas } from './canvas.ts';
+import type { Canvas, Place } from './canvas.ts';
 import { pointColour } from './colours.ts';
+import { writeLabel } from './labels.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { crossingOn, type Ground, isStacked, type Plot, type Valued, type ValueLabel, valueLabels } from './plot.ts';
 import { within } from './scale.ts';
 import { lineOf } from './text.ts';
-import type { Box, GroupNow } from './types.ts';
+import type { Box, ChartText, GroupNow } from './types.ts';
 
 /** How far a value stands from its bar. */
 const APART = 2.5;
@@ -40,7 +41,11 @@ export function drawBars(
     for (const bar of bars) {
       const label = said(bar.i);
       if (label === null) continue;
-      drawLabel(plot, bar, label, { way: wayOf(plot, ground.value, base, bar.value), stacked });
+      const way = wayOf(plot, ground.value, base, bar.value);
+      const [at, anchor] = labelAt(bar, label, { onSide, way, stacked });
+      // The file tells the move of a label below the axis from a place that it does not name: that one stays by its bar.
+      const kept = way === 1 ? label : { ...label, moved: null };
+      writeLabel(plot.labels, at, plot.format(bar.value, label.format), kept, anchor, plot);
     }
   }
 }
@@ -110,25 +115,19 @@ function wayOf({ up, onSide }: Plot, on: Valued, base: number, value: number): 1
  * Within the bar where the file says so, else beyond its free end; in the middle of a stacked one, which has none, since
  * others lie on it.
  */
-function drawLabel(
-  { labels, onSide, format, ink }: Plot,
-  { value, box }: Bar,
-  { side, text, format: code }: ValueLabel,
-  { way, stacked }: { readonly way: 1 | -1; readonly stacked: boolean },
-): void {
-  const words = format(value, code);
-  const colour = text.color ?? ink;
+function labelAt(
+  { box }: Bar,
+  { side, text }: ValueLabel,
+  { onSide, way, stacked }: { readonly onSide: boolean; readonly way: 1 | -1; readonly stacked: boolean },
+): readonly [at: Place, anchor: ChartText['anchor']] {
   const [x, y] = [box.x + box.w / 2, box.y + box.h / 2];
   const isInside = side === 'inEnd' || side === 'inBase';
-  if (side === 'ctr' || (stacked && !isInside)) {
-    labels.words([x, y], words, text, colour, { anchor: 'middle' });
-    return;
-  }
+  if (side === 'ctr' || (stacked && !isInside)) return [[x, y], 'middle'];
   const [low, high] = onSide ? [box.x, box.x + box.w] : [box.y + box.h, box.y];
   const edge = (way === 1) === (side === 'inBase') ? low : high;
   const from = side === 'inEnd' ? -way : way;
-  if (onSide) labels.words([edge + from * APART, y], words, text, colour, { anchor: from === 1 ? 'start' : 'end' });
-  else labels.words([x, edge - from * (APART + lineOf(text) / 2)], words, text, colour, { anchor: 'middle' });
+  if (onSide) return [[edge + from * APART, y], from === 1 ? 'start' : 'end'];
+  return [[x, edge - from * (APART + lineOf(text) / 2)], 'middle'];
 }
 
 /** What the values of each point come to, whatever their signs. */

@@ -461,6 +461,29 @@ test('the values of a line stand on the side that the file gives them', () => {
   assert.equal(texts(readable(level.items)).filter(({ s }) => s === '17').length, 3, 'beside one another');
 });
 
+test('a value moved by hand stands as far from its place as the file says, and within the chart', () => {
+  const placeOf = (kind: string, value: number, layout = '') => {
+    const label = `<c:dLbl><c:idx val="0"/>${layout}<c:showVal val="1"/></c:dLbl>`;
+    const series = seriesXml(0, { values: [value, 50, -50], more: `<c:dLbls>${label}</c:dLbls>` });
+    const { x, y } = texts(drawn(plotted(kind, [series])).items).findLast(({ s }) => s === String(value))!;
+    return [x, y] as const;
+  };
+  const moved = (x: number, y: number, mode = '') =>
+    `<c:layout><c:manualLayout>${mode}<c:x val="${x}"/><c:y val="${y}"/></c:manualLayout></c:layout>`;
+  const area = { w: 392, h: 242 };
+  for (const kind of ['lineChart', 'barChart']) {
+    const [x, y] = placeOf(kind, 17);
+    const [right, up] = placeOf(kind, 17, moved(0.1, -0.05));
+    near(right, x + 0.1 * area.w, kind);
+    near(up, y - 0.05 * area.h, kind);
+    const [far, high] = placeOf(kind, 17, moved(2, -2));
+    assert.ok(far > 350 && far < 396 && high > 4 && high < 20, `${kind}: ${far}, ${high}`);
+  }
+  assert.deepEqual(placeOf('barChart', -17, moved(0, 0.1)), placeOf('barChart', -17), 'by its bar below the axis');
+  const edges = '<c:xMode val="edge"/><c:yMode val="edge"/>';
+  assert.deepEqual(placeOf('lineChart', 17, moved(0.1, 0.1, edges)), placeOf('lineChart', 17), 'told from the edge');
+});
+
 test('the values of bars stand where the file puts them, from the base of each to its free end', () => {
   const cases = [
     ['clustered', '', 'beyond'],
