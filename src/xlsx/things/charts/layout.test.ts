@@ -316,6 +316,16 @@ test('a pie shares its circle out clockwise, and a ring keeps a hole', () => {
   near(layout.inner.w - labelled.layout.inner.w, 23.16);
   assert.ok(texts(labelled.items).some(({ s }) => s === '25%'));
 
+  const outside = (side: string) => {
+    const { layout: laid, items: made } = pie([1, 1], '', 'pieChart', percent.replace('<c:show', `${side}<c:show`));
+    const { x, w: across } = laid.inner;
+    return (texts(made).find(({ s }) => s === '50%')!.x - 4 - (x + across / 2)) / (across / 2);
+  };
+  const [usual, middle, beyond] = ['', 'ctr', 'outEnd'].map(side => outside(side && `<c:dLblPos val="${side}"/>`));
+  assert.ok(usual! > 0.7 && usual! < 1, 'just inside the rim');
+  near(middle!, 0.5);
+  assert.ok(beyond! > 1 && beyond! < 1.3, 'outside');
+
   const shares = '<c:x val="0.25"/><c:y val="0.1"/><c:w val="0.5"/><c:h val="0.8"/>';
   const given = `<c:layout><c:manualLayout><c:layoutTarget val="inner"/>${shares}</c:manualLayout></c:layout>`;
   const put = drawn(chartXml(`${given}<c:pieChart>${seriesXml(0, { values: [1, 3], more: percent })}</c:pieChart>`));
