@@ -1,11 +1,12 @@
 /** Columns, and bars on their side. */
-import type { Canvas } from './canvas.ts';
+import type { Canvas, Place } from './canvas.ts';
 import { pointColour } from './colours.ts';
+import { writeLabel } from './labels.ts';
 import { lineColour, lineWidth } from './looks.ts';
-import { crossingOn, type Ground, isStacked, type Plot, type ValueLabel, valueLabels } from './plot.ts';
+import { crossingOn, type Ground, isStacked, type Plot, type Valued, type ValueLabel, valueLabels } from './plot.ts';
 import { within } from './scale.ts';
 import { lineOf } from './text.ts';
-import type { Box, GroupNow } from './types.ts';
+import type { Box, ChartText, GroupNow } from './types.ts';
 
 /** How far a value stands from its bar. */
 const APART = 2.5;
@@ -35,9 +36,16 @@ export function drawBars(
     plot.points.push(() => bars.map(({ i, box, fill }) => ({ series: number + j, i, box, fill })));
     const said = valueLabels(one, group, model);
     if (said === null) continue;
+    const stacked = isStacked(group);
+    const base = stacked ? 0 : crossingOn(ground.category, ground.value.scale);
     for (const bar of bars) {
       const label = said(bar.i);
-      if (label !== null) drawLabel(plot, bar, label, isStacked(group) ? null : freeEnd(plot, ground, bar.value));
+      if (label === null) continue;
+      const way = wayOf(plot, ground.value, base, bar.value);
+      const [at, anchor] = labelAt(bar, label, { onSide, way, stacked });
+      // The file tells the move of a label below the axis from a place that it does not name: that one stays by its bar.
+      const kept = way === 1 ? label : { ...label, moved: null };
+      writeLabel(plot.labels, at, plot.format(bar.value, label.format), kept, anchor, plot);
     }
   }
 }
@@ -97,30 +105,29 @@ function toldApart(bars: readonly Bar[], onSide: boolean): readonly Pick<Bar, 'b
   return [...seen.values()];
 }
 
-/** Which way a bar goes from its axis: 1 up or to the right, -1 down or to the left, as a negative one mostly does. */
-function freeEnd({ up, onSide }: Plot, { value: on, category }: Ground, value: number): 1 | -1 {
-  const [from, to] = [crossingOn(category, on.scale), value].map(at => up(on, at)) as [number, number];
+/** Which way a bar goes from its base: 1 up or to the right, -1 down or to the left, as a negative one mostly does. */
+function wayOf({ up, onSide }: Plot, on: Valued, base: number, value: number): 1 | -1 {
+  const [from, to] = [up(on, base), up(on, value)];
   return (onSide ? to < from : to > from) ? -1 : 1;
 }
 
-/** Beyond the bar's free end; in the middle of one that has none, since others lie on it. */
-function drawLabel(
-  { labels, onSide, format, ink }: Plot,
-  { value, box }: Bar,
-  said: ValueLabel,
-  end: 1 | -1 | null,
-): void {
-  const words = format(value, said.format);
-  const colour = said.text.color ?? ink;
+/**
+ * Within the bar where the file says so, else beyond its free end; in the middle of a stacked one, which has none, since
+ * others lie on it.
+ */
+function labelAt(
+  { box }: Bar,
+  { side, text }: ValueLabel,
+  { onSide, way, stacked }: { readonly onSide: boolean; readonly way: 1 | -1; readonly stacked: boolean },
+): readonly [at: Place, anchor: ChartText['anchor']] {
   const [x, y] = [box.x + box.w / 2, box.y + box.h / 2];
-  if (end === null) labels.words([x, y], words, said.text, colour, { anchor: 'middle' });
-  else if (onSide) {
-    const at = end === 1 ? box.x + box.w + APART : box.x - APART;
-    labels.words([at, y], words, said.text, colour, { anchor: end === 1 ? 'start' : 'end' });
-  } else {
-    const off = APART + lineOf(said.text) / 2;
-    labels.words([x, end === 1 ? box.y - off : box.y + box.h + off], words, said.text, colour, { anchor: 'middle' });
-  }
+  const isInside = side === 'inEnd' || side === 'inBase';
+  if (side === 'ctr' || (stacked && !isInside)) return [[x, y], 'middle'];
+  const [low, high] = onSide ? [box.x, box.x + box.w] : [box.y + box.h, box.y];
+  const edge = (way === 1) === (side === 'inBase') ? low : high;
+  const from = side === 'inEnd' ? -way : way;
+  if (onSide) return [[edge + from * APART, y], from === 1 ? 'start' : 'end'];
+  return [[x, edge - from * (APART + lineOf(text) / 2)], 'middle'];
 }
 
 /** What the values of each point come to, whatever their signs. */

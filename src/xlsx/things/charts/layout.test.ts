@@ -316,6 +316,16 @@ test('a pie shares its circle out clockwise, and a ring keeps a hole', () => {
   near(layout.inner.w - labelled.layout.inner.w, 23.16);
   assert.ok(texts(labelled.items).some(({ s }) => s === '25%'));
 
+  const outside = (side: string) => {
+    const { layout: laid, items: made } = pie([1, 1], '', 'pieChart', percent.replace('<c:show', `${side}<c:show`));
+    const { x, w: across } = laid.inner;
+    return (texts(made).find(({ s }) => s === '50%')!.x - 4 - (x + across / 2)) / (across / 2);
+  };
+  const [usual, middle, beyond] = ['', 'ctr', 'outEnd'].map(side => outside(side && `<c:dLblPos val="${side}"/>`));
+  assert.ok(usual! > 0.7 && usual! < 1, 'just inside the rim');
+  near(middle!, 0.5);
+  assert.ok(beyond! > 1 && beyond! < 1.3, 'outside');
+
   const shares = '<c:x val="0.25"/><c:y val="0.1"/><c:w val="0.5"/><c:h val="0.8"/>';
   const given = `<c:layout><c:manualLayout><c:layoutTarget val="inner"/>${shares}</c:manualLayout></c:layout>`;
   const put = drawn(chartXml(`${given}<c:pieChart>${seriesXml(0, { values: [1, 3], more: percent })}</c:pieChart>`));
@@ -456,6 +466,59 @@ test('the values of a line stand on the side that the file gives them', () => {
   ] as const) {
     assert.deepEqual(at(labels(side)), expected, side);
     assert.deepEqual(at('', labels(side)), expected, `${side}, said of all lines`);
+  }
+  const level = drawn(plotted('lineChart', of([17, 17, 17]), { tail: labels('l') }));
+  assert.equal(texts(readable(level.items)).filter(({ s }) => s === '17').length, 3, 'beside one another');
+});
+
+test('a value moved by hand stands as far from its place as the file says, and within the chart', () => {
+  const placeOf = (kind: string, value: number, layout = '') => {
+    const label = `<c:dLbl><c:idx val="0"/>${layout}<c:showVal val="1"/></c:dLbl>`;
+    const series = seriesXml(0, { values: [value, 50, -50], more: `<c:dLbls>${label}</c:dLbls>` });
+    const { x, y } = texts(drawn(plotted(kind, [series])).items).findLast(({ s }) => s === String(value))!;
+    return [x, y] as const;
+  };
+  const moved = (x: number, y: number, mode = '') =>
+    `<c:layout><c:manualLayout>${mode}<c:x val="${x}"/><c:y val="${y}"/></c:manualLayout></c:layout>`;
+  const area = { w: 392, h: 242 };
+  for (const kind of ['lineChart', 'barChart']) {
+    const [x, y] = placeOf(kind, 17);
+    const [right, up] = placeOf(kind, 17, moved(0.1, -0.05));
+    near(right, x + 0.1 * area.w, kind);
+    near(up, y - 0.05 * area.h, kind);
+    const [far, high] = placeOf(kind, 17, moved(2, -2));
+    assert.ok(far > 350 && far < 396 && high > 4 && high < 20, `${kind}: ${far}, ${high}`);
+  }
+  assert.deepEqual(placeOf('barChart', -17, moved(0, 0.1)), placeOf('barChart', -17), 'by its bar below the axis');
+  const edges = '<c:xMode val="edge"/><c:yMode val="edge"/>';
+  assert.deepEqual(placeOf('lineChart', 17, moved(0.1, 0.1, edges)), placeOf('lineChart', 17), 'told from the edge');
+});
+
+test('the values of bars stand where the file puts them, from the base of each to its free end', () => {
+  const cases = [
+    ['clustered', '', 'beyond'],
+    ['clustered', 'outEnd', 'beyond'],
+    ['clustered', 'inEnd', 'end'],
+    ['clustered', 'ctr', 'middle'],
+    ['clustered', 'inBase', 'base'],
+    ['stacked', '', 'middle'],
+    ['stacked', 'inEnd', 'end'],
+    ['percentStacked', 'inBase', 'base'],
+  ] as const;
+  for (const [grouping, side, expected] of cases) {
+    for (const dir of ['col', 'bar']) {
+      const head = `<c:barDir val="${dir}"/><c:grouping val="${grouping}"/>`;
+      const tail = `<c:dLbls>${side && `<c:dLblPos val="${side}"/>`}<c:showVal val="1"/></c:dLbls>`;
+      const { items, layout } = drawn(plotted('barChart', of([31, -37]), { head, tail }));
+      for (const [i, word] of ['31', '-37'].entries()) {
+        const { x, y } = texts(items).find(({ s }) => s === word)!;
+        const { box } = layout.points[i]!;
+        const up = dir === 'bar' ? (x - 4 - box.x) / box.w : 1 - (y - 4 - box.y) / box.h;
+        const share = i === 0 ? up : 1 - up;
+        const found = share > 1 ? 'beyond' : share > 0.51 ? 'end' : share < 0.49 ? 'base' : 'middle';
+        assert.equal(found, expected, `${grouping} ${dir} ${side}: ${word}`);
+      }
+    }
   }
 });
 

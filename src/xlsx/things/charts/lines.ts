@@ -3,6 +3,7 @@ import { acrossAt } from './axes.ts';
 import { wholesOf } from './bars.ts';
 import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { cutArea, cutLine, isInside } from './cut.ts';
+import { writeLabel } from './labels.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { drawMarkers, markerOf } from './markers.ts';
 import { crossingOn, type Ground, type Plot, type ValueLabel, valueLabels, xOf } from './plot.ts';
@@ -33,7 +34,7 @@ function labelAt([x, y]: Place, { side, text }: ValueLabel): readonly [at: Place
 type Standing = { readonly i: number; readonly value: number; readonly at: Place; readonly foot: Place };
 
 export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, ground: Ground, number: number): void {
-  const { inner, model, ink, format, labels, points } = plot;
+  const { inner, model, format, labels, points } = plot;
   const isArea = group.kind === 'area';
   const totals: number[] = [];
   const wholes = group.grouping === 'percentStacked' ? wholesOf(group) : null;
@@ -73,7 +74,7 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, ground: G
       const label = said(i);
       if (label === null) continue;
       const [place, anchor] = labelAt(at, label);
-      labels.words(place, format(value, label.format), label.text, label.text.color ?? ink, { anchor });
+      writeLabel(labels, place, format(value, label.format), label, anchor, plot);
     }
   }
 }

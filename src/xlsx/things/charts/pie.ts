@@ -1,6 +1,7 @@
 /** Pies and rings: the first series alone, its slices clockwise from the top. */
 import { arc, type Canvas, LEAST, type Place, shareOfArea, step } from './canvas.ts';
 import { pointColour } from './colours.ts';
+import { writeLabel } from './labels.ts';
 import { categoryText } from './legend.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { within } from './scale.ts';
@@ -8,6 +9,9 @@ import { lineOf, widthOf } from './text.ts';
 import type { Box, GroupNow, PlotDrawn, PlotTools, PointBox, PointLabel, SeriesNow } from './types.ts';
 
 const TURN = 2 * Math.PI;
+
+/** How far a label stands from the rim. */
+const APART = 2.4;
 
 type Ring = { readonly cx: number; readonly cy: number; readonly r: number; readonly hole: number };
 
@@ -25,12 +29,13 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
   const total = largest === 0 ? 0 : values.reduce((sum, value) => sum + value / largest, 0);
 
   const labels = series.labels;
-  const isSaid = ({ value, percent, category }: PointLabel): boolean => value || percent || category;
   const said = labels !== null && [labels, ...(labels.single?.values() ?? [])].some(isSaid) ? labels : null;
   // A place given to the slices themselves leaves no room for what is written round them.
   const given = tools.model.plotLayout?.inner ? shareOfArea(tools.model.plotLayout, tools.area) : null;
   const { x, y, w, h } = given ?? outer;
-  const side = Math.max(LEAST, Math.min(w, h) - (given === null ? 2.316 * (said?.text.size ?? 0) : 0));
+  const written = writtenOn(series, values, value => value / largest / total, tools);
+  const room = given === null ? roomRound(outer, said?.text.size ?? 0, written.values()) : { w: 0, h: 0 };
+  const side = Math.max(LEAST, Math.min(w - room.w, h - room.h));
   const inner = { x: x + (w - side) / 2, y: y + (h - side) / 2, w: side, h: side };
   const r = side / 2;
   const hole = group.kind === 'doughnut' ? (r * within(group.holeSize || 50, 10, 90)) / 100 : 0;
@@ -47,11 +52,9 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
     points.push({ series: 0, i, fill, from, to, box: sectorBox(ring.cx, ring.cy, r, hole, from, to) });
     from = to;
   }
-  if (said !== null) {
-    for (const point of points) {
-      const label = said.single?.get(point.i) ?? said;
-      if (isSaid(label)) drawLabel(canvas, series, label, ring, point, tools);
-    }
+  for (const point of points) {
+    const label = written.get(point.i);
+    if (label !== undefined) drawLabel(canvas, label, ring, point, tools);
   }
   return { ok: true, inner, scale: null, x: null, points: () => points };
 }
@@ -83,24 +86,60 @@ function sectorBox(cx: number, cy: number, r: number, hole: number, from: number
   return { x, y, w: Math.max(...xs) - x, h: Math.max(...ys) - y };
 }
 
-/** In a ring half-way between its edges, in a pie just inside the rim. */
+const isSaid = ({ value, percent, category }: PointLabel): boolean => value || percent || category;
+
+type Written = { readonly label: PointLabel; readonly words: string };
+
+/** What the slices say, by point; `shareOf` gives what a value is of the whole. */
+function writtenOn(
+  series: SeriesNow,
+  values: readonly number[],
+  shareOf: (value: number) => number,
+  { format }: PlotTools,
+): ReadonlyMap<number, Written> {
+  const { labels } = series;
+  if (labels === null) return new Map();
+  return new Map(
+    values.flatMap((value, i) => {
+      const label = labels.single?.get(i) ?? labels;
+      if (value === 0 || !isSaid(label)) return [];
+      const words = [
+        ...(label.category ? [categoryText(series, i, format)] : []),
+        ...(label.value ? [format(value, label.format ?? series.val?.format ?? null)] : []),
+        ...(label.percent ? [format(shareOf(value), '0%')] : []),
+      ].join(', ');
+      return [[i, { label, words }] as const];
+    }),
+  );
+}
+
+/** What a pie leaves free for its labels: more where the file has them outside, of which long ones get half of the width. */
+function roomRound({ w }: Box, size: number, written: Iterable<Written>): Pick<Box, 'w' | 'h'> {
+  let [beside, above] = [1.158 * size, 1.158 * size];
+  for (const { label, words } of written) {
+    if (label.side !== 'outEnd') continue;
+    beside = Math.max(beside, Math.min(w / 4, widthOf(words, label.text) + APART));
+    above = Math.max(above, lineOf(label.text) + APART);
+  }
+  return { w: 2 * beside, h: 2 * above };
+}
+
+/** In a ring half-way between its edges; in a pie just inside the rim, unless the file has it outside or in the middle. */
 function drawLabel(
   canvas: Canvas,
-  series: SeriesNow,
-  said: PointLabel,
+  { label, words }: Written,
   ring: Ring,
-  { i, from = 0, to = 0 }: PointBox,
-  { format, model }: PlotTools,
+  { from = 0, to = 0 }: PointBox,
+  { area, model }: PlotTools,
 ): void {
-  const words = [
-    ...(said.category ? [categoryText(series, i, format)] : []),
-    ...(said.value ? [format(series.nums[i]!, said.format ?? series.val?.format ?? null)] : []),
-    ...(said.percent ? [format((to - from) / TURN, '0%')] : []),
-  ].join(', ');
   const middle = (from + to) / 2;
-  const look = said.text;
-  const reach = (Math.abs(Math.sin(middle)) * widthOf(words, look) + Math.abs(Math.cos(middle)) * lineOf(look)) / 2;
-  const radius = ring.hole > 0 ? (ring.r + ring.hole) / 2 : Math.max(0.35 * ring.r, ring.r - reach - 2.4);
-  const colour = look.color ?? (model.modern ? '#404040' : '#000000');
-  canvas.words(onRing(ring, radius, middle), words, look, colour, { anchor: 'middle' });
+  const { text, side } = label;
+  const reach = (Math.abs(Math.sin(middle)) * widthOf(words, text) + Math.abs(Math.cos(middle)) * lineOf(text)) / 2;
+  const inPie = (): number => {
+    if (side === 'outEnd') return ring.r + reach + APART;
+    return side === 'ctr' ? ring.r / 2 : Math.max(0.35 * ring.r, ring.r - reach - APART);
+  };
+  const radius = ring.hole > 0 ? (ring.r + ring.hole) / 2 : inPie();
+  const ink = model.modern ? '#404040' : '#000000';
+  writeLabel(canvas, onRing(ring, radius, middle), words, label, 'middle', { area, ink });
 }

@@ -87,7 +87,7 @@ export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: Axis
   return within(crossesAt ?? 0, min, max);
 }
 
-export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side'>;
+export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved'>;
 
 /** The labels that a series writes at its points, each null where none is; null when it writes none at all. */
 export function valueLabels(
@@ -100,6 +100,7 @@ export function valueLabels(
     text: label?.text ?? model.text,
     format: label?.format ?? series.val?.format ?? null,
     side: label?.side ?? group.labels?.side ?? null,
+    moved: label?.moved ?? null,
   });
   const usual = (labels?.value ?? group.labels?.value) ? said(labels) : null;
   const single = labels?.single;

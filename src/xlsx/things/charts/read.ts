@@ -207,7 +207,7 @@ function markerIn(text: string, region: Region, theme: ThemeFacts | null): Chart
 }
 
 function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['labels'] {
-  const none = { value: false, category: false, percent: false, format: null, side: null, text: look };
+  const none = { value: false, category: false, percent: false, format: null, side: null, moved: null, text: look };
   const labels = labelIn(text, theme, region, none);
   const single = familyOf(text, region)
     .all('dLbl')
@@ -227,8 +227,17 @@ function labelIn(text: string, theme: ThemeFacts | null, region: Region, usual: 
     percent: !isLeft && flag('showPercent', usual.percent),
     format: format === undefined ? usual.format : linked ? null : format.get('formatCode') || null,
     side: value('dLblPos') ?? usual.side,
+    moved: movedIn(text, child('layout')),
     text: textIn(text, child('txPr'), theme, usual.text),
   };
+}
+
+/** How far a label was moved; one put at a place of its own tells that from the chart's edge, and stays where it belongs. */
+function movedIn(text: string, region: Region | null): PointLabel['moved'] {
+  const said = familyOf(text, childOf(text, region, 'manualLayout'));
+  const moved = (local: string): number => (said.value(`${local}Mode`) === 'edge' ? 0 : (said.number(local) ?? 0));
+  const [x, y] = [moved('x'), moved('y')];
+  return x === 0 && y === 0 ? null : { x, y };
 }
 
 const CACHES: readonly string[] = ['numCache', 'strCache', 'numLit', 'strLit', 'multiLvlStrCache'];

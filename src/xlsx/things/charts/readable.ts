@@ -13,10 +13,11 @@ export function readable(items: readonly ChartItem[]): readonly ChartItem[] {
   let last: ChartText | null = null;
   return items.filter(item => {
     if (item.t !== 'text' || (item.anchor !== 'end' && item.rot === undefined)) return true;
-    const [along, air] = item.rot === undefined ? ([item.y, AIR.level] as const) : [item.x * Math.SQRT1_2, AIR.turned];
-    const before =
-      last === null || last.rot !== item.rot ? null : last.rot === undefined ? last.y : last.x * Math.SQRT1_2;
-    const apart = before === null || Math.abs(along - before) >= lineOf(item) * air;
+    const isLevel = item.rot === undefined;
+    const isListed = last !== null && last.rot === item.rot && (!isLevel || last.x === item.x);
+    const along = ({ x, y }: ChartText): number => (isLevel ? y : x * Math.SQRT1_2);
+    const air = lineOf(item) * (isLevel ? AIR.level : AIR.turned);
+    const apart = !isListed || Math.abs(along(item) - along(last!)) >= air;
     if (apart) last = item;
     return apart;
   });

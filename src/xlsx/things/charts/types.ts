@@ -50,6 +50,8 @@ export type PointLabel = {
   readonly format: string | null;
   /** Where it stands from its point, as the format names it; null where Excel puts it by itself. */
   readonly side: string | null;
+  /** How far from there it was moved by hand, in shares of the chart's area. */
+  readonly moved: Pick<Box, 'x' | 'y'> | null;
   readonly text: ChartTextLook;
 };
 
