@@ -9,7 +9,7 @@ import { FUNCTIONS } from '../../formula/functions/index.ts';
 import { parse, walk } from '../../formula/parser.ts';
 import type { RefNode } from '../../formula/types.ts';
 import type { Today, TypingLocale } from '../../numbers/types.ts';
-import { categoryOf, interpret } from '../../numbers/typing.ts';
+import { categoryOf, interpret, REFUSE_SIGN_FORMULA, signFormula } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
 import { richOfCode } from '../../read/rich.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
@@ -230,6 +230,34 @@ export function typedEntry(
 }
 
 const isFormula = (input: string): boolean => input.length > 1 && input.startsWith('=');
+
+/**
+ * What is typed at the number pad, where there is no "=": "+C2*2" is the formula "=+C2*2" where it names a cell, a name or a
+ * function, as "+49-30-1234567" does not. Any other text as it is.
+ */
+function signedFormula(rail: RailState, sheet: SheetKey, row: number, col: number, input: string): string {
+  if (!/^[-+]/.test(input)) return input;
+  const { id, code } = rail.ask.numberFormatNow(rail, sheet, row, col);
+  const options = { locale: rail.typingLocale, today: todayOf(rail), date1904: rail.book.date1904 };
+  const { refused } = interpret(input, { numFmtId: id, code }, options);
+  const formula = refused === REFUSE_SIGN_FORMULA ? signFormula(input) : null;
+  if (formula === null) return input;
+  const context = formulaContext(rail);
+  const written = fileFormula(formula, context);
+  return written.ok && namesSomething(written.text, context) ? formula : input;
+}
+
+/** Whether a formula reads a cell, or calls a name or a function that there is. */
+function namesSomething(text: string, { names }: FormulaContext): boolean {
+  const parsed = parse(text);
+  let found = false;
+  if (!parsed.ok) return found;
+  walk(parsed.ast, node => {
+    if (node.t === 'fn') found ||= EXCEL_NAMES.has(node.name) || names?.has(node.raw.toLowerCase()) === true;
+    else found ||= ['ref', 'name', 'struct'].includes(node.t);
+  });
+  return found;
+}
 
 /** What typing gives the look of most cells: nothing. They share it. */
 const plainNeeds = new Map<number, ValueEntry['need']>();
@@ -506,4 +534,6 @@ function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number
 export const typingMembers = (rail: RailState) => ({
   type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
     type(rail, sheet, row, col, input, options),
+  signedFormula: (sheet: SheetKey, row: number, col: number, input: string) =>
+    signedFormula(rail, sheet, row, col, input),
 });
