@@ -93,8 +93,8 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ['=[Prices 2026.xlsx]Sheet1!A1', 'This formula refers to another workbook, which this app does not reach.'],
     ["='[Prices 2026.xlsx]Sheet 1'!A1", 'This formula refers to another workbook, which this app does not reach.'],
     [
-      '=Jan:Mar!A1',
-      'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
+      '=SUM(Sheet1:New!A1)',
+      'A run of sheets (like Jan:Mar) is not built in here yet. Add it up in a cell, and name that.',
     ],
     ["='cannot be read'!A1", 'There is no sheet called "cannot be read" in this workbook.'],
     ['=SUM(sales)', 'sales is a table, and naming one is not built into typed formulas yet. Name its cells instead.'],
@@ -141,6 +141,28 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
   for (const [typed, why, kind = 'refused'] of cases) {
     const answer = fileFormula(typed, CONTEXT);
     assert.deepEqual(answer.ok || [answer.why, answer.kind], [why, kind], typed);
+  }
+});
+
+test('a run of sheets is written from the left to the right, where each of them stands as it was opened', () => {
+  const names = ['Jan', 'Feb', 'Extra', '1 Mar', 'Apr', 'May'];
+  const sheets = names.map((name, at) => ({ name, opened: name, place: [0, 1, null, 4, 3, 2][at] ?? null }));
+  const [misplaced, changed] = [/^A run of sheets is taken in SUM, /, /^Sheets from Jan to Apr were added, moved /];
+  const cases: readonly (readonly [string, string | RegExp])[] = [
+    ['=SUM(feb:jan!b2:b3)', 'SUM(Jan:Feb!B2:B3)'],
+    ["=MAX('1 mar:may'!b:b,1)", "MAX('1 Mar:May'!B:B,1)"],
+    ['=COUNT(Feb:Feb!A1)', 'COUNT(Feb!A1)'],
+    ['=SUM(Jan:Apr!A1)', changed],
+    ['=SUM(Jan:None!A1)', 'There is no sheet called "None" in this workbook.'],
+    ...['=Jan:Feb!A1', '=SUM(Jan:Feb!A1*2)', '=SUBTOTAL(9,Jan:Feb!A1)', '=SUM(Jan:Feb!A1#)', '=SUM(Jan:Feb!tax)'].map(
+      typed => [typed, misplaced] as const,
+    ),
+  ];
+  for (const [typed, expected] of cases) {
+    const answer = fileFormula(typed, { sheets, inCell: true });
+    const got = answer.ok ? answer.text : answer.why;
+    if (typeof expected === 'string') assert.equal(got, expected, typed);
+    else assert.match(got, expected, typed);
   }
 });
 

@@ -24,11 +24,11 @@ import {
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
-import { writtenName } from '../formula/sheetprefix.ts';
-import type { FormulaNode } from '../formula/types.ts';
+import type { FormulaNode, SheetSpan } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
 import { isAmong } from './arrayrule.ts';
+import { RUN_OF_CELLS, runMisplaced, typedPrefix } from './typedsheets.ts';
 import {
   joinsBefore,
   maybeCells,
@@ -52,11 +52,15 @@ export type FormulaContext = {
     readonly name: string;
     /** Its name when the workbook was opened, or the one it was given when added: what formula text is written with. */
     readonly opened: string;
+    /** Its place then, from 0; null for one that was added. */
+    readonly place?: number | null;
   }[];
   /** From a defined name in lower case to its own spelling. */
   readonly names?: ReadonlyMap<string, string> | undefined;
   /** The names of tables, in lower case. */
   readonly tables?: ReadonlySet<string> | undefined;
+  /** It goes into a cell, where a run of sheets may be named. */
+  readonly inCell?: boolean | undefined;
 };
 
 /** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
@@ -135,6 +139,7 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     }
     const slip = slipIn(parsed.ast);
     if (slip !== null) throw new Refused(slip, 'unreadable');
+    if (runMisplaced(parsed.ast)) throw new Refused(RUN_OF_CELLS);
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
@@ -474,12 +479,7 @@ function operand(reading: Reading, at: number): number {
     throw new Refused('This formula names a sheet in a way this app cannot read.');
   // No sheet has a bracket in its name.
   if (prefix.external || prefix.sheet?.from.includes('[')) throw new Refused(OTHER_BOOK);
-  if (prefix.sheet !== null && prefix.sheet.to !== null) {
-    throw new Refused(
-      'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
-    );
-  }
-  const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet.from, context);
+  const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet, context);
   const from = at + prefix.used;
 
   const end = runEnd(text, from);
@@ -505,12 +505,14 @@ function operand(reading: Reading, at: number): number {
     const end = from + area.len;
     const cells = sheet + text.slice(from, end).toUpperCase();
     if (!area.spill) out.push(cells);
+    else if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
     else if (area.kind === 'cell') out.push(`_xlfn.ANCHORARRAY(${spacesBefore(out)}${cells.slice(0, -1)})`);
     else throw new Refused('A spill (#) is named by one cell, the one its formula is in.');
     return end;
   }
   if (prefix.used === 0 && /[.\d]/.test(text[from]!)) return number(reading, from);
 
+  if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
   if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
   if (text[end] === '[') throw new Refused(TABLE_COLUMNS);
   if (prefix.used === 0 && isTrueOrFalse(word)) {
@@ -608,11 +610,10 @@ function calledName(word: string, context: FormulaContext): string {
   return EXCEL_NAMES.has(name) ? written : (context.names?.get(word.toLowerCase()) ?? name);
 }
 
-function sheetPrefix(typed: string, context: FormulaContext): string {
-  const key = typed.toLowerCase();
-  const sheet = context.sheets.find(one => one.name.toLowerCase() === key);
-  if (sheet === undefined) throw new Refused(noSheet(typed));
-  return `${writtenName(sheet.opened)}!`;
+function sheetPrefix(sheet: SheetSpan, context: FormulaContext): string {
+  const { prefix, why } = typedPrefix(sheet, context);
+  if (prefix === undefined) throw new Refused(why);
+  return prefix;
 }
 
 // ---------------------------------------------------------------- file text as the formula bar shows it

@@ -242,7 +242,7 @@ function signedFormula(rail: RailState, sheet: SheetKey, row: number, col: numbe
   const { refused } = interpret(input, { numFmtId: id, code }, options);
   const formula = refused === REFUSE_SIGN_FORMULA ? signFormula(input) : null;
   if (formula === null) return input;
-  const context = formulaContext(rail);
+  const context = cellContext(rail);
   const written = fileFormula(formula, context);
   return written.ok && namesSomething(written.text, context) ? formula : input;
 }
@@ -296,7 +296,7 @@ function readTyped(
   const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
-    const written = fileFormula(input, formulaContext(rail));
+    const written = fileFormula(input, cellContext(rail));
     if (lenient && !(written.ok && callsKnown(rail, sheet, written.text))) return plainly({ kind: 's', v: input });
     if (!written.ok) return { ok: false, why: written.why, caret: written.at };
     const brought = categoryOf(format.code) === 'general' ? formatBrought(rail, sheet, written.text) : null;
@@ -362,6 +362,7 @@ export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => 
   const sheets = sheetsNow(rail).map(({ name, orig, born }) => ({
     name,
     opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
+    place: orig,
   }));
   const tables = new Set<string>();
   for (const { part } of sheetsNow(rail)) {
@@ -369,6 +370,9 @@ export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => 
   }
   return { sheets, names, tables };
 });
+
+/** The same for a formula that goes into a cell. */
+const cellContext = kept<FormulaContext>(['sheets', 'frame'], rail => ({ ...formulaContext(rail), inCell: true }));
 
 /** The number format that a cell takes from a formula typed into it with others; null where it has its own. */
 function formatTaken(rail: RailState, sheet: SheetKey, row: number, col: number, text: string): number | null {
