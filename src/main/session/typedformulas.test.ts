@@ -1,13 +1,14 @@
 /** Formulas as a person types them, as they stand in the workbook and once it is saved and opened again. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { savedAgain, typedBook } from '../../../test/everyday.ts';
+import { savedAgain, tabledBook, typedBook } from '../../../test/everyday.ts';
 import { cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { shown } from '../../../test/session.ts';
 import { REFUSE_SIGN_FORMULA } from '../../xlsx/numbers/typing.ts';
 import { editTextOf } from '../sheets/index.ts';
 import type { Session } from './index.ts';
+import type { SheetKey } from './types.ts';
 
 const typedAs = ({ prep }: Session, ref: string, sheet = 0): string => editTextOf(prep, sheet, cellNamed(ref));
 
@@ -63,5 +64,62 @@ test("a run of sheets is added up, and follows its sheets as the file's own form
     assert.equal(why(session.type(3, cellNamed('B1'), '11')), null);
     assert.equal(shown(session, 'C3'), '58');
     for (const _ of [1, 2]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  }
+});
+
+const ORDERS = [
+  ['Item', 'Qty', 'Net price', 'Total'],
+  ['Nuts', 2, 5, 0],
+  ['Bolts', 3, 10, 0],
+  ['Gears', 4, 1, 0],
+];
+
+test("a typed formula names a table and its columns, and follows the table as the file's own do", t => {
+  const made = tabledBook(t, 'Sales', ORDERS);
+  assert.equal(why(made.addSheet(0)), null);
+  const other = made.prep.book.sheets[1]!.key!;
+  const typed: readonly (readonly [ref: string, text: string, formula: string, shown: string])[] = [
+    ['F1', '=sum(sales[qty])', '=SUM(Sales[Qty])', '9'],
+    ['F2', '=VLOOKUP("Bolts",Sales,3,0)', '=VLOOKUP("Bolts",Sales,3,0)', '10'],
+    ['F3', '=Sales[@Qty]+1', '=Sales[[#This Row],[Qty]]+1', '4'],
+    ['D2', '=[@Qty]*[@[net price]]', '=Sales[[#This Row],[Qty]]*Sales[[#This Row],[Net price]]', '10'],
+  ];
+  for (const [ref, text] of typed) assert.equal(why(made.type(0, cellNamed(ref), text)), null, text);
+  assert.equal(why(made.type(other, cellNamed('A1'), '=SUM(Sales[Qty])*10')), null);
+  // A day stays one with some days added.
+  assert.equal(why(made.type(0, cellNamed('C4'), '10/24/2026')), null);
+  assert.equal(why(made.type(0, cellNamed('G4'), '=Sales[@Net price]+7')), null);
+  assert.equal(shown(made, 'G4'), '10/31/2026');
+  for (const _ of [1, 2]) assert.equal(why(made.undo(made.changes()[0]!.id)), null);
+  assert.match(why(made.type(0, cellNamed('F9'), '=Sales[@Qty]')) ?? '', / and F9 is on none of its rows\./);
+  for (const session of [made, savedAgain(t, made)]) {
+    const [key, second] = session.prep.book.sheets.map(sheet => sheet.key!) as [SheetKey, SheetKey];
+    const does = (answer: { readonly ok: boolean }): void => assert.equal(why(answer), null);
+    const sums = () => [shown(session, 'F1'), shown(session, 'A1', 1)];
+    for (const [ref, , formula, answer] of typed) {
+      assert.deepEqual([typedAs(session, ref), shown(session, ref)], [formula, answer]);
+      // Opened with F2 and changed.
+      does(session.type(key, cellNamed(ref), `${formula}+1`));
+      assert.equal(shown(session, ref), String(Number(answer) + 1));
+      does(session.undo(session.changes()[0]!.id));
+    }
+    const before = session.changes().length;
+    does(session.type(key, cellNamed('B5'), '6'));
+    assert.deepEqual(sums(), ['15', '150']);
+    does(session.shiftLines(key, 'row', 3, 1, true));
+    does(session.type(key, cellNamed('B3'), '5'));
+    assert.deepEqual([...sums(), shown(session, 'F4')], ['20', '200', '4']);
+    does(session.shiftLines(key, 'row', 2, 1, false));
+    assert.deepEqual([...sums(), shown(session, 'F3')], ['18', '180', '4']);
+    assert.match(why(session.deleteSheet(key)) ?? '', /refers to "Sheet1"|reads "Sheet1"/);
+    does(session.copySheet(key));
+    assert.equal(typedAs(session, 'F3', 1), '=Sales3[[#This Row],[Qty]]+1');
+    does(session.type(session.prep.book.sheets[1]!.key!, cellNamed('B3'), '100'));
+    assert.deepEqual([shown(session, 'F3', 1), shown(session, 'F3'), shown(session, 'A1', 2)], ['101', '4', '180']);
+    assert.ok(session.save().saved);
+    while (session.changes().length > before) does(session.undo(session.changes()[0]!.id));
+    assert.deepEqual(sums(), ['9', '90']);
+    does(session.type(second, cellNamed('A2'), '=ROWS(Sales)'));
+    does(session.undo(session.changes()[0]!.id));
   }
 });

@@ -17,7 +17,6 @@ import {
   isTrueOrFalse,
   MAX_NESTING,
   numberAt,
-  otherBookAt,
   prefixAt,
   readsAsCell,
   runEnd,
@@ -29,6 +28,7 @@ import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
 import { isAmong } from './arrayrule.ts';
 import { RUN_OF_CELLS, runMisplaced, typedPrefix } from './typedsheets.ts';
+import { type FormulaCell, type TypedTables, typedColumns } from './typedtables.ts';
 import {
   joinsBefore,
   maybeCells,
@@ -57,10 +57,9 @@ export type FormulaContext = {
   }[];
   /** From a defined name in lower case to its own spelling. */
   readonly names?: ReadonlyMap<string, string> | undefined;
-  /** The names of tables, in lower case. */
-  readonly tables?: ReadonlySet<string> | undefined;
-  /** It goes into a cell, where a run of sheets may be named. */
-  readonly inCell?: boolean | undefined;
+  readonly tables?: TypedTables | undefined;
+  /** Where it goes, if that is a cell: there alone may it name tables, and runs of sheets. */
+  readonly cell?: FormulaCell | undefined;
 };
 
 /** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
@@ -299,8 +298,8 @@ function next(reading: Reading, at: number): number {
       return at + 1;
     case '[':
       if (fresh && frame?.kind === 'LAMBDA') return optionalName(reading, frame, at);
-      if (!otherBookAt(text, at)) throw new Refused(namesBook(text, at) ? OTHER_BOOK : TABLE_COLUMNS);
-      break;
+      if (namesBook(text, at)) throw new Refused(OTHER_BOOK);
+      return columns(reading, null, at);
     case ',':
       comma(reading, frame);
       return at + 1;
@@ -320,13 +319,25 @@ function next(reading: Reading, at: number): number {
   return ownName(reading, frame, fresh, at) ?? operand(reading, at);
 }
 
-const TABLE_COLUMNS = "A table's columns named in brackets are not built into typed formulas yet.";
+const TABLE_COLUMNS = "A table's columns named in brackets are not built in here yet. Name their cells instead.";
 const OTHER_BOOK = 'This formula refers to another workbook, which this app does not reach.';
 
 /** Whether a bracket holds a workbook's name as a person types it: "[Prices.xlsx]Sheet1!". */
 function namesBook(text: string, at: number): boolean {
   const length = bracketAt(text, at);
   return length > 0 && text[runEnd(text, at + length)] === '!';
+}
+
+/** A table's cells, from the bracket at an offset on. */
+function columns({ text, out, context }: Reading, table: string | null, at: number): number {
+  const { cell, tables = new Map() } = context;
+  if (cell === undefined) throw new Refused(TABLE_COLUMNS);
+  const length = bracketAt(text, at);
+  if (length < 0) throw new Refused('A table\'s column is missing its closing "]".', 'unreadable');
+  const written = typedColumns(table, text.slice(at, at + length), tables, cell);
+  if (!written.ok) throw new Refused(written.why);
+  out.push(written.found);
+  return at + length;
 }
 
 function open(reading: Reading, kind: Frame['kind'], fn: string): void {
@@ -514,7 +525,11 @@ function operand(reading: Reading, at: number): number {
 
   if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
   if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
-  if (text[end] === '[') throw new Refused(TABLE_COLUMNS);
+  if (text[end] === '[') {
+    if (prefix.used > 0)
+      throw new Refused(`A table is named without its sheet: ${word}${text.slice(end, end + bracketAt(text, end))}.`);
+    return columns(reading, word, end);
+  }
   if (prefix.used === 0 && isTrueOrFalse(word)) {
     out.push(word.toUpperCase());
     return end;
@@ -550,10 +565,13 @@ function bracketOf({ text, context }: Reading, word: string, end: number): numbe
 function noName(reading: Reading, from: number, end: number): number {
   const { text, context, out, frames, unknown } = reading;
   const word = text.slice(from, end);
-  if (context.tables?.has(word.toLowerCase())) {
-    throw new Refused(
-      `${word} is a table, and naming one is not built into typed formulas yet. Name its cells instead.`,
-    );
+  const table = context.tables?.get(word.toLowerCase());
+  if (table !== undefined) {
+    if (context.cell === undefined) {
+      throw new Refused(`${word} is a table, and naming one is not built in here yet. Name its cells instead.`);
+    }
+    out.push(`${table.displayName}[]`);
+    return end;
   }
   if (afterOperand(out)) throw new Refused(noSign(word));
   const sheet = sheetAfter(text, from);
@@ -611,9 +629,9 @@ function calledName(word: string, context: FormulaContext): string {
 }
 
 function sheetPrefix(sheet: SheetSpan, context: FormulaContext): string {
-  const { prefix, why } = typedPrefix(sheet, context);
-  if (prefix === undefined) throw new Refused(why);
-  return prefix;
+  const prefix = typedPrefix(sheet, context);
+  if (!prefix.ok) throw new Refused(prefix.why);
+  return prefix.found;
 }
 
 // ---------------------------------------------------------------- file text as the formula bar shows it

@@ -4,27 +4,29 @@ import { walk } from '../formula/parser.ts';
 import { writtenName, writtenPrefix } from '../formula/sheetprefix.ts';
 import type { FormulaNode, SheetSpan } from '../formula/types.ts';
 import type { FormulaContext } from './typedformula.ts';
+import type { Read } from './typedtables.ts';
 import { noSheet } from './typedwords.ts';
 
-type TypedPrefix =
-  { readonly prefix: string; readonly why?: never } | { readonly prefix?: never; readonly why: string };
-
 /** What stands before the cells in the file, with its "!". Excel writes a run from the left to the right. */
-export function typedPrefix({ from, to }: SheetSpan, { sheets, inCell }: FormulaContext): TypedPrefix {
+export function typedPrefix({ from, to }: SheetSpan, { sheets, cell }: FormulaContext): Read<string> {
   const placeOf = (typed: string): number => sheets.findIndex(one => one.name.toLowerCase() === typed.toLowerCase());
   const first = placeOf(from);
-  if (first < 0) return { why: noSheet(from) };
-  if (to === null) return { prefix: `${writtenName(sheets[first]!.opened)}!` };
-  if (!inCell)
-    return { why: 'A run of sheets (like Jan:Mar) is not built in here yet. Add it up in a cell, and name that.' };
+  if (first < 0) return { ok: false, why: noSheet(from) };
+  if (to === null) return { ok: true, found: `${writtenName(sheets[first]!.opened)}!` };
+  if (cell === undefined)
+    return {
+      ok: false,
+      why: 'A run of sheets (like Jan:Mar) is not built in here yet. Add it up in a cell, and name that.',
+    };
   const last = placeOf(to);
-  if (last < 0) return { why: noSheet(to) };
+  if (last < 0) return { ok: false, why: noSheet(to) };
   const run = sheets.slice(Math.min(first, last), Math.max(first, last) + 1);
   const [left, right] = [run[0]!, run.at(-1)!];
-  if (left === right) return { prefix: `${writtenName(left.opened)}!` };
+  if (left === right) return { ok: true, found: `${writtenName(left.opened)}!` };
   return isAsOpened(run)
-    ? { prefix: `${writtenPrefix(left.opened, right.opened)}!` }
+    ? { ok: true, found: `${writtenPrefix(left.opened, right.opened)}!` }
     : {
+        ok: false,
         why: `Sheets from ${left.name} to ${right.name} were added, moved or deleted since this workbook was opened. Save it, open it again, and type this formula then.`,
       };
 }
