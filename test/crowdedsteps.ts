@@ -12,7 +12,10 @@ type Answer = { readonly ok: boolean; readonly why?: string | null };
 type Chosen = { readonly tab: number; readonly area: Area };
 type Step = (session: Session, random: Random) => Answer;
 
-const TYPED = ['42', '=SUM(B2:B5)', '=B2*2', '=SUM(G:G)+ROWS(G$1:G3)', 'words', '', '1/2/2024', '15%', 'TRUE'] as const;
+const TYPED = [
+  ...['42', '=SUM(B2:B5)', '=B2*2', '=SUM(G:G)+ROWS(G$1:G3)', 'words', '', '1/2/2024', '15%', 'TRUE'],
+  ...['+B2-G4', '=SUM(T[Sum])', '=T[@Sum]*2', '=VLOOKUP("Ada",T,2,0)', '=COUNTA(T[#All])', '=MAX(Data:List!B3)'],
+] as const;
 const LOOKS = [
   ['bold', true],
   ['fill', 'FFF2CC'],

@@ -715,6 +715,24 @@ const MIX_STEPS: readonly MixStep[] = [
     },
   },
   {
+    name: 'formulas of tables',
+    weight: 3,
+    make: (rail, random) => {
+      const tables = worksheets(rail).flatMap(({ key, part }) =>
+        part === null ? [] : rail.tablesOn(part).map(table => ({ key, table })),
+      );
+      if (tables.length === 0) return null;
+      const { key, table } = random.pick(tables);
+      const { top, right } = table.area;
+      const [on, text] = random.pick([
+        [key, `=COUNTA(${table.name}[@])`],
+        [key, `=+ROWS(${table.name})`],
+        [random.pick(worksheets(rail)).key, `=COUNTA(${table.name}[#All])`],
+      ] as const);
+      return rail.type(on, top + 1 + random.below(3), right + 2 + random.below(20), text);
+    },
+  },
+  {
     name: 'entry rules',
     weight: 4,
     make: onBlock((rail, { key }, block, random) => rail.setRules(key, block, random.pick(RULES))),

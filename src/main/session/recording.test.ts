@@ -24,6 +24,7 @@ test('a recorded macro does again what was done', t => {
   session.type(0, cellNamed('D1'), 'one\ntwo');
   session.type(0, cellNamed('D2'), '=SUM(A1:B1)');
   session.type(0, cellNamed('D3'), '"quoted"');
+  session.type(0, cellNamed('D4'), '+A1*2');
   session.format(0, blockNamed('A1:B2'), 'numFmt', 14);
   session.width(0, 3, 4, 12);
   session.clear(0, blockNamed('B2'));
@@ -33,7 +34,7 @@ test('a recorded macro does again what was done', t => {
   assert.match(codeOf(session, 'Module3') ?? '', /FormulaR1C1 = "one" & Chr\(10\) & "two"/);
   assert.match(codeOf(session, 'Module3') ?? '', /NumberFormat = "m\/d\/yyyy"/);
 
-  const cells = (): readonly string[] => ['A1', 'B2', 'D1', 'D2', 'D3'].map(ref => shown(session, ref));
+  const cells = (): readonly string[] => ['A1', 'B2', 'D1', 'D2', 'D3', 'D4'].map(ref => shown(session, ref));
   const done = cells();
   const sheet = session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text();
   for (const { id, what } of session.changes()) if (!what?.startsWith('Recorded')) session.undo(id);

@@ -198,8 +198,10 @@ function stepOn(
     if ((fourth as { readonly all?: unknown } | undefined)?.all != null) {
       return 'An entry typed into several cells at once is not recorded yet';
     }
-    const { code } = railOf(session).numberFormatAt(sheet, at.row, at.col);
-    const text = meantInPercent(String(third), code, session.options.typing);
+    const rail = railOf(session);
+    const { code } = rail.numberFormatAt(sheet, at.row, at.col);
+    const meant = meantInPercent(String(third), code, session.options.typing);
+    const text = rail.signedFormula(sheet, at.row, at.col, meant);
     return { kind: 'type', ref: placeRef(at), ...at, text, sameInAmerica: sameInAmerica(session, text) };
   }
   // Of a list with a filter only the rows that show were changed: a macro would change them all.

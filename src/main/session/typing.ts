@@ -43,7 +43,8 @@ function type(
   if (every?.ok === false) return every;
   const { row, col } = cell;
   const rail = railOf(session);
-  const input = meantInPercent(String(text), rail.numberFormatAt(key, row, col).code, session.options.typing);
+  const meant = meantInPercent(String(text), rail.numberFormatAt(key, row, col).code, session.options.typing);
+  const input = rail.signedFormula(key, row, col, meant);
   if (input.startsWith('=')) session.handNote?.entered.add(cellKey(key, row, col));
   const part = rail.sheetInfo(key)?.part ?? '';
   const fits =

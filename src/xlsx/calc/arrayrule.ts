@@ -4,6 +4,7 @@
  * which functions are called, what each argument is, and whether an operator meets more than one value.
  */
 import { FACTS, functionsThat } from '../formula/functions/index.ts';
+import { specItems } from '../formula/structured.ts';
 import type { ArgumentPlaces, FnNode, FormulaNode, NameNode, RefNode, SheetKey, StructNode } from '../formula/types.ts';
 import { chainOf } from './chains.ts';
 import { nameAt, sheetIndex } from './names.ts';
@@ -327,7 +328,10 @@ function manyShared(a: FormulaNode, b: FormulaNode): boolean {
 
 /** A table's column has many cells; one row of it, or its heading or total, has one. */
 function severalInTable({ spec }: StructNode): boolean {
-  return !/#(?:this row|headers|totals)|^\[@/i.test(spec) || /\]:\[/.test(spec);
+  if (spec.startsWith('[@')) return spec.includes(']:[');
+  const [rows, column, ...more] = specItems(spec) ?? [];
+  const isOneRow = /^#(?:this row|headers|totals)$/.test(rows?.special ?? '');
+  return !isOneRow || column?.column === undefined || more.length > 0;
 }
 
 /** What a call is given, a LAMBDA among it as what it works out. */

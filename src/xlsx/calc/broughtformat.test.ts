@@ -31,7 +31,7 @@ test('a General cell takes the format its formula brings', () => {
     const parsed = parse(text);
     assert.ok(parsed.ok);
     assert.equal(
-      autoFormat(parsed.ast, ref => formats.get(ref.top) ?? null),
+      autoFormat(parsed.ast, ref => (ref.t === 'ref' ? (formats.get(ref.top) ?? null) : null)),
       id,
       text,
     );

@@ -1,6 +1,6 @@
 /** The number format that a typed formula brings into a cell without one. */
 import { FACTS } from '../formula/functions/index.ts';
-import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
+import type { FnNode, FormulaNode, FunctionFacts, RefNode, StructNode } from '../formula/types.ts';
 
 export type BroughtFormat = { readonly id: number; readonly date: boolean };
 
@@ -13,10 +13,14 @@ const BRINGS: Readonly<Record<NonNullable<FunctionFacts['brings']>, Brought>> = 
 };
 
 /** The built-in number format Excel gives a General cell for its formula, or null. */
-export function autoFormat(tree: FormulaNode, formatOf: (reference: RefNode) => BroughtFormat | null): number | null {
+export function autoFormat(
+  tree: FormulaNode,
+  formatOf: (reference: RefNode | StructNode) => BroughtFormat | null,
+): number | null {
   const of = (node: FormulaNode | undefined): Brought | null => {
     switch (node?.t) {
       case 'ref':
+      case 'struct':
         return formatOf(node);
       case 'neg': {
         const operand = of(node.a);

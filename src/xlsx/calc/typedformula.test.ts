@@ -7,6 +7,11 @@ import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
 
+const SALES = {
+  ...{ sheet: 0, part: 'table1.xml', name: 'Sales', displayName: 'Sales', headerRows: 1, totalsRows: 1 },
+  ...{ area: { top: 1, left: 1, bottom: 5, right: 5 }, columns: ['Item', 'Qty', 'Net price', '2024', "[a]#'b"] },
+};
+
 const CONTEXT: FormulaContext = {
   sheets: [
     { name: 'Sheet1', opened: 'Sheet1' },
@@ -23,7 +28,7 @@ const CONTEXT: FormulaContext = {
     ['xor', 'Xor'],
     ['row', 'Row'],
   ]),
-  tables: new Set(['sales']),
+  tables: new Map([['sales', SALES]]),
 };
 
 test('a typed formula becomes the text a file stores', () => {
@@ -86,18 +91,18 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ['=#what?ever', '"#what?ev" is not an error value Excel knows.'],
     ['=1)', 'This formula closes a bracket it never opened.', 'unreadable'],
     ['=1+', 'This formula cannot be read: the formula ends where a value was expected.', 'unreadable'],
-    ['=Table1[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
-    ['=[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
+    ['=Table1[Qty]', "A table's columns named in brackets are not built in here yet. Name their cells instead."],
+    ['=[Qty]', "A table's columns named in brackets are not built in here yet. Name their cells instead."],
     ["=''!A1", 'This formula names a sheet in a way this app cannot read.'],
     ['=[1]Sheet1!A1', 'This formula refers to another workbook, which this app does not reach.'],
     ['=[Prices 2026.xlsx]Sheet1!A1', 'This formula refers to another workbook, which this app does not reach.'],
     ["='[Prices 2026.xlsx]Sheet 1'!A1", 'This formula refers to another workbook, which this app does not reach.'],
     [
-      '=Jan:Mar!A1',
-      'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
+      '=SUM(Sheet1:New!A1)',
+      'A run of sheets (like Jan:Mar) is not built in here yet. Add it up in a cell, and name that.',
     ],
     ["='cannot be read'!A1", 'There is no sheet called "cannot be read" in this workbook.'],
-    ['=SUM(sales)', 'sales is a table, and naming one is not built into typed formulas yet. Name its cells instead.'],
+    ['=SUM(sales)', 'sales is a table, and naming one is not built in here yet. Name its cells instead.'],
     [
       "=cmd|' /c calc'!A0",
       'There is no name "cmd" in this workbook. Write text in quotation marks, and figures by their cells, like B2.',
@@ -141,6 +146,65 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
   for (const [typed, why, kind = 'refused'] of cases) {
     const answer = fileFormula(typed, CONTEXT);
     assert.deepEqual(answer.ok || [answer.why, answer.kind], [why, kind], typed);
+  }
+});
+
+test("a table's cells are written as files have them", () => {
+  const inside = { sheet: 0, row: 3, col: 9 };
+  const cases: readonly (readonly [typed: string, text: string | RegExp, col?: number, row?: number])[] = [
+    ['=SUM(sales[qty])+ROWS(SALES)', 'SUM(Sales[Qty])+ROWS(Sales[])'],
+    ['=vlookup(1,sales,2,0)', 'VLOOKUP(1,Sales[],2,0)'],
+    ['=sales[@qty]*Sales[@[net price]]', 'Sales[[#This Row],[Qty]]*Sales[[#This Row],[Net price]]'],
+    [
+      '=[@Qty]*[@Net price]+[@2024]',
+      'Sales[[#This Row],[Qty]]*Sales[[#This Row],[Net price]]+Sales[[#This Row],[2024]]',
+      5,
+    ],
+    ['=SUM([2024])+SUM([@])', 'SUM(Sales[2024])+SUM(Sales[#This Row])', 5],
+    ['=SUM(Sales[@[Qty]:[2024]])', 'SUM(Sales[[#This Row],[Qty]:[2024]])'],
+    ['=SUM(Sales[[#this row], [qty]])', 'SUM(Sales[[#This Row],[Qty]])'],
+    [
+      '=COUNTA(Sales[#all],Sales[[#headers],[Qty]:[2024]],Sales[[#Data],[#Totals],[Qty]])',
+      'COUNTA(Sales[#All],Sales[[#Headers],[Qty]:[2024]],Sales[[#Data],[#Totals],[Qty]])',
+    ],
+    ["=SUM(Sales['[a']'#''b])", "SUM(Sales['[a']'#''b])"],
+    ['=SUM(Sales[Qtty])', 'The table "Sales" has no column "Qtty".'],
+    ['=SUM(Sale[Qty])', 'There is no table called "Sale" in this workbook.'],
+    ['=[Qty]', /^Columns are named without their table only inside it, and I3 is in no table\. /],
+    ['=Sales[@Qty]', /reads the formula's own row of the table "Sales", and I9 is on none of its rows\./, 9, 9],
+    ['=[@Qty]', /and E5 is on none of its rows\./, 5, 5],
+    ['=SUM(Sales[[#All],[#Totals]])', /^What stands in a table's brackets is one column, /],
+    ['=SUM(Sales[[Qty],[2024]])', /^What stands in a table's brackets is one column, /],
+    ['=Sheet1!Sales[Qty]', 'A table is named without its sheet: Sales[Qty].'],
+    ['=SUM(Sales[Qty)', `A table's column is missing its closing "]".`],
+  ];
+  for (const [typed, expected, col = inside.col, row = inside.row] of cases) {
+    const answer = fileFormula(typed, { ...CONTEXT, cell: { ...inside, row, col } });
+    const got = answer.ok ? answer.text : answer.why;
+    if (typeof expected === 'string') assert.equal(got, expected, typed);
+    else assert.match(got, expected, typed);
+  }
+});
+
+test('a run of sheets is written from the left to the right, where each of them stands as it was opened', () => {
+  const names = ['Jan', 'Feb', 'Extra', '1 Mar', 'Apr', 'May'];
+  const sheets = names.map((name, at) => ({ name, opened: name, place: [0, 1, null, 4, 3, 2][at] ?? null }));
+  const [misplaced, changed] = [/^A run of sheets is taken in SUM, /, /^Sheets from Jan to Apr were added, moved /];
+  const cases: readonly (readonly [string, string | RegExp])[] = [
+    ['=SUM(feb:jan!b2:b3)', 'SUM(Jan:Feb!B2:B3)'],
+    ["=MAX('1 mar:may'!b:b,1)", "MAX('1 Mar:May'!B:B,1)"],
+    ['=COUNT(Feb:Feb!A1)', 'COUNT(Feb!A1)'],
+    ['=SUM(Jan:Apr!A1)', changed],
+    ['=SUM(Jan:None!A1)', 'There is no sheet called "None" in this workbook.'],
+    ...['=Jan:Feb!A1', '=SUM(Jan:Feb!A1*2)', '=SUBTOTAL(9,Jan:Feb!A1)', '=SUM(Jan:Feb!A1#)', '=SUM(Jan:Feb!tax)'].map(
+      typed => [typed, misplaced] as const,
+    ),
+  ];
+  for (const [typed, expected] of cases) {
+    const answer = fileFormula(typed, { sheets, cell: { sheet: 0, row: 1, col: 1 } });
+    const got = answer.ok ? answer.text : answer.why;
+    if (typeof expected === 'string') assert.equal(got, expected, typed);
+    else assert.match(got, expected, typed);
   }
 });
 
@@ -275,7 +339,7 @@ test('file text is shown as the formula bar has it', () => {
 });
 
 /** What the writer refuses to take yet, in words of its sentences. */
-const NOT_YET = /^A table's columns|^A spill is named|^\S+ named on its own, |^\S+ is a table, /;
+const NOT_YET = /^A spill is named|^\S+ named on its own, | is on none of its rows\. /;
 
 spreadTest('every formula shown as the bar has it and typed again is the text of the file', files => {
   let same = 0;
@@ -283,15 +347,19 @@ spreadTest('every formula shown as the bar has it and typed again is the text of
     const book = openWorkbook(file.read());
     assert.ok(book.ok, file.name);
     const names = new Map([...namesOf(book)].map(([key, [first]]) => [key, first!.name] as const));
-    const tables = new Set(objectsOf(book).tables.map(({ name }) => name.toLowerCase()));
-    const context = { sheets: book.sheets.map(({ name }) => ({ name, opened: name })), names, tables };
+    const tables = new Map(objectsOf(book).tables.map(table => [table.displayName.toLowerCase(), table]));
+    const context = {
+      sheets: book.sheets.map(({ name, index }) => ({ name, opened: name, place: index })),
+      names,
+      tables,
+    };
     const seen = new Set<string>();
-    for (const { type, part } of book.sheets) {
+    for (const { type, part, index: sheet } of book.sheets) {
       if (type !== 'worksheet' || part === null) continue;
-      for (const { text, t } of formulasIn(partText(book.pkg, part)).formulas) {
+      for (const { text, t, row, col } of formulasIn(partText(book.pkg, part)).formulas) {
         if (text === '' || t === 'dataTable' || seen.has(text)) continue;
         seen.add(text);
-        const answer = fileFormula(shownFormula(text), context);
+        const answer = fileFormula(shownFormula(text), { ...context, cell: { sheet, row, col } });
         if (!answer.ok) {
           assert.match(answer.why, NOT_YET, `${file.name}: ${text}`);
           continue;

@@ -17,18 +17,18 @@ import {
   isTrueOrFalse,
   MAX_NESTING,
   numberAt,
-  otherBookAt,
   prefixAt,
   readsAsCell,
   runEnd,
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
-import { writtenName } from '../formula/sheetprefix.ts';
-import type { FormulaNode } from '../formula/types.ts';
+import type { FormulaNode, SheetSpan } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
 import { MAX_NUMBER, MIN_NUMBER } from '../numbers/typing.ts';
 import { isAmong } from './arrayrule.ts';
+import { RUN_OF_CELLS, runMisplaced, typedPrefix } from './typedsheets.ts';
+import { type FormulaCell, type TypedTables, typedColumns } from './typedtables.ts';
 import {
   joinsBefore,
   maybeCells,
@@ -52,11 +52,14 @@ export type FormulaContext = {
     readonly name: string;
     /** Its name when the workbook was opened, or the one it was given when added: what formula text is written with. */
     readonly opened: string;
+    /** Its place then, from 0; null for one that was added. */
+    readonly place?: number | null;
   }[];
   /** From a defined name in lower case to its own spelling. */
   readonly names?: ReadonlyMap<string, string> | undefined;
-  /** The names of tables, in lower case. */
-  readonly tables?: ReadonlySet<string> | undefined;
+  readonly tables?: TypedTables | undefined;
+  /** Where it goes, if that is a cell: there alone may it name tables, and runs of sheets. */
+  readonly cell?: FormulaCell | undefined;
 };
 
 /** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
@@ -135,6 +138,7 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
     }
     const slip = slipIn(parsed.ast);
     if (slip !== null) throw new Refused(slip, 'unreadable');
+    if (runMisplaced(parsed.ast)) throw new Refused(RUN_OF_CELLS);
     return { ok: true, text };
   } catch (error) {
     if (!(error instanceof Refused)) throw error;
@@ -294,8 +298,8 @@ function next(reading: Reading, at: number): number {
       return at + 1;
     case '[':
       if (fresh && frame?.kind === 'LAMBDA') return optionalName(reading, frame, at);
-      if (!otherBookAt(text, at)) throw new Refused(namesBook(text, at) ? OTHER_BOOK : TABLE_COLUMNS);
-      break;
+      if (namesBook(text, at)) throw new Refused(OTHER_BOOK);
+      return columns(reading, null, at);
     case ',':
       comma(reading, frame);
       return at + 1;
@@ -315,13 +319,25 @@ function next(reading: Reading, at: number): number {
   return ownName(reading, frame, fresh, at) ?? operand(reading, at);
 }
 
-const TABLE_COLUMNS = "A table's columns named in brackets are not built into typed formulas yet.";
+const TABLE_COLUMNS = "A table's columns named in brackets are not built in here yet. Name their cells instead.";
 const OTHER_BOOK = 'This formula refers to another workbook, which this app does not reach.';
 
 /** Whether a bracket holds a workbook's name as a person types it: "[Prices.xlsx]Sheet1!". */
 function namesBook(text: string, at: number): boolean {
   const length = bracketAt(text, at);
   return length > 0 && text[runEnd(text, at + length)] === '!';
+}
+
+/** A table's cells, from the bracket at an offset on. */
+function columns({ text, out, context }: Reading, table: string | null, at: number): number {
+  const { cell, tables = new Map() } = context;
+  if (cell === undefined) throw new Refused(TABLE_COLUMNS);
+  const length = bracketAt(text, at);
+  if (length < 0) throw new Refused('A table\'s column is missing its closing "]".', 'unreadable');
+  const written = typedColumns(table, text.slice(at, at + length), tables, cell);
+  if (!written.ok) throw new Refused(written.why);
+  out.push(written.found);
+  return at + length;
 }
 
 function open(reading: Reading, kind: Frame['kind'], fn: string): void {
@@ -474,12 +490,7 @@ function operand(reading: Reading, at: number): number {
     throw new Refused('This formula names a sheet in a way this app cannot read.');
   // No sheet has a bracket in its name.
   if (prefix.external || prefix.sheet?.from.includes('[')) throw new Refused(OTHER_BOOK);
-  if (prefix.sheet !== null && prefix.sheet.to !== null) {
-    throw new Refused(
-      'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
-    );
-  }
-  const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet.from, context);
+  const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet, context);
   const from = at + prefix.used;
 
   const end = runEnd(text, from);
@@ -505,14 +516,20 @@ function operand(reading: Reading, at: number): number {
     const end = from + area.len;
     const cells = sheet + text.slice(from, end).toUpperCase();
     if (!area.spill) out.push(cells);
+    else if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
     else if (area.kind === 'cell') out.push(`_xlfn.ANCHORARRAY(${spacesBefore(out)}${cells.slice(0, -1)})`);
     else throw new Refused('A spill (#) is named by one cell, the one its formula is in.');
     return end;
   }
   if (prefix.used === 0 && /[.\d]/.test(text[from]!)) return number(reading, from);
 
+  if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
   if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
-  if (text[end] === '[') throw new Refused(TABLE_COLUMNS);
+  if (text[end] === '[') {
+    if (prefix.used > 0)
+      throw new Refused(`A table is named without its sheet: ${word}${text.slice(end, end + bracketAt(text, end))}.`);
+    return columns(reading, word, end);
+  }
   if (prefix.used === 0 && isTrueOrFalse(word)) {
     out.push(word.toUpperCase());
     return end;
@@ -548,10 +565,13 @@ function bracketOf({ text, context }: Reading, word: string, end: number): numbe
 function noName(reading: Reading, from: number, end: number): number {
   const { text, context, out, frames, unknown } = reading;
   const word = text.slice(from, end);
-  if (context.tables?.has(word.toLowerCase())) {
-    throw new Refused(
-      `${word} is a table, and naming one is not built into typed formulas yet. Name its cells instead.`,
-    );
+  const table = context.tables?.get(word.toLowerCase());
+  if (table !== undefined) {
+    if (context.cell === undefined) {
+      throw new Refused(`${word} is a table, and naming one is not built in here yet. Name its cells instead.`);
+    }
+    out.push(`${table.displayName}[]`);
+    return end;
   }
   if (afterOperand(out)) throw new Refused(noSign(word));
   const sheet = sheetAfter(text, from);
@@ -608,11 +628,10 @@ function calledName(word: string, context: FormulaContext): string {
   return EXCEL_NAMES.has(name) ? written : (context.names?.get(word.toLowerCase()) ?? name);
 }
 
-function sheetPrefix(typed: string, context: FormulaContext): string {
-  const key = typed.toLowerCase();
-  const sheet = context.sheets.find(one => one.name.toLowerCase() === key);
-  if (sheet === undefined) throw new Refused(noSheet(typed));
-  return `${writtenName(sheet.opened)}!`;
+function sheetPrefix(sheet: SheetSpan, context: FormulaContext): string {
+  const prefix = typedPrefix(sheet, context);
+  if (!prefix.ok) throw new Refused(prefix.why);
+  return prefix.found;
 }
 
 // ---------------------------------------------------------------- file text as the formula bar shows it

@@ -129,6 +129,24 @@ function signed(input: string, { csv, lenient }: TypingOptions): TypedValue | nu
   return { refused: `Decimals take a point here: ${input.replaceAll('.', '').replace(',', '.')}.` };
 }
 
+/** The formula Excel makes of a text led by +, - or @; null for text. */
+export function signFormula(typed: string): string | null {
+  if (typed.startsWith('@')) return /^@[\p{L}_][\p{L}\p{N}_.]*\(/u.test(typed) ? `=${typed.slice(1)}` : null;
+  let formula = '=';
+  let quoted = false;
+  /** The last character that is not white space; a sign may follow these. */
+  let before = '';
+  for (let at = 0; at < typed.length; at++) {
+    const char = typed.charAt(at);
+    if (char === '"') quoted = !quoted;
+    const signPlace = before === '' || '-+*/^&=<>(,'.includes(before);
+    const dropped = !quoted && char === '+' && signPlace && /^[\d.]/.test(typed.slice(at + 1));
+    if (!dropped) formula += char;
+    if (!/\s/.test(char)) before = char;
+  }
+  return formula;
+}
+
 /** Numbers, fractions, times and dates, in the order Excel tries them; null for none of them. */
 function numberLike(input: string, id: number, category: FormatCategory, options: TypingOptions): TypedValue | null {
   const { locale, today, date1904, csv, coerce, lenient } = options;

@@ -236,6 +236,7 @@ const meets =
     sheet: 0,
     here: entry.sheet === 0,
     onSheet: (prefix: SheetSpan | null) => (prefix ? prefix.from === 'A' : entry.sheet === 0),
+    inRun: () => false,
     nameOf: () => 'A',
   });
 

@@ -3,7 +3,7 @@
  * What is no formula that can be read is the text it is.
  */
 import type { PlainCellValue, Today, TypedValue, TypingLocale } from '../numbers/types.ts';
-import { interpret, MAX_TEXT, REFUSE_SIGN_FORMULA } from '../numbers/typing.ts';
+import { interpret, MAX_TEXT, REFUSE_SIGN_FORMULA, signFormula } from '../numbers/typing.ts';
 import type { TextMarks } from './textfile.ts';
 
 export type FieldContext = {
@@ -115,21 +115,3 @@ const isPointed = (field: string, typed: TypedValue): boolean =>
   typed.kind === 'n' && /[.,]/.test(field) && !DAYS_AND_TIMES.has(typed.numFmtId ?? 0);
 
 const DAYS_AND_TIMES: ReadonlySet<number> = new Set([14, 15, 16, 17, 18, 19, 20, 21, 22, 45, 46, 47]);
-
-/** The formula Excel makes of a field led by +, - or @; null for text. */
-function signFormula(field: string): string | null {
-  if (field.startsWith('@')) return /^@[\p{L}_][\p{L}\p{N}_.]*\(/u.test(field) ? `=${field.slice(1)}` : null;
-  let formula = '=';
-  let quoted = false;
-  /** The last character that is not white space; a sign may follow these. */
-  let before = '';
-  for (let at = 0; at < field.length; at++) {
-    const char = field.charAt(at);
-    if (char === '"') quoted = !quoted;
-    const signPlace = before === '' || '-+*/^&=<>(,'.includes(before);
-    const dropped = !quoted && char === '+' && signPlace && /^[\d.]/.test(field.slice(at + 1));
-    if (!dropped) formula += char;
-    if (!/\s/.test(char)) before = char;
-  }
-  return formula;
-}

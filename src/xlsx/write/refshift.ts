@@ -211,6 +211,13 @@ export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet)
 /** Whether a formula is a plain figure, as the limits of most rules are: nothing changes it. */
 export const isFigure = (text: string): boolean => /^-?\d+(?:\.\d+)?$/.test(text);
 
+/** The first run of sheets that a formula names and `has` accepts, or null. */
+export function runNamed(text: string, has: (run: SheetSpan) => boolean): SheetSpan | null {
+  if (!text.includes('!') || !text.includes(':')) return null;
+  const found = scanned(text).prefixes.find(({ sheet, external }) => !external && isRun(sheet) && has(sheet!));
+  return found?.sheet ?? null;
+}
+
 /** Whether a formula cannot be read, so that nothing can be said of where its references go. */
 export const isUnread = (text: string): boolean => scanned(text).bad;
 

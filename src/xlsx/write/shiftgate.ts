@@ -68,6 +68,7 @@ import {
   pivotLoses,
   readingPushed,
   ruleParts,
+  runInWay,
   sortGone,
   sparklineLoses,
   thingInWay,
@@ -297,10 +298,7 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
       const from = indexOf(span.from);
       const to = indexOf(span.to);
       if (from < 0 || to < 0 || orig < Math.min(from, to) || orig > Math.max(from, to)) continue;
-      return (
-        `The formula in ${whereOf(formula)} adds up the run of sheets ${span.from}:${span.to}, which takes in ${S}. ` +
-        'Inserting or deleting rows and columns across a run is not built yet.'
-      );
+      return runInWay(whereOf(formula), span, S);
     }
   }
   return null;

@@ -25,6 +25,7 @@ test('references are found where they stand, and nothing else is one', () => {
     ['=XFD1+XFE1+A0+A1048577+Total1x+_A1', ['XFD1']],
     ['=C1#+A1:B', ['C1', 'A1']],
     ['A1+B2', []],
+    ['+A1-B2', ['A1', 'B2']],
   ];
   for (const [formula, found] of cases) {
     assert.deepEqual(
@@ -55,6 +56,8 @@ test('a caret says whether a cell may be pointed at, which name is typed and whi
     ['="a"|', false],
     ['|=A1', false],
     ['=|A1', false],
+    ['-|', true],
+    ['-5|', false],
   ];
   for (const [marked, may] of points) assert.equal(pointable(...at(marked)), may, marked);
 

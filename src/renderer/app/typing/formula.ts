@@ -25,7 +25,8 @@ const WORD = /[A-Za-z0-9_.$\u00a1-\uffff]/;
 const BEFORE_VALUE = '=(,+-*/^&<>:{;';
 
 const isWord = (char: string | undefined): boolean => char !== undefined && WORD.test(char);
-const isFormula = (text: unknown): text is string => typeof text === 'string' && text.startsWith('=');
+/** At the number pad a formula begins with its sign. */
+export const isFormula = (text: unknown): text is string => typeof text === 'string' && /^[-+=]/.test(text);
 
 // --- Strings -------------------------------------------------------------------------------------------------------
 

@@ -11,7 +11,7 @@ import { gridOf } from '../sheetgrid.ts';
 import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { PointedBlock, Typing } from '../types.ts';
-import { pointable, refText, sheetPrefix } from './formula.ts';
+import { isFormula, pointable, refText, sheetPrefix } from './formula.ts';
 import { formulaChanged, placeEditor, showMode, sizeEditor } from './typedtext.ts';
 import { inBar, typeInto, typingBox } from './typingbox.ts';
 
@@ -27,7 +27,7 @@ export function canPoint(): boolean {
   if (editing === null || editing.committing) return false;
   const box = typingBox();
   const { value, selectionStart: start, selectionEnd: end } = box;
-  if (!value.startsWith('=')) return false;
+  if (!isFormula(value)) return false;
   const live = liveIn(editing, box);
   if (live && (start === end || start === live.start)) return true;
   const left = value.slice(0, start) + value.slice(end);

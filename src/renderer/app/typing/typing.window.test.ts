@@ -228,6 +228,23 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   await hands.until('__calvora.changes.length === 0');
 });
 
+test('a formula begun with its sign takes the cells pressed, and a number typed so is one', async () => {
+  await open();
+  const { write, keys, pressCell } = hands;
+  await pressCell(5, 3);
+  await write('+');
+  await pressCell(1, 2);
+  await write('*2-');
+  await keys('ArrowUp');
+  assert.equal(await text(), '+B1*2-C4');
+  await keys('Enter');
+  await hands.until(`__calvora.grid.drawnText().C5 === '1800'`);
+  await write('-5');
+  await keys('ArrowRight');
+  await hands.until('__calvora.changes.length === 2 && !__calvora.editing');
+  assert.deepEqual([await typed(), await chosen()], [['C5 =+B1*2-C4', 'C6 -5'], 'D6']);
+});
+
 test('Ctrl goes with a formula as far as the cells are filled and to the next sheet, and puts it in all that is chosen', async () => {
   await open();
   const { write, keys, key, pressCell, dragCells } = hands;

@@ -3,13 +3,15 @@
  * there before. Where the cell comes back to what the file holds, that goes.
  */
 import { autoFormat, type BroughtFormat } from '../../calc/broughtformat.ts';
+import { tableNames } from '../../calc/names.ts';
 import { type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
 import { EXCEL_NAMES } from '../../formula/excelnames.ts';
 import { FUNCTIONS } from '../../formula/functions/index.ts';
 import { parse, walk } from '../../formula/parser.ts';
-import type { RefNode } from '../../formula/types.ts';
+import { structuredArea } from '../../formula/structured.ts';
+import type { RefNode, StructNode } from '../../formula/types.ts';
 import type { Today, TypingLocale } from '../../numbers/types.ts';
-import { categoryOf, interpret } from '../../numbers/typing.ts';
+import { categoryOf, interpret, REFUSE_SIGN_FORMULA, signFormula } from '../../numbers/typing.ts';
 import { fileValue } from '../../read/cellvalue.ts';
 import { richOfCode } from '../../read/rich.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
@@ -19,6 +21,7 @@ import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, richOfFile, todayOf } from '../frame.ts';
 import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
+import { objectsNow } from '../looks/formatchecks.ts';
 import { formatAt } from '../looks/looks.ts';
 import { recalculation, spillsNow } from '../recalc.ts';
 import { entryAt, kept, nextId, put, putAway, refuse, restore } from '../state.ts';
@@ -231,6 +234,34 @@ export function typedEntry(
 
 const isFormula = (input: string): boolean => input.length > 1 && input.startsWith('=');
 
+/**
+ * What is typed at the number pad, where there is no "=": "+C2*2" is the formula "=+C2*2" where it names a cell, a name or a
+ * function, as "+49-30-1234567" does not. Any other text as it is.
+ */
+function signedFormula(rail: RailState, sheet: SheetKey, row: number, col: number, input: string): string {
+  if (!/^[-+]/.test(input)) return input;
+  const { id, code } = rail.ask.numberFormatNow(rail, sheet, row, col);
+  const options = { locale: rail.typingLocale, today: todayOf(rail), date1904: rail.book.date1904 };
+  const { refused } = interpret(input, { numFmtId: id, code }, options);
+  const formula = refused === REFUSE_SIGN_FORMULA ? signFormula(input) : null;
+  if (formula === null) return input;
+  const context = cellContext(rail, sheet, row, col);
+  const written = fileFormula(formula, context);
+  return written.ok && namesSomething(written.text, context) ? formula : input;
+}
+
+/** Whether a formula reads a cell, or calls a name or a function that there is. */
+function namesSomething(text: string, { names }: FormulaContext): boolean {
+  const parsed = parse(text);
+  let found = false;
+  if (!parsed.ok) return found;
+  walk(parsed.ast, node => {
+    if (node.t === 'fn') found ||= EXCEL_NAMES.has(node.name) || names?.has(node.raw.toLowerCase()) === true;
+    else found ||= ['ref', 'name', 'struct'].includes(node.t);
+  });
+  return found;
+}
+
 /** What typing gives the look of most cells: nothing. They share it. */
 const plainNeeds = new Map<number, ValueEntry['need']>();
 
@@ -268,10 +299,10 @@ function readTyped(
   const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
-    const written = fileFormula(input, formulaContext(rail));
+    const written = fileFormula(input, cellContext(rail, sheet, row, col));
     if (lenient && !(written.ok && callsKnown(rail, sheet, written.text))) return plainly({ kind: 's', v: input });
     if (!written.ok) return { ok: false, why: written.why, caret: written.at };
-    const brought = categoryOf(format.code) === 'general' ? formatBrought(rail, sheet, written.text) : null;
+    const brought = categoryOf(format.code) === 'general' ? formatBrought(rail, sheet, row, written.text) : null;
     if (unspelled(rail, brought)) {
       return refuse(
         "Excel shows this formula's answer as an amount in this computer's currency, which cannot be written for its currency setting yet.",
@@ -325,39 +356,53 @@ function callsKnown(rail: RailState, sheet: SheetKey, text: string): boolean {
 export const unspelled = (rail: RailState, id: number | null): boolean =>
   id !== null && id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
 
-/** The sheets and names that a typed formula may call by the names they have now, and the tables it may not call yet. */
+/** The sheets and names that a typed formula may call by the names they have now, and the tables. */
 export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => {
   const names = new Map<string, string>();
   for (const { name } of rail.ask.namesNow(rail)) {
     if (!names.has(name.toLowerCase())) names.set(name.toLowerCase(), name);
   }
-  const sheets = sheetsNow(rail).map(({ name, orig, born }) => ({
+  const sheets = sheetsNow(rail).map(({ key, name, orig, born }) => ({
+    key,
     name,
     opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
+    place: orig,
   }));
-  const tables = new Set<string>();
-  for (const { part } of sheetsNow(rail)) {
-    if (part !== null) for (const { name } of rail.ask.tablesOn(rail, part)) tables.add(name.toLowerCase());
-  }
+  const here = new Set(sheets.map(({ key }) => key));
+  const tables = tableNames(objectsNow(rail).tables.filter(({ sheet }) => here.has(sheet)));
   return { sheets, names, tables };
+});
+
+/** The same for a formula that goes into a cell. */
+const cellContext = (rail: RailState, sheet: SheetKey, row: number, col: number): FormulaContext => ({
+  ...formulaContext(rail),
+  cell: { sheet, row, col },
 });
 
 /** The number format that a cell takes from a formula typed into it with others; null where it has its own. */
 function formatTaken(rail: RailState, sheet: SheetKey, row: number, col: number, text: string): number | null {
   const { code } = rail.ask.numberFormatNow(rail, sheet, row, col);
-  const brought = categoryOf(code) === 'general' ? formatBrought(rail, sheet, text) : null;
+  const brought = categoryOf(code) === 'general' ? formatBrought(rail, sheet, row, text) : null;
   return unspelled(rail, brought) ? null : brought;
 }
 
+const firstOf = (rail: RailState, own: SheetKey, { sheet, external, top, left }: RefNode) =>
+  external ? null : { sheet: sheet ? keyOfWritten(rail, sheet.from) : own, top, left };
+
+function firstInTable(rail: RailState, row: number, { table: name, spec }: StructNode) {
+  const table = formulaContext(rail).tables?.get(name?.toLowerCase() ?? '');
+  const area = table && structuredArea(table, spec, row, row);
+  return area ? { ...area, sheet: table.sheet } : null;
+}
+
 /** The number format that Excel gives a General cell for what its formula works on. */
-function formatBrought(rail: RailState, sheet: SheetKey, text: string): number | null {
+function formatBrought(rail: RailState, sheet: SheetKey, row: number, text: string): number | null {
   const parsed = parse(text);
   if (!parsed.ok) return null;
-  return autoFormat(parsed.ast, (node: RefNode): BroughtFormat | null => {
-    if (node.external) return null;
-    const on = node.sheet ? keyOfWritten(rail, node.sheet.from) : sheet;
-    if (!sheetInfo(rail, on)?.part) return null;
-    const { id, code }: NumberFormat = rail.ask.numberFormatNow(rail, on, node.top, node.left);
+  return autoFormat(parsed.ast, (node): BroughtFormat | null => {
+    const first = node.t === 'ref' ? firstOf(rail, sheet, node) : firstInTable(rail, row, node);
+    if (!first || !sheetInfo(rail, first.sheet)?.part) return null;
+    const { id, code }: NumberFormat = rail.ask.numberFormatNow(rail, first.sheet, first.top, first.left);
     const category = categoryOf(code);
     return { id: category === 'general' ? 0 : id, date: category === 'date' };
   });
@@ -506,4 +551,6 @@ function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number
 export const typingMembers = (rail: RailState) => ({
   type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
     type(rail, sheet, row, col, input, options),
+  signedFormula: (sheet: SheetKey, row: number, col: number, input: string) =>
+    signedFormula(rail, sheet, row, col, input),
 });

@@ -612,6 +612,8 @@ export type LinesMoved = {
   readonly here: boolean;
   /** Whether a reference with this prefix (null for none) in the entry's formulas points at that sheet. */
   readonly onSheet: (prefix: SheetSpan | null) => boolean;
+  /** Whether that sheet is one of a run that a formula names. */
+  readonly inRun: (run: SheetSpan) => boolean;
   /** A sheet's present name, for sentences. */
   readonly nameOf: (sheet: SheetKey) => string;
 };

@@ -1,0 +1,125 @@
+/** Formulas as a person types them, as they stand in the workbook and once it is saved and opened again. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { savedAgain, tabledBook, typedBook } from '../../../test/everyday.ts';
+import { cellNamed } from '../../../test/places.ts';
+import { why } from '../../../test/refusals.ts';
+import { shown } from '../../../test/session.ts';
+import { REFUSE_SIGN_FORMULA } from '../../xlsx/numbers/typing.ts';
+import { editTextOf } from '../sheets/index.ts';
+import type { Session } from './index.ts';
+import type { SheetKey } from './types.ts';
+
+const typedAs = ({ prep }: Session, ref: string, sheet = 0): string => editTextOf(prep, sheet, cellNamed(ref));
+
+test('a formula typed at the number pad begins with its sign, and a phone number is none', t => {
+  const made = typedBook(t, { C2: '21' });
+  const cases: readonly (readonly [typed: string, formula: string, shown: string])[] = [
+    ['+C2*2', '=+C2*2', '42'],
+    ['-c2*2', '=-C2*2', '-42'],
+    ['+5+sum(C1:C3)', '=5+SUM(C1:C3)', '26'],
+  ];
+  for (const [at, [typed]] of cases.entries()) {
+    assert.equal(why(made.type(0, cellNamed(`A${at + 1}`), typed)), null, typed);
+  }
+  assert.equal(why(made.type(0, cellNamed('B1'), '-C2', { all: 'B1:B2' })), null);
+  for (const typed of ['+49-30-1234567', '--5', '-approx(5)', '- see C2']) {
+    assert.equal(why(made.type(0, cellNamed('D1'), typed)), REFUSE_SIGN_FORMULA, typed);
+  }
+  assert.equal(why(made.paste(0, { top: 1, left: 5, bottom: 1, right: 5 }, { text: '+C2*2' })), null);
+  for (const session of [made, savedAgain(t, made)]) {
+    for (const [at, [, formula, answer]] of cases.entries()) {
+      assert.deepEqual([typedAs(session, `A${at + 1}`), shown(session, `A${at + 1}`)], [formula, answer]);
+    }
+    assert.deepEqual([typedAs(session, 'B2'), typedAs(session, 'E1')], ['=-C3', '+C2*2']);
+  }
+});
+
+test("a run of sheets is added up, and follows its sheets as the file's own formulas do", t => {
+  const begun = typedBook(t, { A1: 'Total' });
+  for (const [at, name] of ['Jan', 'Feb', 'Mar', 'Notes'].entries()) {
+    assert.equal(why(begun.addSheet(at)), null);
+    const key = begun.prep.book.sheets[at + 1]!.key!;
+    assert.equal(why(begun.renameSheet(key, name)), null);
+    for (const ref of ['B1', 'B2']) assert.equal(why(begun.type(key, cellNamed(ref), ref[1]!)), null);
+  }
+  assert.match(why(begun.type(0, cellNamed('C3'), '=SUM(Jan:Mar!B2)')) ?? '', /^Sheets from Jan to Mar were added, /);
+  const made = savedAgain(t, begun);
+  assert.equal(why(made.shiftLines(2, 'row', 5, 1, true)), null);
+  assert.equal(why(made.type(0, cellNamed('C3'), '=SUM(jan:mar!b1:b2)*2')), null);
+  assert.match(why(made.undo(made.changes()[1]!.id)) ?? '', /newest first/);
+  assert.equal(why(made.type(2, cellNamed('B2'), '12')), null);
+  assert.equal(why(made.renameSheet(1, 'January')), null);
+  for (const session of [made, savedAgain(t, made)]) {
+    assert.deepEqual([typedAs(session, 'C3'), shown(session, 'C3')], ['=SUM(January:Mar!B1:B2)*2', '38']);
+    for (const refused of [
+      session.moveSheet(4, 2),
+      session.deleteSheet(2),
+      session.shiftLines(2, 'row', 1, 1, true),
+      session.shiftLines(3, 'col', 9, 1, false),
+    ]) {
+      assert.match(why(refused) ?? '', /adds up the run of sheets/);
+    }
+    assert.equal(why(session.shiftLines(4, 'row', 1, 1, true)), null);
+    assert.equal(why(session.type(3, cellNamed('B1'), '11')), null);
+    assert.equal(shown(session, 'C3'), '58');
+    for (const _ of [1, 2]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  }
+});
+
+const ORDERS = [
+  ['Item', 'Qty', 'Net price', 'Total'],
+  ['Nuts', 2, 5, 0],
+  ['Bolts', 3, 10, 0],
+  ['Gears', 4, 1, 0],
+];
+
+test("a typed formula names a table and its columns, and follows the table as the file's own do", t => {
+  const made = tabledBook(t, 'Sales', ORDERS);
+  assert.equal(why(made.addSheet(0)), null);
+  const other = made.prep.book.sheets[1]!.key!;
+  const typed: readonly (readonly [ref: string, text: string, formula: string, shown: string])[] = [
+    ['F1', '=sum(sales[qty])', '=SUM(Sales[Qty])', '9'],
+    ['F2', '=VLOOKUP("Bolts",Sales,3,0)', '=VLOOKUP("Bolts",Sales,3,0)', '10'],
+    ['F3', '=Sales[@Qty]+1', '=Sales[[#This Row],[Qty]]+1', '4'],
+    ['D2', '=[@Qty]*[@[net price]]', '=Sales[[#This Row],[Qty]]*Sales[[#This Row],[Net price]]', '10'],
+  ];
+  for (const [ref, text] of typed) assert.equal(why(made.type(0, cellNamed(ref), text)), null, text);
+  assert.equal(why(made.type(other, cellNamed('A1'), '=SUM(Sales[Qty])*10')), null);
+  // A day stays one with some days added.
+  assert.equal(why(made.type(0, cellNamed('C4'), '10/24/2026')), null);
+  assert.equal(why(made.type(0, cellNamed('G4'), '=Sales[@Net price]+7')), null);
+  assert.equal(shown(made, 'G4'), '10/31/2026');
+  for (const _ of [1, 2]) assert.equal(why(made.undo(made.changes()[0]!.id)), null);
+  assert.match(why(made.type(0, cellNamed('F9'), '=Sales[@Qty]')) ?? '', / and F9 is on none of its rows\./);
+  for (const session of [made, savedAgain(t, made)]) {
+    const [key, second] = session.prep.book.sheets.map(sheet => sheet.key!) as [SheetKey, SheetKey];
+    const does = (answer: { readonly ok: boolean }): void => assert.equal(why(answer), null);
+    const sums = () => [shown(session, 'F1'), shown(session, 'A1', 1)];
+    for (const [ref, , formula, answer] of typed) {
+      assert.deepEqual([typedAs(session, ref), shown(session, ref)], [formula, answer]);
+      // Opened with F2 and changed.
+      does(session.type(key, cellNamed(ref), `${formula}+1`));
+      assert.equal(shown(session, ref), String(Number(answer) + 1));
+      does(session.undo(session.changes()[0]!.id));
+    }
+    const before = session.changes().length;
+    does(session.type(key, cellNamed('B5'), '6'));
+    assert.deepEqual(sums(), ['15', '150']);
+    does(session.shiftLines(key, 'row', 3, 1, true));
+    does(session.type(key, cellNamed('B3'), '5'));
+    assert.deepEqual([...sums(), shown(session, 'F4')], ['20', '200', '4']);
+    does(session.shiftLines(key, 'row', 2, 1, false));
+    assert.deepEqual([...sums(), shown(session, 'F3')], ['18', '180', '4']);
+    assert.match(why(session.deleteSheet(key)) ?? '', /refers to "Sheet1"|reads "Sheet1"/);
+    does(session.copySheet(key));
+    assert.equal(typedAs(session, 'F3', 1), '=Sales3[[#This Row],[Qty]]+1');
+    does(session.type(session.prep.book.sheets[1]!.key!, cellNamed('B3'), '100'));
+    assert.deepEqual([shown(session, 'F3', 1), shown(session, 'F3'), shown(session, 'A1', 2)], ['101', '4', '180']);
+    assert.ok(session.save().saved);
+    while (session.changes().length > before) does(session.undo(session.changes()[0]!.id));
+    assert.deepEqual(sums(), ['9', '90']);
+    does(session.type(second, cellNamed('A2'), '=ROWS(Sales)'));
+    does(session.undo(session.changes()[0]!.id));
+  }
+});
