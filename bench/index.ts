@@ -28,6 +28,7 @@ const TOPICS = [
   'looks',
   'lists',
   'day',
+  'filled',
   'locks',
   'screens',
   'sources',
@@ -41,10 +42,14 @@ const TOPICS = [
   'start',
   'pages',
   'printing',
+  'large',
 ];
 
+/** The memory that Node takes on a computer with less than 15 GB, where a topic is about what fits there. */
+const MEMORY: { readonly [topic: string]: string } = { large: '--max-old-space-size=2048' };
+
 const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {
-  if ('times' in limit) return took < limit.times * unavoidable;
+  if ('times' in limit) return took < Math.max(limit.times * unavoidable, unavoidable + (limit.orMore ?? 0));
   return took < ('ms' in limit ? limit.ms : unavoidable + limit.more);
 };
 
@@ -61,7 +66,7 @@ function verdictOn(limit: Limit | null, times: Times): { readonly words: string;
 }
 
 const limitWords = (limit: Limit): string => {
-  if ('times' in limit) return `under ${limit.times} ×`;
+  if ('times' in limit) return `under ${limit.times} ×${limit.orMore ? ` or ${limit.orMore} ms more` : ''}`;
   const ms = 'ms' in limit ? limit.ms : limit.more;
   return `under ${ms < 1000 ? `${ms} ms` : `${ms / 1000} s`}${'more' in limit ? ' more' : ''}`;
 };
@@ -98,7 +103,10 @@ else {
     process.exit(2);
   }
   for (const topic of asked) {
-    const { status } = spawnSync(process.execPath, [import.meta.filename, '--here', topic], { stdio: 'inherit' });
+    const options = MEMORY[topic] === undefined ? [] : [MEMORY[topic]];
+    const { status } = spawnSync(process.execPath, [...options, import.meta.filename, '--here', topic], {
+      stdio: 'inherit',
+    });
     if (status !== 0) process.exitCode = 1;
   }
   console.log(`The machine's load is ${loadavg()[0]!.toFixed(0)} now.`);

@@ -74,6 +74,14 @@ const countsPasted = (session: Session): SessionAnswer => {
   return session.paste(0, blockNamed('B2'), { text: copied.text });
 };
 
+const across = packed({ Ledger: ledger({ rows: 200, sums: true }) });
+
+/** A small block, with a formula, that fills two whole rows. */
+const rowsFilled = (session: Session): SessionAnswer => {
+  const copied = must(session.copy(0, blockNamed('I3:J4')));
+  return session.paste(0, blockNamed('A1:XFD2'), { text: copied.text });
+};
+
 const long = packed({ Ledger: text, Other: ledger({ rows: PASTED, seed: 7 }) });
 
 /** A change of a list, and a value typed into it afterwards. `prepare` puts in what it is made on, and is not measured. */
@@ -190,6 +198,25 @@ const pasted = (session: Session): SessionAnswer => {
 
 const withButtons = (session: Session): void => void must(session.siftButtons(0, blockNamed(LIST)));
 
+/** The menu has read the column's cells, and they are not read again. */
+const siftedByMenu: Measure = {
+  what: 'a value chosen in the menu of 100,000 rows',
+  beside: 'the same without the menu',
+  promised: { times: 0.85 },
+  measure: () => {
+    const took = (prepare: (session: Session) => void): number => {
+      const session = openedSession(long);
+      withButtons(session);
+      answered(session, () => sifted(session, '100'));
+      prepare(session);
+      return timed(() => sifted(session, '2000.5'));
+    };
+    const alone = () => took(() => {});
+    const withMenu = () => took(session => session.siftMenu(0, cellNamed('B1')));
+    return { unavoidable: Math.min(alone(), alone()), took: Math.min(withMenu(), withMenu()) };
+  },
+};
+
 export const measures: readonly Measure[] = [
   ...changed(
     '30,000 rows by 12 columns sorted by two columns',
@@ -220,6 +247,11 @@ export const measures: readonly Measure[] = [
       answered(session, () => session.fill(0, blockNamed(`B2:B${SHARES + 1}`), 'down'));
     },
   }),
+  changed('two rows filled in all columns with a small block', 2000, rowsFilled, { bytes: across })[0]!,
+  changed('sift buttons over them', 2000, session => session.siftButtons(0, blockNamed('A1')), {
+    bytes: across,
+    prepare: session => answered(session, () => rowsFilled(session)),
+  })[0]!,
   ...million,
   ...changed('100,000 rows by 10 sifted by a value', 1000, session => sifted(session, '100'), { prepare: withButtons }),
   ...changed('and by another', 1000, session => sifted(session, '2000.5'), {
@@ -228,6 +260,7 @@ export const measures: readonly Measure[] = [
       answered(session, () => sifted(session, '100'));
     },
   }),
+  siftedByMenu,
   ...changed('a block of a million cells made bold', 1000, session =>
     session.format(0, blockNamed(LIST), 'bold', true),
   ),

@@ -7,8 +7,8 @@ import { runInNewContext } from 'node:vm';
 
 /** What was promised of a measure. */
 export type Limit =
-  /** Under so many times the unavoidable work. */
-  | { readonly times: number }
+  /** Under so many times the unavoidable work, or under so many milliseconds more. */
+  | { readonly times: number; readonly orMore?: number }
   /** Under so many milliseconds on an idle machine. */
   | { readonly ms: number }
   /** Under so many milliseconds more than the unavoidable work. */

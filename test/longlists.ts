@@ -146,6 +146,16 @@ export const LONG_LISTS: Readonly<Record<string, readonly [n: number, make: (n: 
       ),
     ],
   ],
+  'columns, with a formula in each second of them': [
+    4000,
+    n => {
+      const cellAt = (r: number, c: number): string => {
+        const ref = `${colName(c)}${r}`;
+        return c % 2 ? figure(ref, (r * 7) % 5) : formula(ref, `${colName(c - 1)}${r}*2`, ((r * 7) % 5) * 2);
+      };
+      return [rowsAlone(4, r => times(n, c => cellAt(r, c)))];
+    },
+  ],
   'an amount in each row, its share of them all, and what they come to so far': [
     1000,
     n => {

@@ -3,7 +3,7 @@
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
 
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
@@ -19,6 +19,7 @@ import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
 import { without } from '../src/xlsx/tools/scenarios.ts';
 import type { GroupKey } from '../src/xlsx/tools/subtotals.ts';
+import { newId } from '../src/xlsx/tools/threads.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 import { codePut, macroRun } from './macrosteps.ts';
@@ -260,6 +261,8 @@ const SAID = ['Check', 'two\nlines', ' & <more> _x0041_', 'again'];
 const EDGES = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
 const PERSON = { displayName: 'Ada', id: '{0A}', userId: 'Ada', providerId: 'None' };
 
+const newThreadId = (): string => newId(randomUUID);
+
 const noted = onCell('note', (rail, { key }, at, random) => {
   const notes = rail.notesNow(key);
   const had = notes.length > 0 && random.below(2) === 0 ? random.pick(notes) : null;
@@ -274,11 +277,18 @@ const noted = onCell('note', (rail, { key }, at, random) => {
 const talked = onCell('comment', (rail, { key }, at, random) => {
   const threads = rail.threadsNow(key);
   const had = threads.length > 0 && random.below(2) === 0 ? random.pick(threads) : null;
+  const isFree = !threads.some(({ row, col }) => row === at.row && col === at.col);
+  if (had && isFree && random.below(3) === 0) {
+    const put = rail.paste(key, at.row, at.col, [[{ value: { kind: 's', v: 'copied' } }]]);
+    const box = boxOf(EDGES, at.row, at.col, 1.5);
+    if (put.ok && box) rail.carryThread(key, had.ref, { key, ...at, box }, newThreadId, put.entry.id);
+    return put;
+  }
   const { row, col } = had ?? at;
   const there = had ?? threads.find(thread => thread.row === row && thread.col === col);
   if (there && random.below(3) === 0) return rail.setThread(key, row, col, null, null);
   const said = {
-    id: `{${randomUUID().toUpperCase()}}`,
+    id: newThreadId(),
     dT: '2026-03-14T09:26:53.58',
     personId: PERSON.id,
     words: random.pick(SAID),
@@ -335,6 +345,29 @@ const summarised: MixStep['make'] = (rail, random) => {
     { user: 'Ada', date: '46000.5', cacheUid: id, tableUid: id },
   );
   return made.ok ? { ok: true, entry: null } : made;
+};
+
+/** A picture copied beside itself, one of the file or one put on here. */
+const pictured: MixStep['make'] = (rail, random) => {
+  const sheet = random.pick(worksheets(rail));
+  const pictures = sheet ? rail.thingsNow(sheet.key).filter(({ kind }) => kind === 'picture') : [];
+  if (!sheet || pictures.length === 0) return null;
+  const why = rail.thingsProblem(sheet.key);
+  const taken = rail.pictureAt(sheet.key, random.pick(pictures).id);
+  if (why !== null || taken === null) return { ok: false, why: why ?? 'That picture is not copied.' };
+  const { bytes, ext, turn, like } = taken;
+  const hash = createHash('sha256').update(bytes).digest('hex');
+  const from = { col: random.below(9), colOff: 0, row: random.below(40), rowOff: 0 };
+  return rail.putThing(sheet.key, {
+    ...{
+      type: 'picture',
+      lang: 'en-US',
+      creation: newThreadId(),
+      anchor: { from, size: { cx: 381_000, cy: 285_750 } },
+    },
+    image: { hash, ext, bytes, ...(turn && { turn }) },
+    ...(like === undefined ? {} : { like }),
+  });
 };
 
 /** Bundles of rows or columns, those that stand as often as not. */
@@ -495,6 +528,7 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   { name: 'things', weight: 5, make: onBlock(thingStep) },
+  { name: 'a picture copied', weight: 2, make: pictured },
   { name: 'a summary table', weight: 1, make: summarised },
   { name: 'paper', weight: 5, make: onBlock(paperStep) },
   { name: 'tick boxes', weight: 2, make: onBlock((rail, { key }, block) => rail.ticks(key, block)) },

@@ -25,6 +25,18 @@ export function relsXml(rels: readonly (readonly [id: string, type: string, targ
   return `<Relationships>${each.join('')}</Relationships>`;
 }
 
+/** What the parts of a workbook of one sheet are, as a package says it that others are to read. */
+export const contentTypes = (...more: readonly (readonly [part: string, type: string])[]): string => {
+  const types = [
+    ['workbook.xml', SHEET_MAIN],
+    ['worksheets/sheet1.xml', 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml'],
+    ['styles.xml', 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml'],
+    ...more,
+  ];
+  const overrides = types.map(([part, type]) => `<Override PartName="/xl/${part}" ContentType="${type}"/>`);
+  return `<Types><Default Extension="xml" ContentType="application/xml"/><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${overrides.join('')}</Types>`;
+};
+
 /** The package's entries by name, for a view without zipping. */
 export function bookParts({
   sheets,

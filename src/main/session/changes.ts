@@ -123,7 +123,7 @@ function listedNow(session: SessionState, rail: Rail, told: ToldOf): readonly Ch
   return listedAs(
     rail.state,
     entry => (entry.kind === 'value' && entry.value.kind !== 'f' ? again(entry) : null) ?? make(entry),
-    (plain, at) => again(plain.placeAt(at)) ?? make(plain.at(at)),
+    (plain, at) => (plain.formulaAt(at) === null ? again(plain.placeAt(at)) : null) ?? make(plain.at(at)),
   );
 }
 

@@ -28,18 +28,18 @@ import {
   joinedInside,
   linesWord,
   rulesAlong,
-  threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
   widthOf,
 } from './copies.ts';
-import { leftBehind, moveWithCells } from './features/thingsalong.ts';
+import { copyWithCells, leftBehind, moveWithCells } from './features/thingsalong.ts';
 import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { figuresSaid, formulasSaid, rulesSaid } from './pastedtext.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
 import { copying, done, railOf, readOnlyNo, refused } from './steps.ts';
+import { threadsCopied } from './threadcopies.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -197,14 +197,17 @@ export function pasteCopy(
   const carried: { readonly any: boolean; readonly put: (group: number) => void }[] = [];
   for (const area of shown) {
     const target = { key, area };
-    const besides = besidesProblem(session, copied, target, way);
+    const besides =
+      way === 'transposed' ? besidesInTheWay(session, copied, target, 'Pasting cells swapped round') : null;
     if (besides) return refused(besides);
     if (way !== 'all') continue;
     const links = linksCopied(session, from, target);
     if (!links.ok) return refused(links.why);
     const notes = notesCopied(session, { key: copied.key, pieces: pieces ?? [block] }, target);
     if (!notes.ok) return refused(notes.why);
-    carried.push(links, notes);
+    const threads = threadsCopied(session, { key: copied.key, pieces: pieces ?? [block] }, target);
+    if (!threads.ok) return refused(threads.why);
+    carried.push(links, notes, threads);
   }
   const { lines: sizes } = made;
   const merges = shown.length === 1 ? made.merges : made.merges.filter(one => shown.some(piece => covers(piece, one)));
@@ -222,9 +225,18 @@ export function pasteCopy(
     const how = { swapped: way === 'transposed', looks: way === 'formats' };
     rail.copyRules(key, { from: copied.key, copies, ...how }, answer.entry.id);
   }
-  const placed = merges.length + sizes.length > 0 || carried.some(({ any }) => any) ? { relayout: true } : {};
+  // Pictures lie over cells, and are told from their places.
+  const pictures =
+    way !== 'all'
+      ? null
+      : copied.key === key
+        ? copyWithCells(session, key, asChosen(block, whole), made.over, answer.entry.id)
+        : { any: false, said: leftBehind(session, copied.key, asChosen(block, whole)) };
+  const placed =
+    merges.length + sizes.length > 0 || pictures?.any || carried.some(({ any }) => any) ? { relayout: true } : {};
   const hidden = isRow ? null : hiddenSaid(inSight, made.area);
-  const said = [hidden, otherNameSaid(rail, copied.key, key, made.cells)].filter(Boolean).join(' ') || null;
+  const said =
+    [hidden, otherNameSaid(rail, copied.key, key, made.cells), pictures?.said].filter(Boolean).join(' ') || null;
   const ending = done(session, { pasted: areaText(made.over), recalculated, said, ...placed }, { keepCopy });
   return way === 'formats' ? ending : withTable(session, key, area, ending);
 }
@@ -253,20 +265,6 @@ function piecesPutIn(pieces: readonly Area[], { top: first, left }: Area): reado
     top = to.bottom + 1;
     return { from, to };
   });
-}
-
-/**
- * What stands on cells and would have to go along with them. Values, formulas and looks go in as typing does: a link, a note
- * or a comment stays where it is.
- */
-function besidesProblem(
-  session: SessionState,
-  source: { readonly key: SheetKey; readonly area: Area },
-  target: { readonly key: SheetKey; readonly area: Area },
-  way: PasteWay,
-): string | null {
-  if (way === 'all') return threadsInTheWay(session, source, target, 'Copying cells', ': paste the values only');
-  return way === 'transposed' ? besidesInTheWay(session, source, target, 'Pasting cells swapped round') : null;
 }
 
 /**

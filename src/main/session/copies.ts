@@ -321,7 +321,9 @@ function itemsOf(
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
       const plain = way === 'values' || (answers && formula !== null);
-      const value: EntryValue | undefined = plain ? plainly(shows ?? held?.shown) : content;
+      // Without its look a text comes plain, too.
+      const bare = way === 'formulas' && content?.kind === 's';
+      const value: EntryValue | undefined = plain ? plainly(shows ?? held?.shown) : bare ? plainly(content) : content;
       const [first, second] = swapped ? [col - from.left, row - from.top] : [row - from.top, col - from.left];
       for (let down = first; down < heightOf(area); down += height) {
         for (let across = second; across < widthOf(area); across += width) {
@@ -430,7 +432,7 @@ function linksInTheWay(session: SessionState, source: Way | null, target: Way, w
     : null;
 }
 
-export function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
   const { pkg } = session.prep.book;
   const found = firstIn(session, [source, target], (_, part) => asCells(notesOf(pkg, part)));
   return found

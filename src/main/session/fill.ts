@@ -1,6 +1,7 @@
 /**
  * Filling down and right, the fill handle, a block dragged by its edge, and looks copied and cleared. They read the cells
- * themselves and leave the clipboard alone; like every change they end the copy that stands.
+ * themselves and leave the clipboard alone; like every change they end the copy that stands. A fill leaves notes and comments
+ * where they are.
  */
 
 import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
@@ -23,9 +24,7 @@ import {
   isCovered,
   joinedInside,
   linesWord,
-  notesInTheWay,
   rulesAlong,
-  threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
   widthOf,
@@ -36,15 +35,6 @@ import { done, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 type Filled = SessionAnswer<{ readonly recalculated: number }>;
-
-/** Notes on the cells gone over, and comments are not filled. */
-function fillProblem(session: SessionState, key: SheetKey, source: Area, area: Area): string | null {
-  const [from, to] = [
-    { key, area: source },
-    { key, area },
-  ];
-  return notesInTheWay(session, null, to, 'Filling cells') ?? threadsInTheWay(session, from, to, 'Filling cells');
-}
 
 /**
  * Whole rows that are filled down, or whole columns filled right, as far as their sheet is used: past that nothing stands that
@@ -92,8 +82,6 @@ function fill(session: SessionState, key: SheetKey, chosen: Area, dir: string): 
     const source = right ? { ...piece, left: first, right: last } : { ...piece, top: first, bottom: last };
     const made = copiedCells(session, rail, { key, area: source, whole: null }, piece, 'all', key);
     if (!made.ok) return refused(made.why);
-    const besides = fillProblem(session, key, source, piece);
-    if (besides) return refused(besides);
     const linked = linksCopied(session, { key, area: source, cameFrom }, { key, area: piece });
     if (!linked.ok) return refused(linked.why);
     for (const [at, row] of made.cells.entries()) cells[piece.top - target.top + at] = row;
@@ -180,8 +168,7 @@ function autofill(session: SessionState, key: SheetKey, chosen: Area, wanted: Ar
   if (early) return refused(early);
   const cells = seriesCells(session, rail, key, from, dragged);
   if (!cells.ok) return cells;
-  const besides = unseen ?? fillProblem(session, key, from, area);
-  if (besides) return refused(besides);
+  if (unseen) return refused(unseen);
   const links = linksCopied(session, { key, area: from, cameFrom: cells.cameFrom }, { key, area });
   if (!links.ok) return refused(links.why);
   const merges = joinedAlong(rail, key, from, dragged);

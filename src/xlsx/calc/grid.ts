@@ -149,8 +149,9 @@ export class CellGrid<T> {
     const column: Column<T> = [];
     this.#columns[col] = column;
     const used = this.#used;
-    used.push(col);
-    if (used.length > 1 && used[used.length - 2]! > col) used.sort((a, b) => a - b);
+    // A sheet may have a cell in every column, and they come in any order.
+    if (used.length === 0 || used[used.length - 1]! < col) used.push(col);
+    else used.splice(firstFrom(used, col), 0, col);
     return column;
   }
 

@@ -17,6 +17,7 @@ export class LayeredList<T> implements Iterable<T> {
   readonly gone: ReadonlySet<number>;
   readonly over: readonly T[];
   readonly #count: number;
+  #length: number | null = null;
 
   constructor(over: readonly T[], below: readonly (T | null)[] = NONE, gone = NONE_GONE, count = below.length) {
     this.below = below;
@@ -26,6 +27,11 @@ export class LayeredList<T> implements Iterable<T> {
   }
 
   get length(): number {
+    this.#length ??= this.#counted();
+    return this.#length;
+  }
+
+  #counted(): number {
     let left = this.#count;
     for (const at of this.gone) if (this.below[at] !== null) left--;
     return left + this.over.length;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
-import type { Calculator, RowsOverlay, SheetCell, ValueInput } from './types.ts';
+import type { Calculator, FormulaInput, RowsOverlay, SheetCell, ValueInput } from './types.ts';
 
 /** Three rows of figures, the third of which stands a row further down once one was put in before it. */
 const sheetWith = (third: number): MadeSheets => ({
@@ -49,7 +49,9 @@ test('what values came to goes along with a row put in, and only what may be oth
     };
     const [was, moved, alone] = [madeCalc(sheetWith(3)), madeCalc(sheetWith(4)), madeCalc(sheetWith(4))];
     const old = resultsOf(was, rows ? [cell('G1')] : [], before, rows);
-    moved.goOnFrom(was, () => down);
+    const isAgain = (now: { text: string }, was: { text: string }): boolean =>
+      was.text.replaceAll('A3', 'A4') === now.text;
+    moved.goOnFrom(was, { moves: () => down, isAgain, isBack: false });
     const due = [cell('C1'), cell('E4')];
     const results = resultsOf(moved, due, now);
     assert.deepEqual(results, resultsOf(alone, due, now), what);
@@ -59,4 +61,50 @@ test('what values came to goes along with a row put in, and only what may be oth
       what,
     );
   }
+});
+
+test('so does what typed formulas came to, unless the row has a part in it', () => {
+  /** Each as it was typed and as it reads since. */
+  const typed = {
+    H1: 'A1+A3',
+    H2: 'SUM(A1:A3)',
+    H3: 'SUM(A3:B3)',
+    I1: 'ROW(A3)',
+    I2: 'H1*2',
+    I3: 'H2*2',
+    J3: 'SUBTOTAL(109,A3:A3)',
+  };
+  const texts = Object.entries(typed);
+  const formula = (ref: string, text: string): FormulaInput => ({ ...cell(ref), formula: text });
+  const since = (text: string): string => text.replaceAll('A3', 'A4').replaceAll('B3', 'B4');
+  const isAgain = (now: { text: string }, was: { text: string }): boolean => since(was.text) === now.text;
+  const resultsOf = (
+    calc: Calculator,
+    due: readonly SheetCell[],
+    values: readonly ValueInput[],
+    formulas: readonly FormulaInput[],
+  ) => {
+    const answer = calc.recalculate([], due, null, { ground: Object.assign([...values], { formulas }) });
+    assert.ok(answer.ok);
+    return [...answer.results];
+  };
+  const [was, moved, alone] = [madeCalc(sheetWith(3)), madeCalc(sheetWith(4)), madeCalc(sheetWith(4))];
+  const old = resultsOf(
+    was,
+    [],
+    [{ ...cell('A3'), value: 30 }],
+    texts.map(([ref, text]) => formula(ref, text)),
+  );
+  moved.goOnFrom(was, { moves: () => down, isAgain, isBack: false });
+  const values = [{ ...cell('A4'), value: 30 }];
+  const formulas = texts.map(([ref, text]) => formula(ref.replace('3', '4'), since(text)));
+  const due = [cell('C1'), cell('E4')];
+  const results = resultsOf(moved, due, values, formulas);
+  const inOrder = (all: typeof results) => all.toSorted((a, b) => a.ref.localeCompare(b.ref));
+  assert.deepEqual(inOrder(results), inOrder(resultsOf(alone, due, values, formulas)));
+  assert.deepEqual(
+    results.flatMap(result => (old.includes(result) && result.typed ? result.ref : [])),
+    ['H1', 'I2'],
+    'only what stands where it did, and reads nothing that may be otherwise, is the very same',
+  );
 });

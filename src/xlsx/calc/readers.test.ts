@@ -143,6 +143,22 @@ test('a copy of a shared formula reads the cells as far away as it stands', () =
   );
 });
 
+test('formulas that say the same in every row are read once, and each reads the cells of its own', () => {
+  const lookedUp = (row: number): string => `VLOOKUP(A${row},Other!$A$1:$B$9,2,FALSE)+Other!C${row}`;
+  const total = (row: number): string => `SUM(A$1:A${row},A1)`;
+  const rows = [1, 2, 3, 4, 5, 6];
+  const sheet = Object.fromEntries(
+    rows.map(row => [`K${row}`, [row % 3 === 0 ? total(row) : lookedUp(row), 0] as const]),
+  );
+  const calc = madeCalc({ Main: sheet, Other: { A1: 1 } });
+  const formulas = rows.map(row => calc.formulaAt(0, row, 11)!);
+  assert.equal(new Set(formulas.map(({ memo }) => memo.said)).size, 3, 'one look-up, and two totals that differ');
+  assert.deepEqual(
+    formulas.map(formula => written(calc.readsOf(formula))),
+    rows.map(row => (row % 3 === 0 ? `0!A1:A${row} 0!A1` : `0!A${row} 1!A1:B9 1!C${row}`)),
+  );
+});
+
 test('a spill of the file is read by its formula, so that a value typed into it reaches the formula', () => {
   const spill = '<f t="array" ref="A1:B3">D1:E3</f><v>1</v>';
   const calc = madeCalc({ Main: { A1: { xml: `<c r="A1" cm="1">${spill}</c>` } } }, { calc: { dynamicCm: 1 } });

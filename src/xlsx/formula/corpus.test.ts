@@ -5,6 +5,7 @@ import { partText } from '../read/parts.ts';
 import { colName } from '../read/sheet.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { parse, walk } from './parser.ts';
+import { PlainReader } from './plain.ts';
 import { formulasIn } from './reads.ts';
 import { parseFormula } from './references.ts';
 import type { FormulaNode, RefNode, ScannedRef } from './types.ts';
@@ -19,6 +20,25 @@ function written({ kind, top, left, bottom, right, abs }: RefNode): string {
 
 const samePlace = (node: RefNode, ref: ScannedRef): boolean =>
   node.sheet?.from === ref.sheet?.from && node.sheet?.to === ref.sheet?.to && node.external === ref.external;
+
+/** What a plain formula names, as it is told from its characters; null for any other. */
+function toldPlainly(text: string): readonly Told[] | null {
+  const found: Told[] = [];
+  const plain = new PlainReader();
+  plain.begin(text);
+  while (plain.next()) {
+    const { from, to, span, start, end } = plain;
+    const abs = { top: from.rowFixed, left: from.colFixed, bottom: to.rowFixed, right: to.colFixed };
+    found.push([span?.from, start, end, from.row, from.col, to.row, to.col, abs]);
+  }
+  return plain.odd ? null : found;
+}
+
+type Told = readonly unknown[];
+
+const toldOf = ({ sheet, at, len, prefixLen, top, left, bottom, right, abs }: ScannedRef): Told => {
+  return [sheet?.from, at + prefixLen, at + len, top, left, bottom, right, abs];
+};
 
 spreadTest('every formula parses, and its references stand in the text where the scan says', files => {
   let formulas = 0;
@@ -35,6 +55,8 @@ spreadTest('every formula parses, and its references stand in the text where the
         assert.ok(answer.ok, where);
         const { refs, bad } = parseFormula(text);
         assert.equal(bad, false, where);
+        const told = toldPlainly(text);
+        if (told !== null) assert.deepEqual(told, refs.map(toldOf), where);
         let next = 0;
         walk(answer.ast, (node: FormulaNode) => {
           if (node.t !== 'ref') return;

@@ -21,6 +21,8 @@ test('a formula is known for the one it would be filled down or across', () => {
     ['_xlfn.XLOOKUP(A1,Data!A1,Data!B:$C)', '_xlfn.XLOOKUP(C5,Data!C5,Data!D:$C)', false],
     ['_xlfn.XLOOKUP(A1,Data!A1,Data!$B:C)', '_xlfn.XLOOKUP(C5,Data!C5,Data!$B:E)', true],
     ['Data!A1', 'Date!C5', false],
+    ['VLOOKUP(A1,Articles,2)', 'VLOOKUP(C5,Articles,2)', true],
+    ['Articles*2', 'Article*2', false],
     ['Data!A1', 'Data!A1', false],
     ['SUM(A1:A1048576)', 'SUM(C:C)', false],
   ];
@@ -30,17 +32,25 @@ test('a formula is known for the one it would be filled down or across', () => {
   }
 });
 
-test('whatever names more than cells is not plain', () => {
+test('whatever is more than cells, names and calls is not plain', () => {
   for (const text of [
-    ...['Data!A1', "'My data'!A:$C+Jan_24.2!$B2", 'TRUE=A1', '_xlfn.XLOOKUP(A1,B1,C1)', 'A:C'],
+    ...[
+      'Data!A1',
+      "'My data'!A:$C+Jan_24.2!$B2",
+      'TRUE=A1+Rates',
+      'TAX2024_A-R1C1',
+      'A1.B2*A1_x',
+      '_xlfn.XLOOKUP(A1,B1,C1)',
+      'A:C',
+    ],
     ...['A1', 'IF(A1>=1.5E-3,"it""s A1",T.TEST(A1:B2,C3,1,2))', 'A1:B2 B2:C3', '-A1%'],
   ]) {
     assert.ok(isPlain(text), text);
   }
   for (const text of [
-    ...['Rates', '3:5', 'Table1[Sum]', 'A1#', '@A1', '#REF!', '{1,2}', 'a1', 'Ümsatz', '1A', 'TRUE""', 'Data!Rates'],
+    ...['3:5', 'Table1[Sum]', 'A1#', '@A1', '#REF!', '{1,2}', 'a1', 'Ümsatz', '1A', 'TRUE""', 'Data!Rates'],
     ...['[1]Data!A1', "'[1]Data'!A1", "'Jan:Mar'!A1", 'Jan:Mar!A1', 'JAN:MAR!A1', "'Data'(A1)"],
-    ...['B2:A1', 'B:A', 'XFE1', 'A0', 'A1048577', 'A1:Rates', 'A1_x', 'TAX2024_A', 'R1C1', 'A1.B2', 'SUM(A1', '"A1'],
+    ...['B2:A1', 'B:A', 'XFE1', 'A0', 'A1048577', 'A1:Rates', 'SUM(A1', '"A1'],
   ]) {
     assert.ok(!isPlain(text), text);
   }

@@ -1,10 +1,11 @@
 /**
- * Formulas made of numbers, texts, calls and references, as nearly every one of a large sheet is. What is asked about all of
+ * Formulas made of numbers, texts, names, calls and references, as nearly every one of a large sheet is. What is asked about all of
  * them at once is told from their characters, without a list of what each holds: by the hundred thousand that takes a fraction
  * of the time, and no memory.
  */
 import type { CellPlace } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import type { SheetSpan } from './types.ts';
 
 const DOLLAR = 0x24;
 const POINT = 0x2e;
@@ -96,6 +97,9 @@ export class PlainReader {
   #text = '';
   /** Brackets that are open. */
   #open = 0;
+  /** The sheet named last, and how it was written: of many formulas one after another names the same. */
+  #named = '';
+  #span: SheetSpan = { from: '', to: null };
 
   begin(text: string): void {
     this.#text = text;
@@ -124,8 +128,8 @@ export class PlainReader {
       const end = code === QUOTE ? pastQuoted(text, at) : pastWord(text, at);
       const after = text.charCodeAt(end);
       if (end > at && after === BANG) return this.#isReference(end + 1) ? this.#reference(at, end + 1) : this.#isOdd();
-      // Else only what is called, LOG10 among it, and no name.
-      if (end === at || !((after === OPEN && code !== QUOTE) || isTrueOrFalse(text, at, end))) return this.#isOdd();
+      // Else only what is called, LOG10 among it, and names.
+      if (end === at || !((after === OPEN && code !== QUOTE) || isName(text, at, end))) return this.#isOdd();
       at = end;
     }
     return this.#open !== 0 && this.#isOdd();
@@ -164,6 +168,18 @@ export class PlainReader {
     return (to.row >= from.row && to.col >= from.col && endsOperand(text, to.end)) || this.#isOdd();
   }
 
+  /** The sheet that the reference names, the very record as long as it is the same; null for the formula's own. */
+  get span(): SheetSpan | null {
+    const { sheet, start } = this;
+    if (sheet === start) return null;
+    if (this.#named.length !== start - sheet || !this.#text.startsWith(this.#named, sheet)) {
+      const name = this.#text.slice(sheet, start - 1);
+      this.#named = `${name}!`;
+      this.#span = { from: name.startsWith("'") ? name.slice(1, -1).replaceAll("''", "'") : name, to: null };
+    }
+    return this.#span;
+  }
+
   #isOdd(): false {
     this.odd = true;
     return false;
@@ -187,8 +203,15 @@ function pastQuoted(text: string, start: number): number {
   return start;
 }
 
-const isTrueOrFalse = (text: string, start: number, end: number): boolean =>
-  endsOperand(text, end) && text.startsWith(end - start === 4 ? 'TRUE' : 'FALSE', start);
+/** Whether a word names something, and is no cell written in small letters or off the sheet. */
+function isName(text: string, start: number, end: number): boolean {
+  let at = start;
+  while (isLetter(text.charCodeAt(at))) at++;
+  const letters = at - start;
+  while (isDigit(text.charCodeAt(at))) at++;
+  const isCell = at === end && letters > 0 && letters <= 3 && at > start + letters;
+  return !isCell && text.charCodeAt(start) !== QUOTE && endsOperand(text, end);
+}
 
 /** Where a number ends; -1 where it may be whole rows, or is none. */
 function pastNumber(text: string, start: number): number {

@@ -117,6 +117,20 @@ test('a cell is read by the formulas whose references hold it', () => {
   assert.equal(readers(index, 7, 1, 1), '');
 });
 
+test('a formula written out in every row reads its own row, though what it names twice in one is apart in the next', () => {
+  const rows = [1, 2, 3];
+  const cells = Object.fromEntries(rows.map(row => [`C${row}`, `A${row}+A$1+Data!B${row}`]));
+  const index = bookOf({ Main: cells, Data: {} });
+  assert.deepEqual(
+    rows.map(row => [readers(index, 0, row, 1), readers(index, 1, row, 2)]),
+    [
+      ['0C1 0C2 0C3', '0C1'],
+      ['0C2', '0C2'],
+      ['0C3', '0C3'],
+    ],
+  );
+});
+
 test('every doubt widens the answer', () => {
   const sales =
     '<table name="Sales" displayName="Sales" ref="A1:C9"><tableColumn name="Qty"/><tableColumn name="Tax"/></table>';

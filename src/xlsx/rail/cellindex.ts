@@ -90,10 +90,11 @@ class CellNumbers {
 /** By the scan they were read for, which changes with the text. */
 const indexes = new WeakMap<ScannedSheet, CellIndex>();
 
-/** Whether a text has formatting of its own inside it. */
-export function richText(rail: RailState, text: string, cell: CellRecord): boolean {
-  if (cell.t === 's') return rail.reader.strings.runs.has(Number(cell.v));
-  return cell.is !== null && /<(?:\w+:)?rPr[\s/>]/.test((cell.own ?? text).slice(...cell.is));
+/** The stretches of a text that has formatting of its own inside it, as the file has them; null for any other. */
+export function stretchesIn(rail: RailState, text: string, cell: CellRecord): string | null {
+  if (cell.t === 's') return rail.reader.strings.runs.markup(Number(cell.v)) ?? null;
+  const own = cell.is && (cell.own ?? text).slice(...cell.is);
+  return own && /<(?:\w+:)?rPr[\s/>]/.test(own) ? own : null;
 }
 
 function marksOf(rail: RailState, text: string, cell: CellRecord): number {
@@ -105,7 +106,7 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
     (cell.explicit ? 0 : BARE) |
     (attrs.has('vm') || attrs.has('cm') ? EXTRA : 0) |
     (holds && (t === 's' || t === 'str' || t === 'inlineStr') ? TEXT : 0) |
-    (richText(rail, text, cell) ? MIXED : 0)
+    (stretchesIn(rail, text, cell) === null ? 0 : MIXED)
   );
 }
 

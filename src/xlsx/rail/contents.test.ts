@@ -41,7 +41,8 @@ test('a text written in stretches that all look alike is a plain text', () => {
   const words = { kind: 's', v: 'Two words' };
   assert.deepEqual(rail.contentAt(0, 1, 1), { value: words, shown: words });
   assert.equal(said(rail.format(0, { top: 1, left: 1, bottom: 1, right: 1 }, 'bold', true)), 'done');
-  assert.match(rail.contentAt(0, 1, 2).why ?? '', /more than one look/);
+  const runs = '<r><rPr><b/></rPr><t>Two </t></r><r><t>words</t></r>';
+  assert.deepEqual(rail.contentAt(0, 1, 2), { value: { ...words, runs }, shown: words });
 });
 
 test('and for a what-if table, also over cells that were emptied here', () => {

@@ -4,20 +4,20 @@
  */
 import type { Area, CellRecord } from '../read/types.ts';
 import { cellRef } from './areas.ts';
-import { richText } from './cellindex.ts';
+import { stretchesIn } from './cellindex.ts';
 import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
 import { answersNow } from './fileanswers.ts';
 import { readFrom, runOf } from './formularuns.ts';
 import { base, calcNow, cellOf, extraData, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
-import { cellKey, placeKey } from './kinds.ts';
+import { placeKey } from './kinds.ts';
 import { PLAIN } from './looks/looks.ts';
 import { needAt } from './looks/styled.ts';
 import { spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
 import { spilledWithin } from './spilledwith.ts';
 import { entryAt } from './state.ts';
-import type { CellKey, CellValue, EntryValue, SheetKey, StyleNeed } from './types/entries.ts';
+import type { CellValue, EntryValue, SheetKey, StyleNeed } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
 
 export type CellContent =
@@ -45,14 +45,6 @@ function copiedAt(rail: RailState, sheet: SheetKey, row: number, col: number): C
   return { value: held.shown, shown: held.shown };
 }
 
-/** Where nothing is worked out, no cell of a large block needs a name to be looked for. */
-const answerIn = (
-  answers: ReadonlyMap<CellKey, CellValue>,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-): CellValue | undefined => (answers.size === 0 ? undefined : answers.get(cellKey(sheet, row, col)));
-
 export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: number): CellContent {
   const part = partOfSheet(rail, sheet);
   if (part === null) return EMPTY;
@@ -62,12 +54,12 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', placeKey(part, row, col));
   if (typed?.value.kind === 'f' && typed.value.block) {
-    return arrayIn(cellRef(row, col), answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK);
+    return arrayIn(cellRef(row, col), typedAnswers(rail).at(sheet, row, col) ?? BLANK);
   }
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
     const [ref, first] = [cellRef(row, col), cellRef(block.row, block.col)];
-    const shown = answerIn(answersNow(rail), sheet, row, col) ?? storedAt(rail, part, row, col);
+    const shown = answersNow(rail).at(sheet, row, col) ?? storedAt(rail, part, row, col);
     return ref === first
       ? arrayIn(ref, shown)
       : only(shown, `${ref} is part of the array formula in ${first}`, NO_ARRAYS);
@@ -75,14 +67,14 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   // It may fill cells that were emptied here.
   const table = whatIfMadeAt(rail, sheet, row, col);
   if (table) {
-    const shown = answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK;
+    const shown = typedAnswers(rail).at(sheet, row, col) ?? BLANK;
     return table.anchor.row === row && table.anchor.col === col
       ? inWhatIf(cellRef(row, col), shown)
       : { value: shown, shown };
   }
   if (typed) {
     const { value } = typed;
-    return { value, shown: value.kind === 'f' ? (answerIn(typedAnswers(rail), sheet, row, col) ?? BLANK) : value };
+    return { value, shown: value.kind === 'f' ? (typedAnswers(rail).at(sheet, row, col) ?? BLANK) : value };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
   const left = rail.entries.size === 0 ? null : unspilledCells(rail, part);
@@ -90,16 +82,14 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const { cell } = cellOf(rail, part, row, col);
   if (!cell || !holds(cell)) return EMPTY;
   const stored = originalValue(rail, part, cell);
-  if (richText(rail, base(rail, part), cell)) {
-    const holds = `${cellRef(row, col)} holds text with more than one look inside it (some words bold, say)`;
-    return only(stored, holds, 'Copying or moving that is not built yet.');
-  }
+  const runs = stored.kind === 's' ? stretchesIn(rail, base(rail, part), cell) : null;
+  if (runs !== null) return { value: { kind: 's', v: stored.v as string, runs }, shown: stored };
   // Excel shows the value's name there, and a copy of it would hold no more than an error.
   if (cell.t === 'e' && extraData(rail, cell)) {
     const holds = `${cellRef(row, col)} holds a value that this app does not read (a stock or a place, say)`;
     return only(stored, holds, 'Copying or moving that is not built yet.');
   }
-  const shown = answerIn(answersNow(rail), sheet, row, col) ?? stored;
+  const shown = answersNow(rail).at(sheet, row, col) ?? stored;
   // An answer of a what-if table has no formula of its own, and follows its figures.
   if (cell.f === null) return { value: shown, shown };
   return formulaOf(rail, sheet, part, cell, shown);

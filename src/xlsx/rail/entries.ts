@@ -78,4 +78,7 @@ export class Entries extends MapView<EntryKey, RailEntry> {
 
 /** Entries of plain values are made anew each time they are asked for. */
 const isSameValue = (a: ValueEntry, b: ValueEntry): boolean =>
-  a === b || (a.id === b.id && isPlainValue(a) && isPlainValue(b));
+  a === b || (a.id === b.id && isPlainValue(a) && isPlainValue(b) && textOf(a) === textOf(b));
+
+/** Lines may have changed what a formula reads, which its cell and its id do not tell. */
+const textOf = ({ value }: ValueEntry): string | null => (value.kind === 'f' ? value.text : null);

@@ -12,8 +12,8 @@ import type {
   CalcFormula,
   CalcOptions,
   Calculator,
-  CellMoves,
   LeftCell,
+  MovedSince,
   SheetCell,
   StaleCell,
 } from '../calc/types.ts';
@@ -39,7 +39,8 @@ import type {
   ScannedSheet,
   StandardFont,
 } from '../read/types.ts';
-import { SheetMoves, STILL } from '../write/linemoves.ts';
+import { BookMoves } from '../write/linemoves.ts';
+import { movedFormula } from '../write/movedformulas.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import { isIgnorable, isStrict, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
@@ -47,6 +48,7 @@ import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
+import { type FilledFormula, FilledMoves, isFilled } from './filledformulas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, addedEntry, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -466,18 +468,19 @@ export function calcNow(rail: RailState): { readonly calc: Calculator; readonly 
   if (last.calc !== calc) {
     const { steps } = now;
     const apart = apartFromLines(rail);
-    const moves = last.calc === null || last.apart !== apart ? null : movesSince(last.steps, steps);
-    if (moves) calc.goOnFrom(last.calc!, moves);
-    last.calc?.letGoOfMany();
-    Object.assign(last, { calc, steps, apart });
+    const since = last.calc === null || last.apart !== apart ? null : movedSince(rail, last.steps, steps);
+    if (since) calc.goOnFrom(last.calc!, since);
+    // An Undo finds what the last one came to.
+    if (last.before !== calc) last.before?.letGoOfMany();
+    Object.assign(last, { calc, before: last.calc, steps, apart });
   }
   return { calc, forced: now.calcTexts.size === 0 ? NOTHING_FORCED : now.forced };
 }
 
 /** Those over rows and columns as they stood before are kept for Undo. */
-const lastAsked = kept([], (): LastAsked => ({ calc: null, steps: [], apart: '' }));
+const lastAsked = kept([], (): LastAsked => ({ calc: null, before: null, steps: [], apart: '' }));
 
-type LastAsked = { calc: Calculator | null; steps: readonly FrameStep[]; apart: string };
+type LastAsked = { calc: Calculator | null; before: Calculator | null; steps: readonly FrameStep[]; apart: string };
 
 /** All but rows and columns that a calculator is built anew for. */
 const apartFromLines = (rail: RailState): string =>
@@ -486,14 +489,50 @@ const apartFromLines = (rail: RailState): string =>
     ...(['name', 'table', 'summary'] as const).flatMap(kind => standing(rail, kind).map(({ id }) => id)),
   ].join();
 
-/** Where cells went with the last of the changes; null where others than those before them stand. */
-function movesSince(before: readonly FrameStep[], now: readonly FrameStep[]): CellMoves | null {
+/** What the last of the changes moved, or those that were taken back; null where others than before stand. */
+function movedSince(rail: RailState, before: readonly FrameStep[], now: readonly FrameStep[]): MovedSince | null {
   const isSame = ({ sheet, c }: FrameStep, other: FrameStep | undefined): boolean =>
     sheet === other?.sheet && sameValue(c, other.c);
-  if (!before.every((step, at) => isSame(step, now[at]))) return null;
-  const since = Map.groupBy(now.slice(before.length), ({ sheet }) => sheet);
-  const moves = new Map(Array.from(since, ([sheet, steps]) => [sheet, new SheetMoves(steps.map(({ c }) => c))]));
-  return sheet => moves.get(sheet) ?? STILL;
+  const isBack = now.length < before.length;
+  const [fewer, more] = isBack ? [now, before] : [before, now];
+  const others = more.slice(fewer.length);
+  // Formulas that come back with deleted lines were not worked out while these were gone.
+  if (!fewer.every((step, at) => isSame(step, more[at])) || (isBack && others.some(({ c }) => !c.insert))) return null;
+  const undone = others.toReversed().map(step => ({ ...step, c: { ...step.c, insert: false } }));
+  const moves = new BookMoves(isBack ? undone : others);
+  return {
+    moves: sheet => moves.of(partOfSheet(rail, sheet) ?? ''),
+    isAgain: againAfter(moves, sheet => partOfSheet(rail, sheet)),
+    isBack,
+  };
+}
+
+/** Tells of typed formulas whether one now says what another said before lines moved. */
+function againAfter(moves: BookMoves, partOf: (sheet: SheetKey) => string | null): MovedSince['isAgain'] {
+  const [first] = moves.steps;
+  const isOne =
+    first && moves.steps.every(({ c, target }) => c.axis === first.c.axis && target.part === first.target.part);
+  const lines = first && moves.of(first.target.part)[first.c.axis === 'row' ? 'rows' : 'cols'];
+  const after = (sheet: SheetKey) => {
+    const reads = moves.readBy(partOf(sheet));
+    return (text: string): string => movedFormula(text, reads).text;
+  };
+  /** Of formulas that very many cells read, what became of each, and whether that is one of those now. */
+  const ways = new Map<object, FilledMoves>();
+  const alike = new Map<FilledFormula, object>();
+  return (now, was) => {
+    if (!isOne || !lines || !was.filled || !now.filled) return after(was.sheet)(was.text) === now.text;
+    const before = was.filled as FilledFormula;
+    const way =
+      ways.get(before) ?? new FilledMoves(before, { moves: lines, after: after(was.sheet), before: text => text });
+    ways.set(before, way);
+    const moved = way.at(was, now).formula;
+    const filled = now.filled as FilledFormula;
+    if (moved === filled || alike.get(moved) === filled) return true;
+    const isAlike = isFilled(moved, filled.value, filled);
+    if (isAlike) alike.set(moved, filled);
+    return isAlike;
+  };
 }
 
 function calcOfFrame(rail: RailState, now: Frame): Calculator {

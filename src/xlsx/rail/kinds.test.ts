@@ -336,7 +336,11 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     rows(4, 1),
     'Row 4 cannot be inserted: the PivotTable "PivotTable1" is in the way (A3:B5), and lays out its own cells. Choose rows above or below it.',
   ],
-  [pins, gone(rows(2, 1)), 'Row 2 is part of what is pinned on "A". Unpin rows and columns first.'],
+  [
+    { ...pins, value: { ...panes(2, 'B5', 'B5:C6'), topLeft: 'A4' } },
+    gone(rows(2, 1)),
+    'Row 2 is part of what is pinned on "A". Unpin rows and columns first.',
+  ],
   [
     named('A!B5'),
     rows(3, 1),

@@ -96,18 +96,25 @@ type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly t
 const ENTRY_RULES = /^formula[12]$/;
 const RULES = /^formula[12]?$/;
 
-/** Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. */
-export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
+/**
+ * Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. `own` says
+ * what the rules of a sheet read where that is not for all of their cells; null where it is.
+ */
+export function ruleFormulas(
+  rail: RailState,
+  own: (sheet: SheetKey, part: string) => readonly string[] | null = () => null,
+): readonly RuleFormula[] {
   return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
     if (part === null || type !== 'worksheet') return [];
     const text = base(rail, part);
     const made = entryAt(rail, 'rules', `ru:${part}`);
+    const apart = own(key, part);
     const inFile = [...formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))]
       // The rules made here stand in place of the file's.
-      .filter(({ tag }) => !made || !(made.colours ? RULES : ENTRY_RULES).test(tag.local))
+      .filter(({ tag }) => !(apart || made) || !(apart || made?.colours ? RULES : ENTRY_RULES).test(tag.local))
       .map(formula => formula.text);
     const here = made?.rules.flatMap(rule => [rule.formula1 ?? '', rule.formula2 ?? '']) ?? [];
-    return [...inFile, ...here, ...(made?.colours?.flatMap(formulasOfItem) ?? [])]
+    return [...inFile, ...(apart ?? [...here, ...(made?.colours?.flatMap(formulasOfItem) ?? [])])]
       .filter(formula => formula !== '')
       .map(formula => ({ sheet: key, name, text: formula }));
   });

@@ -16,7 +16,7 @@ import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { CellPlace, ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
-import { closeOf } from '../write/elements.ts';
+import { closeOf, endOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
 import { isFigure, scanned } from '../write/refshift.ts';
 import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
@@ -95,9 +95,14 @@ function sheetFormulas(
   for (const record of placedFormulas({ text, scan, formulas })) {
     if (record.text !== '') found.push(new CellFormula(record, sheet));
   }
-  for (const rule of formulaElements(text, AFTER_CELLS, afterCells(text, scan.rows.at(-1)?.end))) {
+  const after = afterCells(text, scan.rows.at(-1)?.end);
+  // The sheet's own list, and that of the extension.
+  const dropdowns = findTags(text, 'dataValidations', after).map(tag => [tag.start, endOf(text, tag)] as const);
+  for (const { from, text: rule } of formulaElements(text, AFTER_CELLS, after)) {
     // What reads nothing is met by no change; a sheet may have tens of thousands of rules with plain limits.
-    if (!isFigure(rule.text)) found.push(new IndexedFormula({ kind: 'sheet', sheet, ref: null }, rule.text));
+    if (isFigure(rule)) continue;
+    const dropdown = dropdowns.some(([start, end]) => start < from && from < end);
+    found.push(new IndexedFormula({ kind: 'sheet', sheet, ref: null, dropdown }, rule));
   }
   return found;
 }
@@ -154,8 +159,9 @@ export const allFormulas = keptOfOpened<readonly BookFormula[]>(['sheets'], rail
 
 /** The cell that a formula stands in now; null for one that is in none, or went with its row or column. */
 function cellNow(rail: RailState, where: FormulaPlace): CellPlace | null {
-  const cell = where.kind === 'sheet' && where.ref !== null ? parseRef(where.ref) : null;
-  const part = cell && where.kind === 'sheet' && !where.typed ? partOfSheet(rail, where.sheet) : null;
+  const written = where.kind === 'sheet' && where.ref !== null ? where : null;
+  const cell = written && parseRef(written.ref);
+  const part = written && !written.typed ? partOfSheet(rail, written.sheet) : null;
   const moves = part === null || !stands(rail, 'shift') ? null : frame(rail).moves;
   return cell && moves && part !== null ? moves.of(part).cell(cell) : cell;
 }

@@ -17,6 +17,7 @@ import { firstStyles, firstStylesPart } from './firststyles.ts';
 import { backKey, factsOf, KINDS, keyOfEntry, slotOf } from './kinds.ts';
 import { Layered } from './layered.ts';
 import { givesLook } from './lines/placedcells.ts';
+import { MANY } from './many.ts';
 import type { PlainValues } from './plainvalues.ts';
 import type {
   BackEntry,
@@ -176,15 +177,12 @@ export function putValues(
   plain: PlainValues = NO_VALUES,
 ): void {
   const { cells } = allOf(rail);
-  const few = plain.length < MANY_VALUES ? Array.from({ length: plain.length }, (_, place) => plain.at(place)) : [];
+  const few = plain.length < MANY.kept ? Array.from({ length: plain.length }, (_, place) => plain.at(place)) : [];
   cells.setAll(few.length === 0 ? values : [...values, ...few], KINDS.value.key, taken);
   if (plain.length > few.length) cells.reground(groundWith(cells.settled() ?? new Map(cells), plain));
   for (const { under } of values) if (under?.kind === 'back') drop(rail, keyOfEntry(under));
   if (values.length + taken.size + plain.length > 0) raise(rail, KINDS.value.feeds);
 }
-
-/** From so many on, plain values become part of the ground as they are. */
-const MANY_VALUES = 1000;
 
 /** Every entry but the plain values that have stood for long, which a change of rows or columns takes all at once. */
 export function* besidePlain(rail: RailState): Generator<readonly [EntryKey, RailEntry]> {
@@ -218,6 +216,44 @@ export function putPlain(rail: RailState, plain: PlainValues): void {
   cells.reground(new ValueGround(plain, new Map(cells)));
   raise(rail, KINDS.value.feeds);
 }
+
+type ValuesKept = Layered<EntryKey, ValueEntry>;
+
+/** All values as they stand now, for `noteValuesMoved`. */
+export const keepValues = (rail: RailState): ValuesKept => allOf(rail).cells.copy();
+
+/** By what a change of lines left of them: its id, and the values as they stood before it. */
+const valuesBefore = new WeakMap<
+  ReadonlyMap<EntryKey, ValueEntry>,
+  { readonly id: number; readonly was: ValuesKept }
+>();
+
+/** Keeps how values stood that a change of lines moved, for an Undo that finds them as it left them. */
+export function noteValuesMoved(rail: RailState, id: number, was: ValuesKept): void {
+  const { ground, over } = allOf(rail).cells.layers();
+  if (over.size > 0 || !(ground instanceof ValueGround)) return;
+  valuesBefore.set(ground, { id, was });
+  let last: ValuesKept | undefined = was;
+  for (let count = 1; last && count < FEW_KEPT; count++) last = valuesBefore.get(last.layers().ground)?.was;
+  if (last) valuesBefore.delete(last.layers().ground);
+}
+
+/** So many such changes back it is known how values stood. */
+const FEW_KEPT = 8;
+
+/** Has them stand as before the change with an id; false where anything moved or changed them since. */
+export function takeValuesBack(rail: RailState, id: number): boolean {
+  const { cells } = allOf(rail);
+  const { ground, over } = cells.layers();
+  const before = over.size > 0 ? undefined : valuesBefore.get(ground);
+  if (before?.id !== id) return false;
+  cells.become(before.was);
+  raise(rail, KINDS.value.feeds);
+  return true;
+}
+
+/** Everything that stands besides values. */
+export const besideValues = (rail: RailState): ReadonlyMap<EntryKey, RailEntry> => allOf(rail).rest;
 
 /** Takes away what stands under a key and answers it. */
 export function drop(rail: RailState, key: EntryKey): RailEntry | null {
@@ -300,7 +336,7 @@ type Layers<E> = {
 };
 
 /** A value that is a formula. */
-type TypedFormula = ValueEntry & { readonly value: FormulaText };
+export type TypedFormula = ValueEntry & { readonly value: FormulaText };
 
 const isFormula = (entry: ValueEntry): entry is TypedFormula => entry.value.kind === 'f';
 
@@ -313,15 +349,37 @@ export const richBelow = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>
   [...otherValues(ground)].filter(([, entry]) => isRich(entry)),
 );
 
-const formulasOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
+const othersOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) =>
   richBelow(ground).filter((one): one is [EntryKey, TypedFormula] => isFormula(one[1])),
 );
+
+/** The formulas of a ground by their cells: made anew each time, as there may be very many. */
+function* formulasOfGround(ground: ReadonlyMap<EntryKey, ValueEntry>): Generator<readonly [EntryKey, TypedFormula]> {
+  const plain = plainValues(ground);
+  for (const place of plain.formulas) yield [plain.keyAt(place), plain.at(place) as TypedFormula];
+  yield* othersOfGround(ground);
+}
+
+export const hasFormulas = (ground: ReadonlyMap<EntryKey, ValueEntry>): boolean =>
+  plainValues(ground).formulas.length + othersOfGround(ground).length > 0;
 
 /** The formulas typed here that stand: beside them there may be very many plain values. */
 export function formulasTyped(rail: RailState): readonly TypedFormula[] {
   const { ground, over } = layersOf(rail, 'value');
-  const before = formulasOfGround(ground).flatMap(([key, entry]) => (over.has(key) ? [] : entry));
-  return [...before, ...[...over.values()].filter(isFormula)];
+  const typed: TypedFormula[] = [];
+  for (const [key, entry] of formulasOfGround(ground)) if (!over.has(key)) typed.push(entry);
+  return [...typed, ...[...over.values()].filter(isFormula)];
+}
+
+/** Whether there is any. */
+export function formulaTyped(rail: RailState): boolean {
+  const { ground, over } = layersOf(rail, 'value');
+  if ([...over.values()].some(isFormula)) return true;
+  const plain = plainValues(ground);
+  return (
+    plain.formulas.some(place => !over.has(plain.keyAt(place))) ||
+    othersOfGround(ground).some(([key]) => !over.has(key))
+  );
 }
 
 /** The typed values that are more than that: those among them that took a formula's place, for one. */

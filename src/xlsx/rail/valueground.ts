@@ -10,7 +10,7 @@ type Values = ReadonlyMap<EntryKey, ValueEntry>;
 
 export class ValueGround extends MapView<EntryKey, ValueEntry> {
   readonly plain: PlainValues;
-  /** Formulas, dates typed in, and whatever lies over something: all that is more than a cell's value. */
+  /** Array formulas, dates typed in, and whatever lies over something: all that is more than a cell's value or formula. */
   readonly others: Values;
 
   constructor(plain: PlainValues, others: Values) {
@@ -55,24 +55,29 @@ export type ValuesOn = Iterable<ValueEntry> & {
   readonly count: number;
   readonly plain: PlainValues;
   readonly places: readonly [from: number, to: number];
+  /** By place, those that are left out of them; null for none. */
+  readonly left: Uint8Array | null;
   readonly others: readonly ValueEntry[];
 };
 
 const othersByPart = new WeakMap<Values, ReadonlyMap<string, readonly ValueEntry[]>>();
 
-export function valuesOn(values: Values, part: string): ValuesOn {
+export function valuesOn(values: Values, part: string, left: Uint8Array | null = null): ValuesOn {
   const [plain, others] = [plainValues(values), otherValues(values)];
   const byPart = othersByPart.get(others) ?? Map.groupBy(others.values(), entry => entry.part);
   othersByPart.set(others, byPart);
   const here = byPart.get(part) ?? [];
   const [from, to] = plain.on(part);
+  let count = to - from + here.length;
+  if (left !== null) for (let place = from; place < to; place++) count -= left[place]!;
   return {
-    count: to - from + here.length,
+    count,
     plain,
     places: [from, to],
+    left,
     others: here,
     *[Symbol.iterator]() {
-      for (let place = from; place < to; place++) yield plain.at(place);
+      for (let place = from; place < to; place++) if (left?.[place] !== 1) yield plain.at(place);
       yield* here;
     },
   };

@@ -14,7 +14,7 @@ import { cellOf, cellRef, headings, placeRef, zoomed } from './view.ts';
 type Axis = 'x' | 'y';
 
 /** Rows and columns held by a window's first parts, or showing in the whole window. */
-type LineCounts = { readonly rows: number; readonly cols: number };
+export type LineCounts = { readonly rows: number; readonly cols: number };
 
 /** What is chosen: one cell, and every chosen cell as a list of references. */
 type Choice = { readonly active: CellPlace; readonly sqref: string };
@@ -31,8 +31,11 @@ export const unlessA1 = (ref: string): string | null => (ref === 'A1' ? null : r
 const mainPart = ({ rows, cols }: LineCounts): string =>
   rows > 0 && cols > 0 ? 'bottomRight' : rows > 0 ? 'bottomLeft' : 'topRight';
 
+/** The part that scrolls both ways once pins have changed; null where none are left, and the window is one. */
+export const mainPartOf = (held: LineCounts): string | null => (held.rows > 0 || held.cols > 0 ? mainPart(held) : null);
+
 /** A cell of the main part as the pane names it: along a way that holds nothing it is always the first line. */
-const mainCorner = (held: LineCounts, { row, col }: CellPlace): CellPlace => ({
+export const mainCorner = (held: LineCounts, { row, col }: CellPlace): CellPlace => ({
   row: held.rows > 0 ? row : 1,
   col: held.cols > 0 ? col : 1,
 });

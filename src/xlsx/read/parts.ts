@@ -157,9 +157,19 @@ export function joined(pieces: readonly string[]): string {
   const encoding = wide ? 'utf16le' : 'latin1';
   const bytes = Buffer.allocUnsafeSlow(wide ? 2 * length : length);
   let at = 0;
-  for (const piece of pieces) at += bytes.write(piece, at, encoding);
+  // Of very many short ones each would be a call of its own.
+  let some = '';
+  for (const piece of pieces) {
+    some += piece;
+    if (some.length < TOGETHER) continue;
+    at += bytes.write(some, at, encoding);
+    some = '';
+  }
+  bytes.write(some, at, encoding);
   return bytes.toString(encoding);
 }
+
+const TOGETHER = 1 << 16;
 
 const once = <T>(make: () => T): (() => T) => {
   let made: { readonly value: T } | null = null;

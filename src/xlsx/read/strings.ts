@@ -178,6 +178,11 @@ class Runs implements SharedRuns {
     return runs;
   }
 
+  markup(index: number): string | undefined {
+    const place = this.#places.get(index);
+    return place && this.#text.slice(place.start, place.end);
+  }
+
   fonts(most: number): ReadonlySet<string> {
     const fonts = new Set<string>();
     for (const { start, end } of this.#places.values()) {

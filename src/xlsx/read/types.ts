@@ -365,6 +365,8 @@ export type SharedRuns = {
   readonly size: number;
   readonly has: (index: number) => boolean;
   readonly get: (index: number) => readonly RichRun[] | undefined;
+  /** A text's stretches as the part has them. */
+  readonly markup: (index: number) => string | undefined;
   /** The fonts that stretches name, no more than so many. */
   readonly fonts: (most: number) => ReadonlySet<string>;
 };

@@ -52,7 +52,11 @@ function isTyped(open: string, old: string, got: string, { value }: ValueEntry, 
   const tag = `${open}${s === 0 ? '' : ` s="${s}"`}>${VALUE}`;
   if (!old.startsWith(tag) || !got.startsWith(tag)) return false;
   const [was, now] = [numberIn(old, tag.length), numberIn(got, tag.length)];
-  return was !== null && now !== null && expectedOf(value)({ t: 'n', v: now, text: null, vm: null, twice: false });
+  return (
+    was !== null &&
+    now !== null &&
+    expectedOf(value)({ t: 'n', v: now, text: null, runs: null, vm: null, twice: false })
+  );
 }
 
 /** What a cell holds from a place on, where that is all of it. */

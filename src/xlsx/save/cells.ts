@@ -57,6 +57,7 @@ function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: stri
       ...Array.from(cell.attrs, ([name, value]) => [name, name === 'vm' ? key : value]),
     ]);
   };
+  const runs = cell.is === null ? null : text.slice(...cell.is);
   return {
     row: cell.row,
     col: cell.col,
@@ -66,6 +67,7 @@ function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: stri
     f: cell.f,
     fRaw: formulaBytes(text, cell),
     text: cell.t === 'inlineStr' && cell.is !== null ? textIn(text, ...cell.is) : null,
+    runs: runs?.includes('rPr') ? runs : null,
     rest: cell.attrs.size === 0 && cell.explicit && cell.ref === ref ? onlyAt(ref) : rest(),
     vm: key,
     astray: cell.explicit && cell.ref.toUpperCase() !== ref ? cell.ref : null,
@@ -191,14 +193,16 @@ const isNumber = (stored: string | null, value: number): boolean =>
 /** Whether a cell holds what was typed. */
 export function expectedOf(
   value: CellValue,
-): (cell: Pick<CellReading, 't' | 'v' | 'text' | 'vm' | 'twice'> | null) => boolean {
+): (cell: Pick<CellReading, 't' | 'v' | 'text' | 'runs' | 'vm' | 'twice'> | null) => boolean {
   return cell => {
     if (cell?.twice) return false;
     switch (value.kind) {
       case 'n':
         return cell?.t === 'n' && isNumber(cell.v, value.v);
       case 's':
-        return cell?.t === 'inlineStr' && cell.text === value.v;
+        return (
+          cell?.t === 'inlineStr' && cell.text === value.v && cell.runs === (('runs' in value && value.runs) || null)
+        );
       case 'b':
         return cell?.t === 'b' && cell.v === (value.v ? '1' : '0');
       case 'e': {

@@ -12,6 +12,7 @@ import { contentTypesOf, openWorkbook } from '../read/workbook.ts';
 import { shiftWorkbook } from '../write/shiftbook.ts';
 import type { LineChange } from '../write/types.ts';
 import { linesProblems } from './shiftcheck.ts';
+import { shiftedSheetProblems } from './shiftedsheet.ts';
 import { movedFormula } from './shiftformula.ts';
 import { type LineStep, movesOf } from './shiftmoves.ts';
 import { CHART_TYPE, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
@@ -402,6 +403,36 @@ test('a sheet copied here follows what it reads, and its own lines move nobody e
       before: part => (part === copy ? sheet('One!A5+A5') : texts(part)),
       after: part => (part === copy ? now : (writtenBy(book, [onFirst]).get(part) ?? null)),
     });
+    assert.equal(problems.length === 0, right, `${now}: ${problems}`);
+  }
+});
+
+test('with the last pinned rows go the parts of the window beside them', () => {
+  const sheet = (view: string): string =>
+    `<worksheet><sheetViews><sheetView workbookViewId="0">${view}</sheetView></sheetViews><sheetData/></worksheet>`;
+  const pane = (attrs: string): string => `<pane ${attrs} state="frozen"/>`;
+  const rowsOnly = `${pane('ySplit="2" topLeftCell="A3" activePane="bottomLeft"')}<selection/><selection pane="bottomLeft" activeCell="B5" sqref="B5"/>`;
+  const both = `${pane('xSplit="1" ySplit="2" topLeftCell="B3" activePane="bottomRight"')}<selection pane="topRight"/><selection pane="bottomRight"/>`;
+  const cases: readonly (readonly [was: string, now: string, right: boolean])[] = [
+    [rowsOnly, '<selection activeCell="B3" sqref="B3"/>', true],
+    [rowsOnly, '<selection pane="bottomLeft" activeCell="B3" sqref="B3"/>', false],
+    [rowsOnly, '<selection/><selection activeCell="B3" sqref="B3"/>', false],
+    [
+      rowsOnly,
+      `${pane('ySplit="0" topLeftCell="A1" activePane="bottomLeft"')}<selection pane="bottomLeft" activeCell="B3" sqref="B3"/>`,
+      false,
+    ],
+    [both, `${pane('xSplit="1" topLeftCell="B1" activePane="topRight"')}<selection pane="topRight"/>`, true],
+    [both, `${pane('xSplit="1" topLeftCell="B1" activePane="bottomRight"')}<selection pane="topRight"/>`, false],
+    [
+      both,
+      `${pane('xSplit="1" ySplit="0" topLeftCell="B1" activePane="topRight"')}<selection pane="topRight"/>`,
+      false,
+    ],
+  ];
+  const moves = movesOf([{ c: rows(1, 2, false), target }]);
+  for (const [was, now, right] of cases) {
+    const problems = shiftedSheetProblems({ part: SHEET, name: 'One' }, sheet(was), sheet(now), moves);
     assert.equal(problems.length === 0, right, `${now}: ${problems}`);
   }
 });

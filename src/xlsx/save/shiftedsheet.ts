@@ -11,8 +11,8 @@ import { MAX_COL } from '../read/view.ts';
 import type { ReadSheet } from './shiftcellreader.ts';
 import { type CellWords, cellProblems, namesSheets } from './shiftedcells.ts';
 import { type Child, listWords, type Places, placesIn } from './shiftedlists.ts';
-import { A1, cellPlaces, selectionPlaces } from './shiftedviews.ts';
-import { areaAfter, frozenAfter, type Moves, type SheetLines } from './shiftmoves.ts';
+import { A1, viewPlaces } from './shiftedviews.ts';
+import { areaAfter, type Moves, type SheetLines } from './shiftmoves.ts';
 import { areaIn, differences, type Place, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
 import { cellsEnd, childrenIn, cutOut, endOf, innerOf, type Span, spanAt } from './text.ts';
 
@@ -149,10 +149,7 @@ function headPlaces(text: string, { tag, end }: Child, lines: SheetLines): Place
   if (lines.still) return [];
   if (tag.local === 'dimension') return dimensionPlaces(text, tag, lines);
   if (tag.local !== 'sheetViews') return [];
-  return [
-    ...findTags(text, 'pane', tag.end, end).flatMap(pane => panePlaces(text, pane, lines)),
-    ...findTags(text, 'selection', tag.end, end).flatMap(one => selectionPlaces(one, lines)),
-  ];
+  return findTags(text, 'sheetView', tag.end, end).flatMap(view => viewPlaces(text, view, lines));
 }
 
 /** Around all cells there are; "A1" once nothing is left of them. */
@@ -163,21 +160,6 @@ function dimensionPlaces(text: string, tag: TagRecord, { changes }: SheetLines):
   const right = (now: string, was: string): boolean =>
     saysAreas(now, was, [area]) || (opened === null && (now === was || areaIn(now) !== null));
   return valuePlace(text, tag, 'ref', right, 'its dimension is not where the change puts it');
-}
-
-function panePlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
-  const says = 'its frozen panes are not as the change leaves them';
-  const places = cellPlaces(text, tag, 'topLeftCell', lines, says);
-  if (!attr(tag, 'state')?.includes('frozen')) return places;
-  const split = (name: string, axis: 'row' | 'col'): Place[] => {
-    const opened = numberAttr(tag, name) ?? 0;
-    const now = lines.changes.reduce(
-      (held, change) => (change.axis === axis ? frozenAfter(held, change) : held),
-      opened,
-    );
-    return valuePlace(text, tag, name, (held, was) => held === (now === opened ? was : String(now)), says);
-  };
-  return [...places, ...split('ySplit', 'row'), ...split('xSplit', 'col')];
 }
 
 // ---- Columns --------------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
  * in it names the same cells. Nothing is written anew to be compared; a formula is taken as its references and the text
  * between them.
  */
+import { type Corner, PlainReader } from '../formula/plain.ts';
 import { Recent } from '../formula/recent.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaScan, ScannedRef, WrittenArea } from '../formula/types.ts';
@@ -103,12 +104,42 @@ function saysRefs(was: string, wanted: (ref: ScannedRef, n: number) => Named, no
 /** A formula as the cell reads it that it is written for. */
 export const inPlace = (text: string): Reading => ({ text, ...HERE });
 
+const [before, after] = [new PlainReader(), new PlainReader()];
+
+const isAt = (area: Area | null, { from, to }: PlainReader): boolean =>
+  area !== null && area.top === from.row && area.left === from.col && area.bottom === to.row && area.right === to.col;
+
+const isFixedAlike = (a: Corner, b: Corner): boolean => a.rowFixed === b.rowFixed && a.colFixed === b.colFixed;
+
+/** Whether a plain formula is seen to read what another did. False leaves the answer to those who read all of both. */
+function plainlyMoved(was: string, now: string, reads: Reads): boolean {
+  before.begin(was);
+  after.begin(now);
+  for (;;) {
+    const [from, to] = [before.end, after.end];
+    const more = before.next();
+    if (after.next() !== more || before.odd || after.odd) return false;
+    const between = (more ? before.start : was.length) - from;
+    if (between !== (more ? after.start : now.length) - to) return false;
+    for (let at = 0; at < between; at++) if (was.charCodeAt(from + at) !== now.charCodeAt(to + at)) return false;
+    if (!more) return true;
+    const { block, whole, span, from: first, to: last } = before;
+    if (block !== after.block || whole !== after.whole) return false;
+    if (!isFixedAlike(first, after.from) || !isFixedAlike(last, after.to)) return false;
+    const area = { top: first.row, left: first.col, bottom: last.row, right: last.col };
+    const lines = reads(span);
+    if (!isAt(lines.still ? area : lines.area(area), after)) return false;
+  }
+}
+
 /**
  * Whether a formula reads what another did: every reference into lines that moved goes with them, or is "#REF!" where
  * they are gone, and nothing else changed. One that cannot be read must stand as it was.
  */
 export function movedFormula(was: Reading, now: Reading, reads: Reads): boolean {
   const { text } = was;
+  const isHere = was.down === 0 && was.across === 0 && now.down === 0 && now.across === 0;
+  if (isHere && plainlyMoved(text, now.text, reads)) return true;
   if (scanned(text).bad) return text === now.text;
   return saysRefs(
     text,

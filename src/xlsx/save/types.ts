@@ -291,6 +291,8 @@ export type CellReading = {
   readonly fRaw: string | null;
   /** An inline string's text. */
   readonly text: string | null;
+  /** What stands in an inline string that has looks inside its text. */
+  readonly runs: string | null;
   /** Its other attributes as JSON, a `vm` by the value it names. */
   readonly rest: string;
   /** The rich value it names. */

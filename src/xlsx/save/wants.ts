@@ -49,7 +49,7 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
     { row, value, table: table === true },
   ]);
   const formulas = formulasTyped(rail);
-  const answers = formulas.length === 0 ? NONE : typedAnswers(rail);
+  const answers = typedAnswers(rail);
 
   return part => {
     const emptied = new Map(cleared.get(part));

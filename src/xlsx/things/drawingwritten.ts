@@ -7,7 +7,7 @@ import { findTag, numberAttr, region } from '../read/tags.ts';
 import type { Splice, TagRecord } from '../read/types.ts';
 import { RELS_NS } from '../read/workbook.ts';
 import { endOf } from '../write/elements.ts';
-import { applySplices, attrsMarkup, escapeAttr, escapeText, opened } from '../write/splice.ts';
+import { applySplices, attrsMarkup, escapeAttr, escapeText, opened, tagWithAttr } from '../write/splice.ts';
 import { A_NS, C_NS, sizeOf, thingsIn, XDR_NS } from './drawing.ts';
 import { type ImageTurn, UPRIGHT } from './images.ts';
 import type { Corner, Thing, ThingPlace, ThingSpec } from './types.ts';
@@ -36,7 +36,7 @@ export const PICTURE_NAME = 'Picture';
 
 /** What a thing's markup is made of. */
 export type WrittenThing = Pick<ThingSpec, 'type' | 'id' | 'name' | 'creation' | 'prst' | 'fill' | 'words' | 'lang'> &
-  Partial<Pick<ThingSpec, 'image'>>;
+  Partial<Pick<ThingSpec, 'image' | 'like'>>;
 
 const cornerXml = (prefix: string, local: 'from' | 'to', { col, colOff, row, rowOff }: Corner): string =>
   `<${prefix}${local}><${prefix}col>${col}</${prefix}col><${prefix}colOff>${colOff}</${prefix}colOff>` +
@@ -52,7 +52,9 @@ export function anchorXml(thing: WrittenThing, place: ThingPlace, rid: string | 
 function heldXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
   switch (thing.type) {
     case 'picture':
-      return pictureXml(thing, place, rid ?? '');
+      return thing.like === undefined
+        ? pictureXml(thing, place, rid ?? '')
+        : pictureLike(thing.like, thing, place, rid ?? '');
     case 'chart':
       return chartXml(thing, rid ?? '');
     case 'box':
@@ -92,6 +94,29 @@ const pictureXml = (thing: WrittenThing, place: ThingPlace, rid: string): string
   `<xdr:blipFill><a:blip xmlns:r="${RELS_NS}" r:embed="${rid}"><a:extLst><a:ext uri="{28A0092B-C50C-407E-A947-70E740481C1C}">` +
   `<a14:useLocalDpi xmlns:a14="${A14_NS}" val="0"/></a:ext></a:extLst></a:blip><a:stretch><a:fillRect/></a:stretch></xdr:blipFill>` +
   `<xdr:spPr>${frameXml(place, thing.image?.turn)}${formXml('rect')}</xdr:spPr></xdr:pic>`;
+
+/** A copy of a picture, with its own number, name and place. */
+function pictureLike(like: string, { id, name, creation }: WrittenThing, place: ThingPlace, rid: string): string {
+  const splices: Splice[] = [];
+  const set = (tag: TagRecord | null, values: Readonly<Record<string, string | number>>): void => {
+    if (tag === null) return;
+    const insert = Object.entries(values).reduce(
+      (text, [attribute, value]) => tagWithAttr(text, attribute, escapeAttr(String(value)), []),
+      like.slice(tag.start, tag.end),
+    );
+    splices.push({ at: tag.start, end: tag.end, insert });
+  };
+  const blip = findTag(like, 'blip');
+  const shown = [...(blip?.attrs.keys() ?? [])].filter(one => one.endsWith(':embed'));
+  const frame = region(like, 'xfrm');
+  const { off, ext } = unturned(place, (numberAttr(frame?.tag ?? null, 'rot') ?? 0) / DEGREE);
+  set(findTag(like, 'cNvPr'), { id, name });
+  set(findTag(like, 'creationId'), { id: creation });
+  set(blip, Object.fromEntries(shown.map(one => [one, rid])));
+  set(frame && findTag(like, 'off', frame.start, frame.end), off);
+  set(frame && findTag(like, 'ext', frame.start, frame.end), ext);
+  return applySplices(like, splices, 'drawing');
+}
 
 /** A chart's own frame is written at nought: its corners say where it is. */
 const chartXml = (thing: WrittenThing, rid: string): string =>

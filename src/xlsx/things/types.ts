@@ -59,6 +59,8 @@ export type ThingSpec = {
   readonly fill: string | null;
   /** The SHA-256 of the image's bytes, its part's extension, and how it is turned to stand upright. */
   readonly image: { readonly hash: string; readonly ext: string; readonly turn?: ImageTurn } | null;
+  /** The markup of the file's picture that it is a copy of: it is cropped, framed and drawn as that. */
+  readonly like?: string;
   readonly chart: ChartMade | null;
   readonly title: string | null;
   readonly lang: string;

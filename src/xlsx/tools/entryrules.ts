@@ -342,10 +342,9 @@ export function rulesXml(rules: readonly EntryRule[], prefix = '', head: string 
 
 // ---- Cells taken out of rules ---------------------------------------------------------------------------------------------
 
-/** The rules with a block's cells taken out of each. One kept in the extension stays as it is. */
+/** The rules with a block's cells taken out of each. */
 export function rulesWithout(rules: readonly EntryRule[], block: Area): readonly EntryRule[] {
   return rules.flatMap(rule => {
-    if (rule.ext) return [rule];
     const areas = rule.areas.flatMap(area => without(area, block));
     if (areas.length === rule.areas.length && areas.every((area, at) => area === rule.areas[at])) return [rule];
     return ruleOver(rule, areas) ?? [];

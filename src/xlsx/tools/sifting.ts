@@ -87,8 +87,7 @@ const coversDay = ({ year, month, day, group }: SiftDate, { y, m, d }: Today): b
 
 function valuesTest({ values, blank, dates }: Extract<SiftColumn, { readonly kind: 'values' }>): Meets {
   const picked = new Set(values.map(strictly));
-  const days = new Map<number, SiftDate[]>();
-  for (const date of dates) days.set(date.year, [...(days.get(date.year) ?? []), date]);
+  const days = Map.groupBy(dates, ({ year }) => year);
   return cell => {
     const { date, shown } = cell;
     if (isEmpty(cell)) return blank;

@@ -117,7 +117,7 @@ export type EntryRule = {
   readonly prompt: string | null;
   readonly imeMode: string | null;
   readonly areas: readonly Area[];
-  /** Kept in Excel's extension: read, checked and shown, never rewritten. */
+  /** Kept in Excel's extension, where it stays as it was written but for its cells. */
   readonly ext: boolean;
   /** Its markup as the file has it; missing for one made here. */
   readonly xml?: string;

@@ -62,6 +62,7 @@ export function cellMarkup(ref: string, s: number, value: WrittenValue, keep: re
       return cell(ref, s, [], keep, valueTag(spelt ? escapeText(spelt) : numberText(value.v)));
     }
     case 's': {
+      if ('runs' in value && value.runs) return cell(ref, s, [['t', 'inlineStr']], keep, `<is>${value.runs}</is>`);
       const space = preserves(value.v) ? ' xml:space="preserve"' : '';
       return cell(ref, s, [['t', 'inlineStr']], keep, `<is><t${space}>${escapeText(value.v)}</t></is>`);
     }

@@ -14,6 +14,7 @@ import { reachOf } from '../read/lists.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { onTheSheet, plainTranslated } from './plainrefs.ts';
 import type { FormulaRewrite, LineChange } from './types.ts';
 
 /** Whether a reference with this sheet prefix (null for none) points at the sheet that changes. */
@@ -142,14 +143,6 @@ export function writeRef(area: Written): string {
 
 const REF_ERROR = '#REF!';
 
-/** Edges may stand out of order after a move, so each is looked at by itself. */
-function onTheSheet(area: Area): boolean {
-  const { top, left, bottom, right } = area;
-  return (
-    Math.min(top, bottom, left, right) >= 1 && Math.max(top, bottom) <= MAX_ROW && Math.max(left, right) <= MAX_COL
-  );
-}
-
 const written = (area: Written): string => (onTheSheet(area) ? writeRef(area) : REF_ERROR);
 
 // ---- Rewriting a formula ----
@@ -201,6 +194,10 @@ export function movedReferences(
     return now === null ? { text: REF_ERROR, lost: true } : { text: writeRef(now) };
   });
 }
+
+/** The formula once the sheet that `onSheet` accepts is gone: each reference to it is the error that Excel leaves there. */
+export const withoutReferences = (text: string, onSheet: OnSheet): string =>
+  rewrite(text, ref => (isRun(ref.sheet) || !onSheet(ref.sheet) ? null : { text: REF_ERROR, whole: true })).text;
 
 /** The formula after rows or columns were inserted or deleted on the sheet that `onSheet` accepts. */
 export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet): FormulaRewrite {
@@ -255,6 +252,8 @@ export function translateFormula(
   dc: number,
 ): { readonly text: string; readonly bad: boolean } {
   if (dr === 0 && dc === 0) return { text, bad: scanned(text).bad };
+  const plainly = plainTranslated(text, dr, dc);
+  if (plainly !== null) return plainly;
   const { text: now, bad } = rewrite(text, ref => {
     const { abs, kind } = ref;
     const rows = kind === 'cols' ? 0 : dr;

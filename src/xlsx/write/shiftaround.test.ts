@@ -130,6 +130,22 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
       rows(4, 1),
       '<pane ySplit="3" topLeftCell="A10" state="frozen"/>',
     ],
+    [
+      '<pane ySplit="3" topLeftCell="A9" activePane="bottomLeft" state="frozen"/>',
+      rows(2, 1, false),
+      '<pane ySplit="2" topLeftCell="A8" activePane="bottomLeft" state="frozen"/>',
+    ],
+    // With the last pinned line go the parts of the window beside it.
+    [
+      '<pane ySplit="2" topLeftCell="A3" activePane="bottomLeft" state="frozen"/><selection/><selection pane="bottomLeft" activeCell="B5" sqref="B5"/>',
+      rows(1, 3, false),
+      '<selection activeCell="B2" sqref="B2"/>',
+    ],
+    [
+      '<pane xSplit="1" ySplit="2" topLeftCell="B9" activePane="bottomRight" state="frozen"/><selection pane="topRight"/><selection pane="bottomLeft"/><selection pane="bottomRight" activeCell="C9" sqref="C9"/>',
+      rows(1, 2, false),
+      '<pane xSplit="1" topLeftCell="B1" activePane="topRight" state="frozen"/><selection pane="topRight" activeCell="C7" sqref="C7"/>',
+    ],
     ['<selection activeCell="B5" sqref="B5:C5"/>', rows(5, 1, false), '<selection activeCell="B5" sqref="B5"/>'],
     // The active cell stays among the chosen ones, also where it or they are left out for A1.
     ['<selection sqref="A1:C8"/>', rows(1, 1), '<selection activeCell="A2" sqref="A2:C9"/>'],

@@ -7,6 +7,7 @@
 
 import { areaText, isOneCell } from '../read/areas.ts';
 import { addAll } from '../read/lists.ts';
+import { type LineCounts, mainCorner, mainPartOf } from '../read/panes.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { eachTagAmong, findTag, findTags, findTagsAmong, isTrue, numberAttr } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
@@ -57,7 +58,7 @@ const cellAfter =
 
 // ---- What stands before the cells ----
 
-const VIEW_TAGS: ReadonlySet<string> = new Set(['pane', 'selection']);
+const VIEW_TAGS: ReadonlySet<string> = new Set(['sheetView', 'pane', 'selection']);
 const CUSTOM_VIEWS: ReadonlySet<string> = new Set(['customSheetView', 'selection']);
 
 function headSplices(text: string, change: LineChange): readonly Splice[] {
@@ -70,8 +71,15 @@ function headSplices(text: string, change: LineChange): readonly Splice[] {
     const moved = area && moveArea(area, change);
     splices.push(...attrSplice(text, dimension, 'ref', moved ? areaText(moved) : 'A1'));
   }
+  let unpinned: Unpinned | null = null;
   for (const tag of findTagsAmong(text, VIEW_TAGS, 0, end)) {
-    splices.push(...(tag.local === 'pane' ? paneSplices(text, tag, change) : selectionSplices(text, tag, change)));
+    if (tag.local === 'sheetView') unpinned = null;
+    else if (tag.local === 'pane') {
+      unpinned = unpinnedBy(tag, change);
+      splices.push(...paneSplices(text, tag, change));
+    } else if (unpinned === null) splices.push(...selectionSplices(text, tag, change));
+    else if (tag.attrs.get('pane') !== unpinned.was) splices.push({ at: tag.start, end: endOf(text, tag), insert: '' });
+    else splices.push(...selectionSplices(text, tag, change, unpinned.now));
   }
   if (change.axis === 'col') addAll(splices, columnSplices(text, end, change));
   return splices;
@@ -86,15 +94,51 @@ export function followed(ref: string, change: LineChange): string | null {
   return cellRef(row, col);
 }
 
+/** The main part of a window whose last pinned row or column went: of the others' selections none is left. */
+type Unpinned = { readonly was: string | null; readonly now: string | null };
+
+/** How many rows and columns are pinned once lines were put in among them, or taken out. */
+export function pinsAfter(pins: LineCounts, change: LineChange): LineCounts {
+  const counted = change.axis === 'row' ? 'rows' : 'cols';
+  const held = pins[counted];
+  if (change.at > held) return pins;
+  const now = change.insert ? held + change.count : held - (Math.min(held, lastLine(change)) - change.at + 1);
+  return { ...pins, [counted]: now };
+}
+
+function pinsIn({ attrs }: TagRecord): LineCounts {
+  const held = (split: string): number =>
+    attrs.get('state')?.includes('frozen') ? Number(attrs.get(split) ?? 0) || 0 : 0;
+  return { rows: held('ySplit'), cols: held('xSplit') };
+}
+
+function unpinnedBy(pane: TagRecord, change: LineChange): Unpinned | null {
+  const pins = pinsIn(pane);
+  const [was, now] = [mainPartOf(pins), mainPartOf(pinsAfter(pins, change))];
+  return was === now ? null : { was, now };
+}
+
+const PANE_ORDER = ['xSplit', 'ySplit', 'topLeftCell', 'activePane', 'state'];
+
 function paneSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
-  const splices: Splice[] = [];
   const split = change.axis === 'row' ? 'ySplit' : 'xSplit';
-  const frozen = tag.attrs.get('state')?.includes('frozen') ? Number(tag.attrs.get(split) ?? 0) || 0 : 0;
-  if (frozen !== 0 && change.at <= frozen) {
-    const now = change.insert ? frozen + change.count : frozen - (Math.min(frozen, lastLine(change)) - change.at + 1);
-    splices.push(...attrSplice(text, tag, split, String(now)));
+  const pins = pinsIn(tag);
+  const left = pinsAfter(pins, change);
+  const part = mainPartOf(left);
+  if (part === mainPartOf(pins)) {
+    const count = String(change.axis === 'row' ? left.rows : left.cols);
+    return [...(left === pins ? [] : attrSplice(text, tag, split, count)), ...topLeftSplices(text, tag, change)];
   }
-  return [...splices, ...topLeftSplices(text, tag, change)];
+  // Excel repairs a file whose pane holds nothing.
+  if (part === null) return [{ at: tag.start, end: endOf(text, tag), insert: '' }];
+  const corner = parseRef(followed(tag.attrs.get('topLeftCell') ?? '', change));
+  const main = corner && mainCorner(left, corner);
+  const changes = new Map([
+    [split, null],
+    ['topLeftCell', main && cellRef(main.row, main.col)],
+    ['activePane', part],
+  ]);
+  return [{ at: tag.start, end: tag.end, insert: tagWith(text.slice(tag.start, tag.end), changes, PANE_ORDER) }];
 }
 
 function topLeftSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
@@ -126,10 +170,21 @@ export function chosenAfter({ activeCell, sqref, block }: Chosen, change: LineCh
 
 const SELECTION_ORDER = ['pane', 'activeCell', 'activeCellId', 'sqref'];
 
-function selectionSplices(text: string, tag: TagRecord, change: LineChange): readonly Splice[] {
+/** `part` is the part of the window that it is of now. */
+function selectionSplices(
+  text: string,
+  tag: TagRecord,
+  change: LineChange,
+  part = tag.attrs.get('pane') ?? null,
+): readonly Splice[] {
   const { attrs } = tag;
+  const written = (changes: ReadonlyMap<string, string | null>): Splice => ({
+    at: tag.start,
+    end: tag.end,
+    insert: tagWith(text.slice(tag.start, tag.end), changes, SELECTION_ORDER),
+  });
   // The first cell of a part of the window stays that.
-  if (!attrs.has('activeCell') && !attrs.has('sqref')) return [];
+  if (!attrs.has('activeCell') && !attrs.has('sqref')) return [written(new Map([['pane', part]]))];
   const was = {
     activeCell: attrs.get('activeCell') ?? 'A1',
     sqref: attrs.get('sqref') ?? 'A1',
@@ -138,12 +193,13 @@ function selectionSplices(text: string, tag: TagRecord, change: LineChange): rea
   const now = chosenAfter(was, change);
   const said = (name: string, value: string, usual: string): readonly [string, string][] =>
     attrs.has(name) || value !== usual ? [[name, value]] : [];
-  const changes = new Map([
+  const changes = new Map<string, string | null>([
+    ['pane', part],
     ...said('activeCell', now.activeCell, 'A1'),
     ...said('activeCellId', String(now.block), '0'),
     ...said('sqref', now.sqref, 'A1'),
   ]);
-  return [{ at: tag.start, end: tag.end, insert: tagWith(text.slice(tag.start, tag.end), changes, SELECTION_ORDER) }];
+  return [written(changes)];
 }
 
 /** Columns move with their widths; inserted ones are like the column to their left, but never hidden. */

@@ -166,7 +166,12 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       cols(9, 1),
       /^Row 2 of "Figures" holds a cell that says it stands in another row/,
     ],
-    [data('', '', '<pane ySplit="1" state="frozen"/>'), rows(1, 2, false), /^Rows 1 to 2 are part of what is pinned/],
+    [data('', '', '<pane ySplit="1" state="frozen"/>'), rows(1, 2, false), null],
+    [
+      data('', '', '<sheetView topLeftCell="A4"><pane ySplit="1" state="frozen"/></sheetView>'),
+      rows(1, 2, false),
+      /^Rows 1 to 2 are part of what is pinned/,
+    ],
     [data('<row r="2"><c r="B2"><f t="array" ref="B2:B4">A2:A4</f></c></row>'), rows(2, 3, false), null],
     [
       data('<row r="2"><c r="B2"><f t="array" ref="B2:B4">A2:A4</f></c></row>'),

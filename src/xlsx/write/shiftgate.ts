@@ -11,7 +11,7 @@ import type { FormulaRecord, FormulaScan, SheetSpan } from '../formula/types.ts'
 import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
-import { parseRange, scanSheet } from '../read/sheet.ts';
+import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
 import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
@@ -89,8 +89,10 @@ export type ShiftBook = {
 
 /** Where a formula of the workbook stands. */
 export type FormulaPlace =
-  /** `ref` is null for a rule's or dropdown's formula, and says where a cell's stood as opened unless it was `typed` here. */
-  | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string | null; readonly typed?: true }
+  /** `ref` says where a cell's stood as opened, unless it was `typed` here. */
+  | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string; readonly typed?: true }
+  /** A rule's or a dropdown's. */
+  | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: null; readonly dropdown: boolean }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
   | { readonly kind: 'chart' | 'table'; readonly part: string };
@@ -172,13 +174,18 @@ const CHOOSES_CELLS: ReadonlyMap<string, string> = new Map(
 /** What was found in a list of formulas, for as long as that list is kept. */
 const choosers = new WeakMap<readonly BookFormula[], readonly FoundCall[]>();
 
-/** The formulas that choose the cells they read: those behind names, then the first of all others. */
+/**
+ * The formulas that choose the cells they read: those behind names, then the first of all others. A dropdown's is asked anew
+ * whenever its list is opened and stores no answer: it keeps none of them.
+ */
 function choosersIn(formulas: readonly BookFormula[]): readonly FoundCall[] {
   const known = choosers.get(formulas);
   if (known) return known;
   const isName = ({ where }: BookFormula): boolean => where.kind === 'name';
+  const isDropdown = ({ where }: BookFormula): boolean =>
+    where.kind === 'sheet' && where.ref === null && where.dropdown;
   const other = firstCall(
-    formulas.filter(formula => !isName(formula)),
+    formulas.filter(formula => !isName(formula) && !isDropdown(formula)),
     CHOOSES_CELLS,
   );
   const found = [...callsAmong(formulas.filter(isName), CHOOSES_CELLS), ...(other ? [other] : [])];
@@ -386,12 +393,14 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
 
 const columnsMove: Step = ({ text, change, S }) => (change.axis === 'row' || colsMove(text) ? null : columnsUnread(S));
 
+/** Pins of a window that was scrolled on are not the sheet's first lines. */
 const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
   if (change.insert || panesSet) return null;
   const pane = findTag(text, 'pane', 0, scan.data.start);
   if (!pane?.attrs.get('state')?.includes('frozen')) return null;
   const frozen = Number(pane.attrs.get(change.axis === 'row' ? 'ySplit' : 'xSplit') ?? 0) || 0;
-  return change.at <= frozen ? panesCut(S, change) : null;
+  const corner = parseRef(findTag(text, 'sheetView', 0, pane.start)?.attrs.get('topLeftCell') ?? 'A1');
+  return change.at <= frozen && corner?.[change.axis] !== 1 ? panesCut(S, change) : null;
 };
 
 /** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */

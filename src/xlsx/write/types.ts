@@ -21,10 +21,13 @@ export type { Splice };
 // ---- Cells ----
 
 /** What a cell holds when no formula is typed into it. */
-export type CellValue = PlainCellValue | SpeltNumber;
+export type CellValue = PlainCellValue | SpeltNumber | LookedText;
 
 /** A number as a macro put it in, spelt as Excel spells it. */
 type SpeltNumber = { readonly kind: 'n'; readonly v: number; readonly spelt?: string | null };
+
+/** A text with looks of its own inside it, and what a cell holds for it: stretches of words as the file has them. */
+type LookedText = { readonly kind: 's'; readonly v: string; readonly runs?: string };
 
 /** What a formula came to. */
 export type FormulaAnswer = Exclude<PlainCellValue, { readonly kind: 'blank' }>;

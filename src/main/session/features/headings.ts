@@ -35,13 +35,15 @@ export function linesOf({ prep }: SessionState, index: number, area: Area): read
 export function remarksIn({ prep }: SessionState, index: number, block: Area): ReadonlySet<number> {
   const remarks = new Set<number>();
   if (block.left === block.right) return remarks;
-  const kinds = new Map<number, string[]>();
+  const filled = new Set<number>();
   for (const [place, cell] of blockCells(prep, index, block)) {
     const kind = kindOf(cell);
+    if (kind === 'blank') continue;
     const row = Number.parseInt(place, 10);
-    if (kind !== 'blank') kinds.set(row, [...(kinds.get(row) ?? []), kind]);
+    if (filled.has(row) || kind !== 's') remarks.delete(row);
+    else remarks.add(row);
+    filled.add(row);
   }
-  for (const [row, [first, second]] of kinds) if (first === 's' && second === undefined) remarks.add(row);
   return remarks;
 }
 

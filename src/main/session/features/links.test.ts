@@ -182,7 +182,7 @@ test('links go along with cells that are copied, filled and dragged, and go with
   assert.equal(said(session.clear(0, blockNamed('A2:A3'))), 'done');
   assert.deepEqual(links(session), [SITE, 'A5:A7 https://a.b/||t|', 'A4 |Two!A1||Place', 'E5 https://a.b/||t|']);
   assert.equal(session.changes().length, before + 1);
-  assert.match(said(session.drag(0, blockNamed('A1'), blockNamed('H1'))), /^A1 has a link\. Moving cells/);
+  assert.match(said(session.drag(0, blockNamed('B1'), blockNamed('E5'))), /^E5 has a link\. Moving cells over one/);
   assert.equal(said(session.shiftLines(0, 'row', 1, 2, true)), 'done');
   assert.equal(links(session)[0], 'A3 https://a.b/||t|');
   keptAndBack(session);

@@ -216,10 +216,10 @@ test('a note goes along with its cell, in a box beside the new one, and back wit
     session.rail!.notesNow(0).map(({ ref, words }) => `${ref} ${words}`),
     ['B2 Check', 'D8 Check'],
   );
-  assert.match(
-    said(session.fill(0, blockNamed('C8:D8'), 'right')),
-    /^D8 has a note\. Filling cells over one is not built yet\.$/,
-  );
+  // A fill leaves notes where they are.
+  assert.equal(said(session.fill(0, blockNamed('C8:D8'), 'right')), 'done');
+  assert.equal(session.rail!.noteNow(0, 'D8')?.words, 'Check');
+  session.undo(session.changes()[0]!.id);
   const plain = session.copy(0, blockNamed('A1'));
   assert.ok(plain.ok);
   assert.equal(said(session.paste(0, blockNamed('D7:D9'), { text: plain.text })), 'done', 'nothing copied has a note');

@@ -9,8 +9,8 @@ import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import type { SiftState } from '../../../xlsx/rail/features/siftedrows.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import { areaText, holds, oneCell } from '../../../xlsx/read/areas.ts';
-import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
+import { areaText, holds, oneCell, sameArea } from '../../../xlsx/read/areas.ts';
+import type { Area, CellPlace, PartsMap } from '../../../xlsx/read/types.ts';
 import { OPERATORS } from '../../../xlsx/tools/sift.ts';
 import { hiddenRows, isEmpty, type SiftCell, settle } from '../../../xlsx/tools/sifting.ts';
 import { sortOrder } from '../../../xlsx/tools/sortorder.ts';
@@ -38,15 +38,30 @@ const CANNOT = 'A column of this sift keeps something this app cannot work out y
 
 // ---- The cells of a sift ----------------------------------------------------------------------------------------------------
 
+type ColumnRead = {
+  readonly index: number;
+  readonly column: Area;
+  readonly cells: ReadonlyMap<number, BlockCell>;
+};
+
+/**
+ * The column that the last menu was made of, by the parts that it was read from: they are others after every change. What is
+ * chosen there sifts by the same cells, and there may be half a million.
+ */
+const ofMenu = new WeakMap<PartsMap, ColumnRead>();
+
 /** The cells of one column under the headings, by row; in the colours that show where those are asked for. */
 function columnCells(
-  { prep }: SessionState,
+  session: SessionState,
   index: number,
   { top, left, bottom }: Area,
   colId: number,
   painted: boolean,
 ): ReadonlyMap<number, BlockCell> {
+  const { prep } = session;
   const column = { top: top + 1, left: left + colId, bottom, right: left + colId };
+  const known = ofMenu.get(session.overlay.parts);
+  if (known?.index === index && sameArea(known.column, column)) return known.cells;
   if (!painted) return drawnColumn(prep, index, column);
   return new Map(Array.from(paintedCells(prep, index, column), ([key, cell]) => [Number.parseInt(key, 10), cell]));
 }
@@ -331,6 +346,8 @@ function siftMenu(session: SessionState, key: SheetKey, place: CellPlace): SiftM
   const area = target === null ? withNewRows(session, index, found.area) : found.area;
   const colId = place.col - area.left;
   const cells = columnCells(session, index, area, colId, true);
+  const column = { top: area.top + 1, left: place.col, bottom: area.bottom, right: place.col };
+  ofMenu.set(session.overlay.parts, { index, column, cells });
   const rows = Array.from({ length: area.bottom - area.top }, (_, at) => cells.get(area.top + 1 + at));
   const heading = blockCells(session.prep, index, { ...area, bottom: area.top, left: place.col, right: place.col });
   const others = columns.filter(column => column.colId !== colId);

@@ -106,10 +106,15 @@ const newUuid = (session: SessionState): string => fromOutside(session, () => ra
 
 // ---- Putting things on ------------------------------------------------------------------------------------------------
 
+/** What every new thing is given alike. */
+export const signed = (session: SessionState): { readonly lang: string; readonly creation: string } => ({
+  lang: fromOutside(session, () => wordsLang(session)),
+  creation: `{${newUuid(session)}}`,
+});
+
 /** Puts a thing on: chosen, drawn and named as what the answer says. */
 export function putOn(session: SessionState, key: SheetKey, thing: NewThing): SessionAnswer {
-  const lang = fromOutside(session, () => wordsLang(session));
-  const { id, name } = railOf(session).putThing(key, { ...thing, lang, creation: `{${newUuid(session)}}` });
+  const { id, name } = railOf(session).putThing(key, { ...thing, ...signed(session) });
   return done(session, { relayout: true, thing: { id, name } });
 }
 

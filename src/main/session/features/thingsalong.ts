@@ -3,6 +3,7 @@
  * Cells have those that lie in them for the most part, as nobody places a picture to the pixel. One that a person fixed to the
  * sheet stays.
  */
+import { createHash } from 'node:crypto';
 import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
@@ -10,7 +11,7 @@ import { type Edges, markerAt, placeOf } from '../../../xlsx/things/edges.ts';
 import type { ThingAnchor, ThingPlace } from '../../../xlsx/things/types.ts';
 import { railOf } from '../steps.ts';
 import type { SessionState, SheetKey } from '../types.ts';
-import { type DrawnLines, linesNow, spanFrom } from './things.ts';
+import { type DrawnLines, linesNow, signed, spanFrom } from './things.ts';
 
 type Lying = {
   readonly thing: ThingNow;
@@ -101,14 +102,68 @@ export function moveWithCells(
   const lines = linesUnder(session, key);
   const going = lines ? lying(session, key, lines).filter(one => liesIn(one, from)) : [];
   for (const one of going) {
-    const { col, row } = one.edges;
-    // It goes with its own cell: the rows there may be of other heights.
-    const corner = markerAt(one.place.off.x, one.place.off.y, one.edges);
-    const [left, top] = [Math.max(from.left, corner.col + 1), Math.max(from.top, corner.row + 1)];
-    const by = { x: col(left + to.left - from.left) - col(left), y: row(top + to.top - from.top) - row(top) };
-    putAt(session, key, one, by, lines!, group);
+    putAt(session, key, one, distance(one, from, to), lines!, group);
   }
   return going.length > 0;
+}
+
+/**
+ * Pictures that lie in cells which are copied on their sheet are copied with them, as members of the change that `group` leads.
+ * What else lies there stays, and is named in what this says.
+ */
+export function copyWithCells(
+  session: SessionState,
+  key: SheetKey,
+  from: Area,
+  to: Area,
+  group: number,
+): { readonly any: boolean; readonly said: string | null } {
+  const rail = railOf(session);
+  const lines = linesUnder(session, key);
+  const there = lines ? lying(session, key, lines).filter(one => liesIn(one, from)) : [];
+  if (there.length === 0) return { any: false, said: null };
+  const isOnce = to.bottom - to.top === from.bottom - from.top && to.right - to.left === from.right - from.left;
+  const mayPut = isOnce && (rail.lockStops(key, 'things', null) ?? rail.thingsProblem(key)) === null;
+  const stays: Lying[] = [];
+  for (const one of there) {
+    const picture = mayPut && one.thing.kind === 'picture' ? rail.pictureAt(key, one.thing.id) : null;
+    if (picture === null) {
+      stays.push(one);
+      continue;
+    }
+    const { bytes, ext, turn, like } = picture;
+    const { off, ext: size } = one.place;
+    const { x, y } = distance(one, from, to);
+    const corner = markerAt(Math.max(0, off.x + x), Math.max(0, off.y + y), one.edges);
+    const hash = createHash('sha256').update(bytes).digest('hex');
+    const thing = {
+      type: 'picture' as const,
+      anchor: lines!.sized(corner, size),
+      image: { hash, ext, bytes, ...(turn && { turn }) },
+      ...(like === undefined ? {} : { like }),
+    };
+    rail.putThing(key, { ...thing, ...signed(session) }, group);
+  }
+  const [first, ...others] = stays;
+  const which = first && `${calledThing(first.thing)}${others.length === 0 ? '' : ` and ${others.length} more`}`;
+  const why = isOnce
+    ? 'only pictures are copied with their cells'
+    : 'pictures are copied with cells that are pasted once';
+  const said = which
+    ? `${which} ${others.length === 0 ? 'stays' : 'stay'} where ${others.length === 0 ? 'it is' : 'they are'}: ${why}.`
+    : null;
+  return { any: stays.length < there.length, said };
+}
+
+/** How far a thing goes with its own cell: the rows there may be of other heights. */
+function distance(
+  { edges: { col, row }, place: { off }, edges }: Lying,
+  from: Pick<Area, 'top' | 'left'>,
+  to: Pick<Area, 'top' | 'left'>,
+): { readonly x: number; readonly y: number } {
+  const corner = markerAt(off.x, off.y, edges);
+  const [left, top] = [Math.max(from.left, corner.col + 1), Math.max(from.top, corner.row + 1)];
+  return { x: col(left + to.left - from.left) - col(left), y: row(top + to.top - from.top) - row(top) };
 }
 
 /** A sheet's lines, where anything lies over them. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import test from 'node:test';
+import { savedAgain, typedBook } from '../../../../test/everyday.ts';
 import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
 import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
@@ -9,6 +10,7 @@ import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
 import type { Session } from '../index.ts';
 import { keepJournal, putBack } from '../putback.ts';
+import { railOf } from '../steps.ts';
 
 const SHEET =
   '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheetData/></worksheet>';
@@ -65,20 +67,48 @@ test('a conversation goes its way, each refusal in its sentence', context => {
   assert.deepEqual(messages(session), []);
 });
 
-test('cells are not copied with a comment or over one, and the refusal names a way that is open', context => {
-  const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: 'Ada' });
+test('a copied cell takes its conversation along, under ids of its own, and never over another', context => {
+  const session = typedBook(context, { A1: '7', B2: '7' });
   session.comment(0, cellNamed('B2'), 'Hello');
-  for (const [from, to, why] of [
-    ['B2', 'C5', 'B2 has a comment. Copying cells with comments is not built yet: paste the values only.'],
-    ['A1', 'B2', 'B2 has a comment. Copying cells over one is not built yet: paste the values only.'],
-  ] as const) {
-    session.type(0, cellNamed(from), '7');
+  session.comment(0, cellNamed('B2'), 'Reply');
+  const pasted = (from: string, to: string, how = 'all') => {
     const copy = session.copy(0, blockNamed(from));
-    assert.ok(copy.ok);
-    assert.equal(said(session.paste(0, blockNamed(to), { text: copy.text })), why);
-    assert.equal(said(session.paste(0, blockNamed(to), { how: 'values', text: copy.text })), 'done');
+    return copy.ok ? session.paste(0, blockNamed(to), { text: copy.text, how }) : copy;
+  };
+  assert.equal(said(pasted('B2', 'C5')), 'done');
+  assert.equal(said(pasted('A2:XFD2', 'A8')), 'done');
+  for (const [from, to, why] of [
+    ['A1', 'B2', 'B2 has a comment. Copying cells over one is not built yet: paste the values only.'],
+    [
+      'B2',
+      'D1:D2',
+      'B2 has a comment. Pasting cells with comments more than once over is not built yet: paste them once.',
+    ],
+  ] as const) {
+    assert.equal(said(pasted(from, to)), why);
+    assert.equal(said(pasted(from, to, 'values')), 'done');
   }
-  assert.equal(messages(session).length, 1);
+  // A fill leaves comments where they are, on either side.
+  assert.equal(said(session.fill(0, blockNamed('B1:B3'), 'down')), 'done');
+  assert.equal(said(session.autofill(0, blockNamed('B2'), blockNamed('B2:B4'))), 'done');
+
+  const wordsAt = (one: Session, ref: string) => {
+    const found = one.threadAt(0, cellNamed(ref));
+    return found.ok ? found.thread?.messages.map(({ author, words }) => `${author}: ${words}`) : null;
+  };
+  for (const one of [session, savedAgain(context, session)]) {
+    for (const ref of ['B2', 'C5', 'B8']) assert.deepEqual(wordsAt(one, ref), ['Ada: Hello', 'Ada: Reply'], ref);
+    assert.equal(railOf(one).threadsNow(0).length, 3);
+    const ids = railOf(one)
+      .threadsNow(0)
+      .flatMap(({ id, replies }) => [id, ...replies.map(reply => reply.id)]);
+    assert.equal(new Set(ids).size, 6);
+  }
+  // Those who wrote stay known with the copy alone.
+  for (const { id, what } of session.changes()) if (/omment/.test(what ?? '')) session.undo(id);
+  assert.deepEqual(wordsAt(session, 'C5'), ['Ada: Hello', 'Ada: Reply']);
+  assert.ok(session.undoAll().ok);
+  assert.equal(railOf(session).threadsNow(0).length, 0);
 });
 
 test('replies go back one at a time, and come again as they were', context => {
@@ -121,15 +151,15 @@ test('a conversation comes back after a stop with the same ids, times and names'
   assert.equal(textOf(again!), textOf(session));
 });
 
-test('a comment is called one in a saved workbook too, where it keeps its cell from being moved', context => {
+test('a comment is called one in a saved workbook too, where it keeps others from its cell', context => {
   const folder = folderFor(context);
   const session = sessionOver(join(folder, 'Talk.xlsx'), BOOK, { userName: 'Ada' });
   assert.ok(session.comment(0, cellNamed('B2'), 'Agreed?').ok && session.save().saved);
   const again = sessionOver(join(folder, 'Again.xlsx'), readFileSync(session.path));
   for (const one of [session, again]) {
     assert.equal(
-      said(one.drag(0, blockNamed('B2'), blockNamed('B9'))),
-      'B2 has a comment. Moving cells with comments is not built yet.',
+      said(one.drag(0, blockNamed('B9'), blockNamed('B2'))),
+      'B2 has a comment. Moving cells over one is not built yet: take it away first.',
     );
   }
 });

@@ -9,6 +9,7 @@ import type { Today } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
 import { cellRef, covers, meets, oneCell } from '../areas.ts';
 import { type CellQuestion, cellProblem, leftForReach, reachedProblem } from '../checks.ts';
+import { contentAt } from '../contents.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { figuresProblem, looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
@@ -37,6 +38,8 @@ export class CellChecks {
   readonly #reaching: SheetCell[] = [];
   /** Joined cells that the block holds whole: they take a look like any others. */
   readonly #joined: readonly Area[];
+  /** The heading rows of tables that the block meets. */
+  readonly #headings: readonly Area[];
   /** What a cell is asked that is given another look, and one of those joined. */
   readonly #askedOfLook: CellQuestion;
   readonly #askedOfJoined: CellQuestion;
@@ -49,6 +52,10 @@ export class CellChecks {
     const joined = part === null ? [] : rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
     this.#joined = joined.filter(one => covers(area, one));
     const merged = joined.length > 0;
+    const tables = part === null ? [] : rail.ask.tablesOn(rail, part);
+    this.#headings = tables.flatMap(table =>
+      table.header && meets(table.area, area) ? { ...table.area, bottom: table.area.top } : [],
+    );
     this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
     this.#askedOfLook = { ...this.#asked, lockedCell: false, content: false };
     this.#askedOfJoined = { ...this.#askedOfLook, merged: false };
@@ -67,6 +74,15 @@ export class CellChecks {
     if (!made.ok) return this.#refused(made.why);
     this.#reach(row, col);
     return made;
+  }
+
+  /** Whether this is what a table's heading says already, to the letter: then it is left as it is. */
+  saysHeading(row: number, col: number, { input, copied }: CellWanted): boolean {
+    const heads = areaAt(this.#headings, row, col) !== undefined;
+    if (!heads || copied?.kind === 'f') return false;
+    const said = copied ? String(copied.v ?? '') : input?.replaceAll('\r\n', '\n');
+    const { shown } = contentAt(this.#rail, this.#sheet, row, col);
+    return shown.kind === 's' && shown.v === said;
   }
 
   /** Why a cell cannot be emptied. */

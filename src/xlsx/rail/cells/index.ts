@@ -1,7 +1,6 @@
 /** What the room of cells adds to the rail. */
 import type { RailState } from '../types/state.ts';
 import { aloneMembers } from './alone.ts';
-import { besideMembers } from './beside.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';
 import { namesThereMembers } from './namesthere.ts';
@@ -16,6 +15,5 @@ export const cellsMembers = (rail: RailState) => ({
   ...pasteMembers(rail),
   ...moveMembers(rail),
   ...piecesMembers(rail),
-  ...besideMembers(rail),
   ...namesThereMembers(rail),
 });

@@ -8,8 +8,10 @@ import { EVERY_CELL } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { contentAt, lookOf } from '../contents.ts';
+import { blockProblem, carryBlock } from '../features/carried.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { putNamesMoved } from '../features/names.ts';
+import { moveRules, rulesStay } from '../features/rulemoves.ts';
 import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -107,11 +109,14 @@ function moveCells(
   const sourcePart = sheetInfo(rail, source)?.part as string;
   const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
   const beside = across
-    ? (besideCells(rail, source, sourcePart, [leaves], leaves) ?? besideCells(rail, target, part, [takes], null))
-    : besideCells(rail, source, part, [leaves, takes], leaves);
+    ? (besideCells(rail, sourcePart, [leaves], leaves) ?? besideCells(rail, part, [takes], null))
+    : besideCells(rail, part, [leaves, takes], leaves);
   const joined = joinedWithin(rail, sourcePart, leaves);
+  const block = { from: leaves, landed: takes, dr, dc, source, target };
   const problem =
     beside ??
+    blockProblem(rail, block) ??
+    rulesStay(rail, block) ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
     joinsProblem(rail, target, joined.map(moved));
   if (problem) return refuse(problem);
@@ -121,7 +126,7 @@ function moveCells(
   if (!taken.ok) return taken;
   const group = nextId(rail);
   const members = new Members(rail, group, { everyLook: taken.looks });
-  const rewrites = rewritesFor(rail, { ...cells, from: leaves, landed: takes });
+  const rewrites = rewritesFor(rail, block);
   if (!rewrites.ok) return rewrites;
   const refused = gather(rail, members, cells, rewrites, today);
   if (refused !== null) return refuse(refused);
@@ -158,6 +163,8 @@ function moveCells(
       members.put();
       putJoins(rail, { sheet: target, part, group }, joined.map(moved));
       putNamesMoved(rail, rewrites.names, group);
+      carryBlock(rail, block, group);
+      moveRules(rail, block, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );

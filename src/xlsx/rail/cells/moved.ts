@@ -9,6 +9,7 @@ import { type BlockMove, moveAcrossFormula, moveFormula } from '../../write/refs
 import { sameName, writtenName } from '../../write/sheetnames.ts';
 import { startUpper } from '../../write/shiftwords.ts';
 import { areaRef, cellRef, inArea, meets, oneCell } from '../areas.ts';
+import { formulasStaying } from '../features/rulemoves.ts';
 import { asInFile, type FormulaRun, formulasOf, readFrom, runOf } from '../formularuns.ts';
 import { cellOf } from '../frame.ts';
 import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
@@ -103,8 +104,9 @@ function heldProblem(rail: RailState, move: CellMove, rewritten: Rewriter): stri
 }
 
 /** Rules for colours and on what may be typed, and sparklines, which read cells without standing in one. */
-function ruleProblem(rail: RailState, rewritten: Rewriter): string | null {
-  for (const { sheet, name, text } of ruleFormulas(rail)) {
+function ruleProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
+  const staying = (sheet: SheetKey, part: string) => (sheet === move.source ? formulasStaying(rail, part, move) : null);
+  for (const { sheet, name, text } of ruleFormulas(rail, staying)) {
     const { bad, changed, split } = rewritten(text, sheet, false);
     if (bad || changed || split) {
       return `A rule on "${name}" (one that colours cells, or limits what is typed) reads these cells. Moving cells it reads is not built yet.`;
@@ -121,7 +123,7 @@ const unread = (where: string): string =>
 /** Everything that a move rewrites, or the first thing that keeps the cells where they are. */
 export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal {
   const rewritten = rewriterOf(rail, move);
-  const early = heldProblem(rail, move, rewritten) ?? ruleProblem(rail, rewritten) ?? whatIfProblem(rail, move);
+  const early = heldProblem(rail, move, rewritten) ?? ruleProblem(rail, move, rewritten) ?? whatIfProblem(rail, move);
   if (early) return { ok: false, why: early };
   const names = namesMoved(rail, rewritten);
   if (typeof names === 'string') return { ok: false, why: names };

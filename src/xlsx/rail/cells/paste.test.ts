@@ -294,19 +294,15 @@ test('what stands beside cells keeps them where they are', () => {
   const cases: readonly (readonly [after: string, sentence: RegExp])[] = [
     ['<mergeCells><mergeCell ref="A2:B2"/></mergeCells>', /^A2:B2 is a merged area/],
     [
-      '<conditionalFormatting sqref="A1:A9"><cfRule type="top10" priority="1" rank="1"/></conditionalFormatting>',
-      /^A1:A9 has a rule that colours/,
+      '<conditionalFormatting sqref="A2"><cfRule type="expression" priority="1"><formula>B2&gt;1</formula></cfRule></conditionalFormatting>',
+      /^A2 has a rule that colours cells, and that reads/,
     ],
-    [
-      '<dataValidations><dataValidation type="whole" sqref="A5"><formula1>1</formula1></dataValidation></dataValidations>',
-      /^A5 has a rule on what/,
-    ],
-    ['<hyperlinks><hyperlink ref="A2" location="One!A9"/></hyperlinks>', /^A2 has a link/],
+    ['<hyperlinks><hyperlink ref="A5" location="One!A9"/></hyperlinks>', /^A5 has a link\. Moving cells over one/],
     [
       ext(
-        '<x14:conditionalFormattings><x14:conditionalFormatting><x14:cfRule type="dataBar"/><xm:sqref>A2:A3</xm:sqref></x14:conditionalFormatting></x14:conditionalFormattings>',
+        '<x14:sparklineGroups><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>One!J1:J3</xm:f><xm:sqref>A2</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups>',
       ),
-      /^A2:A3 has a rule that colours/,
+      /^A2 has a sparkline/,
     ],
     [
       '<conditionalFormatting sqref="J1"><cfRule type="expression" priority="1"><formula>A2&gt;1</formula></cfRule></conditionalFormatting>',

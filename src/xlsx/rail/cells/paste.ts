@@ -307,7 +307,8 @@ function gather(
       if (item === null) continue;
       const { value, input, typed, lenient, look = null } = item;
       const [row, col] = [area.top + down, area.left + across];
-      const holds = value !== undefined || input !== undefined;
+      const given = value !== undefined || input !== undefined;
+      const holds = given && !checks.saysHeading(row, col, { input, copied: value });
       if (!holds && look === null) continue;
       if (!holds && looksLocked) return refuse(looksLocked);
       // A workbook whose formats cannot be added to takes only what looks as the cell does.

@@ -22,6 +22,21 @@ import { linksOn, linksProblem, setLink } from './links.ts';
 import { notesNow, notesProblem, noteToCarry } from './notes.ts';
 import { threadsNow, threadsProblem } from './threads.ts';
 
+/** Where a cell went, and from which sheet to which: null for one that is no more, undefined for one that stays. */
+type CellsWent = {
+  readonly source: SheetKey;
+  readonly target: SheetKey;
+  readonly at: (cell: CellPlace) => CellPlace | null | undefined;
+};
+
+/** A block cut on one sheet and where it lands, maybe on another. */
+type BlockWent = {
+  readonly source: SheetKey;
+  readonly target: SheetKey;
+  readonly from: Area;
+  readonly landed: Area;
+};
+
 /** Where the lines of a block went, null for one that is no more. Those not named stay. */
 type LinesWent = {
   readonly block: Area;
@@ -37,6 +52,11 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
   if (filled) {
     return `The formula in ${filled.ref} fills ${areaRef(filled.area)}, so these cells cannot change places. Copy them elsewhere as values first.`;
   }
+  return standingProblem(rail, sheet, block, sheet);
+}
+
+/** The same of links, notes and conversations alone, which may go to another sheet. */
+function standingProblem(rail: RailState, sheet: SheetKey, block: Area, target: SheetKey): string | null {
   const inBlock = (cell: CellPlace): boolean => inArea(cell, block);
   const links = linksOn(rail, sheet).filter(({ area, ref }) =>
     area ? meets(area, block) : areasNamed(ref).some(one => meets(one, block)),
@@ -50,12 +70,35 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
   if (unread) return `${unread} has a note that could not be read, so it cannot go with its cell.`;
   const boxless = [...notes, ...threads].find(cell => boxAt(rail, sheet, cell) === null);
   return (
-    (links.length > 0 ? linksProblem(rail, sheet) : null) ??
-    (notes.length > 0 ? notesProblem(rail, sheet, true) : null) ??
-    (threads.length > 0 ? threadsProblem(rail, sheet, true) : null) ??
+    firstOn([sheet, target], one => (links.length > 0 ? linksProblem(rail, one) : null)) ??
+    firstOn([sheet, target], one => (notes.length > 0 ? notesProblem(rail, one, true) : null)) ??
+    firstOn([sheet, target], one => (threads.length > 0 ? threadsProblem(rail, one, true) : null)) ??
     (boxless ? `The box of ${boxless.ref}'s note could not be read, so it cannot go with its cell.` : null)
   );
 }
+
+const firstOn = (sheets: readonly SheetKey[], problem: (sheet: SheetKey) => string | null): string | null =>
+  sheets.reduce<string | null>((why, sheet) => why ?? problem(sheet), null);
+
+/** Why what stands on a block's cells cannot go with them to other cells, or what stands there already. */
+export function blockProblem(rail: RailState, { source, target, from, landed }: BlockWent): string | null {
+  const goes = (cell: CellPlace): boolean => source === target && inArea(cell, from);
+  const isOver = (cell: CellPlace): boolean => inArea(cell, landed) && !goes(cell);
+  const link = linksOn(rail, target).find(({ area, ref }) =>
+    area
+      ? meets(area, landed) && !(source === target && meets(area, from))
+      : areasNamed(ref).some(one => meets(one, landed)),
+  );
+  if (link) return over(link.ref, 'link');
+  const note = notesNow(rail, target).find(isOver);
+  if (note) return over(note.ref, 'note');
+  const thread = threadsNow(rail, target).find(isOver);
+  if (thread) return over(thread.ref, 'comment');
+  return standingProblem(rail, source, from, target);
+}
+
+const over = (ref: string, what: string): string =>
+  `${ref} has a ${what}. Moving cells over one is not built yet: take it away first.`;
 
 /** What one formula fills of several cells, some of the block's among them: its answers hold no place of their own. */
 function filledIn(rail: RailState, sheet: SheetKey, block: Area): { readonly ref: string; readonly area: Area } | null {
@@ -105,8 +148,50 @@ function boxAt(rail: RailState, sheet: SheetKey, { row, col }: CellPlace): NoteB
 export function carry(rail: RailState, sheet: SheetKey, went: LinesWent, group: number): void {
   if (went.to.size === 0) return;
   carryLinks(rail, sheet, went, group);
-  carryBoxed(rail, sheet, went, group, 'note', notesNow(rail, sheet), note => noteToCarry(rail, sheet, note));
-  carryBoxed(rail, sheet, went, group, 'thread', threadsNow(rail, sheet), thread => {
+  const { block, across, to } = went;
+  const at = (cell: CellPlace): CellPlace | null | undefined => {
+    const line = inArea(cell, block) ? to.get(across ? cell.col : cell.row) : undefined;
+    return line == null ? line : across ? { row: cell.row, col: line } : { row: line, col: cell.col };
+  };
+  carryNotes(rail, { source: sheet, target: sheet, at }, group);
+}
+
+/** The same for a block that was cut, and what stands on its cells. */
+export function carryBlock(rail: RailState, { source, target, from, landed }: BlockWent, group: number): void {
+  const [down, across] = [landed.top - from.top, landed.left - from.left];
+  const by = ({ top, left, bottom, right }: Area): Area => ({
+    top: top + down,
+    left: left + across,
+    bottom: bottom + down,
+    right: right + across,
+  });
+  const links = linksOn(rail, source).flatMap(({ area, target: to, location, tooltip, display }) =>
+    area && meets(area, from) ? { area, now: { target: to, location, tooltip, display } } : [],
+  );
+  for (const { area } of links) setLink(rail, source, area, null, group);
+  for (const { area, now } of links) {
+    const inside = common(area, from);
+    const rest = without(area, inside);
+    const stays =
+      source === target ? rest.flatMap(one => (meets(one, landed) ? without(one, common(one, landed)) : one)) : rest;
+    for (const one of stays) setLink(rail, source, one, now, group);
+    setLink(rail, target, by(inside), now, group);
+  }
+  const at = (cell: CellPlace) => (inArea(cell, from) ? { row: cell.row + down, col: cell.col + across } : undefined);
+  carryNotes(rail, { source, target, at }, group);
+}
+
+const common = (a: Area, b: Area): Area => ({
+  top: Math.max(a.top, b.top),
+  left: Math.max(a.left, b.left),
+  bottom: Math.min(a.bottom, b.bottom),
+  right: Math.min(a.right, b.right),
+});
+
+function carryNotes(rail: RailState, went: CellsWent, group: number): void {
+  const { source } = went;
+  carryBoxed(rail, went, group, 'note', notesNow(rail, source), note => noteToCarry(rail, source, note));
+  carryBoxed(rail, went, group, 'thread', threadsNow(rail, source), thread => {
     const { id, dT, personId, words, done, replies } = thread;
     return { id, dT, personId, words, done, replies };
   });
@@ -117,34 +202,37 @@ type Content<K extends keyof Boxed> = Omit<NonNullable<Boxed[K]['now']>, 'box'>;
 
 function carryBoxed<K extends keyof Boxed, Cell extends CellPlace & { readonly ref: string }>(
   rail: RailState,
-  sheet: SheetKey,
-  { block, across, to }: LinesWent,
+  { source, target, at }: CellsWent,
   group: number,
   kind: K,
   cells: readonly Cell[],
   contentOf: (cell: Cell) => Content<K>,
 ): void {
-  const part = sheetInfo(rail, sheet)?.part ?? '';
-  const entryOf = (ref: string): NoteEntry | ThreadEntry | null =>
+  const entryOf = (sheet: SheetKey, ref: string): NoteEntry | ThreadEntry | null =>
     kind === 'note' ? entryAt(rail, 'note', `nt:${sheet}:${ref}`) : entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
-  const made = new Map<string, CellPlace & { readonly now: object | null; readonly from: string }>();
-  const going = cells.filter(cell => inArea(cell, block) && to.get(across ? cell.col : cell.row) !== undefined);
-  for (const { row, col, ref } of going) made.set(ref, { row, col, now: null, from: ref });
-  for (const cell of going) {
-    const line = to.get(across ? cell.col : cell.row);
-    if (line == null) continue;
-    const [row, col] = across ? [cell.row, line] : [line, cell.col];
-    const box = boxBy(boxAt(rail, sheet, cell)!, row - cell.row, col - cell.col);
-    made.set(cellRef(row, col), { row, col, now: { ...contentOf(cell), box }, from: cell.ref });
+  type Made = CellPlace & { readonly sheet: SheetKey; readonly now: object | null; readonly from: string };
+  const made = new Map<string, Made>();
+  const set = (one: Made): void => void made.set(`${one.sheet}:${cellRef(one.row, one.col)}`, one);
+  const going = cells.flatMap(cell => {
+    const place = at(cell);
+    return place === undefined ? [] : { cell, place };
+  });
+  for (const { cell } of going) set({ sheet: source, row: cell.row, col: cell.col, now: null, from: cell.ref });
+  for (const { cell, place } of going) {
+    if (place === null) continue;
+    const box = boxBy(boxAt(rail, source, cell)!, place.row - cell.row, place.col - cell.col);
+    set({ sheet: target, ...place, now: { ...contentOf(cell), box }, from: cell.ref });
   }
   if (made.size === 0) return;
-  const numbers = manyNumbers(rail, part);
-  const entries = Array.from(made, ([ref, { row, col, now, from }]) => {
-    const under = entryOf(ref);
+  const partOf = (sheet: SheetKey): string => sheetInfo(rail, sheet)?.part ?? '';
+  const numbers = manyNumbers(rail, partOf(target));
+  const entries = Array.from(made.values(), ({ sheet, row, col, now, from }) => {
+    const ref = cellRef(row, col);
+    const under = entryOf(sheet, ref);
     const { serial, block: own } = now ? numbers() : { serial: under?.serial ?? null, block: under?.block ?? null };
-    const common = { sheet, part, ref, row, col, now, serial, block: own, group };
-    const source = entryOf(from);
-    return { ...common, kind, ...(source?.kind === 'thread' ? { person: source.person } : {}) };
+    const common = { sheet, part: partOf(sheet), ref, row, col, now, serial, block: own, group };
+    const was = entryOf(source, from);
+    return { ...common, kind, ...(was?.kind === 'thread' ? { person: was.person } : {}) };
   });
   for (const entry of entries) put(rail, { ...entry, id: nextId(rail) } as unknown as Boxed[K]);
 }

@@ -14,7 +14,7 @@ import type { EntryRule } from '../../tools/types.ts';
 import { elementText, withElement } from '../../write/sheetxml.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { withColon } from '../../write/splice.ts';
-import { areaRef, meets } from '../areas.ts';
+import { areaRef } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { formulaContext } from '../cells/typing.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
@@ -175,11 +175,6 @@ function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWant
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const now = rulesNow(rail, part);
-  if (now.some(rule => rule.ext && rule.areas.some(one => meets(one, area)))) {
-    return refuse(
-      'A cell here has a rule Excel keeps in a form of its own (a list from another sheet). Change it in Excel.',
-    );
-  }
   const wrong = wanted && ruleProblem(wanted);
   if (wrong) return refuse(wrong);
   const left = rulesWithout(now, area);

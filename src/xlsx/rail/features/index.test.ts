@@ -111,9 +111,10 @@ test('whole columns and rows: cells are written only where looks meet', () => {
     [[3, 3, { italic: true }, 'FFFF00']],
   );
   assert.equal(
-    said(format(all, 'C:C', 'border', 'all:thin:auto')),
-    'A line on whole rows or columns is not built yet. Choose the cells in them instead.',
+    said(format(all, 'C:C', 'tick', true)),
+    'A tick box on whole rows or columns is not built yet. Choose the cells in them instead.',
   );
+  assert.match(said(format(all, 'C:C', 'border', 'bottom:thin:auto')), /along the last row or column of the sheet/);
 });
 
 test('lines lie on one side only', () => {
@@ -139,9 +140,9 @@ test('several looks are one change, all of it or nothing', () => {
   assert.equal(rail.list().length, 0);
   const refused = rail.formatMany(0, area('A:A'), [
     ['bold', true],
-    ['wrap', true],
+    ['tick', true],
   ]);
-  assert.equal(said(refused), 'Wrapping on whole rows or columns is not built yet. Choose the cells in them instead.');
+  assert.match(said(refused), /^A tick box on whole rows or columns is not built yet/);
   assert.equal(rail.list().length, 0);
 });
 
@@ -150,8 +151,8 @@ test('codes of one’s own are numbered as Excel numbers them, and a step of a d
   const idOf = (answer: Answer): unknown =>
     answer.ok && answer.entry && 'to' in answer.entry ? answer.entry.to : null;
   assert.equal(idOf(format(rail, 'A1', 'numFmtCode', '0.0 "kg"')), 164);
-  assert.equal(said(format(rail, 'A:A', 'numFmtCode', '0.0 "g"')).startsWith('A code of your own'), true);
-  assert.equal(idOf(format(rail, 'B1', 'numFmtCode', '0.0 "t"')), 165);
+  assert.equal(idOf(format(rail, 'D:D', 'numFmtCode', '0.0 "g"')), 165);
+  assert.equal(idOf(format(rail, 'B1', 'numFmtCode', '0.0 "t"')), 166);
   assert.equal(idOf(format(rail, 'C1', 'numFmtCode', '0.0 "kg"')), 164);
   assert.equal(rail.numberFormatAt(0, 1, 1).code, '0.0\\ "kg"');
   assert.ok(rail.decimals(0, area('A1'), { row: 1, col: 1 }, 1).ok);

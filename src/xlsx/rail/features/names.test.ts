@@ -111,7 +111,7 @@ test('names go with rows, columns and sheets, and stand among the others', () =>
     rail.namesNow().map(({ text }) => rail.nameShown(text)),
     ["'First one'!$B$3", "'First one'!$B$3"],
   );
-  assert.match(said(rail.deleteSheet(0)), /^The name Mine refers to "First one"/);
+  assert.match(said(rail.deleteSheet(0)), /^The name Rate refers to "First one"/);
   assert.equal(said(insert('col', 2)), 'done');
   assert.equal(answer(rail, 2, 4), 15);
   while (rail.list()[0]) assert.equal(rail.undoOrWhy(rail.list()[0]!.id), null);

@@ -29,7 +29,7 @@ import type { RailFeature, RailState } from '../types/state.ts';
 
 // ---- The notes now --------------------------------------------------------------------------------------------------
 
-export type NoteNow = {
+type NoteNow = {
   readonly ref: string;
   readonly row: number;
   readonly col: number;

@@ -68,6 +68,8 @@ type RulesCopied = {
   readonly swapped?: boolean;
   /** Looks alone were copied. */
   readonly looks?: boolean;
+  /** The cells were cut: what a formula that went to another sheet reads of them. */
+  readonly follow?: (text: string) => string;
 };
 
 type Cells = readonly (readonly Area[])[];
@@ -138,7 +140,9 @@ export function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied,
   const prefix = prefixOf(findTag(base(rail, part), 'sheetData')?.name ?? '');
   const isKnown = (item: string): boolean => prefixOf(readTag(item, 0)?.name ?? '') === prefix;
   const [rules, colours] = [rulesNow(rail, part), coloursNow(rail, part)];
-  const { written } = namesThere(rail, copied.from, sheet);
+  const there = namesThere(rail, copied.from, sheet);
+  const written = (text: string): string =>
+    there.written(copied.follow && literalItems(text) === null ? copied.follow(text) : text);
   const entryRules = elsewhereAs(ENTRIES, ({ formula1, formula2, ...rule }) => ({
     ...rule,
     formula1: formula1 && written(formula1),

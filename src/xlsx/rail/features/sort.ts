@@ -20,6 +20,7 @@ import { pivotHolds } from '../checks.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
 import { rowsKept, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
+import { stretchesOf } from '../lookedtexts.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { refuse } from '../state.ts';
@@ -111,7 +112,8 @@ function movable(content: CellContent): Movable {
 
 const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind &&
-  (a.kind === 'f' && b.kind === 'f' ? a.text === b.text : a.kind === 'f' || b.kind === 'f' || a.v === b.v);
+  (a.kind === 'f' && b.kind === 'f' ? a.text === b.text : a.kind === 'f' || b.kind === 'f' || a.v === b.v) &&
+  stretchesOf(a) === stretchesOf(b);
 
 type Sorted =
   | (Pasted & {

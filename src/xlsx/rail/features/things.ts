@@ -10,8 +10,9 @@ import { readRels } from '../../read/workbook.ts';
 import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { anchorIn, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
-import type { ImageTurn } from '../../things/images.ts';
+import { IMAGE_TYPES, type ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
+import { endOf } from '../../write/elements.ts';
 import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
 import { strictProblem, writablePart } from '../checks.ts';
@@ -240,7 +241,7 @@ export const imageOf = (rail: RailState, hash: string): ThingImage | null => ima
 
 /** A thing to be put on: it gets its number and its name here. */
 export type NewThing = Pick<ThingSpec, 'type' | 'lang' | 'creation' | 'anchor'> &
-  Partial<Pick<ThingSpec, 'prst' | 'words' | 'fill' | 'chart' | 'title'>> & {
+  Partial<Pick<ThingSpec, 'prst' | 'words' | 'fill' | 'chart' | 'title' | 'like'>> & {
     readonly image?: {
       readonly hash: string;
       readonly ext: string;
@@ -267,6 +268,7 @@ export function putThing(
   rail: RailState,
   key: SheetKey,
   thing: NewThing,
+  group?: number,
 ): { readonly ok: true; readonly entry: ThingEntry; readonly id: number; readonly name: string } {
   const part = partWithThings(rail, key);
   let highest = highestId(thingsOfFile(rail, part).text);
@@ -281,7 +283,11 @@ export function putThing(
     images(rail).set(hash, { bytes, ext, part: bytesPart(bytes) });
   }
   const held = image ? { hash: image.hash, ext: image.ext, ...(image.turn && { turn: image.turn }) } : null;
-  const now: ThingSpec = { type, id, name, creation, prst, words, fill, image: held, chart, title, lang, anchor };
+  const like = thing.like === undefined ? {} : { like: thing.like };
+  const now: ThingSpec = {
+    ...{ type, id, name, creation, prst, words, fill, image: held, chart, title, lang, anchor },
+    ...like,
+  };
   const made = nextId(rail);
   const entry: ThingEntry = {
     id: made,
@@ -293,9 +299,37 @@ export function putThing(
     order: made,
     made: true,
     now,
+    ...(group === undefined ? {} : { group }),
   };
   put(rail, entry);
   return { ok: true, entry, id, name };
+}
+
+type PictureTaken = Pick<NewThing, 'like'> & {
+  readonly bytes: Uint8Array;
+  readonly ext: string;
+  readonly turn?: ImageTurn;
+};
+
+/** What a copy of a picture shows, and how; null for one that names more than its image, or an image of another kind. */
+function pictureAt(rail: RailState, key: SheetKey, id: number): PictureTaken | null {
+  const made = thingNow(rail, key, id);
+  if (made) {
+    const image = made.image && imageOf(rail, made.image.hash);
+    if (!made.image || !image) return null;
+    const { turn } = made.image;
+    const { bytes, ext } = image;
+    return { bytes, ext, ...(turn && { turn }), ...(made.like === undefined ? {} : { like: made.like }) };
+  }
+  const { drawing, text, things } = thingsOfFile(rail, partWithThings(rail, key));
+  const thing = things.find(one => one.id === id && one.kind === 'picture');
+  if (!thing || drawing === null || ridsIn(text, thing.start, thing.end).size !== 1) return null;
+  const { pkg } = openedView(rail);
+  const image = readRels(pkg, drawing).get(thing.rid ?? '');
+  const ext = /\.(\w+)$/.exec(image?.target ?? '')?.[1]?.toLowerCase() ?? '';
+  const pic = findTag(text, 'pic', thing.start, thing.end);
+  if (!image || image.external || !pkg.has(image.target) || !IMAGE_TYPES.has(ext) || !pic) return null;
+  return { bytes: pkg.read(image.target), ext, like: text.slice(pic.start, endOf(text, pic)) };
 }
 
 /** A thing is something else now, or taken away for null. */
@@ -337,7 +371,8 @@ export const thingsMembers = (rail: RailState) => ({
   thingsSet: (part?: string) => thingsSet(rail, part),
   thingsOfFile: (part: string) => thingsOfFile(rail, part),
   thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
-  putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
+  putThing: (sheet: SheetKey, thing: NewThing, group?: number) => putThing(rail, sheet, thing, group),
+  pictureAt: (sheet: SheetKey, oid: number) => pictureAt(rail, sheet, oid),
   setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>
     setThing(rail, sheet, oid, now, group),
   mayLieAcross: (sheet: SheetKey, axis: 'row' | 'col', line: number) => mayLieAcross(rail, sheet, axis, line),

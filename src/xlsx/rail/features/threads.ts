@@ -5,7 +5,7 @@
  */
 import { byPlace } from '../../read/areas.ts';
 import { personsIn, threadsIn } from '../../read/threads.ts';
-import type { Person, Thread } from '../../read/types.ts';
+import type { CellPlace, Person, Thread } from '../../read/types.ts';
 import { commentsPart, withNotes } from '../../tools/noteswritten.ts';
 import {
   PERSON_REL,
@@ -17,7 +17,7 @@ import {
   placeholderWords,
   threadsPart,
 } from '../../tools/threads.ts';
-import type { MadeNote } from '../../tools/types.ts';
+import type { MadeNote, NoteBox } from '../../tools/types.ts';
 import { cellRef } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
@@ -194,6 +194,29 @@ function setThread(
   return { ok: true, entry };
 }
 
+type CarriedTo = CellPlace & { readonly key: SheetKey; readonly box: NoteBox };
+
+/** Puts a cell's conversation on another cell too, under ids of its own; everybody who wrote in it here is named with it. */
+function carryThread(
+  rail: RailState,
+  from: SheetKey,
+  ref: string,
+  { key, row, col, box }: CarriedTo,
+  idOf: () => string,
+  group: number,
+): void {
+  const thread = threadsNow(rail, from).find(one => one.ref === ref);
+  if (!thread) throw new Error(`rail: there is no comment at ${ref} to copy`);
+  const { dT, personId, words, done } = thread;
+  const id = idOf();
+  const replies = thread.replies.map(reply => ({ ...reply, id: idOf() }));
+  const made = entryAt(rail, 'thread', `tc:${from}:${ref}`);
+  const writers = made ? writersOf(made) : [];
+  for (const person of writers.length > 0 ? writers : [null]) {
+    setThread(rail, key, row, col, { id, dT, personId, words, done, replies, box }, person, group);
+  }
+}
+
 /**
  * The conversations changed on a sheet, made on its copy under its own ids, as members of the change that copies it. Each
  * goes through the states that it went through there: every one names somebody who wrote.
@@ -321,6 +344,8 @@ export const threadsMembers = (rail: RailState) => ({
   threadsProblem: (sheet: SheetKey) => threadsProblem(rail, sheet),
   setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
     setThread(rail, sheet, row, col, now, person),
+  carryThread: (from: SheetKey, ref: string, to: CarriedTo, idOf: () => string, group: number) =>
+    carryThread(rail, from, ref, to, idOf, group),
   personsNow: () => personsNow(rail),
   otherOn: (sheet: SheetKey, ref: string, what: 'note' | 'comment') => otherOn(rail, sheet, ref, what),
 });

@@ -13,14 +13,13 @@ import { rowAt } from '../../write/place.ts';
 import { elementText, withElement, withSheetView, withTabColor } from '../../write/sheetxml.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
-import { openedScan, scanOf, standardFont } from '../frame.ts';
+import { scanOf, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { KINDS, VIEW_KEYS } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
 import { coversMember, drop, inOrder, nextId, original, put, refuse, standsOn } from '../state.ts';
 import type { Accepted, EntryKey, Refusal, SheetKey, ViewEntry, ViewValues } from '../types/entries.ts';
 import type { RailFeature, RailState, SheetDraft } from '../types/state.ts';
-import { newestFirst } from '../words.ts';
 import { TABS_LOCKED } from './locks.ts';
 import { printer } from './paper.ts';
 
@@ -218,17 +217,7 @@ function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: n
   return Array.from({ length: last - first + 1 }, (_, at) => Math.round(sizeOf(first + at) * rail.dpr));
 }
 
-/** Rows or columns that the file's own panes hold in place were deleted while others stood in their place. */
-function panesBack(rail: RailState, { aspect, part, sheet }: ViewEntry): string | null {
-  const [was, now] = [openedScan, scanOf].map(scan => scan(rail, part).views.pane);
-  if (aspect !== 'panes' || !now?.state?.includes('frozen')) return null;
-  // Other programs say outright that no rows, or no columns, are held.
-  const cut = (['xSplit', 'ySplit'] as const).some(split => now[split] === 0 && was?.[split]);
-  return cut ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
-}
-
 export const viewFeature: RailFeature = {
-  undoProblem: { view: panesBack },
   writes: ['view'],
   sheetSteps: { view: (rail, _replay, sheet) => writeView(rail, sheet) },
 };

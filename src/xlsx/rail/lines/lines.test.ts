@@ -276,24 +276,32 @@ test('what an emptying took away goes back where it was, in whatever order', () 
   assert.deepEqual(sheetTexts(one), typed);
 });
 
-test('pins set here move and refuse like the file’s own, and rows unpinned here can be deleted', () => {
+test('pins set here move, shrink and go like the file’s own, and each comes back with its rows', () => {
   const pinned =
     '<worksheet><sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft"/></sheetView></sheetViews><sheetData/></worksheet>';
   const one = madeRail({ A: pinned });
-  const refused = '"A". Unpin rows and columns first.';
-  assert.ok(said(one.shiftLines(0, rows(1, 1, false))).endsWith(refused));
+  const first = one.shiftLines(0, rows(1, 1, false));
+  assert.equal(why(first), null);
+  assert.match(sheetTexts(one)[0]!, /<sheetView workbookViewId="0"><selection\/><\/sheetView>/);
+  one.undo(idOf(first));
   const chosen = { active: { row: 3, col: 1 }, sqref: 'A3' };
   const unpinned = one.viewChange(0, 'panes', single(chosen));
   const shift = one.shiftLines(0, rows(1, 1, false));
   assert.equal(why(shift), null);
-  assert.match(String(one.undoProblem(idOf(unpinned))), /newest first/);
+  assert.equal(one.undoProblem(idOf(unpinned)), null);
 
   assert.ok(
     one.viewChange(0, 'panes', pin({ ...chosen, how: 'here', top: 1, left: 1, visible: { rows: 9, cols: 9 } })).ok,
   );
-  assert.ok(said(one.shiftLines(0, rows(2, 1, false))).endsWith(refused));
   assert.equal(why(one.shiftLines(0, rows(2, 2))), null);
   assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
+  assert.equal(why(one.shiftLines(0, rows(2, 1, false))), null);
+  assert.match(sheetTexts(one)[0]!, /<pane ySplit="3" topLeftCell="A4"/);
+  const all = one.shiftLines(0, rows(1, 5, false));
+  assert.equal(why(all), null);
+  assert.match(sheetTexts(one)[0]!, /<sheetView workbookViewId="0"><selection\/><\/sheetView>/);
+  one.undo(idOf(all));
+  assert.match(sheetTexts(one)[0]!, /<pane ySplit="3" topLeftCell="A4"/);
 });
 
 test('only rows that hold something keep others from being put in before them', () => {
@@ -492,6 +500,35 @@ test('what stands at one of many places refuses all of them', () => {
   assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(7, 1)])), /^The array formula in B6 covers B6:B8/);
   assert.equal(shiftCheck(one.state, 0, [rows(2, 1), rows(6, 1), rows(9, 1)]), null);
   assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(1, 2000)])), /inserts up to 1,000 at a time/);
+});
+
+test('of what stands beside cells, dropdowns alone may choose the cells they read while rows go in', () => {
+  const sheet = (beside: string) => `<worksheet><sheetData/>${beside}</worksheet>`;
+  const later = (list: string) => sheet(`<extLst><ext>${list}</ext></extLst>`);
+  for (const [text, goes] of [
+    [
+      sheet(
+        '<dataValidations><dataValidation type="list" sqref="A1"><formula1>INDIRECT(B9)</formula1></dataValidation></dataValidations>',
+      ),
+      true,
+    ],
+    [
+      later(
+        '<x14:dataValidations><x14:dataValidation type="list"><x14:formula1><xm:f>OFFSET(B!$A$1,1,0)</xm:f></x14:formula1><xm:sqref>A1</xm:sqref></x14:dataValidation></x14:dataValidations>',
+      ),
+      true,
+    ],
+    [
+      sheet(
+        '<conditionalFormatting sqref="A1"><cfRule type="expression" priority="1"><formula>INDIRECT(B9)</formula></cfRule></conditionalFormatting>',
+      ),
+      false,
+    ],
+  ] as const) {
+    const answer = said(madeRail({ A: text, B: {} }).shiftLines(0, rows(5, 1)));
+    if (goes) assert.equal(answer, 'done');
+    else assert.match(answer, /^The formula in a rule or dropdown on "A" uses INDIRECT/);
+  }
 });
 
 test('a formula that was emptied is not said to stand in the way of rows', () => {

@@ -3,10 +3,11 @@
  * own of its kind does when lines are inserted or deleted; where those refuse it, one made here refuses in the same words.
  */
 import { parseFormula } from '../../formula/references.ts';
-import { blockOf, unlessA1 } from '../../read/panes.ts';
-import { parseRange } from '../../read/sheet.ts';
+import { blockOf, mainCorner, mainPartOf, unlessA1 } from '../../read/panes.ts';
+import { parseRange, parseRef } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
+import { placeRef } from '../../read/view.ts';
 import { areaOfTable } from '../../things/summary.ts';
 import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
@@ -15,7 +16,7 @@ import type { EntryRule, SiftColumn } from '../../tools/types.ts';
 import { anchoredText } from '../../write/formulaelements.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../../write/refshift.ts';
 import { type HeldBy, isInWay, isShortened } from '../../write/shiftanchors.ts';
-import { chosenAfter, followed, movedSqref } from '../../write/shiftaround.ts';
+import { chosenAfter, followed, movedSqref, pinsAfter } from '../../write/shiftaround.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
 import { pivotInWay } from '../../write/shiftpivots.ts';
 import { anchoredProblem, movedItem, withFormulas } from '../../write/shiftrules.ts';
@@ -462,7 +463,8 @@ export const view: Placed<ViewEntry> = {
   refuses: (entry, lines) => {
     const { here, change } = lines;
     if (!here || change.insert || entry.aspect !== 'panes') return null;
-    return change.at <= pinnedOn(entry.value, change) ? panesCut(quoted(lines), change) : null;
+    const scrolled = (parseRef(entry.value.topLeft) ?? { row: 1, col: 1 })[change.axis] > 1;
+    return scrolled && change.at <= pinnedOn(entry.value, change) ? panesCut(quoted(lines), change) : null;
   },
   copied: onCopy,
 };
@@ -472,22 +474,31 @@ const pinnedOn = ({ kind, rows, cols }: PaneSetting, { axis }: LineChange): numb
   kind === 'pin' ? (axis === 'row' ? rows : cols) : 0;
 
 function panesAfter(setting: PaneSetting, change: LineChange): PaneSetting {
-  const pinned = pinnedOn(setting, change);
-  const grown = change.insert && change.at <= pinned ? change.count : 0;
-  const [rows, cols] = change.axis === 'row' ? [grown, 0] : [0, grown];
-  const { pane } = setting;
+  const { kind, pane } = setting;
   const ref = (cell: string | null): string | null => cell && (followed(cell, change) ?? cell);
+  const left = kind === 'pin' ? pinsAfter(setting, change) : setting;
+  const held = { rows: left.rows, cols: left.cols };
+  const [was, part] = [mainPartOf(setting), mainPartOf(held)];
+  const corner = parseRef(ref(pane?.topLeftCell ?? null));
+  // With the last pinned row or column the parts beside it go: only the main one's selection is left.
+  const selections =
+    was === part
+      ? setting.selections
+      : setting.selections.flatMap(selection => (selection.pane === was ? { ...selection, pane: part } : []));
   return {
     ...setting,
-    rows: setting.rows + rows,
-    cols: setting.cols + cols,
-    pane: pane && {
-      ...pane,
-      ySplit: pane.ySplit && pane.ySplit + rows,
-      xSplit: pane.xSplit && pane.xSplit + cols,
-      topLeftCell: ref(pane.topLeftCell),
-    },
-    selections: setting.selections.map(selection => {
+    ...held,
+    kind: part === null ? null : kind,
+    pane:
+      part === null || pane === null
+        ? null
+        : {
+            ...pane,
+            ...(kind === 'pin' ? { ySplit: held.rows || null, xSplit: held.cols || null } : {}),
+            topLeftCell: was === part || corner === null ? ref(pane.topLeftCell) : placeRef(mainCorner(held, corner)),
+            activePane: was === part ? pane.activePane : part,
+          },
+    selections: selections.map(selection => {
       const { activeCell, sqref } = selection;
       if (activeCell === null && sqref === null) return selection;
       const now = chosenAfter(

@@ -2,7 +2,7 @@
 import type { Area } from '../../read/types.ts';
 import { growArea } from '../../write/refshift.ts';
 import type { BorderLine } from '../../write/types.ts';
-import { MAX_COL, MAX_ROW, sameArea } from '../areas.ts';
+import { MAX_COL, MAX_ROW, sameArea, wholeKind } from '../areas.ts';
 import { sameValue } from '../samevalue.ts';
 import type { FormatEntry, LineChange, LinePiece } from '../types/entries.ts';
 
@@ -59,32 +59,58 @@ export function facingStrips(area: Area, which: LineAlong): readonly { readonly 
 const isOnSheet = ({ top, left, bottom, right }: Area): boolean =>
   top >= 1 && left >= 1 && bottom <= MAX_ROW && right <= MAX_COL;
 
-// ---- Rows and columns put in or taken out -----------------------------------------------------------------------------------
+// ---- A border in pieces ---------------------------------------------------------------------------------------------------------
 
-/** Up to nine blocks whose cells have the same sides each. */
-function cellsAlike({ top, left, bottom, right }: Area): readonly Area[] {
-  const parts = (first: number, last: number): (readonly [number, number])[] =>
-    last - first < 2
-      ? first === last
-        ? [[first, first]]
-        : [
-            [first, first],
-            [last, last],
-          ]
-      : [
-          [first, first],
-          [first + 1, last - 1],
-          [last, last],
-        ];
-  return parts(top, bottom).flatMap(([from, to]) =>
-    parts(left, right).map(([first, last]) => ({ top: from, left: first, bottom: to, right: last })),
-  );
+/** Its first line, its last, and those between them. */
+function parts(first: number, last: number): readonly (readonly [number, number])[] {
+  if (first === last) return [[first, last]];
+  const ends = [[first, first] as const, [last, last] as const] as const;
+  return last - first < 2 ? ends : [ends[0], [first + 1, last - 1], ends[1]];
 }
 
-const piecesOf = (area: Area, which: LineAlong): readonly LinePiece[] => [
-  ...cellsAlike(area).map(one => ({ area: one, sides: sidesAt(area, one.top, one.left, which), faces: false })),
-  ...facingStrips(area, which).map(({ strip, side }) => ({ area: strip, sides: [side], faces: true })),
+/** Up to nine blocks whose cells have the same sides each. */
+const cellsAlike = ({ top, left, bottom, right }: Area): readonly Area[] =>
+  parts(top, bottom).flatMap(([from, to]) =>
+    parts(left, right).map(([first, last]) => ({ top: from, left: first, bottom: to, right: last })),
+  );
+
+/** What cells have drawn on their sides; those that `faces` a line beside them lose theirs on that side. */
+const drawnOn = (area: Area, sides: readonly Side[], faces = false): LinePiece => ({ area, sides, faces });
+
+export const piecesOf = (area: Area, which: LineAlong): readonly LinePiece[] => [
+  ...(wholeKind(area) === null
+    ? cellsAlike(area).map(one => drawnOn(one, sidesAt(area, one.top, one.left, which)))
+    : wholePieces(area, which)),
+  ...facingStrips(area, which).map(({ strip, side }) => drawnOn(strip, [side], true)),
 ];
+
+/**
+ * Whole rows and columns stay whole. Along the sheet's first row and its first column they have their edge; its last ones are
+ * beyond all that anybody sees or prints, and cells there would make the sheet a million rows long.
+ */
+function wholePieces(area: Area, which: LineAlong): readonly LinePiece[] {
+  const { top, left, bottom, right } = area;
+  const [isDeep, isWide] = [top === 1 && bottom === MAX_ROW, left === 1 && right === MAX_COL];
+  const [rows, cols] = [isDeep ? [[top, bottom]] : parts(top, bottom), isWide ? [[left, right]] : parts(left, right)];
+  const pieces = rows.flatMap(([from, to]) =>
+    cols.map(([first, last]) => {
+      const sides = sidesAt(area, isDeep ? top + 1 : from!, isWide ? left + 1 : first!, which);
+      return drawnOn({ top: from!, left: first!, bottom: to!, right: last! }, sides);
+    }),
+  );
+  const edges = [
+    ...(isDeep ? [{ strip: { ...area, bottom: top }, side: 'top' as const }] : []),
+    ...(isWide ? [{ strip: { ...area, right: left }, side: 'left' as const }] : []),
+  ];
+  const atEdge = edges.flatMap(({ strip, side }) => {
+    if (which === side || which === 'outline') return drawnOn(strip, [side]);
+    if (which !== 'inside') return [];
+    return wholeKind(strip) === null
+      ? { ...drawnOn(strip, [side]), keeps: true as const }
+      : drawnOn(strip, [side], true);
+  });
+  return [...pieces.filter(({ sides }) => sides.length > 0), ...atEdge];
+}
 
 /**
  * A border once lines went in or out, which its block may not say any more: a row put in takes the lines of the one above it,

@@ -9,12 +9,13 @@ import { EN_US, formatValue, padsIn } from '../../numbers/numfmt.ts';
 import { partText } from '../../read/parts.ts';
 import { runsIn } from '../../read/strings.ts';
 import { findTag } from '../../read/tags.ts';
-import type { Area, CellRecord } from '../../read/types.ts';
+import type { Area, CellRecord, RichRun } from '../../read/types.ts';
 import { cellRef, inArea } from '../areas.ts';
 import { eachFileCell, HOLDS, MIXED } from '../cellindex.ts';
 import { base, cellOf, frame, standardDigit } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
+import { stretchesOf } from '../lookedtexts.ts';
 import type { CellValue, PlaceKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { objectsNow } from './formatchecks.ts';
@@ -62,7 +63,11 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
     const font = heading ? { ...own, bold: true } : own;
     const text = widthText(value, formatOfNeed(rail, need).code, rail);
     const indent = Number(shownBy(rail, need, 'indent')) || 0;
-    const mixed = marks & MIXED && !made?.value && cell !== null ? stretchesOf(rail, part, cell, font) : null;
+    const put = made?.value ? (stretchesOf(made.value.value) ?? '') : null;
+    const mixed = stretched(
+      put !== null ? runsIn(put, 0, put.length) : marks & MIXED && cell !== null ? runsOfFile(rail, part, cell) : [],
+      font,
+    );
     const known = indent > 0 || mixed ? null : fittedPx(text, font, screen);
     const px =
       (known ?? likelyPx(mixed ?? [{ text, font }], screen, indent)) + (heading ? Math.round(BUTTON * rail.dpr) : 0);
@@ -99,13 +104,14 @@ export function widthText(value: CellValue, code: string, { reader, book }: Show
   return value.kind === 'n' && code === 'General' ? padded.replace(locale.decimal, '0') : padded;
 }
 
+const runsOfFile = (rail: RailState, part: string, cell: CellRecord): readonly RichRun[] =>
+  (cell.t === 's'
+    ? rail.reader.strings.runs.get(Number(cell.v))
+    : cell.is && runsIn(cell.own ?? base(rail, part), ...cell.is)) ?? [];
+
 /** A text that has several looks inside its cell. */
-function stretchesOf(rail: RailState, part: string, cell: CellRecord, own: TextFont): readonly Stretch[] | null {
-  const runs =
-    cell.t === 's'
-      ? rail.reader.strings.runs.get(Number(cell.v))
-      : cell.is && runsIn(cell.own ?? base(rail, part), ...cell.is);
-  if (!runs || runs.length === 0) return null;
+function stretched(runs: readonly RichRun[], own: TextFont): readonly Stretch[] | null {
+  if (runs.length === 0) return null;
   return runs.map(({ text, inherits, font, size, bold, italic }) => ({
     text,
     font: inherits

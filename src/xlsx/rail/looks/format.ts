@@ -26,13 +26,13 @@ import type {
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
+import { linesChange, piecesOf } from './borderlines.ts';
 import {
   checkFormat,
   checkWhole,
   MAX_WHOLE_CELLS,
   meetsProblem,
-  NOT_WHOLE,
-  notOnWhole,
+  NO_WHOLE_TICKS,
   sheetFormatProblem,
 } from './formatchecks.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
@@ -102,6 +102,9 @@ export type Formatted = {
   readonly area: Block;
 };
 
+const UNSEEN_LINE =
+  'That line would lie along the last row or column of the sheet, where nobody sees it. Choose the cells it is to lie along.';
+
 // ---- One property -----------------------------------------------------------------------------------------------------------
 
 type FormatOptions = {
@@ -126,7 +129,6 @@ export function formatWith(
   }
   const chosen = blockOf(block);
   if (attribute === 'numFmtCode') {
-    if (chosen && wholeKind(chosen)) return refuse(notOnWhole(NOT_WHOLE.get(attribute) as string));
     const read = excelCode(String(to), codesHere(rail));
     return read.ok ? codeFormat(rail, sheet, block, read, extra) : refuse(read.why);
   }
@@ -136,21 +138,20 @@ export function formatWith(
   if (attribute === 'numFmt' && unspelledMoney(rail, Number(to))) {
     return refuse("Money formats cannot be written for this computer's currency setting yet.");
   }
-  const kind = wholeKind(chosen);
-  const words = NOT_WHOLE.get(attribute);
-  if (kind && words) return refuse(notOnWhole(words));
 
   const part = sheetInfo(rail, sheet)?.part as string;
   const grown = isExact ? chosen : withMerges(rail, part, chosen);
   const now = wholeKind(grown);
-  // Joined cells may run over whole columns.
-  if (now && words) return refuse(notOnWhole(words));
+  if (now && attribute === 'tick') return refuse(NO_WHOLE_TICKS);
   const area: Block = now ? { ...grown, kind: now } : grown;
   const problem = now
     ? (checkWhole(rail, sheet, grown, attribute) ?? crossingsProblem(rail, part, grown))
     : (checkFormat(rail, sheet, grown, attribute) ??
       (attribute === 'border' ? meetsProblem(rail, part, grown, String(to)) : null));
   if (problem) return refuse(problem);
+  if (now && attribute === 'border' && piecesOf(grown, linesChange(String(to)).which).length === 0) {
+    return extra.group === undefined ? refuse(UNSEEN_LINE) : { ok: true, entry: null, removed: false, area };
+  }
 
   // An older entry wholly under this one would show nowhere, and is kept in it. Lines are set side by side, and stay; so do
   // members of other changes, which may go before this one.

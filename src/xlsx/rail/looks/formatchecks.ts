@@ -17,6 +17,7 @@ import { asInFile, cellsSaying, formulasOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, extraData, frame, scanOf, standardFont } from '../frame.ts';
 import { addedEntries, partOfSheet, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
+import { lookedPutIn, standsStill } from '../lookedtexts.ts';
 import { kept, original, standing } from '../state.ts';
 import type { FormatAttribute, SheetKey } from '../types/entries.ts';
 import type { LockedAct } from '../types/questions.ts';
@@ -31,26 +32,8 @@ const MAX_FORMAT_CELLS = 1_000_000;
 /** The cells that a change of whole rows or columns may take in or write. */
 export const MAX_WHOLE_CELLS = 1_000_000;
 
-/** What is not set on whole rows or columns, and how the refusal begins. */
-export const NOT_WHOLE: ReadonlyMap<string, string> = new Map([
-  ['border', 'A line'],
-  ['hAlign', 'Placing text'],
-  ['vAlign', 'Placing text'],
-  ['indent', 'An indent'],
-  ['shrink', 'Shrinking to fit'],
-  ['wrap', 'Wrapping'],
-  ['rotation', 'Turning text'],
-  ['strike', 'Strikethrough'],
-  ['fontName', 'A font'],
-  ['vertAlign', 'Raised or lowered text'],
-  ['numFmtCode', 'A code of your own'],
-  ['tick', 'A tick box'],
-  ['locked', 'Marking cells locked or not'],
-  ['hidden', 'Marking formulas hidden or shown'],
-]);
-
-export const notOnWhole = (words: string): string =>
-  `${words} on whole rows or columns is not built yet. Choose the cells in them instead.`;
+/** A tick box is a cell that holds TRUE or FALSE: whole rows and columns would be filled with them. */
+export const NO_WHOLE_TICKS = 'A tick box on whole rows or columns is not built yet. Choose the cells in them instead.';
 
 // ---- The sheet ------------------------------------------------------------------------------------------------------------
 
@@ -182,12 +165,18 @@ export function checkFormat(
     [last, before] = [row, col];
     return found !== null;
   });
-  return found;
+  return found ?? (fonts ? lookedInWay(rail, part, block) : null);
+}
+
+/** A text with looks inside it that was put into one of the cells. */
+function lookedInWay(rail: RailState, part: string, area: Area): string | null {
+  const entry = lookedPutIn(rail, part, area);
+  return entry && mixedIn(entry.ref);
 }
 
 function cellInWay(rail: RailState, part: string, { row, col, marks }: FileCell, fonts: boolean): string | null {
   if (marks & EXTRA && extraData(rail, cellOf(rail, part, row, col).cell)) return extraDataIn(cellRef(row, col));
-  return fonts && marks & MIXED ? mixedIn(cellRef(row, col)) : null;
+  return fonts && marks & MIXED && standsStill(rail, part, row, col) ? mixedIn(cellRef(row, col)) : null;
 }
 
 // ---- Whole rows and columns -------------------------------------------------------------------------------------------------------
@@ -208,6 +197,7 @@ export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribu
     found = cell.marks & BARE ? BARE_CELLS : cellInWay(rail, part, cell, fonts);
     return found !== null;
   });
+  found ??= fonts ? lookedInWay(rail, part, area) : null;
   if (found) return found;
   return wholeKind(area) !== 'rows' && colsProblem(base(rail, part))
     ? "This sheet's columns are written in a way this app does not change yet, so whole columns are not formatted here."

@@ -152,7 +152,17 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   'look',
 ]);
 
+/** Those of them that change it also where whole columns are given them: another font there leaves rows as high as they are. */
+const FITS_WHOLE: ReadonlySet<string> = new Set(['wrap', 'rotation', 'border']);
+
 type Span = { readonly first: number; readonly last: number };
+
+/** The last row that anything stands on. */
+const lastWritten = (rail: RailState, part: string): number =>
+  typedByRow(rail, part).reduce(
+    (last, rows) => [...rows.keys()].reduce((most, row) => Math.max(most, row), last),
+    scanOf(rail, part).rows.at(-1)?.r ?? 1,
+  );
 
 /** The rows of a part as they were last fitted, and what was typed on each and which had other looks by then. */
 type FittedRows = {
@@ -239,8 +249,10 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
       memo.level.set(entry, level);
       if (level) continue;
       const kind = wholeKind(entry.area);
-      if (kind === 'cols' || kind === 'sheet') whole = true;
-      else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
+      if (kind === 'cols' || kind === 'sheet') {
+        whole = true;
+        if (FITS_WHOLE.has(entry.attr)) spans.push({ first: 1, last: lastWritten(rail, part) });
+      } else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
     }
     const broken = [...new Set([...brokenRows(rail, part), ...rewrittenRows(rail, part)])];
     if (TABLE === null || (spans.length === 0 && broken.length === 0 && !whole)) return fits;

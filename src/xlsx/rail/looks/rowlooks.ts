@@ -14,7 +14,7 @@ import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../fileanswers.ts';
 import { base, rowsMemo, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
-import { cellKey, placeKey } from '../kinds.ts';
+import { placeKey } from '../kinds.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
 import { recalculation, typedAnswers } from '../recalc.ts';
 import { kept, keptByGround, layersOf } from '../state.ts';
@@ -205,7 +205,7 @@ function heldBy(
 }
 
 function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
-  const answer = recalculation(rail).ok ? typedAnswers(rail).get(cellKey(sheet, row, col)) : undefined;
+  const answer = recalculation(rail).ok ? typedAnswers(rail).at(sheet, row, col) : undefined;
   // A formula always shows something, and nobody knows what.
   return answer && answer.kind !== 'blank' ? answer : { kind: 'e', v: '#N/A' };
 }
@@ -226,7 +226,7 @@ export function heldValue(
   if (cell.f === null || !now) return stored;
   const sheet = sheetsNow(rail).find(one => one.part === part)?.key;
   const known = sheet !== undefined && recalculation(rail).ok;
-  return (known ? answersNow(rail).get(cellKey(sheet, row, col)) : undefined) ?? stored;
+  return (known ? answersNow(rail).at(sheet, row, col) : undefined) ?? stored;
 }
 
 /** The lines along a row that count for its own height and its neighbours'. */

@@ -46,6 +46,7 @@ export function parts(
     styled: rail.ask.styled(rail),
     indexOf: need => need.base,
     lines: new Map(),
+    settled: new Map(),
     grounds: new Map(),
     edits: new Map(),
     widths: new Map(),
@@ -145,8 +146,9 @@ const sheetsWith =
     for (const { part } of inOrder(rail, ...kinds)) if (part !== null) touched.add(part);
   };
 
-function gatherSheets(rail: RailState, { grounds, edits, widths, lines, touched, plan }: Replay): void {
-  for (const part of [...grounds.keys(), ...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);
+function gatherSheets(rail: RailState, { settled, grounds, edits, widths, lines, touched, plan }: Replay): void {
+  for (const part of [...settled.keys(), ...grounds.keys(), ...edits.keys(), ...widths.keys(), ...lines.keys()])
+    touched.add(part);
   const sheetPartNames = new Set(sheetsNow(rail).flatMap(sheet => sheet.part ?? []));
   for (const part of frame(rail).texts.keys()) if (sheetPartNames.has(part)) touched.add(part);
   if (!plan) return;
@@ -166,12 +168,15 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const widths = replay.widths.get(part) ?? null;
     const lines = replay.lines.get(part) ?? null;
     const ground = replay.grounds.get(part) ?? null;
-    const { text, scan } = ground ?? { text: base(rail, part), scan: scanOf(rail, part) };
+    const settled = replay.settled.get(part) ?? null;
+    const { text, scan } = ground ?? settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
     const changes = edits.length > 0 || widths || lines || ground;
     const splices = changes ? sheetSplices(text, scan, edits, widths, lines, ground) : [];
     const sheet = new SheetText(part, text, scan, splices);
     for (const { step, writes } of sheetStepsOf(rail)) {
-      if (step === 'rename' && replay.plan?.map.size) sheet.rename(replay.plan.map, renamedIn(rail, part));
+      if (step === 'rename' && replay.plan?.map.size) {
+        sheet.rename(replay.plan.map, settled ? renamedSettled(rail, settled) : renamedIn(rail, part));
+      }
       for (const write of writes) write(rail, replay, sheet);
     }
     const opened = original(rail, part);
@@ -189,10 +194,22 @@ function writeSheets(rail: RailState, replay: Replay): void {
 }
 
 /** Where a sheet's own formulas name a renamed sheet: looked for once, however much is typed while the name stands. */
-const renamedIn: (rail: RailState, part: string) => readonly Splice[] = keptFor(
-  ['sheets', 'frame'],
-  (rail, part) => renameSplices(base(rail, part), FORMULA_ELEMENTS, renamesNow(rail)).splices,
+const renamedIn: (rail: RailState, part: string) => readonly Splice[] = keptFor(['sheets', 'frame'], (rail, part) =>
+  renamesIn(rail, base(rail, part)),
 );
+
+const renamesIn = (rail: RailState, text: string): readonly Splice[] =>
+  renameSplices(text, FORMULA_ELEMENTS, renamesNow(rail)).splices;
+
+const settledRenames = kept(['sheets', 'frame'], () => new WeakMap<object, readonly Splice[]>());
+
+/** The same where formulas that were typed here are in the text. */
+function renamedSettled(rail: RailState, settled: { readonly text: string }): readonly Splice[] {
+  const known = settledRenames(rail);
+  const had = known.get(settled) ?? renamesIn(rail, settled.text);
+  known.set(settled, had);
+  return had;
+}
 
 // ---- What else the frame and the chain ask -----------------------------------------------------------------------------------------
 

@@ -43,11 +43,13 @@ export function refersIn(markup: string, name: string): boolean {
 
 /**
  * What may name a sheet and is no formula of a cell, a name, a chart or a table, in words: `isNamed` tells it of a part's
- * markup, and `except` are parts not asked.
+ * markup, and `except` are parts not asked. A chart of a newer kind is asked for references alone: its markup has words of
+ * its own, such as "data", that many sheets are called.
  */
 export function partNaming(
   rail: RailState,
-  isNamed: (markup: string) => boolean,
+  name: string,
+  isNamed: (markup: string, name: string) => boolean,
   except: ReadonlySet<string> = new Set(),
 ): string | null {
   const { pkg, sheets, workbookPart } = rail.book;
@@ -66,11 +68,12 @@ export function partNaming(
     const type = typeOf(part) ?? '';
     if ([CHART_TYPE, TABLE_TYPE].includes(type) || NAMELESS_TYPE.test(type)) return false;
     const { text } = original(rail, part);
-    if (DRAWING.test(part)) return showsCell(pkg, part) && isNamed(text);
-    if (!/\.vml$/i.test(part)) return isNamed(text);
+    if (type === CHARTEX_TYPE) return refersIn(text, name);
+    if (DRAWING.test(part)) return showsCell(pkg, part) && isNamed(text, name);
+    if (!/\.vml$/i.test(part)) return isNamed(text, name);
     // Of an old-style drawing only the formulas of its controls count.
     const formulas = [...text.matchAll(/<x:Fmla\w*[^>]*>([^<]*)</g)].map(([, formula]) => formula);
-    return isNamed(formulas.join('\n'));
+    return isNamed(formulas.join('\n'), name);
   });
   return found === undefined ? null : partWords(found, typeOf(found));
 }

@@ -13,6 +13,7 @@ import { startUpper } from '../../write/shiftgate.ts';
 import { CHART_TYPE, sheetParts, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE, pivotOfChart, pivotTableIn } from '../../write/shiftpivots.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
+import { putNamesMoved } from '../features/names.ts';
 import { orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { tiedTo } from '../namereaders.ts';
@@ -33,7 +34,8 @@ import {
 import { drop, keep, nextId, original, put, putBack, refuse, standing, stillStanding } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, SheetDeleteEntry, SheetKey } from '../types/entries.ts';
 import type { RailState, SheetInfo } from '../types/state.ts';
-import { asAdded, goneForGood, namesMadeOn, putBackGone, settleOrder } from '../undo.ts';
+import { asAdded, goneForGood, membersOf, namesMadeOn, putBackGone, settleOrder, takeBackMember } from '../undo.ts';
+import { namesLost } from './nameslost.ts';
 import { partNaming, refersIn } from './partsnaming.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
@@ -46,16 +48,22 @@ export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   if (!sheetsNow(rail).some(sheet => sheet.key !== key && sheet.state === 'visible')) {
     return refuse('A workbook needs at least one sheet showing, and this is the last one.');
   }
-  const problem = summarised(rail, info) ?? (info.added ? addedProblem(rail, info) : openedProblem(rail, info));
-  if (problem) return refuse(problem);
-
   const before = keep(rail);
+  const id = nextId(rail);
+  const lost = namesLost(rail, key);
+  if (lost.length > 0) putNamesMoved(rail, lost, id);
+  const problem = summarised(rail, info) ?? (info.added ? addedProblem(rail, info) : openedProblem(rail, info));
+  if (problem) {
+    if (lost.length > 0) putBack(rail, before);
+    return refuse(problem);
+  }
+
   const names = new Set<RailEntry>(namesMadeOn(rail, key));
   const gone = new Map<EntryKey, RailEntry>(
     [...rail.entries].filter(([, entry]) => entry.sheet === key || names.has(entry)),
   );
   for (const at of gone.keys()) drop(rail, at);
-  const entry = { id: nextId(rail), kind: 'sheet-delete', sheet: key, part, name, ref: name, gone } as const;
+  const entry = { id, kind: 'sheet-delete', sheet: key, part, name, ref: name, gone } as const;
   put(rail, entry);
   settleOrder(rail);
   const worked = recalculation(rail);
@@ -67,6 +75,8 @@ export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
 /** What went with the sheet comes back with it, unless the change that had brought the sheet was taken back meanwhile. */
 export function takeBackDeleted(rail: RailState, entry: SheetDeleteEntry): void {
   drop(rail, keyOfEntry(entry));
+  // The names that read the sheet.
+  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member);
   const gone = entry.gone ?? new Map<EntryKey, RailEntry>();
   const added = gone.get(`sa:${entry.sheet}`);
   if (added && stillStanding(rail, asAdded(added)) === null) goneForGood(rail, gone.values());
@@ -182,7 +192,7 @@ function heldProblem(rail: RailState, part: string, name: string): string | null
   const { sheets } = rail.book;
   const written = sheets.find(sheet => sheet.part === part)?.name ?? name;
   const beside = goingWith(rail, part);
-  const holder = partNaming(rail, markup => refersIn(markup, written), beside) ?? tableHolder(rail, beside);
+  const holder = partNaming(rail, written, refersIn, beside) ?? tableHolder(rail, beside);
   return holder && `${holder} may read "${name}", so the sheet is left as it is.`;
 }
 

@@ -88,7 +88,7 @@ function renameProblem(rail: RailState, was: string): string | null {
   if (showing) return showing;
   const typeOf = contentTypesOf(pkg);
   const renamed = pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE].includes(typeOf(name) ?? ''));
-  const elsewhere = partNaming(rail, markup => mentionsIn(markup, was), new Set(renamed));
+  const elsewhere = partNaming(rail, was, mentionsIn, new Set(renamed));
   if (elsewhere !== null) {
     return `${elsewhere} may name "${was}", and this app does not change it, so the sheet keeps its name.`;
   }

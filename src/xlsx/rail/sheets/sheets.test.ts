@@ -57,6 +57,11 @@ test('a formula in the way of a sheet change is looked for where rows put in hav
 const SHEETS = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 const TYPED = `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${SHEETS}.sheet.main+xml"/><Override PartName="/xl/notes/one.xml" ContentType="${SHEETS}.comments+xml"/></Types>`;
 
+const NEWER_CHART = TYPED.replace('/xl/notes/one.xml', '/xl/charts/chartEx1.xml').replace(
+  `${SHEETS}.comments+xml`,
+  'application/vnd.ms-office.chartex+xml',
+);
+
 test('what a sheet change would break refuses it, in a sentence', () => {
   const run = { A: sheet(cell('A1', 'SUM(B:D!A1)')), B: sheet(), C: sheet(), D: sheet(), E: sheet() };
   const cases: readonly (readonly [
@@ -100,6 +105,23 @@ test('what a sheet change would break refuses it, in a sentence', () => {
       /^A shape may name "B"/,
       { 'xl/drawings/drawing1.xml': "<w><sp textlink='B!A1'/></w>" },
     ],
+    ...(
+      [
+        ['_xlchart.v1.0', null],
+        ['Data!$A$1:$A$3', /^A chart of a newer kind \(.*\) may name "Data"/],
+      ] as const
+    ).map(
+      ([formula, sentence]) =>
+        [
+          { A: sheet(), Data: sheet() },
+          (rail: Rail) => rail.renameSheet(1, 'x'),
+          sentence,
+          {
+            'xl/charts/chartEx1.xml': `<cx:chartSpace><cx:chartData><cx:data id="0"><cx:f>${formula}</cx:f></cx:data></cx:chartData></cx:chartSpace>`,
+            '[Content_Types].xml': NEWER_CHART,
+          },
+        ] as const,
+    ),
     [
       { A: sheet(), "Bob's": sheet() },
       rail => rail.renameSheet(1, 'x'),
@@ -245,6 +267,36 @@ test('a sheet goes once nothing reads it any more, and what read it comes back a
     assert.match(String(rail.undoProblem(idOf(emptied))), /^One!A1 (?:would come back reading "Two"|adds up the run)/);
     assert.ok(rail.undo(idOf(deleted)) && rail.undo(idOf(emptied)));
     assert.equal(rail.parts().size, 0);
+  }
+});
+
+test('a name that stands for cells of a sheet keeps it only while something says the name', () => {
+  const at = { top: 1, left: 1, bottom: 1, right: 1 };
+  const named = (rail: Rail, name: string, text: string) => rail.setName(null, { name, scope: -1, text, comment: '' });
+  for (const use of [
+    null,
+    (rail: Rail) => rail.type(0, 1, 1, '=SUM(Prices)'),
+    (rail: Rail) => named(rail, 'More', '=SUM(Prices)'),
+    (rail: Rail) => rail.setRules(0, at, { type: 'list', formula1: 'Prices' }),
+    (rail: Rail) => rail.setLink(0, at, { target: null, location: 'Prices', display: null, tooltip: null }, 0),
+  ]) {
+    const rail = madeRail({ One: {}, Two: { A1: 5 } });
+    assert.equal(why(named(rail, 'Prices', '=Two!$A$1')), null);
+    use?.(rail);
+    const before = rail.namesNow();
+    const deleted = rail.deleteSheet(1);
+    if (use) {
+      assert.match(String(why(deleted)), /^The name Prices refers to "Two"/);
+      assert.deepEqual(rail.namesNow(), before);
+      continue;
+    }
+    assert.equal(why(deleted), null);
+    assert.deepEqual(
+      rail.namesNow().map(({ text }) => text),
+      ['#REF!'],
+    );
+    assert.equal(rail.undoOrWhy(idOf(deleted)), null);
+    assert.deepEqual(rail.namesNow(), before);
   }
 });
 

@@ -130,8 +130,13 @@ export type FormatAttribute =
   | 'locked'
   | 'hidden';
 
-/** Cells on whose sides a border is drawn, or taken away where it faces them. */
-export type LinePiece = { readonly area: Area; readonly sides: readonly Side[]; readonly faces: boolean };
+/** Cells on whose sides a border is drawn, or taken away where it faces them; those that keep them have what was there. */
+export type LinePiece = {
+  readonly area: Area;
+  readonly sides: readonly Side[];
+  readonly faces: boolean;
+  readonly keeps?: true;
+};
 
 export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (
     | {

@@ -216,6 +216,8 @@ export type Replay = {
   /** The cell format of a need; set by the stylesheet's step. */
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
+  /** By part: the text that formulas filled down it are in already. */
+  readonly settled: Map<string, Pick<WrittenRows, 'text' | 'scan'>>;
   /** By part: rows that have many formats and values in them already. */
   readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead; readonly answered: AnswersAhead }>;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */

@@ -264,6 +264,18 @@ function ownProblems(
 
 type Chart = { readonly formulas: ReturnType<typeof formulaTexts>; readonly rest: string };
 
+/** How a picture is cropped, framed and drawn, whichever it is and wherever it lies. */
+function ofPicture(text: string): string {
+  const pic = findTag(text, 'pic');
+  if (pic === null) return '';
+  const own = text.slice(pic.start, endOf(text, pic));
+  const frame = findTag(own, 'xfrm')?.end ?? 0;
+  const places = [findTag(own, 'off', frame), findTag(own, 'ext', frame)].flatMap(tag => tag ?? []);
+  const names = ['cNvPr', 'creationId', 'blip'].flatMap(local => findTag(own, local) ?? []);
+  const spans = [...names, ...places].map((tag): [number, number] => [tag.start, tag.end]).sort((a, b) => a[0] - b[0]);
+  return cutOut(own, spans);
+}
+
 function madeProblems(
   { rail, after }: BookCheck,
   sheet: string,
@@ -293,7 +305,12 @@ function madeProblems(
     const part = partOf(after, got, thing.rid, IMAGE);
     const bytes = image && imageOf(rail, image.hash)?.bytes;
     const shows = part !== null && bytes && Buffer.compare(after.bytes(part), bytes) === 0;
-    return shows ? [] : [' does not show the picture put in'];
+    const { like } = entry.now;
+    const asCopied = like === undefined || ofPicture(like) === ofPicture(got.text.slice(thing.start, thing.end));
+    return [
+      ...(shows ? [] : [' does not show the picture put in']),
+      ...(asCopied ? [] : [' does not look as the picture that it is a copy of']),
+    ];
   }
   const says = readThing(got.text, thing);
   return [

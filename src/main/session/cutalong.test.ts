@@ -1,0 +1,118 @@
+/** What stands on cells goes along when these are cut or dragged: rules, links, notes and comments. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
+import { savedAgain, typedBook } from '../../../test/everyday.ts';
+import { contentTypes } from '../../../test/package.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
+import { why } from '../../../test/refusals.ts';
+import { madeSession } from '../../../test/session.ts';
+import { areaRef } from '../../xlsx/rail/areas.ts';
+import type { SheetKey } from '../../xlsx/read/types.ts';
+import { rulesOf as colourRulesOf } from '../sheets/overlays.ts';
+import type { Session } from './index.ts';
+import { railOf } from './steps.ts';
+
+const STYLES =
+  '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs><dxfs count="1"><dxf><font><color rgb="FFFF0000"/></font></dxf></dxfs></styleSheet>';
+const coloured = (sqref: string, priority: number, formula: string): string =>
+  `<conditionalFormatting sqref="${sqref}"><cfRule type="expression" dxfId="0" priority="${priority}"><formula>${formula}</formula></cfRule></conditionalFormatting>`;
+/** A reads a list, B its own cells, C one fixed cell too, and D the cells beside its own. */
+const RULES =
+  coloured('B2:B5', 1, 'B2&gt;10') +
+  coloured('C2:C5', 2, 'C2&gt;$G$1') +
+  coloured('D2:D5', 3, 'E2&gt;10') +
+  '<dataValidations count="1"><dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="A2:A5"><formula1>$F$1:$F$2</formula1></dataValidation></dataValidations>';
+const CELLS = { A2: 'Tea', B2: 11, B3: 12, B4: 3, C2: 9, C3: 9, D2: 1, E2: 11, F1: 'Tea', F2: 'Jam', G1: 8 };
+
+const ruled = (t: TestContext): Session =>
+  madeSession(
+    t,
+    { One: sheetXml(CELLS, RULES) },
+    { parts: { '[Content_Types].xml': contentTypes(), 'xl/styles.xml': STYLES } },
+  );
+
+/** The cells that their rules turn red. */
+const red = (session: Session): string =>
+  Array.from({ length: 20 }, (_, at) => [
+    ...(colourRulesOf(session.prep, 0)
+      ?.forRows(at + 1, at + 1)
+      .keys() ?? []),
+  ])
+    .flat()
+    .join(' ');
+
+const lists = (session: Session, refs: string): string =>
+  refs
+    .split(' ')
+    .filter(ref => {
+      const found = session.entryRule(0, cellNamed(ref));
+      return found.ok && found.rule?.type === 'list';
+    })
+    .join(' ');
+
+test('rules go along with cells that are dragged, and read what they read', t => {
+  const cases: readonly (readonly [from: string, to: string, red: string, lists: string])[] = [
+    ['B3', 'B9', '2:2 2:3 3:3 2:4 9:2', 'A2 A5'],
+    ['C3:C4', 'I3', '2:2 3:2 2:3 2:4 3:9', 'A2 A5'],
+    ['A2', 'A9', '2:2 3:2 2:3 3:3 2:4', 'A5 A9'],
+    // The whole list with all that it reads.
+    ['A1:G5', 'A11', '12:2 13:2 12:3 13:3 12:4', 'A12 A15'],
+    // Within the cells of one rule.
+    ['B2', 'B4', '3:2 4:2 2:3 3:3 2:4', 'A2 A5'],
+  ];
+  for (const [from, to, reds, listed] of cases) {
+    const made = ruled(t);
+    assert.equal(why(made.drag(0, blockNamed(from), blockNamed(to))), null, from);
+    for (const session of [made, savedAgain(t, made)]) {
+      assert.deepEqual(red(session).split(' ').sort(), reds.split(' ').sort(), from);
+      assert.equal(lists(session, 'A2 A5 A9 A12 A15'), listed, from);
+    }
+    assert.ok(made.undoAll().ok);
+    assert.equal(made.rail?.parts().size, 0, from);
+  }
+  const made = ruled(t);
+  assert.match(
+    why(made.drag(0, blockNamed('D2'), blockNamed('D9'))) ?? '',
+    /^D2 has a rule that colours cells, and that reads cells which would stay behind\./,
+  );
+  assert.match(why(made.drag(0, blockNamed('F1:F2'), blockNamed('F9'))) ?? '', /^A rule on "One" .* reads these cells/);
+});
+
+test('links, notes and comments go along, on their sheet and to another', t => {
+  const standing = (session: Session, sheet: SheetKey): string => {
+    const rail = railOf(session);
+    return [
+      ...rail.linksNow(sheet).map(({ area }) => `link ${areaRef(area!)}`),
+      ...rail.notesNow(sheet).map(({ ref, words }) => `${words} ${ref}`),
+      ...rail.threadsNow(sheet).map(({ ref, words, replies }) => `${words} ${replies.length} ${ref}`),
+    ].join(', ');
+  };
+  const made = typedBook(t, { A1: '1', B2: '2', B3: '3', B4: '4' });
+  made.link(0, blockNamed('B2:B3'), { address: 'https://a.example/', place: '', words: '', tip: '' });
+  made.note(0, cellNamed('B3'), { words: 'Note', shown: false });
+  made.comment(0, cellNamed('B4'), 'Talk');
+  made.comment(0, cellNamed('B4'), 'More');
+  assert.ok(made.addSheet(0).ok);
+  const steps: readonly (readonly [from: string, to: string, first: string])[] = [
+    ['B3:B4', 'D7', 'link B2, link D7, Note D7, Talk 1 D8'],
+    // Onto cells that it leaves.
+    ['D7:D8', 'D8', 'link B2, link D8, Note D8, Talk 1 D9'],
+  ];
+  for (const [from, to, first] of steps) {
+    assert.equal(why(made.drag(0, blockNamed(from), blockNamed(to))), null);
+    for (const session of [made, savedAgain(t, made)]) assert.equal(standing(session, 0), first, from);
+  }
+  assert.match(
+    why(made.drag(0, blockNamed('A1'), blockNamed('D9'))) ?? '',
+    /^D9 has a comment\. Moving cells over one/,
+  );
+  const copy = made.copy(0, blockNamed('D8:D9'), { cut: true });
+  assert.ok(copy.ok);
+  assert.equal(why(made.paste('n1', blockNamed('A1'), { text: copy.text })), null);
+  assert.deepEqual([standing(made, 0), standing(made, 'n1')], ['link B2', 'link A1, Note A1, Talk 1 A2']);
+  const again = savedAgain(t, made);
+  assert.deepEqual([standing(again, 0), standing(again, 1)], ['link B2', 'link A1, Note A1, Talk 1 A2']);
+  assert.ok(made.undoAll().ok);
+  assert.equal(standing(made, 0), '');
+});

@@ -1,0 +1,109 @@
+/**
+ * A formula that was filled or pasted into very many cells, kept once: as one of them has it, the others reading it from where
+ * they stand, as they do a shared formula of the file. Where rows and columns come or go, cells among which nothing moves
+ * otherwise than the rest go on saying the same.
+ */
+import { isPlain, saysTheSame } from '../formula/plain.ts';
+import { parseFormula } from '../formula/references.ts';
+import { firstNot } from '../read/ordered.ts';
+import type { CellPlace } from '../read/types.ts';
+import type { AxisMoves } from '../write/linemoves.ts';
+import { isUnread, linesOf, spansAxis, translateFormula } from '../write/refshift.ts';
+import type { FormulaText } from './types/entries.ts';
+
+/** The formula as the cell reads it. */
+export type FilledFormula = CellPlace & { readonly value: FormulaText };
+
+/** Whether a formula can be kept so: each cell's by itself, as long as it can be read. */
+export const canBeFilled = ({ text, block }: FormulaText): boolean => !block && (isPlain(text) || !isUnread(text));
+
+/** What it says in a cell. */
+export function formulaIn({ value, row, col }: FilledFormula, at: CellPlace): FormulaText {
+  const [down, across] = [at.row - row, at.col - col];
+  return down === 0 && across === 0 ? value : { ...value, text: translateFormula(value.text, down, across).text };
+}
+
+/** Whether a cell's formula is this one. */
+export function isFilled(filled: FilledFormula, value: FormulaText, at: CellPlace): boolean {
+  const { older, plain, text } = filled.value;
+  if (value.older !== older || value.plain !== plain) return false;
+  return saysTheSame(value.text, at, text, filled) || formulaIn(filled, at).text === value.text;
+}
+
+/** Rows or columns that come and go, as the formulas of a sheet meet them. */
+export type FormulaLines = {
+  readonly moves: AxisMoves;
+  /** A formula as it reads then, and one as it read before. */
+  readonly after: (text: string) => string;
+  readonly before: (text: string) => string;
+};
+
+/** What they make of a formula in some of its cells. */
+type Moved = {
+  readonly formula: FilledFormula;
+  readonly changed: boolean;
+  /** Once the lines are as they were, it says what it said. */
+  readonly comesBack: boolean;
+};
+
+/** What they make of one formula in each of its cells. */
+export class FilledMoves {
+  readonly #filled: FilledFormula;
+  readonly #lines: FormulaLines;
+  /** The lines from which on a cell may read it otherwise than the one before. */
+  readonly #breaks: readonly number[];
+  /** What came out between two of them. */
+  readonly #known = new Map<number, Moved>();
+  readonly #made: FilledFormula[] = [];
+
+  constructor(filled: FilledFormula, lines: FormulaLines) {
+    this.#filled = filled;
+    this.#lines = lines;
+    this.#breaks = breaksOf(filled, lines.moves);
+  }
+
+  /** For a cell, and where it stands then. */
+  at(was: CellPlace, now: CellPlace): Moved {
+    const line = was[this.#lines.moves.axis];
+    const between = firstNot(this.#breaks.length, at => this.#breaks[at]! <= line);
+    const known = this.#known.get(between) ?? this.#moved(was, now);
+    this.#known.set(between, known);
+    return known;
+  }
+
+  #moved(was: CellPlace, now: CellPlace): Moved {
+    const { after, before } = this.#lines;
+    const held = formulaIn(this.#filled, was);
+    const text = after(held.text);
+    const value = text === held.text ? held : { ...held, text };
+    const alike = this.#made.find(one => isFilled(one, value, now));
+    const formula = alike ?? { row: now.row, col: now.col, value };
+    if (alike === undefined) this.#made.push(formula);
+    return { formula, changed: value !== held, comesBack: before(text) === held.text };
+  }
+}
+
+function breaksOf({ value, row, col }: FilledFormula, moves: AxisMoves): readonly number[] {
+  const { axis } = moves;
+  const own = axis === 'row' ? row : col;
+  // Where an edge goes, the block ends at the same line for each of the cells that had it there.
+  const lines = moves.breaks.flatMap((first, at) => {
+    const gone = moves.line(first) === 0 ? (moves.breaks[at + 1] ?? first) - first : 0;
+    return Array.from({ length: gone + 1 }, (_, i) => first + i);
+  });
+  const breaks = new Set(moves.breaks);
+  for (const ref of parseFormula(value.text).refs) {
+    if (ref.external || spansAxis(ref, moves)) continue;
+    const { top, bottom, left, right } = ref.abs;
+    const edges = linesOf(ref, moves);
+    const isFixed = axis === 'row' ? [top, bottom] : [left, right];
+    for (const [i, edge] of edges.entries()) {
+      if (isFixed[i]) continue;
+      for (const line of lines) breaks.add(line - (edge - own));
+      // From there on the other edge is the nearer one.
+      const crossing = edges[1 - i]! - (edge - own);
+      if (isFixed[1 - i]) breaks.add(crossing).add(crossing + 1);
+    }
+  }
+  return [...breaks].sort((a, b) => a - b);
+}
