@@ -87,7 +87,7 @@ export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: Axis
   return within(crossesAt ?? 0, min, max);
 }
 
-export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved'>;
+export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved' | 'frame'>;
 
 /** The labels that a series writes at its points, each null where none is; null when it writes none at all. */
 export function valueLabels(
@@ -101,6 +101,7 @@ export function valueLabels(
     format: label?.format ?? series.val?.format ?? null,
     side: label?.side ?? group.labels?.side ?? null,
     moved: label?.moved ?? null,
+    frame: label?.frame ?? null,
   });
   const usual = (labels?.value ?? group.labels?.value) ? said(labels) : null;
   const single = labels?.single;

@@ -52,6 +52,8 @@ export type PointLabel = {
   readonly side: string | null;
   /** How far from there it was moved by hand, in shares of the chart's area. */
   readonly moved: Pick<Box, 'x' | 'y'> | null;
+  /** The box that it stands in. */
+  readonly frame: ChartLook | null;
   readonly text: ChartTextLook;
 };
 
