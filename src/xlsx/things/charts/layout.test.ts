@@ -315,6 +315,7 @@ test('a pie shares its circle out clockwise, and a ring keeps a hole', () => {
   const labelled = pie([1, 3], '', 'pieChart', percent);
   near(layout.inner.w - labelled.layout.inner.w, 23.16);
   assert.ok(texts(labelled.items).some(({ s }) => s === '25%'));
+  assert.ok(words(pie([1, 3], percent)).includes('25%'), 'said of the whole pie');
 
   const outside = (side: string) => {
     const { layout: laid, items: made } = pie([1, 1], '', 'pieChart', percent.replace('<c:show', `${side}<c:show`));

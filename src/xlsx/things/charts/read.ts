@@ -157,15 +157,10 @@ function groupIn(reading: Reading, region: Region, kind: GroupKind): GroupSaid {
     markers: said.flag('marker', false),
     scatterStyle: said.value('scatterStyle') ?? 'lineMarker',
     axIds: said.all('axId').map(({ tag }) => tag.attrs.get('val') ?? ''),
-    labels: labels === null ? null : groupLabelsIn(familyOf(text, labels)),
+    labels: labels === null ? null : labelsIn(reading, labels),
     series: series.sort((a, b) => a.order - b.order),
   };
 }
-
-const groupLabelsIn = ({ flag, value }: Family): ChartGroup['labels'] => ({
-  value: flag('showVal', false),
-  side: value('dLblPos'),
-});
 
 function seriesIn({ text, theme, look }: Reading, region: Region, place: number, isPie: boolean): ChartSeries {
   const said = familyOf(text, region);
