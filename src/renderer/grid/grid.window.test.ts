@@ -1064,6 +1064,21 @@ test('of thousands of charts in one place the uppermost are worked out and drawn
   assert.deepEqual([asked.length, Math.min(...asked), Math.max(...asked)], [150, 750, 899]);
 });
 
+test('the words of a chart hang from their place or stand round it', async () => {
+  const { shape: _, ...lying } = shape;
+  const held: SheetThing[] = [{ ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart' }];
+  const word = { t: 'text', x: 50, y: 20, s: 'April', size: 10, color: '#000000', font: 'Calibri' } as const;
+  const plain = { bold: false, italic: false, anchor: 'middle' } as const;
+  const items = (['hanging', 'middle'] as const).map(base => ({ ...word, ...plain, base }));
+  await page.show({ ...sheet({ view: { held } }), chart: () => ({ ok: true, w: 100, h: 50, items }) });
+  await page.drawn();
+  const above = await page.run(`Array.from(document.querySelectorAll('.g-chart text'), node => {
+    const { y, height } = node.getBBox();
+    return Math.round((10 * (20 - y)) / height) / 10;
+  })`);
+  assert.deepEqual(above, [0, 0.5]);
+});
+
 test('in high contrast a chart without a ground of its own can be read', async () => {
   const { shape: _, ...lying } = shape;
   const held: SheetThing[] = [{ ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart' }];

@@ -116,7 +116,7 @@ function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
         'font-weight': item.bold ? 700 : null,
         'font-style': item.italic ? 'italic' : null,
         'text-anchor': item.anchor === 'middle' || item.anchor === 'end' ? item.anchor : 'start',
-        'dominant-baseline': item.base === 'middle' ? 'central' : null,
+        'dominant-baseline': item.base === 'middle' ? 'central' : 'text-before-edge',
         transform: item.rot ? `rotate(${number(item.rot)} ${number(item.x)} ${number(item.y)})` : null,
       });
       words.style.fontFamily = familiesFor(item.font || null, fonts);

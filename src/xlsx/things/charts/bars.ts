@@ -22,7 +22,7 @@ export function drawBars(
   number: number,
   alone: boolean,
 ): void {
-  const { model, context, onSide } = plot;
+  const { context, onSide } = plot;
   const boxOf = boxesOf(plot, group, ground);
   for (const [j, one] of group.series.entries()) {
     const pen = { stroke: lineColour(one), sw: lineWidth(one, 0.75) };
@@ -34,7 +34,7 @@ export function drawBars(
     });
     for (const { box, fill } of toldApart(bars, onSide)) canvas.rect(box, fill, pen);
     plot.points.push(() => bars.map(({ i, box, fill }) => ({ series: number + j, i, box, fill })));
-    const said = valueLabels(one, group, model);
+    const said = valueLabels(one, group);
     if (said === null) continue;
     const stacked = isStacked(group);
     const base = stacked ? 0 : crossingOn(ground.category, ground.value.scale);

@@ -1,15 +1,19 @@
 /** The values, names and shares written at the points of a chart. */
 import type { Canvas, Place } from './canvas.ts';
+import { fillColour, lineColour, lineWidth } from './looks.ts';
 import { within } from './scale.ts';
 import { lineOf, widthOf } from './text.ts';
 import type { ChartText, PlotTools, PointLabel } from './types.ts';
+
+/** The air between a label's words and the box that it may stand in. */
+const AIR = { beside: 3, above: 1.5 };
 
 /** Writes a label at its own place, or as far from there as somebody moved it, and always within the chart. */
 export function writeLabel(
   canvas: Canvas,
   [x, y]: Place,
   words: string,
-  { text, moved }: Pick<PointLabel, 'text' | 'moved'>,
+  { text, moved, frame }: Pick<PointLabel, 'text' | 'moved' | 'frame'>,
   anchor: ChartText['anchor'],
   { area, ink }: Pick<PlotTools, 'area' | 'ink'>,
 ): void {
@@ -19,5 +23,11 @@ export function writeLabel(
     within(x + (moved?.x ?? 0) * area.w, before, Math.max(before, area.w - w + before)),
     within(y + (moved?.y ?? 0) * area.h, h / 2, Math.max(h / 2, area.h - h / 2)),
   ];
+  const [fill, stroke] = frame === null ? [null, null] : [fillColour(frame), lineColour(frame)];
+  if (frame !== null && (fill ?? stroke) !== null && words !== '') {
+    const [left, top] = [at[0] - before - AIR.beside, at[1] - h / 2 - AIR.above];
+    const box = { x: left, y: top, w: w + 2 * AIR.beside, h: h + 2 * AIR.above };
+    canvas.rect(box, fill, { stroke, sw: lineWidth(frame, 0.75) });
+  }
   canvas.words(at, words, text, text.color ?? ink, { anchor });
 }

@@ -315,6 +315,7 @@ test('a pie shares its circle out clockwise, and a ring keeps a hole', () => {
   const labelled = pie([1, 3], '', 'pieChart', percent);
   near(layout.inner.w - labelled.layout.inner.w, 23.16);
   assert.ok(texts(labelled.items).some(({ s }) => s === '25%'));
+  assert.ok(words(pie([1, 3], percent)).includes('25%'), 'said of the whole pie');
 
   const outside = (side: string) => {
     const { layout: laid, items: made } = pie([1, 1], '', 'pieChart', percent.replace('<c:show', `${side}<c:show`));
@@ -492,6 +493,24 @@ test('a value moved by hand stands as far from its place as the file says, and w
   assert.deepEqual(placeOf('barChart', -17, moved(0, 0.1)), placeOf('barChart', -17), 'by its bar below the axis');
   const edges = '<c:xMode val="edge"/><c:yMode val="edge"/>';
   assert.deepEqual(placeOf('lineChart', 17, moved(0.1, 0.1, edges)), placeOf('lineChart', 17), 'told from the edge');
+});
+
+test('a value on a line can be read in the box that the file gives it', () => {
+  const box = '<c:spPr><a:solidFill><a:srgbClr val="4472C4"/></a:solidFill><a:ln><a:noFill/></a:ln></c:spPr>';
+  const more = `<c:dLbls>${box}<c:dLblPos val="ctr"/><c:showVal val="1"/></c:dLbls>`;
+  for (const kind of ['lineChart', 'pieChart']) {
+    const { items } = drawn(plotted(kind, [seriesXml(0, { values: [17, 19], more })]));
+    const at = items.findLastIndex(item => item.t === 'text' && item.s === '17');
+    const [behind, value] = [items[at - 1]!, items[at]!];
+    assert.ok(behind.t === 'rect' && value.t === 'text' && behind.fill === '#4472C4' && behind.stroke === null, kind);
+    near(behind.x + behind.w / 2, value.x);
+    near(behind.y + behind.h / 2, value.y);
+    assert.ok(behind.w > 10 && behind.h > 10);
+  }
+  const many = Array.from({ length: 4001 }, () => 7);
+  const { items } = drawn(plotted('lineChart', [seriesXml(0, { values: many, more })]));
+  const boxed = items.flatMap((item, i) => (i > 0 && item.t === 'rect' ? [items[i + 1]!] : []));
+  assert.ok(boxed.length === 1334 && boxed.every(item => item.t === 'text' && item.s === '7'), 'each with its own');
 });
 
 test('the values of bars stand where the file puts them, from the base of each to its free end', () => {

@@ -68,7 +68,7 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, ground: G
         seen.map(({ at }) => at),
       );
     }
-    const said = valueLabels(series, group, model);
+    const said = valueLabels(series, group);
     if (said === null) continue;
     for (const { i, value, at } of seen) {
       const label = said(i);

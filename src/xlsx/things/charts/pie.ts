@@ -28,12 +28,12 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
   const largest = values.reduce((most, value) => Math.max(most, value), 0);
   const total = largest === 0 ? 0 : values.reduce((sum, value) => sum + value / largest, 0);
 
-  const labels = series.labels;
+  const labels = series.labels ?? group.labels;
   const said = labels !== null && [labels, ...(labels.single?.values() ?? [])].some(isSaid) ? labels : null;
   // A place given to the slices themselves leaves no room for what is written round them.
   const given = tools.model.plotLayout?.inner ? shareOfArea(tools.model.plotLayout, tools.area) : null;
   const { x, y, w, h } = given ?? outer;
-  const written = writtenOn(series, values, value => value / largest / total, tools);
+  const written = writtenOn(series, said, values, value => value / largest / total, tools);
   const room = given === null ? roomRound(outer, said?.text.size ?? 0, written.values()) : { w: 0, h: 0 };
   const side = Math.max(LEAST, Math.min(w - room.w, h - room.h));
   const inner = { x: x + (w - side) / 2, y: y + (h - side) / 2, w: side, h: side };
@@ -93,11 +93,11 @@ type Written = { readonly label: PointLabel; readonly words: string };
 /** What the slices say, by point; `shareOf` gives what a value is of the whole. */
 function writtenOn(
   series: SeriesNow,
+  labels: SeriesNow['labels'],
   values: readonly number[],
   shareOf: (value: number) => number,
   { format }: PlotTools,
 ): ReadonlyMap<number, Written> {
-  const { labels } = series;
   if (labels === null) return new Map();
   return new Map(
     values.flatMap((value, i) => {

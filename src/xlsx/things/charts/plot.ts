@@ -8,7 +8,6 @@ import type {
   Box,
   ChartAxis,
   ChartGroup,
-  ChartModel,
   ChartTextLook,
   GroupNow,
   PlotTools,
@@ -87,23 +86,19 @@ export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: Axis
   return within(crossesAt ?? 0, min, max);
 }
 
-export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved'>;
+export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved' | 'frame'>;
 
 /** The labels that a series writes at its points, each null where none is; null when it writes none at all. */
-export function valueLabels(
-  series: SeriesNow,
-  group: GroupNow,
-  model: ChartModel,
-): ((point: number) => ValueLabel | null) | null {
-  const { labels } = series;
-  const said = (label: ValueLabel | null): ValueLabel => ({
-    text: label?.text ?? model.text,
-    format: label?.format ?? series.val?.format ?? null,
-    side: label?.side ?? group.labels?.side ?? null,
-    moved: label?.moved ?? null,
+export function valueLabels(series: SeriesNow, group: GroupNow): ((point: number) => ValueLabel | null) | null {
+  const labels = series.labels ?? group.labels;
+  if (labels === null) return null;
+  const said = (label: PointLabel): ValueLabel => ({
+    ...label,
+    format: label.format ?? series.val?.format ?? null,
+    side: label.side ?? group.labels?.side ?? null,
   });
-  const usual = (labels?.value ?? group.labels?.value) ? said(labels) : null;
-  const single = labels?.single;
+  const usual = labels.value ? said(labels) : null;
+  const { single } = labels;
   if (single === undefined) return usual && (() => usual);
   return point => {
     const own = single.get(point);

@@ -157,15 +157,10 @@ function groupIn(reading: Reading, region: Region, kind: GroupKind): GroupSaid {
     markers: said.flag('marker', false),
     scatterStyle: said.value('scatterStyle') ?? 'lineMarker',
     axIds: said.all('axId').map(({ tag }) => tag.attrs.get('val') ?? ''),
-    labels: labels === null ? null : groupLabelsIn(familyOf(text, labels)),
+    labels: labels === null ? null : labelsIn(reading, labels),
     series: series.sort((a, b) => a.order - b.order),
   };
 }
-
-const groupLabelsIn = ({ flag, value }: Family): ChartGroup['labels'] => ({
-  value: flag('showVal', false),
-  side: value('dLblPos'),
-});
 
 function seriesIn({ text, theme, look }: Reading, region: Region, place: number, isPie: boolean): ChartSeries {
   const said = familyOf(text, region);
@@ -207,7 +202,16 @@ function markerIn(text: string, region: Region, theme: ThemeFacts | null): Chart
 }
 
 function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['labels'] {
-  const none = { value: false, category: false, percent: false, format: null, side: null, moved: null, text: look };
+  const none = {
+    value: false,
+    category: false,
+    percent: false,
+    format: null,
+    side: null,
+    moved: null,
+    frame: null,
+    text: look,
+  };
   const labels = labelIn(text, theme, region, none);
   const single = familyOf(text, region)
     .all('dLbl')
@@ -218,6 +222,7 @@ function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['
 /** What the part leaves out is as `usual` has it. */
 function labelIn(text: string, theme: ThemeFacts | null, region: Region, usual: PointLabel): PointLabel {
   const { child, flag, value } = familyOf(text, region);
+  const frame = child('spPr');
   const isLeft = child('delete') !== null && flag('delete', true);
   const format = child('numFmt')?.tag.attrs;
   const linked = format !== undefined && isTrue(format.get('sourceLinked') ?? null);
@@ -228,6 +233,7 @@ function labelIn(text: string, theme: ThemeFacts | null, region: Region, usual: 
     format: format === undefined ? usual.format : linked ? null : format.get('formatCode') || null,
     side: value('dLblPos') ?? usual.side,
     moved: movedIn(text, child('layout')),
+    frame: frame === null ? usual.frame : lookIn(text, frame, theme),
     text: textIn(text, child('txPr'), theme, usual.text),
   };
 }

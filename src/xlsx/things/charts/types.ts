@@ -52,6 +52,8 @@ export type PointLabel = {
   readonly side: string | null;
   /** How far from there it was moved by hand, in shares of the chart's area. */
   readonly moved: Pick<Box, 'x' | 'y'> | null;
+  /** The box that it stands in. */
+  readonly frame: ChartLook | null;
   readonly text: ChartTextLook;
 };
 
@@ -87,7 +89,8 @@ export type ChartGroup = {
   readonly markers: boolean;
   readonly scatterStyle: string;
   readonly axIds: readonly string[];
-  readonly labels: Pick<PointLabel, 'value' | 'side'> | null;
+  /** Those of the series that have none of their own. */
+  readonly labels: SeriesLabels | null;
   readonly series: readonly ChartSeries[];
   /** How many series stand before its own in the file: a legend counts its entries so. */
   readonly before: number;

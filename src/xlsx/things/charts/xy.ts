@@ -125,8 +125,13 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     else drawLines(canvas, plot, group, ground, numbers.get(group)!);
   }
   drawAxes(canvas, plot);
-  const each = Math.ceil(labels.length / MOST_LABELS);
-  for (const [i, label] of labels.entries()) if (i % each === 0) canvas.items.push(label);
+  const each = Math.ceil(labels.filter(({ t }) => t === 'text').length / MOST_LABELS);
+  let written = 0;
+  for (const item of labels) {
+    if (written % each === 0) canvas.items.push(item);
+    // The box of a label comes before its words.
+    if (item.t === 'text') written++;
+  }
   const x = across?.scale ?? slots.dates;
   return {
     ok: true,
