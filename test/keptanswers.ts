@@ -47,41 +47,44 @@ function answered(rail: RailState, question: Question, about: string | number | 
   }
 }
 
-/** From now on, for every rail of this process. */
-export function holdKeptAnswers(): void {
-  /** By the question, and what it is about: the last change after which an answer was made or looked at. */
-  const lookedAt = new WeakMap<RailState, Map<Question, Map<unknown, number>>>();
-  const uses = new Map<Question, number>();
+/** By the question, and what it is about: the last change after which an answer was made or looked at. */
+const lookedAt = new WeakMap<RailState, Map<Question, Map<unknown, number>>>();
+/** How often each question's answers were used after a change. */
+const uses = new Map<Question, number>();
 
-  /** Whether something changed since; from now on it did not. */
-  const changedSince = (rail: RailState, question: Question, about: unknown): boolean => {
-    const questions = lookedAt.get(rail) ?? new Map<Question, Map<unknown, number>>();
-    const times = questions.get(question) ?? new Map<unknown, number>();
-    const before = times.get(about);
-    lookedAt.set(rail, questions.set(question, times.set(about, rail.ticks)));
-    return before !== rail.ticks;
-  };
-
-  keeping.witness = {
-    makes: (rail, question, about) => {
-      watch(rail);
-      changedSince(rail, question, about);
-      return answered(rail, question, about);
-    },
-    uses: (rail, question, had, about) => {
-      for (const kind of readBy.get(question) ?? []) reads(kind);
-      // What is told nothing of the workbook is a place that others fill.
-      if (question.make.length === 0 || !changedSince(rail, question, about)) return;
-      const use = uses.get(question) ?? 0;
-      uses.set(question, use + 1);
-      if (use >= FIRST && use % ONE_IN > 0) return;
-      const differs = difference(had.value, answered(rail, question, about));
-      if (differs === null) return;
-      const asked = about === undefined ? '' : ` about ${about}`;
-      throw new Error(`A kept answer${asked} is another by now: ${differs}\n  ${called(question)}`);
-    },
-  };
+/** Whether something changed since an answer was looked at. That is now. */
+function changedSince(rail: RailState, question: Question, about: unknown): boolean {
+  const questions = lookedAt.get(rail) ?? new Map<Question, Map<unknown, number>>();
+  const times = questions.get(question) ?? new Map<unknown, number>();
+  const before = times.get(about);
+  lookedAt.set(rail, questions.set(question, times.set(about, rail.ticks)));
+  return before !== rail.ticks;
 }
+
+const witness: typeof keeping.witness = {
+  makes: (rail, question, about) => {
+    watch(rail);
+    changedSince(rail, question, about);
+    return answered(rail, question, about);
+  },
+  uses: (rail, question, had, about) => {
+    for (const kind of readBy.get(question) ?? []) reads(kind);
+    // What is told nothing of the workbook is a place that others fill.
+    if (question.make.length === 0 || !changedSince(rail, question, about)) return;
+    const use = uses.get(question) ?? 0;
+    uses.set(question, use + 1);
+    if (use >= FIRST && use % ONE_IN > 0) return;
+    const differs = difference(had.value, answered(rail, question, about));
+    if (differs === null) return;
+    const asked = about === undefined ? '' : ` about ${about}`;
+    throw new Error(`A kept answer${asked} is another by now: ${differs}\n  ${called(question)}`);
+  },
+};
+
+/** From now on, for every rail of this process. */
+export const holdKeptAnswers = (): void => {
+  keeping.witness = witness;
+};
 
 // ---- Seeing what is read ------------------------------------------------------------------------------------------------
 

@@ -5,6 +5,7 @@ import type { RailOptions } from '../src/xlsx/rail/types/state.ts';
 import { parseRef } from '../src/xlsx/read/sheet.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { type MadeSheet, sheetXml } from './book.ts';
+import { holdKeptAnswers } from './keptanswers.ts';
 import { type BookParts, bookBytes } from './package.ts';
 
 const STYLES =
@@ -18,6 +19,7 @@ export type MadeRail = Omit<BookParts, 'sheets'> & {
 
 /** Sheets by name: cells by their references, or the sheet's whole markup. */
 export function madeRail(sheets: { readonly [name: string]: MadeSheet | string }, made: MadeRail = {}): Rail {
+  holdKeptAnswers();
   const texts = Object.entries(sheets).map(([name, cells]) => {
     return [name, typeof cells === 'string' ? cells : sheetXml(cells, made.after?.[name])] as const;
   });

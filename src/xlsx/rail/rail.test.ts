@@ -5,7 +5,7 @@ import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
 import { encodePart } from '../read/parts.ts';
 import { parseRef } from '../read/sheet.ts';
 import type { Rail } from './index.ts';
-import { drop, kept, keptFor, nextId, put, trial } from './state.ts';
+import { drop, keeping, kept, keptFor, nextId, put, trial } from './state.ts';
 import type { RailResult, SheetAddEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
 import { listOf, sheetRef } from './words.ts';
@@ -536,6 +536,8 @@ test('taking a change back never leaves a workbook without a sheet to show', () 
 test('an answer is kept until something changes that feeds it, and a trial leaves no answer behind', () => {
   const rail = madeRail({ Data: { A1: 1 } });
   const { state } = rail;
+  // These answers say how often they were made.
+  keeping.witness = null;
   let asked = 0;
   const values = kept(['values'], () => ++asked);
   const perPart = keptFor(['looks'], (_rail, part: string) => `${part}${++asked}`);
