@@ -12,8 +12,6 @@ import { anchorIn, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
-import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
-import { sheetParts } from '../../write/shiftparts.ts';
 import { strictProblem, writablePart } from '../checks.ts';
 import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -186,21 +184,6 @@ export function fixedBehind(rail: RailState, key: SheetKey, { axis, at }: LineCh
   );
 }
 
-/**
- * Whether a thing that keeps its size may begin before a line and reach past it. Of the file's own it is told by their corners,
- * which a change of lines reads anyway: there can be tens of thousands.
- */
-export function mayLieAcross(rail: RailState, key: SheetKey, axis: LineChange['axis'], line: number): boolean {
-  const part = sheetInfo(rail, key)?.part;
-  if (!part || thingsSet(rail, part).length > 0) return true;
-  const { pkg } = openedView(rail);
-  const { drawing } = sheetParts(pkg, part);
-  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
-  const isAcross = ({ editAs, from, to }: Anchored): boolean =>
-    editAs === 'oneCell' && to !== null && from[axis].value + 1 < line && line <= to[axis].value + 1;
-  return anchored === null || anchored.some(isAcross);
-}
-
 // ---- Whether they can be changed --------------------------------------------------------------------------------------
 
 /** Why nothing can be put on a sheet, changed or taken away there, or null. */
@@ -340,7 +323,6 @@ export const thingsMembers = (rail: RailState) => ({
   putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
   setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>
     setThing(rail, sheet, oid, now, group),
-  mayLieAcross: (sheet: SheetKey, axis: 'row' | 'col', line: number) => mayLieAcross(rail, sheet, axis, line),
   imageOf: (hash: string) => imageOf(rail, hash),
   titledCharts: () => titledCharts(rail),
   fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
