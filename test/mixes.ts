@@ -225,7 +225,8 @@ const LINES: MixStep = {
     const lines = (from: number) => ({ axis, at: from, count: 1 + random.below(3), insert });
     // Now and then at several places as one change.
     if (under || random.below(3) > 0) {
-      return rail.shiftLines(sheet.key, lines(at), heldAcross(rail, sheet.key, { axis, at }));
+      const change = lines(at);
+      return rail.shiftLines(sheet.key, change, heldAcross(rail, sheet.key, change));
     }
     return rail.shiftLines(sheet.key, [lines(at), lines(at + 1 + random.below(6)), lines(at + 9)]);
   },

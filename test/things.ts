@@ -2,7 +2,7 @@
 import type { NewThing } from '../src/xlsx/rail/features/things.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { ThingPlaced } from '../src/xlsx/rail/lines/shortenedthings.ts';
-import type { RailResult, SheetKey } from '../src/xlsx/rail/types/entries.ts';
+import type { LineChange, RailResult, SheetKey } from '../src/xlsx/rail/types/entries.ts';
 import type { SheetInfo } from '../src/xlsx/rail/types/state.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { KINDS, layoutOf } from '../src/xlsx/things/chartmake.ts';
@@ -164,23 +164,18 @@ export function thingStep(rail: Rail, { key }: SheetInfo, block: Area, random: R
 
 type Lines = { readonly axis: 'row' | 'col'; readonly at: number };
 
-/** Rows or columns under one of the file's pictures; null where none reaches over a line. */
+/** Rows or columns that one of the file's pictures begins or ends in; null where none reaches over a line. */
 export function underPicture(rail: Rail, key: SheetKey, random: Random): Lines | null {
   const under = rail.thingsNow(key).flatMap(({ made, editAs, anchor }) => {
     if (made || editAs !== 'oneCell' || !anchor || 'size' in anchor) return [];
     const { from, to } = anchor;
-    return (['row', 'col'] as const).flatMap(axis => (from[axis] < to[axis] ? { axis, at: to[axis] + 1 } : []));
+    return (['row', 'col'] as const).flatMap(axis =>
+      from[axis] < to[axis] ? [from, to].map(end => ({ axis, at: end[axis] + 1 })) : [],
+    );
   });
   return under.length === 0 ? null : random.pick(under);
 }
 
-/** The pictures that stay where they begin when lines are put in or taken out there. How large they are matters to nobody. */
-export function heldAcross(rail: Rail, key: SheetKey, { axis, at }: Lines): ThingPlaced[] {
-  if (!rail.mayLieAcross(key, axis, at) || rail.thingsProblem(key) !== null) return [];
-  return rail.thingsNow(key).flatMap(thing => {
-    const { id, made, editAs, anchor } = thing;
-    if (made || editAs !== 'oneCell' || !anchor || 'size' in anchor || rail.moveProblem(thing) !== null) return [];
-    const isAcross = anchor.from[axis] + 1 < at && at <= anchor.to[axis] + 1;
-    return isAcross ? { id, anchor: { from: anchor.from, size: { cx: 381_000, cy: 285_750 } } } : [];
-  });
-}
+/** The pictures that keep their size when lines are put in or taken out under them. How large they are matters to nobody. */
+export const heldAcross = (rail: Rail, key: SheetKey, change: LineChange): readonly ThingPlaced[] =>
+  rail.keptThings(key, [change], () => from => ({ from, size: { cx: 381_000, cy: 285_750 } }));

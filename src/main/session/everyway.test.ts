@@ -164,3 +164,38 @@ test('rows go in and out beside a drop-down that depends on another cell', t => 
     },
   );
 });
+
+/** One red dot. */
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==';
+
+test('the row in which a logo begins is deleted, and the logo begins with the next, as large as it was', t => {
+  everyWay(
+    t,
+    session => {
+      typed(session, { A1: '1', A9: '9' });
+      made(session.picture(0, cellNamed('B3'), { name: 'logo.png', data: DOT }));
+      // From the middle of the third row into the sixth.
+      made(session.thingPlace(0, session.rail!.thingsNow(0)[0]!.id, { x: 60, y: 37.5, w: 90, h: 45 }));
+    },
+    session => {
+      /** The row that it begins in, how far down there, and its height; a row is 190,500 units high. */
+      const place = () => {
+        const [[from, off], [to, end]] = corners() as [[number, number], [number, number]];
+        return [from, off, (to - from) * 190_500 + end - off];
+      };
+      const corners = () =>
+        [...markup(session, 'xl/drawings/drawing1.xml').matchAll(/<xdr:row>(\d+)<\/xdr:row><xdr:rowOff>(\d+)</g)].map(
+          ([, row, off]) => [Number(row), Number(off)],
+        );
+      const was = place();
+      assert.ok(was[0] === 2 && was[1]! > 0);
+      made(session.shiftLines(0, 'row', 3, 1, false));
+      assert.deepEqual(place(), [2, 0, was[2]]);
+      made(session.shiftLines(0, 'row', 2, 9, false));
+      assert.deepEqual(place(), [1, 0, was[2]]);
+      made(session.undo(session.changes()[0]!.id), session.undo(session.changes()[0]!.id));
+      assert.deepEqual(place(), was);
+      made(session.shiftLines(0, 'row', 3, 1, false));
+    },
+  );
+});

@@ -175,6 +175,7 @@ export function lookMembers(session: SessionState) {
       count: number,
       insert: boolean,
     ): SessionAnswer<{ readonly lines: true }> => {
+      const lines: 'row' | 'col' = axis === 'col' ? 'col' : 'row';
       const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
       const pieces = insert || axis === 'col' ? [] : piecesOf(session, key, rows);
       if (!insert && axis === 'row' && pieces.length === 0) return noneShows(rows);
@@ -186,9 +187,9 @@ export function lookMembers(session: SessionState) {
         const unseen = outOfSight(session, key, rows, 'those would be deleted');
         if (unseen) return refused(unseen);
       }
-      const shown = pieces.map(({ top, bottom }) => ({ axis, at: top, count: bottom - top + 1, insert }));
-      const held = heldBySize(session, key, axis === 'col' ? 'col' : 'row', at);
-      const answer = railOf(session).shiftLines(key, shown.length > 0 ? shown : { axis, at, count, insert }, held);
+      const shown = pieces.map(({ top, bottom }) => ({ axis: lines, at: top, count: bottom - top + 1, insert }));
+      const changes = shown.length > 0 ? shown : [{ axis: lines, at, count, insert }];
+      const answer = railOf(session).shiftLines(key, changes, heldBySize(session, key, changes));
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
       if (!answer.ok) return refused(answer.why);

@@ -13,7 +13,7 @@ import type { RailState } from './types/state.ts';
 /** How a sentence begins that is about a thing. */
 export const calledThing = ({ name }: Pick<ThingNow, 'name'>): string => name || 'That';
 
-function moveProblem(thing: ThingNow): string | null {
+export function moveProblem(thing: ThingNow): string | null {
   const name = calledThing(thing);
   if (thing.local === 'absoluteAnchor' || thing.anchor === null || thing.tied) {
     return `${name} is kept in a way this app does not move yet.`;

@@ -49,6 +49,12 @@ export function isShortened({ first, last, onEdge, editAs }: HeldBy, change: Lin
   return (goes(first) || goes(last)) && !(goes(first) && goes(onEdge ? last - 1 : last));
 }
 
+/** Whether lines come in between those that a thing lies on, or some of these go. */
+export function liesAcross({ first, last }: Pick<HeldBy, 'first' | 'last'>, change: LineChange): boolean {
+  const end = last ?? first;
+  return change.at <= end && (change.insert ? first < change.at : first <= lastLine(change));
+}
+
 // ---- In a drawing -----------------------------------------------------------------------------------------------------------
 
 /** A number that an element holds. */

@@ -156,10 +156,10 @@ test('a row put in or deleted where a picture of the file reaches over its row l
   assert.equal(said(session.redo()), 'done');
   assert.equal(said(session.shiftLines(0, 'row', 3, 1, false)), 'done');
   assert.deepEqual(corners(), was);
-  assert.match(
-    said(session.shiftLines(0, 'row', 2, 1, false)),
-    /^Row 2 cannot be deleted .* is in the way\. Move it or take it away first\.$/,
-  );
+  // Where it begins, it begins with the next row.
+  assert.equal(said(session.shiftLines(0, 'row', 2, 1, false)), 'done');
+  assert.deepEqual(corners()[0]![0], { ...was[0]![0], rowOff: 0 });
+  assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
   assert.equal(said(session.shiftLines(0, 'row', 1, 1, true)), 'done');
   assert.equal(corners()[0]![0]!.row, was[0]![0]!.row + 1);
   for (let left = session.changes().length; left > 0; left--) {

@@ -7,8 +7,8 @@ import { createHash, randomUUID } from 'node:crypto';
 import type { ThingInfo } from '../../../bridge/types.ts';
 import { UNWRITABLE } from '../../../xlsx/numbers/markup.ts';
 import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
-import type { ThingPlaced } from '../../../xlsx/rail/lines/shortenedthings.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
+import type { LineChange } from '../../../xlsx/rail/types/entries.ts';
 import { rowPx } from '../../../xlsx/read/geometry.ts';
 import { lineStarts, withRowHeights } from '../../../xlsx/read/starts.ts';
 import type { CellPlace } from '../../../xlsx/read/types.ts';
@@ -214,25 +214,12 @@ const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w,
     return { now: { ...(own ?? change), anchor } };
   });
 
-/**
- * The file's pictures that begin before a line where rows or columns are put in or taken out, and reach past it. In Excel
- * such a picture stays where it begins, as large as it is.
- */
-export function heldBySize(session: SessionState, key: SheetKey, axis: 'row' | 'col', line: number): ThingPlaced[] {
-  const rail = railOf(session);
-  if (!rail.mayLieAcross(key, axis, line)) return [];
-  const across = rail.thingsNow(key).flatMap(thing => {
-    const { id, made, editAs, anchor } = thing;
-    if (made || editAs !== 'oneCell' || anchor === null || 'size' in anchor || rail.moveProblem(thing)) return [];
-    return anchor.from[axis] + 1 < line && line <= anchor.to[axis] + 1 ? [{ id, anchor }] : [];
+/** The file's pictures that keep their size, where rows or columns are put in or taken out under them. */
+export const heldBySize = (session: SessionState, key: SheetKey, changes: readonly LineChange[]) =>
+  railOf(session).keptThings(key, changes, () => {
+    const lines = linesNow(session, key);
+    return lines && ((from, was) => lines.sized(from, placeOf(was, lines.edges).ext));
   });
-  const lines = across.length > 0 && rail.thingsProblem(key) === null ? linesNow(session, key) : null;
-  if (lines === null) return [];
-  return across.map(({ id, anchor }) => ({
-    id,
-    anchor: lines.sized(anchor.from, placeOf(anchor, lines.edges).ext),
-  }));
-}
 
 const thingWords = (session: SessionState, key: SheetKey, id: number, given: string) =>
   changing(session, key, id, changed => {

@@ -13,8 +13,6 @@ import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawin
 import { IMAGE_TYPES, type ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { endOf } from '../../write/elements.ts';
-import { type Anchored, anchoredIn } from '../../write/shiftanchors.ts';
-import { sheetParts } from '../../write/shiftparts.ts';
 import { strictProblem, writablePart } from '../checks.ts';
 import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -185,21 +183,6 @@ export function fixedBehind(rail: RailState, key: SheetKey, { axis, at }: LineCh
   return thingsNow(rail, key).find(
     ({ editAs, anchor }) => editAs === 'absolute' && anchor && 'size' in anchor && at <= anchor.from[axis] + 1,
   );
-}
-
-/**
- * Whether a thing that keeps its size may begin before a line and reach past it. Of the file's own it is told by their corners,
- * which a change of lines reads anyway: there can be tens of thousands.
- */
-export function mayLieAcross(rail: RailState, key: SheetKey, axis: LineChange['axis'], line: number): boolean {
-  const part = sheetInfo(rail, key)?.part;
-  if (!part || thingsSet(rail, part).length > 0) return true;
-  const { pkg } = openedView(rail);
-  const { drawing } = sheetParts(pkg, part);
-  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
-  const isAcross = ({ editAs, from, to }: Anchored): boolean =>
-    editAs === 'oneCell' && to !== null && from[axis].value + 1 < line && line <= to[axis].value + 1;
-  return anchored === null || anchored.some(isAcross);
 }
 
 // ---- Whether they can be changed --------------------------------------------------------------------------------------
@@ -375,7 +358,6 @@ export const thingsMembers = (rail: RailState) => ({
   pictureAt: (sheet: SheetKey, oid: number) => pictureAt(rail, sheet, oid),
   setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>
     setThing(rail, sheet, oid, now, group),
-  mayLieAcross: (sheet: SheetKey, axis: 'row' | 'col', line: number) => mayLieAcross(rail, sheet, axis, line),
   imageOf: (hash: string) => imageOf(rail, hash),
   titledCharts: () => titledCharts(rail),
   fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),

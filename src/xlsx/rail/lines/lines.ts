@@ -63,6 +63,7 @@ import type { RailFeature, RailState } from '../types/state.ts';
 import { membersOf, putBackGone, takeBackMember } from '../undo.ts';
 import { newestFirst } from '../words.ts';
 import { putTitles, titlesLeft } from './joinedtitles.ts';
+import { keptThings } from './keptthings.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import {
   entryBefore,
@@ -547,4 +548,6 @@ export const linesFeature: RailFeature = {
 export const linesMembers = (rail: RailState) => ({
   shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[], held?: readonly ThingPlaced[]) =>
     shiftLines(rail, key, asked, held),
+  keptThings: (key: SheetKey, changes: readonly LineChange[], sizer: Parameters<typeof keptThings>[3]) =>
+    keptThings(rail, key, changes, sizer),
 });

@@ -372,7 +372,9 @@ export const thing: Placed<EntryOf<'thing'>> = {
     const { here, change } = lines;
     if (!here || !now) return null;
     const name = 'name' in now ? now.name : '';
-    const held = now.anchor && heldAlong(now.anchor, change);
+    // One that keeps its size begins with the next line where its own goes.
+    const stays = now.anchor !== null && now.anchor !== undefined && 'size' in now.anchor && !change.insert;
+    const held = now.anchor && !stays && heldAlong(now.anchor, change);
     if (held && isInWay(held, change) && !isShortened(held, change)) return thingInWay(quoted(lines), name, change);
     const series = 'chart' in now && now.chart ? now.chart.layout.series : [];
     const loses = series.some(one => seriesAreas(one).some(area => moveArea(area, change) === null));
