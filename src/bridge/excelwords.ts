@@ -3,9 +3,11 @@ import type { ActionName } from './actions.ts';
 
 /** The lists of the tab rows that are no command by themselves. */
 type ListWord = 'paste-as' | 'join' | 'shapes' | 'charts' | 'cell-locks' | 'thing-colour' | 'place';
+/** What a command does while a sheet is locked, where Excel has a word of its own for it. */
+type BackWord = 'unlock-sheet';
 
 /** By action, and by list where a button opens one. What Excel calls the same has no line. */
-const WORDS: { readonly [What in ActionName | ListWord]?: string } = {
+const WORDS: { readonly [What in ActionName | ListWord | BackWord]?: string } = {
   // Looks
   'copy-look': 'Format painter',
   'looks-open': 'Format cells',
@@ -132,6 +134,7 @@ const WORDS: { readonly [What in ActionName | ListWord]?: string } = {
   'details-open': 'Properties',
   'lock-open': 'Encrypt with password',
   'lock-sheet-open': 'Protect sheet',
+  'unlock-sheet': 'Unprotect sheet',
   'lock-book-open': 'Protect workbook',
   'cell-locks': 'Format cells, Protection',
 };
@@ -139,4 +142,10 @@ const WORDS: { readonly [What in ActionName | ListWord]?: string } = {
 export function inExcel(what: string): string | undefined {
   const word = Object.hasOwn(WORDS, what) ? WORDS[what as keyof typeof WORDS] : undefined;
   return word && `In Excel: ${word}`;
+}
+
+/** A button's tip: what it does, and under it what Excel calls that. */
+export function tipWithExcel(tip: string, what: string): string {
+  const known = inExcel(what);
+  return known ? `${tip}\n${known}` : tip;
 }

@@ -30,12 +30,12 @@ test('the menu over cells and headings offers what can be done there', () => {
   assert.deepEqual(words('col', block(1, 3, MAX_ROW, 5)), [
     ['Insert 3 columns to the left', 'Delete columns C to E'],
     ['Empty columns C to E'],
-    ['Column width…', 'Hide columns', 'Bring back columns'],
+    ['Cell look…', 'Column width…', 'Hide columns', 'Bring back columns'],
   ]);
   assert.deepEqual(words('row', block(5, 1, 7, MAX_COL)), [
     ['Insert 3 rows above', 'Delete rows 5 to 7'],
     ['Empty rows 5 to 7'],
-    ['Row height…', 'Hide rows', 'Bring back rows'],
+    ['Cell look…', 'Row height…', 'Hide rows', 'Bring back rows'],
   ]);
   const everyCell = [['Empty every cell'], cell, ['Sort…'], ['Column width…']];
   assert.deepEqual(words('cell', block(1, 1, MAX_ROW, MAX_COL)), everyCell);

@@ -28,7 +28,7 @@ const pick = (menu: string, words: string) =>
   );
 
 test('sheets are added, named, moved, painted and deleted, each with its Undo', async () => {
-  const { press, write, keys, key } = hands;
+  const { press, write, keys, key, run } = hands;
   const [first] = await tabs();
   await press('#sheet-add');
   await hands.until(`__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView`);
@@ -53,7 +53,7 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await press('.cv-tab-on', { button: 'right' });
   assert.equal(
     await hands.run(`[...document.querySelectorAll('#tab-menu button:disabled')].map(item => item.textContent).join()`),
-    'Move right',
+    'Move right,Bring back a sheet…',
   );
   await pick('tab-menu', 'Move left');
   await tabsAre('Costs', first!);
@@ -66,6 +66,15 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await hands.until(`document.querySelectorAll('.cv-palette-theme button').length === 60`);
   await press('.cv-palette-theme button:nth-child(5)');
   await hands.until(`document.querySelector('.cv-tab-on').matches('.cv-tab-painted')`);
+
+  await press('.cv-tab-on', { button: 'right' });
+  await pick('tab-menu', 'Hide');
+  await tabsAre(first!);
+  await press('.cv-tab-on', { button: 'right' });
+  await pick('tab-menu', 'Bring back a sheet…');
+  assert.equal(await run(`document.getElementById('tab-menu').hidden`), true);
+  await pick('fmt-menu', 'Costs');
+  await tabsAre('Costs', first!);
 
   await press('.cv-tab[data-index="1"]', { button: 'right' });
   await pick('tab-menu', 'Delete');

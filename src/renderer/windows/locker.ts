@@ -3,6 +3,7 @@
  * say which of these they will do. Such a lock keeps from mistakes; the password that keeps a whole file secret is asked
  * for elsewhere. What is typed here leaves the boxes as it is read, and nothing on the page keeps it.
  */
+import { tipWithExcel } from '../../bridge/excelwords.ts';
 import type { LocksView } from '../../bridge/types.ts';
 import { aside, drawnBetween, qor } from '../app/bridge.ts';
 import { type OnSheet, read } from '../app/command.ts';
@@ -159,16 +160,22 @@ async function keepLock(): Promise<void> {
 
 // ---- The buttons, and what a lock says besides ------------------------------------------------------------------------------------
 
+/** What each says while its lock is on and while it is off, its tip, and the command that Excel has for it. */
 const BUTTONS = {
   sheet: {
-    on: ['Unlock sheet…', 'Unlock this sheet — with its password, if it has one'],
-    off: ['Lock sheet…', 'Lock this sheet, so its locked cells cannot be changed — with a password, if you like'],
+    on: ['Unlock sheet…', 'Unlock this sheet — with its password, if it has one', 'unlock-sheet'],
+    off: [
+      'Lock sheet…',
+      'Lock this sheet, so its locked cells cannot be changed — with a password, if you like',
+      'lock-sheet-open',
+    ],
   },
   book: {
-    on: ['Unlock the tabs…', "Unlock the workbook's tabs — with their password, if they have one"],
+    on: ['Unlock the tabs…', "Unlock the workbook's tabs — with their password, if they have one", 'lock-book-open'],
     off: [
       'Lock the tabs…',
       "Lock the workbook's tabs, so no sheet can be added, taken away, renamed, moved, hidden, shown or painted",
+      'lock-book-open',
     ],
   },
 } as const;
@@ -180,9 +187,9 @@ async function refreshLocks(): Promise<void> {
   const locks = await aside.locksOf(book.bookId, sheet);
   if (!still() || !locks.ok) return;
   for (const [id, which] of [['rb-lock-sheet', 'sheet'] as const, ['rb-lock-book', 'book'] as const]) {
-    const [says, tip] = BUTTONS[which][locks[which].on ? 'on' : 'off'];
+    const [says, tip, command] = BUTTONS[which][locks[which].on ? 'on' : 'off'];
     $(id).textContent = says;
-    $(id).title = tip;
+    $(id).title = tipWithExcel(tip, command);
   }
   const { on, select } = locks.sheet;
   const chosen = select === 'none' ? 'no cell' : 'only its cells not locked';

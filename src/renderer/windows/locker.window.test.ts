@@ -21,17 +21,21 @@ const { run, until, press, keys, key, write, shown } = hands;
 const isOpen = (is: boolean) => until(`document.getElementById('locker').hidden === ${!is}`);
 const says = (id: string, words: string) =>
   until(`document.getElementById('${id}').textContent === ${JSON.stringify(words)}`);
+const tip = (id: string) => run<string>(`document.getElementById('${id}').title`);
 const focused = () => run<string>('document.activeElement.id');
 
 test('a sheet is locked and unlocked by the keyboard alone, and its button follows, after Undo too', async () => {
   await press('#tab-save');
   await says('rb-lock-sheet', 'Lock sheet…');
+  assert.match(await tip('rb-lock-sheet'), /\nIn Excel: Protect sheet$/);
+  assert.match(await tip('rb-lock-book'), /\nIn Excel: Protect workbook$/);
   await press('#rb-lock-sheet');
   await isOpen(true);
   assert.equal(await focused(), 'locker-password');
   await keys('Enter');
   await isOpen(false);
   await says('rb-lock-sheet', 'Unlock sheet…');
+  assert.match(await tip('rb-lock-sheet'), /\nIn Excel: Unprotect sheet$/);
   await press('#rb-lock-sheet');
   await isOpen(true);
   assert.deepEqual([await shown('locker-password'), await focused()], [null, 'locker-keep']);

@@ -108,5 +108,6 @@ test('what is recorded is kept before a save, and a save waits where it cannot b
   menu('save');
   await until(`document.getElementById('edit-note-text').textContent === 'It could not be kept.'`);
   assert.equal(await run(`document.getElementById('rb-record').ariaPressed`), 'false');
+  assert.match(await run(`document.getElementById('rb-record').title`), /\nIn Excel: Record macro$/);
   assert.equal(asked.filter(([name]) => name === 'save').length, 0);
 });

@@ -39,9 +39,11 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
   await step(1, async () => {
     await rightClick('row', '5');
     now = await reads(({ menuShown }) => menuShown);
+    const lines = ['Insert a row above', 'Delete row 5', 'Empty row 5'];
+    const looks = ['Cell look…', 'Row height…', 'Hide rows', 'Bring back rows'];
     say(
-      now.menuItems.join('|') === [...CELL_ITEMS, 'Empty row 5', 'Insert a row above', 'Delete row 5'].join('|'),
-      "⭐ a right-click on a row's heading offers to empty the row, insert a row above it, or delete it",
+      now.menuItems.join('|') === [...CELL_ITEMS, ...lines, ...looks].join('|'),
+      "⭐ a right-click on a row's heading offers to insert a row above it, delete, empty or hide it, and its look",
       now.menuItems,
     );
   });
@@ -84,9 +86,10 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     await shot('lines-inserted');
     await rightClick('col', 'C');
     now = await reads(({ menuShown }) => menuShown);
-    const own = ['Empty column C', 'Insert a column to the left', 'Delete column C', 'Column width…'];
+    const lines = ['Insert a column to the left', 'Delete column C', 'Empty column C'];
+    const looks = ['Cell look…', 'Column width…', 'Hide columns', 'Bring back columns'];
     say(
-      now.menuItems.join('|') === [...CELL_ITEMS, ...own].join('|'),
+      now.menuItems.join('|') === [...CELL_ITEMS, ...lines, ...looks].join('|'),
       "⭐ a column's heading offers its own — over C alone, though the merged A13:C13 crosses it, as in Excel",
       now.menuItems,
     );

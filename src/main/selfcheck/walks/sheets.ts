@@ -111,9 +111,19 @@ export async function sheetsLive(kit: FamilyKit): Promise<void> {
     await shot('sheets-added');
     top = await rightClick('Empty');
     now = await reads(({ menuShown }) => menuShown);
-    const items = 'Rename|Insert a sheet after this one|Make a copy|Move left|-Move right|Paint the tab…|Delete';
+    const items = [
+      'Rename',
+      'Insert a sheet after this one',
+      'Make a copy',
+      'Move left',
+      '-Move right',
+      'Paint the tab…',
+      'Hide',
+      '-Bring back a sheet…',
+      'Delete',
+    ];
     say(
-      now.menuItems.join('|') === items,
+      now.menuItems.join('|') === items.join('|'),
       '⭐ a right-click on a tab opens its own menu — Move right is off on the last sheet',
       now.menuItems,
     );

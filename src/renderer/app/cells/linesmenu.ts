@@ -68,18 +68,17 @@ const PASTES: readonly Item[] = [
   ['Paste with rows and columns swapped', 'paste-transposed', 'refresh'],
 ];
 
-const CELL: readonly Item[] = [
-  ['Cell look…', 'looks-open', 'draft'],
-  ['Note…', 'note-open', 'note'],
-  ['Link…', 'link-open', 'link'],
-];
+const LOOK: Item = ['Cell look…', 'looks-open', 'draft'];
+const CELL: readonly Item[] = [LOOK, ['Note…', 'note-open', 'note'], ['Link…', 'link-open', 'link']];
 const ROW: readonly Item[] = [
+  LOOK,
   ['Row height…', 'rows-height', 'expand'],
   ['Hide rows', 'rows-hide', 'rowsHide'],
   ['Bring back rows', 'rows-show', 'rowsShow'],
 ];
 const WIDTH: Item = ['Column width…', 'fmt-width', 'expand'];
 const COLUMN: readonly Item[] = [
+  LOOK,
   WIDTH,
   ['Hide columns', 'cols-hide', 'columnsHide'],
   ['Bring back columns', 'cols-show', 'columnsShow'],

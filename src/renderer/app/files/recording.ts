@@ -1,4 +1,5 @@
 /** "Record what I do": one button begins and ends it. What is recorded, and whether it still is, the main process says. */
+import { tipWithExcel } from '../../../bridge/excelwords.ts';
 import { qor } from '../bridge.ts';
 import { applied, readBook } from '../command.ts';
 import { $ } from '../elements.ts';
@@ -25,7 +26,7 @@ function showRecording(name: string | null): void {
   press.textContent = name === null ? 'Record what I do' : 'Stop recording';
   press.title =
     name === null
-      ? 'Write what you do next as a macro of this workbook’s own'
+      ? tipWithExcel("Write what you do next as a macro of this workbook's own", 'record-toggle')
       : `Stop recording ${name}, and keep it in this workbook`;
   if (state.book) state.book.recording = name;
 }

@@ -308,6 +308,7 @@ export const startFeature: Feature = {
     'sheet-show-one': ({ index }) => showOrHide(Number(index), 'visible'),
     'sheet-unhide': () => {
       if (state.book === null) return;
+      closeTabMenu();
       if (state.book.sheets.some(sheet => sheet.state === 'hidden')) openMenu('unhide');
       else {
         const isKept = state.book.sheets.some(sheet => sheet.state === 'veryHidden');

@@ -1,5 +1,5 @@
 /** The line of tabs over the sheet and the row of controls of the tab chosen. */
-import { inExcel } from '../../../bridge/excelwords.ts';
+import { inExcel, tipWithExcel } from '../../../bridge/excelwords.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import { act } from '../actions.ts';
 import { $, el, icon } from '../elements.ts';
@@ -79,10 +79,10 @@ function controlOf(control: Control): HTMLElement {
   made.type = 'button';
   made.dataset['action'] = action;
   const name = words.replace(ARROW, '');
-  const known = inExcel(list ?? action);
-  const says = tip ?? (drawing || known ? name : null);
+  const what = list ?? action;
+  const says = tip ?? (drawing || inExcel(what) ? name : null);
   if (id) made.id = id;
-  if (says) made.title = known ? `${says}\n${known}` : says;
+  if (says) made.title = tipWithExcel(says, what);
   if (list) made.dataset['list'] = list;
   if (opens) made.dataset['opens'] = opens;
   if (list || opens) {

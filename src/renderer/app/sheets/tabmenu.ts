@@ -54,6 +54,7 @@ export function openTabMenu(index: number, anchor: Element): void {
     ['Move right', 'sheet-right', 'chevronRight', place >= 0 && place < visible.length - 1],
     ['Paint the tab…', 'tab-paint', 'highlighter', cells],
     ['Hide', 'sheet-hide', 'columnsHide', visible.length > 1],
+    ['Bring back a sheet…', 'sheet-unhide', 'columnsShow', book.sheets.some(one => one.state === 'hidden')],
     null,
     ['Delete', 'sheet-delete', 'trash', true],
   ] as const;
