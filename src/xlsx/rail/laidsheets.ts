@@ -89,10 +89,11 @@ const formatNeeds = new Map<number, StyleNeed>();
 
 /** The look of a cell format. A table's own have numbers past the file's; any other that is not there is drawn as the first. */
 export function needOfFormat(rail: RailState, s: number): StyleNeed {
-  const { length } = rail.reader.styles.xfs;
-  const laid = s < length ? undefined : needsLaid(rail).get(s);
+  const { xfs } = rail.reader.styles;
+  const isThere = xfs[s] !== undefined;
+  const laid = isThere ? undefined : needsLaid(rail).get(s);
   if (laid) return laid;
-  const base = s < length || length === 0 ? s : 0;
+  const base = isThere || xfs.length === 0 ? s : 0;
   const need = formatNeeds.get(base) ?? { base };
   formatNeeds.set(base, need);
   return need;

@@ -112,7 +112,7 @@ function moveCells(
     ? (besideCells(rail, sourcePart, [leaves], leaves) ?? besideCells(rail, part, [takes], null))
     : besideCells(rail, part, [leaves, takes], leaves);
   const joined = joinedWithin(rail, sourcePart, leaves);
-  const block = { from: leaves, landed: takes, dr, dc, source, target };
+  const block = { from: leaves, landed: takes, dr, dc, source, target, joins };
   const problem =
     beside ??
     blockProblem(rail, block) ??
