@@ -46,26 +46,12 @@ test('what is worked on for longer than a second is said in the foot, and no que
 });
 
 test('whether a cell can be typed into is asked once the cells are there', async () => {
-  const order: string[] = [];
-  const page = await openPage({
-    bytes: pageBook({ One: { A1: 1 } }),
-    answers: own => ({
-      ...own,
-      rows: async (...given) => {
-        await new Promise(resolve => setTimeout(resolve, 200));
-        order.push('cells');
-        return own.rows!(...given);
-      },
-      checkCell: (...given) => {
-        order.push('check');
-        return own.checkCell!(...given);
-      },
-    }),
-  });
+  const page = await openPage({ bytes: pageBook({ One: { A1: 1 } }) });
   try {
     await page.press('#open-workbook');
     await page.until('__calvora.check');
-    assert.equal(order[0], 'cells');
+    const asked = page.asked.map(([name]) => name).filter(name => name === 'rows' || name === 'checkCell');
+    assert.equal(asked[0], 'rows');
   } finally {
     await page.close();
   }

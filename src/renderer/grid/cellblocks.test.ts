@@ -92,3 +92,22 @@ test('an empty cell has its row’s format, else its column’s', () => {
   assert.equal(rows.drawnCell(1, 5), null);
   assert.deepEqual(rows.drawnCell(1, 2)?.slice(0, 4), [2, 7, '', 'blank']);
 });
+
+test('whoever waits for the rows of a sheet is told once they are there, and not before they are asked for', async () => {
+  const { state, asked, rows } = fetching();
+  let come = 0;
+  void rows.come().then(() => come++);
+  rows.need(1, 1);
+  state.view = viewOf({ zoom: 50 });
+  asked[0]!.answer('of a view that is gone');
+  await turn();
+  assert.equal(come, 0);
+  rows.need(1, BLOCK + 1);
+  asked[1]!.answer('first');
+  await turn();
+  assert.equal(come, 0, 'others are on their way');
+  asked[2]!.answer(new Error('gone'));
+  await turn();
+  assert.equal(come, 1);
+  await rows.come();
+});

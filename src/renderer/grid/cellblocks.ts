@@ -29,7 +29,7 @@ export type CellBlocks = ReturnType<typeof makeCellBlocks>;
 export function makeCellBlocks(state: GridState, schedule: () => void) {
   let requests = 0;
   let unanswered = 0;
-  /** Who waits until no rows are on their way. */
+  /** Who waits for the rows on their way. */
   let onCome: (() => void)[] = [];
   /** By block, the request whose answer stands. */
   let answered = new Map<number, number>();
@@ -48,25 +48,31 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
       unanswered++;
       loader(block * BLOCK + 1, (block + 1) * BLOCK).then(
         answer => {
-          isAnswered();
+          unanswered--;
           if (state.view === view) {
             take(block, request, answer ?? []);
+            tellCome();
             return;
           }
           // The sheet was laid out anew meanwhile. Where nobody asked again since, the next draw does.
           release();
           schedule();
+          tellCome();
         },
         () => {
-          isAnswered();
+          unanswered--;
           release();
+          tellCome();
         },
       );
     }
   }
 
-  function isAnswered(): void {
-    if (--unanswered > 0) return;
+  /** Some rows of the sheet are there, and no others on their way. */
+  const areHere = (): boolean => !waiting() && state.rows.size > 0;
+
+  function tellCome(): void {
+    if (!areHere()) return;
     for (const tell of onCome) tell();
     onCome = [];
   }
@@ -91,7 +97,8 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
   /** Rows were asked for that have not come. */
   const waiting = (): boolean => unanswered > 0;
 
-  const come = (): Promise<void> => (waiting() ? new Promise(resolve => onCome.push(resolve)) : Promise.resolve());
+  /** Resolves once the sheet's rows are there; where none can be had, never. */
+  const come = (): Promise<void> => (areHere() ? Promise.resolve() : new Promise(resolve => onCome.push(resolve)));
 
   const cellsOfRow = (row: number): readonly Cell[] | null => state.rows.get(row) ?? null;
 
