@@ -199,3 +199,31 @@ test('the row in which a logo begins is deleted, and the logo begins with the ne
     },
   );
 });
+
+const untitled = real('003.xlsx');
+test('a chart that has no title gets one', { skip: !untitled }, t => {
+  everyWay(
+    t,
+    session => made(session.addSheet(0)),
+    session => {
+      made(session.addSheet(0));
+      const charts = session
+        .rail!.sheetsNow()
+        .flatMap(({ key }) =>
+          session.rail!.thingsNow(key).flatMap(({ id, kind }) => (kind === 'chart' ? { key, id } : [])),
+        );
+      const { key, id } = charts[0]!;
+      const chart = () => markup(session, 'xl/charts/chart1.xml');
+      const opened = chart();
+      assert.match(opened, /<c:chart><c:autoTitleDeleted val="1"/);
+      made(session.thingWords(key, id, 'Sales & more'));
+      assert.match(chart(), /<a:t>Sales &amp; more<.*<\/c:title><c:autoTitleDeleted val="0"/s);
+      const info = session.thingInfo(key, id);
+      assert.equal(info.ok && info.thing.words, 'Sales & more');
+      made(session.undo(session.changes()[0]!.id));
+      assert.equal(chart(), opened);
+      made(session.thingWords(key, id, 'Sales'));
+    },
+    untitled!.read(),
+  );
+});

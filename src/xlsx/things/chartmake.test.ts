@@ -127,7 +127,7 @@ test('a title takes other words in the look that it has, and one of several look
   const rich = (runs: string) =>
     `<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr/></a:pPr>${runs}</a:p></c:rich></c:tx></c:title>`;
   const red = '<a:r><a:rPr lang="en-GB" sz="2000"/><a:t>Old</a:t></a:r>';
-  const taken: readonly (readonly [chart: string, now: string])[] = [
+  const taken: (readonly [chart: string, now: string])[] = [
     [cut, cut.slice(cut.indexOf('<c:title>'), cut.indexOf('<a:t>') + 5)],
     [whole(rich('<a:r><a:rPr lang="en-GB"/><a:t>Old</a:t></a:r>')), '<a:rPr lang="en-GB"/><a:t>New</a:t></a:r></a:p>'],
     [whole(rich(red)), '<a:rPr lang="en-GB" sz="2000"/><a:t>New</a:t>'],
@@ -137,6 +137,14 @@ test('a title takes other words in the look that it has, and one of several look
       '<c:rich><a:bodyPr/><a:p><a:pPr><a:defRPr b="0"/></a:pPr><a:r><a:rPr lang="en-US"/><a:t>New</a:t></a:r></a:p></c:rich>',
     ],
   ];
+  // One that has none gets it above its plot, also where Excel would show an automatic one.
+  for (const none of ['', '<c:autoTitleDeleted val="1"/>', '<c:autoTitleDeleted/>']) {
+    const chart = whole('').replace(/<c:autoTitleDeleted[^>]*>/, none);
+    const changed = withTitle(chart, 'New');
+    assert.match(changed, /<c:chart><c:title><c:tx>.*<\/c:tx><c:overlay val="0"\/><\/c:title>/);
+    assert.equal(/<c:autoTitleDeleted[^>]*>/.exec(changed)?.[0], none ? '<c:autoTitleDeleted val="0"/>' : undefined);
+    taken.push([chart, '<a:t>New</a:t>']);
+  }
   for (const [chart, now] of taken) {
     assert.equal(titleProblem(chart), null, chart);
     const changed = withTitle(chart, 'New');
@@ -153,7 +161,6 @@ test('a title takes other words in the look that it has, and one of several look
       whole('<c:title><c:tx><c:strRef><c:f>A!$A$1</c:f></c:strRef></c:tx></c:title>'),
       "This chart's title shows what a cell says: type the words there.",
     ],
-    [whole(''), 'This chart has no title. Putting one on is not built yet.'],
   ];
   for (const [chart, why] of refused) assert.deepEqual([titleProblem(chart), titleWords(chart)], [why, null]);
 });

@@ -276,7 +276,6 @@ test("the file's own things are refused in sentences that are true of them", con
     [said(session.thingRemove(0, 8)), 'Button is a control, a slicer or the like. Taking it away is not built yet.'],
     [said(session.thingWords(0, 9, 'x')), 'Changing the words of Arrow, which the file came with, is not built yet.'],
     [said(session.thingFill(0, 9, 'FF0000')), 'Colouring Arrow, which the file came with, is not built yet.'],
-    [said(session.thingWords(0, 7, 'x')), 'This chart has no title. Putting one on is not built yet.'],
     [said(session.thingPlace(0, 5, box)), 'done'],
   ];
   for (const [answer, says] of cases) assert.equal(answer, says);
