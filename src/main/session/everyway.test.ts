@@ -6,6 +6,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { drawnXml, textsOf } from '../../../test/charts.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, sessionOver } from '../../../test/session.ts';
 import { corpusFiles, packageChecker } from '../../../test/shared.ts';
@@ -225,5 +226,25 @@ test('a chart that has no title gets one', { skip: !untitled }, t => {
       made(session.thingWords(key, id, 'Sales'));
     },
     untitled!.read(),
+  );
+});
+
+test('a chart of dates and figures has the dates along the bottom', t => {
+  everyWay(
+    t,
+    session => typed(session, { A1: 'Day', A2: '1/5/2026', A3: '1/7/2026', B1: 'Sales', B2: '5', B3: '7' }),
+    session => {
+      made(session.makeChart(0, blockNamed('A1:B3'), 'column', { x: 300, y: 20 }));
+      const chart = markup(session, 'xl/charts/chart1.xml');
+      assert.match(
+        chart,
+        /<c:cat><c:numRef><c:f>Sheet1!\$A\$2:\$A\$3<.*<c:formatCode>m\/d\/yyyy<.*<c:v>46027<.*<\/c:cat>/s,
+      );
+      assert.equal(chart.match(/<c:ser>/g)?.length, 1);
+      // As labels, one beside the other: Excel would leave room for the day between them.
+      assert.match(chart, /<c:auto val="0"\/>/);
+      const words = textsOf(drawnXml(chart).items).map(({ s }) => s);
+      assert.ok(words.includes('1/5/2026') && words.includes('1/7/2026'), words.join(' '));
+    },
   );
 });

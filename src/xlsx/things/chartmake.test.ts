@@ -21,8 +21,8 @@ import {
 import { readChart } from './charts/index.ts';
 import { titleProblem, titleWords, withTitle } from './charttitle.ts';
 
-/** A block from A1 on: t words, n numbers, "-" nothing, x anything else. */
-const KIND: Readonly<Record<string, ChartCellKind>> = { t: 'text', n: 'number', '-': 'empty', x: 'other' };
+/** A block from A1 on: t words, n numbers, d dates, "-" nothing, x anything else. */
+const KIND: Readonly<Record<string, ChartCellKind>> = { t: 'text', n: 'number', d: 'date', '-': 'empty', x: 'other' };
 
 function read(...rows: readonly string[]): string {
   const block: Area = { top: 1, left: 1, bottom: rows.length, right: rows[0]!.length };
@@ -40,6 +40,9 @@ function read(...rows: readonly string[]): string {
     .join(' ');
 }
 
+const AMONG =
+  ' holds a date among the numbers. Choose cells with dates in their first column or row alone, and all the way along it.';
+
 test('a block reads as Excel reads one for a chart', () => {
   const cases: readonly [readonly string[], string][] = [
     [['-tt', 'tnn', 'tnn'], 'A2|B1:C1|B2:C2 A3|B1:C1|B3:C3'],
@@ -50,6 +53,18 @@ test('a block reads as Excel reads one for a chart', () => {
     [['nnn'], '||A1:C1'],
     [['tnn'], 'A1||B1:C1'],
     [['tnn', 'tnn'], 'A1||B1:C1 A2||B2:C2'],
+    // Dates are labels on either side, with a heading and without, and name no series however few they are.
+    [['tt', 'dn', 'dn'], 'B1|A2:A3|B2:B3'],
+    [['-tt', 'dnn'], 'B1|A2|B2 C1|A2|C2'],
+    [['dn', 'dn', 'dn'], '|A1:A3|B1:B3'],
+    [['tdd', 'tnn', 'tnn', 'tnn'], 'A2|B1:C1|B2:C2 A3|B1:C1|B3:C3 A4|B1:C1|B4:C4'],
+    [['ddd', 'nnn'], '|A1:C1|A2:C2'],
+    [['ttt', 'ddn', 'ddn'], `B2${AMONG}`],
+    [['tt', 'dn', 'tn'], `A2${AMONG}`],
+    [['tn', 'dn'], `A2${AMONG}`],
+    [['tdn'], `B1${AMONG}`],
+    [['td', 'dn'], `B1${AMONG}`],
+    [['t', 'd', 'd'], 'Those cells hold no numbers to draw.'],
     [['ntt', 'tnn'], 'B1 holds words among the numbers. A chart of words among numbers is not built yet.'],
     [['nx', 'tn'], 'A2 holds words among the numbers. A chart of words among numbers is not built yet.'],
     [['nx', 'nn'], 'B1 holds TRUE, FALSE or an error. A chart of those is not built yet.'],
