@@ -6,6 +6,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { drawnXml, textsOf } from '../../../test/charts.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, sessionOver } from '../../../test/session.ts';
 import { corpusFiles, packageChecker } from '../../../test/shared.ts';
@@ -196,6 +197,54 @@ test('the row in which a logo begins is deleted, and the logo begins with the ne
       made(session.undo(session.changes()[0]!.id), session.undo(session.changes()[0]!.id));
       assert.deepEqual(place(), was);
       made(session.shiftLines(0, 'row', 3, 1, false));
+    },
+  );
+});
+
+const untitled = real('003.xlsx');
+test('a chart that has no title gets one', { skip: !untitled }, t => {
+  everyWay(
+    t,
+    session => made(session.addSheet(0)),
+    session => {
+      made(session.addSheet(0));
+      const charts = session
+        .rail!.sheetsNow()
+        .flatMap(({ key }) =>
+          session.rail!.thingsNow(key).flatMap(({ id, kind }) => (kind === 'chart' ? { key, id } : [])),
+        );
+      const { key, id } = charts[0]!;
+      const chart = () => markup(session, 'xl/charts/chart1.xml');
+      const opened = chart();
+      assert.match(opened, /<c:chart><c:autoTitleDeleted val="1"/);
+      made(session.thingWords(key, id, 'Sales & more'));
+      assert.match(chart(), /<a:t>Sales &amp; more<.*<\/c:title><c:autoTitleDeleted val="0"/s);
+      const info = session.thingInfo(key, id);
+      assert.equal(info.ok && info.thing.words, 'Sales & more');
+      made(session.undo(session.changes()[0]!.id));
+      assert.equal(chart(), opened);
+      made(session.thingWords(key, id, 'Sales'));
+    },
+    untitled!.read(),
+  );
+});
+
+test('a chart of dates and figures has the dates along the bottom', t => {
+  everyWay(
+    t,
+    session => typed(session, { A1: 'Day', A2: '1/5/2026', A3: '1/7/2026', B1: 'Sales', B2: '5', B3: '7' }),
+    session => {
+      made(session.makeChart(0, blockNamed('A1:B3'), 'column', { x: 300, y: 20 }));
+      const chart = markup(session, 'xl/charts/chart1.xml');
+      assert.match(
+        chart,
+        /<c:cat><c:numRef><c:f>Sheet1!\$A\$2:\$A\$3<.*<c:formatCode>m\/d\/yyyy<.*<c:v>46027<.*<\/c:cat>/s,
+      );
+      assert.equal(chart.match(/<c:ser>/g)?.length, 1);
+      // As labels, one beside the other: Excel would leave room for the day between them.
+      assert.match(chart, /<c:auto val="0"\/>/);
+      const words = textsOf(drawnXml(chart).items).map(({ s }) => s);
+      assert.ok(words.includes('1/5/2026') && words.includes('1/7/2026'), words.join(' '));
     },
   );
 });

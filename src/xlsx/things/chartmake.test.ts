@@ -21,8 +21,8 @@ import {
 import { readChart } from './charts/index.ts';
 import { titleProblem, titleWords, withTitle } from './charttitle.ts';
 
-/** A block from A1 on: t words, n numbers, "-" nothing, x anything else. */
-const KIND: Readonly<Record<string, ChartCellKind>> = { t: 'text', n: 'number', '-': 'empty', x: 'other' };
+/** A block from A1 on: t words, n numbers, d dates, "-" nothing, x anything else. */
+const KIND: Readonly<Record<string, ChartCellKind>> = { t: 'text', n: 'number', d: 'date', '-': 'empty', x: 'other' };
 
 function read(...rows: readonly string[]): string {
   const block: Area = { top: 1, left: 1, bottom: rows.length, right: rows[0]!.length };
@@ -40,6 +40,9 @@ function read(...rows: readonly string[]): string {
     .join(' ');
 }
 
+const AMONG =
+  ' holds a date among the numbers. Choose cells with dates in their first column or row alone, and all the way along it.';
+
 test('a block reads as Excel reads one for a chart', () => {
   const cases: readonly [readonly string[], string][] = [
     [['-tt', 'tnn', 'tnn'], 'A2|B1:C1|B2:C2 A3|B1:C1|B3:C3'],
@@ -50,6 +53,18 @@ test('a block reads as Excel reads one for a chart', () => {
     [['nnn'], '||A1:C1'],
     [['tnn'], 'A1||B1:C1'],
     [['tnn', 'tnn'], 'A1||B1:C1 A2||B2:C2'],
+    // Dates are labels on either side, with a heading and without, and name no series however few they are.
+    [['tt', 'dn', 'dn'], 'B1|A2:A3|B2:B3'],
+    [['-tt', 'dnn'], 'B1|A2|B2 C1|A2|C2'],
+    [['dn', 'dn', 'dn'], '|A1:A3|B1:B3'],
+    [['tdd', 'tnn', 'tnn', 'tnn'], 'A2|B1:C1|B2:C2 A3|B1:C1|B3:C3 A4|B1:C1|B4:C4'],
+    [['ddd', 'nnn'], '|A1:C1|A2:C2'],
+    [['ttt', 'ddn', 'ddn'], `B2${AMONG}`],
+    [['tt', 'dn', 'tn'], `A2${AMONG}`],
+    [['tn', 'dn'], `A2${AMONG}`],
+    [['tdn'], `B1${AMONG}`],
+    [['td', 'dn'], `B1${AMONG}`],
+    [['t', 'd', 'd'], 'Those cells hold no numbers to draw.'],
     [['ntt', 'tnn'], 'B1 holds words among the numbers. A chart of words among numbers is not built yet.'],
     [['nx', 'tn'], 'A2 holds words among the numbers. A chart of words among numbers is not built yet.'],
     [['nx', 'nn'], 'B1 holds TRUE, FALSE or an error. A chart of those is not built yet.'],
@@ -127,7 +142,7 @@ test('a title takes other words in the look that it has, and one of several look
   const rich = (runs: string) =>
     `<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr/></a:pPr>${runs}</a:p></c:rich></c:tx></c:title>`;
   const red = '<a:r><a:rPr lang="en-GB" sz="2000"/><a:t>Old</a:t></a:r>';
-  const taken: readonly (readonly [chart: string, now: string])[] = [
+  const taken: (readonly [chart: string, now: string])[] = [
     [cut, cut.slice(cut.indexOf('<c:title>'), cut.indexOf('<a:t>') + 5)],
     [whole(rich('<a:r><a:rPr lang="en-GB"/><a:t>Old</a:t></a:r>')), '<a:rPr lang="en-GB"/><a:t>New</a:t></a:r></a:p>'],
     [whole(rich(red)), '<a:rPr lang="en-GB" sz="2000"/><a:t>New</a:t>'],
@@ -137,6 +152,14 @@ test('a title takes other words in the look that it has, and one of several look
       '<c:rich><a:bodyPr/><a:p><a:pPr><a:defRPr b="0"/></a:pPr><a:r><a:rPr lang="en-US"/><a:t>New</a:t></a:r></a:p></c:rich>',
     ],
   ];
+  // One that has none gets it above its plot, also where Excel would show an automatic one.
+  for (const none of ['', '<c:autoTitleDeleted val="1"/>', '<c:autoTitleDeleted/>']) {
+    const chart = whole('').replace(/<c:autoTitleDeleted[^>]*>/, none);
+    const changed = withTitle(chart, 'New');
+    assert.match(changed, /<c:chart><c:title><c:tx>.*<\/c:tx><c:overlay val="0"\/><\/c:title>/);
+    assert.equal(/<c:autoTitleDeleted[^>]*>/.exec(changed)?.[0], none ? '<c:autoTitleDeleted val="0"/>' : undefined);
+    taken.push([chart, '<a:t>New</a:t>']);
+  }
   for (const [chart, now] of taken) {
     assert.equal(titleProblem(chart), null, chart);
     const changed = withTitle(chart, 'New');
@@ -153,7 +176,6 @@ test('a title takes other words in the look that it has, and one of several look
       whole('<c:title><c:tx><c:strRef><c:f>A!$A$1</c:f></c:strRef></c:tx></c:title>'),
       "This chart's title shows what a cell says: type the words there.",
     ],
-    [whole(''), 'This chart has no title. Putting one on is not built yet.'],
   ];
   for (const [chart, why] of refused) assert.deepEqual([titleProblem(chart), titleWords(chart)], [why, null]);
 });

@@ -6,6 +6,7 @@
 import { fixedText, oneCell } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
+import { dateOrTime } from '../tools/fill.ts';
 import { encodeFormula, escapeAttr, escapeText } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { richTitle } from './charttitle.ts';
@@ -50,8 +51,8 @@ export const MOST = ACCENTS.length * VARIATIONS.length;
 
 // ---- How a block reads ----------------------------------------------------------------------------------------------
 
-/** What a cell holds: words, a number, nothing, or anything else. */
-export type ChartCellKind = 'text' | 'number' | 'empty' | 'other';
+/** What a cell holds: words, a number, a date, nothing, or anything else. */
+export type ChartCellKind = 'text' | 'number' | 'date' | 'empty' | 'other';
 
 const refused = (why: string): { readonly ok: false; readonly why: string } => ({ ok: false, why });
 
@@ -68,37 +69,57 @@ export function layoutOf(
     for (let line = first; line <= last; line++) if (!holds(line)) return false;
     return true;
   };
-  const across = every(left + 1, right, col => isWords(top, col));
-  const down = every(top + 1, bottom, row => isWords(row, left));
+  const dates = datesIn(block, at);
+  const across = dates === 'across' || every(left + 1, right, col => isWords(top, col));
+  const down = dates === 'down' || every(top + 1, bottom, row => isWords(row, left));
   const corner = at(top, left);
   // Years are numbers too: whoever means them for labels leaves the corner over them empty.
   const isLabel = (row: number, col: number): boolean => isWords(row, col) || at(row, col) === 'number';
   const leftOut = (): boolean =>
-    every(left + 1, right, col => isLabel(top, col)) && every(top + 1, bottom, row => isLabel(row, left));
+    (dates === 'across' || every(left + 1, right, col => isLabel(top, col))) &&
+    (dates === 'down' || every(top + 1, bottom, row => isLabel(row, left)));
   const both = rows > 1 && cols > 1 && (corner === 'empty' ? leftOut() : corner === 'text' && across && down);
-  const heads = both || (rows > 1 && across && corner === 'text');
-  const labels = both || (!heads && cols > 1 && down && corner === 'text');
+  // Without a heading of their own, dates begin in the corner.
+  const heads = both || (rows > 1 && across && corner === (dates === 'across' ? 'date' : 'text'));
+  const labels = both || (!heads && cols > 1 && down && corner === (dates === 'down' ? 'date' : 'text'));
   const numbers: Area = { top: heads ? top + 1 : top, left: labels ? left + 1 : left, bottom, right };
 
   const why = numbersProblem(numbers, at);
   if (why !== null) return refused(why);
-  const byRows = numbers.bottom - numbers.top <= numbers.right - numbers.left;
+  // Dates are labels, and name no series.
+  const byRows = dates === null ? numbers.bottom - numbers.top <= numbers.right - numbers.left : dates === 'across';
   return { ok: true, byRows, heads, labels, series: seriesOf(block, numbers, { byRows, heads, labels }) };
+}
+
+/** Where dates stand beside the numbers: all the way down the first column, or across the first row. */
+function datesIn(
+  { top, left, bottom, right }: Area,
+  at: (row: number, col: number) => ChartCellKind,
+): 'down' | 'across' | null {
+  let [down, across] = [bottom > top && right > left, bottom > top && right > left];
+  for (let row = top + 1; down && row <= bottom; row++) down = at(row, left) === 'date';
+  for (let col = left + 1; across && col <= right; col++) across = at(top, col) === 'date';
+  return down === across ? null : down ? 'down' : 'across';
 }
 
 function numbersProblem(numbers: Area, at: (row: number, col: number) => ChartCellKind): string | null {
   let count = 0;
+  let date: string | null = null;
   let words: string | null = null;
   let other: string | null = null;
   for (let row = numbers.top; row <= numbers.bottom; row++) {
     for (let col = numbers.left; col <= numbers.right; col++) {
       const kind = at(row, col);
       if (kind === 'number') count++;
+      else if (kind === 'date') date ??= cellRef(row, col);
       else if (kind === 'text') words ??= cellRef(row, col);
       else if (kind === 'other') other ??= cellRef(row, col);
     }
   }
   if (count === 0) return 'Those cells hold no numbers to draw.';
+  if (date) {
+    return `${date} holds a date among the numbers. Choose cells with dates in their first column or row alone, and all the way along it.`;
+  }
   if (words) return `${words} holds words among the numbers. A chart of words among numbers is not built yet.`;
   return other && `${other} holds TRUE, FALSE or an error. A chart of those is not built yet.`;
 }
@@ -252,6 +273,8 @@ export function chartPart({ kind, lang, title, ids, series }: ChartAsked): strin
     ax1: String(ids.ax[0]),
     ax2: String(ids.ax[1]),
     labelsFormat: series[0]?.labels ? makes.labelsFormat : '',
+    // Left to itself Excel puts dates in order, and leaves room for the days between them.
+    auto: dateOrTime(series[0]?.labels?.numbers?.code ?? GENERAL).date ? '0' : '1',
     valuesFormat: escapeAttr(series[0]?.values.first ?? GENERAL),
   });
 }

@@ -1,10 +1,10 @@
-/** A chart's own title: read, and given other words in the look that its words have. */
+/** A chart's own title: read, put on, and given other words in the look that its words have. */
 import { decodeWords } from '../read/spelling.ts';
 import { attr, findTag, findTagsAmong, items, region } from '../read/tags.ts';
-import type { Region, Splice } from '../read/types.ts';
+import type { Region, Splice, TagRecord } from '../read/types.ts';
 import { endOf } from '../write/elements.ts';
 import { prefixAt } from '../write/namespaces.ts';
-import { applySplices, escapeText, opened, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, escapeText, opened, prefixOf, tagWithAttr, withColon } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { A_NS } from './drawing.ts';
 import { filled } from './filled.ts';
@@ -12,11 +12,16 @@ import { filled } from './filled.ts';
 /** A title's words as a chart made here holds them. */
 export const richTitle = (words: string): string => filled(makes.rich, { words: escapeText(words) });
 
-/** The chart's own title: those of its axes stand in its plot. */
-function titleIn(text: string): Region | null {
+/** What stands in a chart before its plot: its own title among it, and none of those of its axes. */
+function headOf(text: string): { readonly chart: TagRecord; readonly end: number } | null {
   const chart = findTag(text, 'chart');
   const plot = findTag(text, 'plotArea', chart?.end);
-  return chart === null || plot === null ? null : region(text, 'title', chart.end, plot.start);
+  return chart === null || plot === null ? null : { chart, end: plot.start };
+}
+
+function titleIn(text: string): Region | null {
+  const head = headOf(text);
+  return head && region(text, 'title', head.chart.end, head.end);
 }
 
 /** What a piece of text says of itself besides its look: its language, and what a spelling check left there. */
@@ -45,8 +50,9 @@ function piecesIn(text: string, rich: Region): readonly Piece[] | null {
 
 /** Why a chart's title cannot be given other words, or null. */
 export function titleProblem(text: string): string | null {
+  if (headOf(text) === null) return 'This chart is written in a way this app cannot read, so it is left as it is.';
   const title = titleIn(text);
-  if (title === null) return 'This chart has no title. Putting one on is not built yet.';
+  if (title === null) return null;
   const rich = region(text, 'rich', title.start, title.end);
   if (rich === null) {
     const cell = findTag(text, 'strRef', title.start, title.end);
@@ -57,12 +63,27 @@ export function titleProblem(text: string): string | null {
     : null;
 }
 
-/** The chart with its title's words changed. Called only after `titleProblem` said nothing. */
+/** The chart with these words for its title. Called only after `titleProblem` said nothing. */
 export function withTitle(text: string, words: string): string {
   const title = titleIn(text);
-  if (title === null) throw new Error('charttitle: a chart without a title');
+  if (title === null) return withTitle(withEmptyTitle(text), words);
   const rich = region(text, 'rich', title.start, title.end);
   const splices = rich === null ? [written(text, title, words)] : reworded(piecesIn(text, rich) ?? [], words);
+  return applySplices(text, splices, 'chart title');
+}
+
+/** A title that says nothing yet, above the plot, where the chart had none or Excel's automatic one. */
+function withEmptyTitle(text: string): string {
+  const head = headOf(text);
+  if (head === null) throw new Error('charttitle: a chart without a plot');
+  const { chart, end } = head;
+  const c = withColon(prefixOf(chart.name));
+  const none = findTag(text, 'autoTitleDeleted', chart.end, end);
+  const splices = [{ at: chart.end, end: chart.end, insert: `<${c}title><${c}overlay val="0"/></${c}title>` }];
+  if (none !== null) {
+    const shown = tagWithAttr(text.slice(none.start, none.end), 'val', '0', []);
+    splices.push({ at: none.start, end: none.end, insert: shown });
+  }
   return applySplices(text, splices, 'chart title');
 }
 

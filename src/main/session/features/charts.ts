@@ -44,9 +44,11 @@ function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
         return 'text';
       case 'blank':
         return 'empty';
-      case 'n':
-        format ??= formatProblem(rail, rail.numberFormatAt(key, row, col), cellRef(row, col));
-        return 'number';
+      case 'n': {
+        const shown = rail.numberFormatAt(key, row, col);
+        format ??= formatProblem(rail, shown, cellRef(row, col));
+        return dateOrTime(shown.code).date ? 'date' : 'number';
+      }
       default:
         return 'other';
     }
@@ -60,8 +62,10 @@ function formatProblem(
   { id, code }: { readonly id: number; readonly code: string },
   ref: string,
 ): string | null {
-  const { date, time } = dateOrTime(code);
-  if (date || time) return `${ref} holds a date or a time. A chart of dates or times is not built yet.`;
+  // Hours that go on past a day are written in brackets.
+  if (dateOrTime(code).time || /\[[hms]+\]/i.test(code)) {
+    return `${ref} holds a time. A chart of times is not built yet.`;
+  }
   return MONEY_FORMATS.has(id) && !rail.spellsFormat(id)
     ? `${ref} is in one of Excel's own money formats. A chart of those is not built yet: a format of your own is.`
     : null;

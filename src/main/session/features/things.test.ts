@@ -223,7 +223,9 @@ test('a chart is made of a block, or its cells say why not', context => {
     [() => make('A1:B4', 'pie'), 'done'],
     [() => make('A1:C4', 'line', { x: -1, y: 0 }), 'That is not a place on the sheet.'],
     [() => said(session.type(0, cellNamed('C3'), '1/2/2024')), 'done'],
-    [() => make('A1:C4'), 'C3 holds a date or a time. A chart of dates or times is not built yet.'],
+    [() => make('A1:C4'), /^C3 holds a date among the numbers\. Choose cells with dates in their first column or row/],
+    [() => said(session.type(0, cellNamed('C3'), '12:30')), 'done'],
+    [() => make('A1:C4'), 'C3 holds a time. A chart of times is not built yet.'],
     [() => said(session.type(0, cellNamed('C3'), '2%')), 'done'],
     [() => make('A1:C4'), 'done'],
     [() => said(session.thingWords(0, 2, 'one\ntwo')), "A chart's title is one line here."],
@@ -276,7 +278,6 @@ test("the file's own things are refused in sentences that are true of them", con
     [said(session.thingRemove(0, 8)), 'Button is a control, a slicer or the like. Taking it away is not built yet.'],
     [said(session.thingWords(0, 9, 'x')), 'Changing the words of Arrow, which the file came with, is not built yet.'],
     [said(session.thingFill(0, 9, 'FF0000')), 'Colouring Arrow, which the file came with, is not built yet.'],
-    [said(session.thingWords(0, 7, 'x')), 'This chart has no title. Putting one on is not built yet.'],
     [said(session.thingPlace(0, 5, box)), 'done'],
   ];
   for (const [answer, says] of cases) assert.equal(answer, says);

@@ -6,7 +6,8 @@
 import { imageOf, thingsNow, thingsSet, titledCharts } from '../../rail/features/things.ts';
 import { placesBy } from '../../rail/replay/thingedges.ts';
 import type { ThingEntry } from '../../rail/types/entries.ts';
-import { attr, decodeText, findTag, findTags, prefixedAttr } from '../../read/tags.ts';
+import { attr, decodeText, findTag, findTags, isOn, prefixedAttr } from '../../read/tags.ts';
+import type { TagRecord } from '../../read/types.ts';
 import { readRels, relsFor } from '../../read/workbook.ts';
 import { titleWords } from '../../things/charttitle.ts';
 import { anchorIn, readThing, thingsIn } from '../../things/drawing.ts';
@@ -96,9 +97,23 @@ function claimsOf(check: BookCheck): Claims | null {
   };
 }
 
-function withoutTitle(text: string): string {
-  const title = findTag(text, 'title');
-  return title === null ? text : cutOut(text, [[title.start, endOf(text, title)]]);
+/** What a chart says of its own title: the title, and whether Excel is to show none. */
+function titleIn(text: string): { readonly title: TagRecord | null; readonly deleted: TagRecord | null } {
+  const plot = findTag(text, 'plotArea')?.start;
+  const [title, deleted] = ['title', 'autoTitleDeleted'].map(local => findTag(text, local, 0, plot));
+  return { title: title ?? null, deleted: deleted ?? null };
+}
+
+const withoutTitle = (text: string): string =>
+  cutOut(
+    text,
+    Object.values(titleIn(text)).flatMap(tag => (tag ? [[tag.start, endOf(text, tag)] as const] : [])),
+  );
+
+/** Whether a title that a chart did not have is said to be none. */
+function isDenied(was: string, now: string): boolean {
+  const { deleted } = titleIn(now);
+  return titleIn(was).title === null && deleted !== null && isOn(attr(deleted, 'val'));
 }
 
 // ---- What a chart says ----------------------------------------------------------------------------------------------------
@@ -243,7 +258,8 @@ function ownProblems(
   const charts = [partOf(before, old, was.rid, CHART), partOf(after, got, thing.rid, CHART)] as const;
   if (charts[0] === null || charts[1] === null) return ["'s chart is not there"];
   const [from, to] = [before.text(charts[0]), after.text(charts[1])];
-  const problems = titleWords(to) === title ? [] : ["'s title is not the words given it"];
+  const isTitled = titleWords(to) === title && !isDenied(from, to);
+  const problems = isTitled ? [] : ["'s title is not the words given it"];
   const [left, is] = [from, to].map(text => {
     const rest = withoutTitle(text);
     const formulas = formulaTexts(rest, CHART_FORMULAS);
