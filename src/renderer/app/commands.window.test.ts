@@ -272,6 +272,7 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
   for (const [pressed, ctrl, words] of [
     ['t', true, 'Tables cannot be made here: sift buttons'],
     ['e', true, 'There is no Flash Fill here: Split text'],
+    ['h', true, 'Nothing is replaced at once here: Find (Ctrl+F)'],
     ['F4', false, 'F4 repeats nothing here: Copy look'],
   ] as const) {
     await key(pressed, { ctrl });

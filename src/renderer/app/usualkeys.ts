@@ -34,6 +34,7 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+Alt+v', () => act('ribbon-list', { list: 'paste-as' })],
   ['Ctrl+t', saysOf('Tables cannot be made here: sift buttons (Ctrl+Shift+L) sort and sift any list.')],
   ['Ctrl+e', saysOf('There is no Flash Fill here: Split text, on the Tidy tab, parts a column of texts.')],
+  ['Ctrl+h', saysOf('Nothing is replaced at once here: Find (Ctrl+F) goes from place to place, to type over each.')],
   ['F4', saysOf("F4 repeats nothing here: Copy look, on the Cells tab, puts a cell's look on others.")],
 ]);
 
