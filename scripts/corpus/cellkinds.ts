@@ -177,6 +177,8 @@ export const CELL_KINDS: readonly Change[] = [
   { what: 'type figures', places: figures, make: correct },
   { what: 'type words', places: below, make: write },
   { what: 'shiftLines out', places: typedIn, make: takeRowOut },
+  // Often pinned, and where a logo begins.
+  { what: 'shiftLines out on top', places: headings, make: takeRowOut },
   {
     what: 'format',
     places: headings,
