@@ -3,6 +3,7 @@
 import type { SplitOptions } from '../../src/bridge/types.ts';
 import { positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
+import { railOf } from '../../src/main/session/steps.ts';
 import { cellDetail } from '../../src/main/sheets/index.ts';
 import { oneCell } from '../../src/xlsx/read/areas.ts';
 import type { Area } from '../../src/xlsx/read/types.ts';
@@ -69,8 +70,17 @@ function putRowIn(session: Session, { sheet, row }: Place): Answer {
   );
 }
 
+/** Whether a joined cell begins in a row and goes on below it: it keeps what it holds when the row is taken out. */
+function isJoinedBelow(session: Session, { sheet, row, col }: Place): boolean {
+  const part = railOf(session).sheetInfo(sheet)?.part;
+  const areas = part ? railOf(session).mergesOf(part) : [];
+  return areas.some(({ top, bottom, left, right }) => top === row && bottom > row && left <= col && right >= col);
+}
+
 function takeRowOut(session: Session, { sheet, row }: Place): Answer {
-  const under = [1, 2, 3].map(col => goesAlong(session, { sheet, row: row + 1, col }));
+  const under = [1, 2, 3].map(col =>
+    isJoinedBelow(session, { sheet, row, col }) ? null : goesAlong(session, { sheet, row: row + 1, col }),
+  );
   return looked(session.shiftLines(sheet, 'row', row, 1, false), () =>
     under.every((held, at) => alike(held, heldAt(session, { sheet, row, col: at + 1 }))),
   );
