@@ -46,15 +46,22 @@ export class Corner {
   end = 0;
 }
 
-/** Reads "$B$3" at a place into a corner; false for anything else. */
-function readCorner(text: string, start: number, corner: Corner): boolean {
+/** Reads "$B" at a place into a corner's column, and answers where it ends; -1 for anything else. */
+function readLetters(text: string, start: number, corner: Corner): number {
   let at = start;
   let code = text.charCodeAt(at);
   corner.colFixed = code === DOLLAR;
   if (corner.colFixed) code = text.charCodeAt(++at);
   const letters = at;
   for (corner.col = 0; isCapital(code); code = text.charCodeAt(++at)) corner.col = corner.col * 26 + code - 0x40;
-  if (at === letters || at > letters + 3) return false;
+  return at > letters && at <= letters + 3 ? at : -1;
+}
+
+/** Reads "$B$3" at a place into a corner; false for anything else. */
+function readCorner(text: string, start: number, corner: Corner): boolean {
+  let at = readLetters(text, start, corner);
+  if (at < 0) return false;
+  let code = text.charCodeAt(at);
   corner.rowFixed = code === DOLLAR;
   if (corner.rowFixed) code = text.charCodeAt(++at);
   const digits = at;
@@ -66,16 +73,10 @@ function readCorner(text: string, start: number, corner: Corner): boolean {
 
 /** Reads "$B:" or "D" of whole columns, with all their rows between the two corners; false for anything else. */
 function readColumn(text: string, start: number, corner: Corner, row: number): boolean {
-  let at = start;
-  let code = text.charCodeAt(at);
-  corner.colFixed = code === DOLLAR;
-  if (corner.colFixed) code = text.charCodeAt(++at);
-  const letters = at;
-  for (corner.col = 0; isCapital(code); code = text.charCodeAt(++at)) corner.col = corner.col * 26 + code - 0x40;
+  corner.end = readLetters(text, start, corner);
   corner.row = row;
   corner.rowFixed = true;
-  corner.end = at;
-  return at > letters && at <= letters + 3 && corner.col <= MAX_COL;
+  return corner.end >= 0 && corner.col <= MAX_COL;
 }
 
 /** Goes through a plain formula from one reference to the next. */
