@@ -49,8 +49,16 @@ export class LayeredList<T> implements Iterable<T> {
   made<U>(known: MadeBelow<MadeList<U>>, make: (one: T) => U | null): LayeredList<U> {
     let below = known.get(this.below);
     if (below === undefined) {
-      const list = this.below.map(one => (one === null ? null : make(one)));
-      below = { list, count: list.reduce((count, one) => (one === null ? count : count + 1), 0) };
+      const list = new Array<U | null>(this.below.length).fill(null);
+      let count = 0;
+      for (let at = 0; at < list.length; at++) {
+        const one = this.below[at]!;
+        const made = one === null ? null : make(one);
+        if (made === null) continue;
+        list[at] = made;
+        count++;
+      }
+      below = { list, count };
       known.set(this.below, below);
     }
     const over: U[] = [];
@@ -65,7 +73,12 @@ export class LayeredList<T> implements Iterable<T> {
   few(known: MadeBelow<readonly number[]>, wanted: (one: T) => boolean): readonly T[] {
     let places = known.get(this.below);
     if (places === undefined) {
-      places = [...this.below.keys()].filter(at => this.below[at] !== null && wanted(this.below[at]!));
+      const found: number[] = [];
+      for (let at = 0; at < this.below.length; at++) {
+        const one = this.below[at]!;
+        if (one !== null && wanted(one)) found.push(at);
+      }
+      places = found;
       known.set(this.below, places);
     }
     const still = places.filter(at => !this.gone.has(at)).map(at => this.below[at]!);

@@ -18,10 +18,13 @@ export type FilledFormula = CellPlace & { readonly value: FormulaText };
 export const canBeFilled = ({ text, block }: FormulaText): boolean => !block && (isPlain(text) || !isUnread(text));
 
 /** What it says in a cell. */
-export function formulaIn({ value, row, col }: FilledFormula, at: CellPlace): FormulaText {
-  const [down, across] = [at.row - row, at.col - col];
-  return down === 0 && across === 0 ? value : { ...value, text: translateFormula(value.text, down, across).text };
+export function formulaIn(filled: FilledFormula, at: CellPlace): FormulaText {
+  const text = textIn(filled, at);
+  return text === filled.value.text ? filled.value : { ...filled.value, text };
 }
+
+export const textIn = ({ value: { text }, row, col }: FilledFormula, at: CellPlace): string =>
+  at.row === row && at.col === col ? text : translateFormula(text, at.row - row, at.col - col).text;
 
 /** Whether a cell's formula is this one. */
 export function isFilled(filled: FilledFormula, value: FormulaText, at: CellPlace): boolean {
